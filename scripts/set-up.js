@@ -1,0 +1,53 @@
+import { spawnSync } from "node:child_process";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+// Runs before anything is installed, so it needs nothing but Node.js.
+
+export const root = fileURLToPath(new URL("..", import.meta.url));
+
+/** Installs what the lock file names, unless that was done already. */
+export function install() {
+  const lock = readFileSync(join(root, "package-lock.json"), "utf8");
+  const installed = join(root, "node_modules/.installed");
+  if (existsSync(installed) && readFileSync(installed, "utf8") === lock) return;
+  console.log("Installing what Velmura needs. This takes a minute or two, and only the first time…");
+  const npm = process.env.npm_execpath;
+  if (npm) run(process.execPath, [npm, "ci", "--loglevel=error"]);
+  else run("npm", ["ci", "--loglevel=error"]);
+  writeFileSync(installed, lock);
+}
+
+/** Builds the page and the programs when their sources have changed. */
+export function build() {
+  const built = join(root, "dist/built");
+  const sources = ["src", "relay", "index.html", "vite.config.ts", "package-lock.json"];
+  const newest = Math.max(...sources.map((path) => changedAt(join(root, path))));
+  if (existsSync(built) && statSync(built).mtimeMs > newest) return;
+  console.log("Building Velmura…");
+  const started = new Date();
+  const vite = [join(root, "node_modules/vite/bin/vite.js"), "build", "--logLevel", "warn"];
+  run(process.execPath, vite);
+  run(process.execPath, [...vite, "--mode", "node"]);
+  mkdirSync(join(root, "dist"), { recursive: true });
+  writeFileSync(built, started.toISOString());
+}
+
+/** A built program, by its name. @param {"host" | "relay"} name */
+export function program(name) {
+  return new URL(`../dist/node/${name}.js`, import.meta.url).href;
+}
+
+/** @param {string} path @returns {number} */
+function changedAt(path) {
+  const { mtimeMs } = statSync(path);
+  if (!statSync(path).isDirectory()) return mtimeMs;
+  return Math.max(mtimeMs, ...readdirSync(path).map((name) => changedAt(join(path, name))));
+}
+
+/** @param {string} command @param {string[]} args */
+function run(command, args) {
+  const { status } = spawnSync(command, args, { cwd: root, stdio: "inherit", shell: command === "npm" });
+  if (status !== 0) process.exit(status ?? 1);
+}

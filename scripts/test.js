@@ -1,0 +1,49 @@
+import { spawnSync } from "node:child_process";
+import { mkdirSync, readFileSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import { build, install, root } from "./set-up.js";
+
+install();
+build();
+
+const results = join(root, "test-results/results.json");
+rmSync(join(root, "test-results"), { recursive: true, force: true });
+mkdirSync(join(root, "test-results"));
+
+let passed = 0;
+let failed = 0;
+/** @param {boolean} ok */
+const count = (ok) => (ok ? passed++ : failed++);
+
+count(run("typescript/bin/tsc"));
+count(run("@biomejs/biome/bin/biome", "check"));
+const ran = run(
+  "vitest/vitest.mjs",
+  "run",
+  "--reporter=default",
+  "--reporter=json",
+  `--outputFile=${results}`,
+);
+const { numPassedTests = 0, numFailedTests = 0 } = read(results);
+passed += numPassedTests;
+failed += numFailedTests;
+// A file that can't even be read has no test that could fail.
+if (!ran && numFailedTests === 0) failed++;
+
+console.log(`${passed} passed, ${failed} failed`);
+process.exit(failed > 0 ? 1 : 0);
+
+/** @param {string} tool @param {string[]} args */
+function run(tool, ...args) {
+  const command = [join(root, "node_modules", tool), ...args];
+  return spawnSync(process.execPath, command, { cwd: root, stdio: "inherit" }).status === 0;
+}
+
+/** @param {string} path */
+function read(path) {
+  try {
+    return JSON.parse(readFileSync(path, "utf8"));
+  } catch {
+    return {};
+  }
+}
