@@ -1,0 +1,42 @@
+/** Where to reach a host in place of asking for its name, by that name. Such hosts count as public. */
+export type DiallerTable = Readonly<Record<string, { address: string; port: number }>>;
+
+/** What sets one build apart from another. Tests and `npm start` change it; nothing else names a host. */
+export interface Build {
+  readonly version: string;
+  readonly number: number;
+  readonly flavour: string;
+  /** The way by which people get this build. */
+  readonly rail: string;
+  /** The machine that it runs on, as people read it. */
+  readonly platformLabel: string;
+  /** A stored relay on loopback is replaced by this one, so development runs its relay here. */
+  readonly relay: string;
+  /** The hosts of outside services. None is run yet, so the names lead nowhere. */
+  readonly hosts: {
+    readonly web: string;
+    readonly directory: string;
+    readonly board: string;
+  };
+  readonly dialler: DiallerTable;
+  /** Lets tests reach the program of an open window. */
+  readonly testing: boolean;
+}
+
+export const relayPort = 8471;
+
+export const build: Build = {
+  version: "1.0.0",
+  number: 438,
+  flavour: "beta",
+  rail: "web",
+  platformLabel: "Computer",
+  relay: `http://127.0.0.1:${relayPort}`,
+  hosts: {
+    web: "velmura.invalid",
+    directory: "directory.velmura.invalid",
+    board: "board.velmura.invalid",
+  },
+  dialler: {},
+  testing: false,
+};

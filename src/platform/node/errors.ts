@@ -1,0 +1,28 @@
+import { PlatformError, type PlatformErrorCode } from "../platform.ts";
+
+const known: Record<string, [PlatformErrorCode, string]> = {
+  ENOENT: ["missing", "no such file"],
+  EEXIST: ["exists", "there is such a file already"],
+  ENOSPC: ["full", "the disk is full"],
+  ABORT_ERR: ["aborted", "aborted"],
+  // These texts are read by what judges the network, so they stay as they are.
+  ENOTFOUND: ["lookup", "failed host lookup"],
+  EAI_AGAIN: ["lookup", "failed host lookup"],
+  ENODATA: ["lookup", "failed host lookup"],
+  ECONNRESET: ["reset", "connection reset"],
+  EPIPE: ["reset", "connection reset"],
+  ECONNREFUSED: ["refused", "connection refused"],
+  ETIMEDOUT: ["timeout", "connection timed out"],
+};
+
+/** The one place where Node's errors become the platform's. */
+export function platformError(error: unknown, about = ""): PlatformError {
+  if (error instanceof PlatformError) return error;
+  const cause = error as NodeJS.ErrnoException;
+  const where = about && `: ${about}`;
+  const found = cause?.code === undefined ? undefined : known[cause.code];
+  if (found) return new PlatformError(found[0], `${found[1]}${where}`);
+  const text = cause instanceof Error ? cause.message : String(cause);
+  const tls = /^(ERR_TLS|ERR_SSL|CERT_|DEPTH_|SELF_SIGNED|UNABLE_TO|ERR_OSSL)|EPROTO/.test(cause?.code ?? "");
+  return new PlatformError(tls ? "tls" : "failed", `${text}${where}`);
+}

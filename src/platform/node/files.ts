@@ -1,0 +1,209 @@
+import * as fs from "node:fs/promises";
+import { dirname, resolve, sep } from "node:path";
+import { type FileFacts, type Files, type OpenFile, type OpenHow, PlatformError } from "../platform.ts";
+import { platformError } from "./errors.ts";
+
+/** The files of one data folder. Whatever lies outside it can't be named. */
+export class NodeFiles implements Files {
+  readonly documents: string;
+  readonly support: string;
+  readonly root: string;
+  #writes = 0;
+
+  constructor(
+    folder: string,
+    private readonly linked: (path: string, contentType: string) => string = noWindow,
+  ) {
+    this.root = resolve(folder);
+    this.documents = posix(resolve(folder, "documents"));
+    this.support = posix(resolve(folder, "support"));
+  }
+
+  async prepare(): Promise<void> {
+    await fs.mkdir(this.documents, { recursive: true, mode: 0o700 });
+    await fs.mkdir(this.support, { recursive: true, mode: 0o700 });
+  }
+
+  /** Where a path leads, refused when that is outside the folder. */
+  place(path: string): string {
+    const place = resolve(path);
+    if (!inside(this.root, place)) throw new PlatformError("outside", `outside Velmura's folder: ${path}`);
+    return place;
+  }
+
+  read(path: string): Promise<Uint8Array> {
+    return this.#at(path, async (place) => plain(await fs.readFile(place)));
+  }
+
+  write(path: string, data: Uint8Array, how: { exclusive?: boolean } = {}): Promise<void> {
+    return this.replace(path, (file) => file.writeFile(data), how);
+  }
+
+  /** Fills a new file beside the old one, then puts it in its place. */
+  replace(
+    path: string,
+    fill: (file: fs.FileHandle) => Promise<unknown>,
+    how: { exclusive?: boolean } = {},
+  ): Promise<void> {
+    return this.#at(path, async (place) => {
+      const fresh = `${place}.${process.pid}-${this.#writes++}.new`;
+      try {
+        const file = await fs.open(fresh, "wx", 0o600);
+        try {
+          await fill(file);
+          await file.sync();
+        } finally {
+          await file.close();
+        }
+        if (how.exclusive) await fs.link(fresh, place);
+        else await fs.rename(fresh, place);
+        await keepNames(dirname(place));
+      } finally {
+        await fs.rm(fresh, { force: true });
+      }
+    });
+  }
+
+  append(path: string, data: Uint8Array): Promise<void> {
+    return this.#at(path, async (place) => {
+      const file = await fs.open(place, "a", 0o600);
+      try {
+        await file.writeFile(data);
+        await file.datasync();
+      } finally {
+        await file.close();
+      }
+    });
+  }
+
+  open(path: string, how: OpenHow): Promise<NodeOpenFile> {
+    return this.#at(path, async (place) => {
+      const file = await fs.open(place, { read: "r", write: "w+", create: "wx+", change: "r+" }[how], 0o600);
+      return new NodeOpenFile(file, (await file.stat()).size);
+    });
+  }
+
+  list(folder: string): Promise<FileFacts[]> {
+    return this.#at(folder, async (place) => {
+      const facts = await Promise.all((await fs.readdir(place)).map((name) => factsOf(resolve(place, name))));
+      return facts.filter((one) => one !== undefined);
+    });
+  }
+
+  stat(path: string): Promise<FileFacts | undefined> {
+    return this.#at(path, factsOf);
+  }
+
+  rename(from: string, to: string): Promise<void> {
+    return this.#at(from, async (place) => {
+      const target = this.place(to);
+      await fs.rename(place, target);
+      await keepNames(dirname(target));
+    });
+  }
+
+  makeFolder(path: string): Promise<void> {
+    return this.#at(path, async (place) => {
+      await fs.mkdir(place, { recursive: true, mode: 0o700 });
+    });
+  }
+
+  remove(path: string): Promise<void> {
+    return this.#at(path, (place) => {
+      if (place === this.root) throw new PlatformError("outside", "the folder itself stays");
+      return fs.rm(place, { recursive: true, force: true });
+    });
+  }
+
+  async link(path: string, contentType: string): Promise<string> {
+    return this.linked(this.place(path), contentType);
+  }
+
+  async #at<T>(path: string, work: (place: string) => Promise<T>): Promise<T> {
+    try {
+      return await work(this.place(path));
+    } catch (error) {
+      throw platformError(error, path);
+    }
+  }
+}
+
+class NodeOpenFile implements OpenFile {
+  constructor(
+    private readonly file: fs.FileHandle,
+    readonly size: number,
+  ) {}
+
+  async read(from: number, length: number): Promise<Uint8Array> {
+    const bytes = new Uint8Array(length);
+    let filled = 0;
+    while (filled < length) {
+      const { bytesRead } = await this.file.read(bytes, filled, length - filled, from + filled).catch(fail);
+      if (bytesRead === 0) break;
+      filled += bytesRead;
+    }
+    return bytes.subarray(0, filled);
+  }
+
+  async write(from: number, data: Uint8Array): Promise<void> {
+    for (let done = 0; done < data.length; ) {
+      const { bytesWritten } = await this.file.write(data, done, data.length - done, from + done).catch(fail);
+      done += bytesWritten;
+    }
+  }
+
+  flush(): Promise<void> {
+    return this.file.sync().catch(fail);
+  }
+
+  close(): Promise<void> {
+    return this.file.close();
+  }
+}
+
+function fail(error: unknown): never {
+  throw platformError(error);
+}
+
+async function factsOf(place: string): Promise<FileFacts | undefined> {
+  const found = await fs.stat(place).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "ENOENT") return undefined;
+    throw error;
+  });
+  return (
+    found && {
+      name: place.slice(place.lastIndexOf(sep) + 1),
+      kind: found.isDirectory() ? "folder" : "file",
+      size: found.size,
+      modifiedAt: Math.floor(found.mtimeMs),
+    }
+  );
+}
+
+/** A new name is only safe once its folder is on disk; Windows keeps names by itself. */
+async function keepNames(folder: string): Promise<void> {
+  if (process.platform === "win32") return;
+  const handle = await fs.open(folder, "r");
+  try {
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}
+
+function inside(root: string, path: string): boolean {
+  return path === root || path.startsWith(root + sep);
+}
+
+function noWindow(): never {
+  throw new PlatformError("not-available", "there is no window");
+}
+
+/** Node's buffers are views of shared memory with a `slice` of their own. */
+function plain(buffer: Buffer): Uint8Array {
+  return new Uint8Array(buffer.buffer, buffer.byteOffset, buffer.byteLength);
+}
+
+function posix(path: string): string {
+  return path.split(sep).join("/");
+}

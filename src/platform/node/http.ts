@@ -1,0 +1,289 @@
+import { once } from "node:events";
+import * as http from "node:http";
+import * as https from "node:https";
+import type { Duplex } from "node:stream";
+import { WebSocket } from "ws";
+import type { Clock } from "../clock.ts";
+import {
+  type Dial,
+  type Http,
+  type HttpAnswer,
+  type HttpClient,
+  type HttpRequest,
+  PlatformError,
+  type WebSocketLink,
+  type WebSocketRequest,
+} from "../platform.ts";
+import { platformError } from "./errors.ts";
+import type { NodeFiles } from "./files.ts";
+import type { NodeNet, NodeSocket } from "./net.ts";
+
+/** Uploads are timed by these pieces. */
+const pieceSize = 65_536;
+
+export interface HttpParts {
+  clock: Clock;
+  files: NodeFiles;
+  net: NodeNet;
+}
+
+export class NodeHttp implements Http, HttpClient {
+  #agents: { "http:": http.Agent; "https:": https.Agent };
+  #clients: NodeHttp[] = [];
+  #sockets = new Set<WebSocket>();
+
+  constructor(
+    private readonly parts: HttpParts,
+    dial: Dial = (to) => parts.net.dial(to),
+  ) {
+    const opens = (secure: boolean) => ({
+      createConnection(
+        to: { host: string; port: number },
+        done: (error: Error | null, socket?: Duplex) => void,
+      ) {
+        dial({ host: to.host, port: Number(to.port), secure }).then(
+          (socket) => done(null, (socket as NodeSocket).raw),
+          (error: Error) => done(error),
+        );
+      },
+    });
+    this.#agents = {
+      "http:": Object.assign(new http.Agent({ keepAlive: true }), opens(false)),
+      "https:": Object.assign(new https.Agent({ keepAlive: true }), opens(true)),
+    };
+  }
+
+  async client({ dial }: { dial?: Dial }): Promise<NodeHttp> {
+    const client = new NodeHttp(this.parts, dial);
+    this.#clients.push(client);
+    return client;
+  }
+
+  async close(): Promise<void> {
+    for (const agent of Object.values(this.#agents)) agent.destroy();
+    for (const socket of this.#sockets) socket.terminate();
+    for (const client of this.#clients) await client.close();
+  }
+
+  async send(request: HttpRequest): Promise<NodeAnswer> {
+    const url = httpUrl(request.url);
+    const { clock, files } = this.parts;
+    const { connect, answer, silence } = request.limits ?? {};
+    const body = await bodyOf(request, files);
+    const headers = { ...(body && { "content-length": body.size }), ...request.headers };
+    const agent = this.#agents[url.protocol];
+    const exchange = (url.protocol === "https:" ? https : http).request(url, {
+      method: request.method,
+      headers,
+      agent,
+    });
+    const watch = new Watch(clock, (why) => exchange.destroy(why));
+    return new Promise((resolve, reject) => {
+      const abort = () => exchange.destroy(new PlatformError("aborted", "aborted"));
+      request.signal?.addEventListener("abort", abort, { once: true });
+      if (request.signal?.aborted) abort();
+      watch.allow(connect, "connection timed out");
+      exchange.once("socket", () => watch.allow(undefined));
+      exchange.once("finish", () => watch.allow(answer, "the answer timed out"));
+      exchange.once("response", (response) => {
+        watch.allow(undefined);
+        resolve(new NodeAnswer(response, files, watch, silence));
+      });
+      exchange.on("error", (error) => reject(platformError(error, url.host)));
+      exchange.once("close", () => {
+        watch.allow(undefined);
+        request.signal?.removeEventListener("abort", abort);
+      });
+      if (body) sendBody(exchange, body.pieces, request.onSent).catch((error) => exchange.destroy(error));
+      else exchange.end();
+    });
+  }
+
+  async webSocket(request: WebSocketRequest): Promise<WebSocketLink> {
+    const { host, protocol } = httpUrl(request.url.replace(/^ws/, "http"));
+    const socket = new WebSocket(request.url, {
+      agent: this.#agents[protocol],
+      perMessageDeflate: false,
+      ...(request.headers && { headers: request.headers }),
+    });
+    this.#sockets.add(socket);
+    socket.once("close", () => this.#sockets.delete(socket));
+    socket.on("message", (data: Buffer, binary) => {
+      request.onMessage(binary ? new Uint8Array(data) : data.toString());
+    });
+    await this.#opened(socket, host, request);
+    socket.once("close", (code, reason) => request.onClosed(code, reason.toString()));
+    // The first message comes after the caller has the link.
+    socket.pause();
+    setImmediate(() => socket.resume());
+    return {
+      send: (data) =>
+        new Promise((resolve, reject) => {
+          socket.send(data, (error) => (error ? reject(platformError(error, host)) : resolve()));
+        }),
+      close: async (code, reason) => socket.close(code, reason),
+    };
+  }
+
+  #opened(socket: WebSocket, host: string, { limits, signal }: WebSocketRequest): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const fail = (error: unknown) => {
+        settle();
+        reject(platformError(error, host));
+        socket.terminate();
+      };
+      const abort = () => fail(new PlatformError("aborted", "aborted"));
+      const watch = new Watch(this.parts.clock, fail);
+      const settle = () => {
+        watch.allow(undefined);
+        signal?.removeEventListener("abort", abort);
+      };
+      socket.on("error", fail);
+      socket.once("unexpected-response", (_, { statusCode = 0 }) => {
+        fail(
+          new PlatformError("refused", `not upgraded to websocket, status code: ${statusCode}`, statusCode),
+        );
+      });
+      socket.once("open", () => {
+        settle();
+        resolve();
+      });
+      watch.allow(limits?.connect, "connection timed out");
+      signal?.addEventListener("abort", abort, { once: true });
+      if (signal?.aborted) abort();
+    });
+  }
+}
+
+class NodeAnswer implements HttpAnswer {
+  readonly status: number;
+  readonly headers: Record<string, string>;
+
+  constructor(
+    private readonly response: http.IncomingMessage,
+    private readonly files: NodeFiles,
+    private readonly watch: Watch,
+    private readonly silence: number | undefined,
+  ) {
+    this.status = response.statusCode ?? 0;
+    this.headers = Object.fromEntries(
+      Object.entries(response.headers).map(([name, value = ""]) => [name, String(value)]),
+    );
+  }
+
+  async bytes(most = Number.POSITIVE_INFINITY): Promise<Uint8Array> {
+    const pieces: Uint8Array[] = [];
+    let length = 0;
+    await this.pieces((piece) => {
+      length += piece.length;
+      if (length > most) throw new PlatformError("full", `the answer is longer than ${most} bytes`);
+      pieces.push(piece);
+    });
+    return new Uint8Array(Buffer.concat(pieces));
+  }
+
+  async save(path: string, how: { at?: number; onReceived?: (bytes: number) => void } = {}): Promise<number> {
+    const file = await this.files.open(path, how.at ? "change" : "write");
+    let received = 0;
+    try {
+      await this.pieces(async (piece) => {
+        await file.write((how.at ?? 0) + received, piece);
+        received += piece.length;
+        how.onReceived?.(received);
+      });
+      await file.flush();
+      return received;
+    } finally {
+      await file.close();
+    }
+  }
+
+  async pieces(take: (piece: Uint8Array) => void | Promise<void>): Promise<void> {
+    const wait = () => this.watch.allow(this.silence, "the transfer timed out");
+    try {
+      wait();
+      for await (const piece of this.response) {
+        this.watch.allow(undefined);
+        await take(new Uint8Array(piece));
+        wait();
+      }
+    } catch (error) {
+      throw platformError(error);
+    } finally {
+      this.watch.allow(undefined);
+      this.response.destroy();
+    }
+  }
+
+  async close(): Promise<void> {
+    this.response.destroy();
+  }
+}
+
+/** One limit at a time, by the clock that tests can move. */
+class Watch {
+  #timer: { stop(): void } | undefined;
+
+  constructor(
+    private readonly clock: Clock,
+    private readonly late: (why: PlatformError) => void,
+  ) {}
+
+  allow(ms: number | undefined, why = ""): void {
+    this.#timer?.stop();
+    this.#timer =
+      ms === undefined ? undefined : this.clock.after(ms, () => this.late(new PlatformError("timeout", why)));
+  }
+}
+
+async function bodyOf({ body, file }: HttpRequest, files: NodeFiles) {
+  if (file) {
+    const from = file.from ?? 0;
+    const opened = await files.open(file.path, "read");
+    const size = Math.min(file.length ?? Number.POSITIVE_INFINITY, opened.size - from);
+    const pieces = async function* () {
+      try {
+        for (let at = 0; at < size; at += pieceSize)
+          yield await opened.read(from + at, Math.min(pieceSize, size - at));
+      } finally {
+        await opened.close();
+      }
+    };
+    return { size, pieces: pieces() };
+  }
+  if (!body) return undefined;
+  const pieces = function* () {
+    for (let at = 0; at < body.length; at += pieceSize) yield body.subarray(at, at + pieceSize);
+  };
+  return { size: body.length, pieces: pieces() };
+}
+
+/** The next piece goes out when the connection has taken the last one. */
+async function sendBody(
+  exchange: http.ClientRequest,
+  pieces: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
+  onSent: HttpRequest["onSent"],
+): Promise<void> {
+  const closed = once(exchange, "close").then(() => {
+    throw new PlatformError("reset", "connection reset");
+  });
+  closed.catch(() => {});
+  let sent = 0;
+  for await (const piece of pieces) {
+    const taken = new Promise<void>((resolve, reject) => {
+      exchange.write(piece, (error) => (error ? reject(error) : resolve()));
+    });
+    await Promise.race([taken, closed]);
+    sent += piece.length;
+    onSent?.(sent);
+  }
+  exchange.end();
+}
+
+function httpUrl(text: string): URL & { protocol: "http:" | "https:" } {
+  const url = URL.canParse(text) ? new URL(text) : undefined;
+  if (url?.protocol !== "http:" && url?.protocol !== "https:") {
+    throw new PlatformError("failed", "not an address of the web");
+  }
+  return url as URL & { protocol: "http:" | "https:" };
+}

@@ -1,0 +1,66 @@
+import { sha256 } from "@noble/hashes/sha2.js";
+import { bytesToHex } from "@noble/hashes/utils.js";
+import { decodeMediaKey, encodeMediaKey, openMedia, plainDigest, sealMedia } from "../../crypto/media-v2.ts";
+import { stretchPin } from "../../crypto/pin-stretch.ts";
+import { type Jobs, type OpenFile, PlatformError } from "../platform.ts";
+import { NodeFiles } from "./files.ts";
+import { insideThread } from "./thread.ts";
+
+const { data, link } = insideThread<{ folder: string }>();
+const files = new NodeFiles(data.folder);
+
+const jobs: Jobs = {
+  sealFile: ({ plain, sealed, signal }) =>
+    withFiles(plain, sealed, async (from, to) => encodeMediaKey(await sealMedia(from, to, signal))),
+
+  openFile: ({ sealed, plain, key, signal }) =>
+    withFiles(sealed, plain, (from, to) => openMedia(from, to, mediaKey(key), signal)),
+
+  async digestFile({ path, key, signal }) {
+    const file = await files.open(path, "read");
+    try {
+      if (key !== undefined) return await plainDigest(file, mediaKey(key), signal);
+      const sum = sha256.create();
+      for (let at = 0; at < file.size; at += 1 << 20) {
+        signal?.throwIfAborted();
+        sum.update(await file.read(at, 1 << 20));
+      }
+      return bytesToHex(sum.digest());
+    } finally {
+      await file.close();
+    }
+  },
+
+  stretchPin: ({ pin, salt, iterations }) => stretchPin(pin, salt, iterations),
+};
+link.offer("jobs", jobs);
+
+/** The target gets its name once it is whole. */
+async function withFiles<T>(
+  source: string,
+  target: string,
+  work: (from: OpenFile, to: OpenFile) => Promise<T>,
+) {
+  const from = await files.open(source, "read");
+  try {
+    const unfinished = `${target}.part`;
+    const to = await files.open(unfinished, "write");
+    try {
+      const result = await work(from, to);
+      await to.flush();
+      await files.rename(unfinished, target);
+      return result;
+    } finally {
+      await to.close();
+      await files.remove(unfinished);
+    }
+  } finally {
+    await from.close();
+  }
+}
+
+function mediaKey(text: string) {
+  const key = decodeMediaKey(text);
+  if (!key) throw new PlatformError("failed", "not the key of a file that was sealed in chunks");
+  return key;
+}

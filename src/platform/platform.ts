@@ -1,0 +1,256 @@
+import type { MessageStore } from "../storage/message-store.ts";
+import type { Clock } from "./clock.ts";
+
+/**
+ * Everything that Velmura asks of the machine it runs on. Node.js serves it directly; a page keeps what a
+ * browser does well and asks the host for the rest. What crosses the bridge is plain data: numbers, texts,
+ * bytes, lists and simple objects, and functions or signals as arguments or one level inside them.
+ */
+export interface Platform {
+  readonly can: Abilities;
+  readonly device: Device;
+  readonly clock: Clock;
+  readonly files: Files;
+  readonly secrets: Secrets;
+  readonly http: Http;
+  readonly net: Net;
+  readonly jobs: Jobs;
+  readonly tasks: Tasks;
+  readonly notices: Notices;
+  readonly desk: Desk;
+  /** The encrypted history of one account slot. It runs in a thread beside its file. */
+  messageStore(slot: string): Remote<MessageStore>;
+  log(category: string, event: string, fields?: Fields): void;
+}
+
+/** What this machine can do. Ask here, never which system it is. */
+export interface Abilities {
+  readonly notify: boolean;
+  readonly clipboard: boolean;
+  readonly share: boolean;
+}
+
+export interface Device {
+  /** What people read in a list of their devices: "Linux PC", "Mac", "Windows PC". */
+  readonly name: string;
+  /** What a sentence calls it: "computer". */
+  readonly word: string;
+  readonly language: string;
+}
+
+export type Fields = Record<string, string | number | boolean | null | undefined>;
+
+/** The same operations, answered from elsewhere. */
+export type Remote<T> = {
+  [K in keyof T as T[K] extends (...args: never[]) => unknown ? K : never]: T[K] extends (
+    ...args: infer A
+  ) => infer R
+    ? (...args: A) => Promise<Awaited<R>>
+    : never;
+};
+
+/**
+ * What every layer below the application throws. `code` is for programs, the text for the log.
+ * Network failures keep the words that the reachability check looks for.
+ */
+export class PlatformError extends Error {
+  override readonly name = "PlatformError";
+  constructor(
+    readonly code: PlatformErrorCode,
+    message: string,
+    /** The HTTP status that refused a WebSocket. */
+    readonly status?: number,
+  ) {
+    super(message);
+  }
+}
+
+export type PlatformErrorCode =
+  | "missing"
+  | "exists"
+  | "outside"
+  | "full"
+  | "not-available"
+  | "aborted"
+  | "timeout"
+  | "lookup"
+  | "reset"
+  | "refused"
+  | "tls"
+  | "gone"
+  | "failed";
+
+/** Files inside Velmura's own folder; nothing outside it can be reached. Paths are absolute, with "/". */
+export interface Files {
+  readonly documents: string;
+  readonly support: string;
+  read(path: string): Promise<Uint8Array>;
+  /** Puts the whole file in place at once and on disk: a crash leaves the old one or the new one. */
+  write(path: string, data: Uint8Array, how?: { exclusive?: boolean }): Promise<void>;
+  append(path: string, data: Uint8Array): Promise<void>;
+  /** "write" empties an existing file, "create" refuses one, "change" needs one and keeps what is in it. */
+  open(path: string, how: OpenHow): Promise<OpenFile>;
+  list(folder: string): Promise<FileFacts[]>;
+  stat(path: string): Promise<FileFacts | undefined>;
+  rename(from: string, to: string): Promise<void>;
+  makeFolder(path: string): Promise<void>;
+  /** Removes a file, or a folder with all that is in it. What isn't there is no error. */
+  remove(path: string): Promise<void>;
+  /** An address under which this window's pictures and players may read the file, in parts too. */
+  link(path: string, contentType: string): Promise<string>;
+}
+
+export type OpenHow = "read" | "write" | "create" | "change";
+
+export interface OpenFile {
+  readonly size: number;
+  read(from: number, length: number): Promise<Uint8Array>;
+  write(from: number, data: Uint8Array): Promise<void>;
+  flush(): Promise<void>;
+  close(): Promise<void>;
+}
+
+export interface FileFacts {
+  name: string;
+  kind: "file" | "folder";
+  size: number;
+  modifiedAt: number;
+}
+
+/** One text for each key, sealed on disk. Writes land in the order of the calls and count once they are on disk. */
+export interface Secrets {
+  readAll(): Promise<[key: string, value: string][]>;
+  read(key: string): Promise<string | undefined>;
+  write(key: string, value: string): Promise<void>;
+  remove(key: string): Promise<void>;
+}
+
+/** HTTP and WebSockets without a browser's limits: no CORS, no hidden redirects, one's own connections. */
+export interface Http {
+  /** Gives any status. Redirects are the caller's to follow. */
+  send(request: HttpRequest): Promise<HttpAnswer>;
+  /** Fails with the status when the server refuses the handshake. */
+  webSocket(request: WebSocketRequest): Promise<WebSocketLink>;
+  /** A client with connections of its own, opened by `dial` when it is given. */
+  client(how: { dial?: Dial }): Promise<HttpClient>;
+}
+
+export interface HttpClient extends Omit<Http, "client"> {
+  close(): Promise<void>;
+}
+
+export type Dial = (to: { host: string; port: number; secure: boolean }) => Promise<Socket>;
+
+export interface HttpRequest {
+  method: string;
+  url: string;
+  headers?: Record<string, string>;
+  body?: Uint8Array;
+  /** Sends this part of a file in place of `body`. */
+  file?: { path: string; from?: number; length?: number };
+  limits?: HttpLimits;
+  signal?: AbortSignal;
+  /** Told how many bytes of the body the connection has taken, at least every 64 KiB. */
+  onSent?: (bytes: number) => void;
+}
+
+/** Milliseconds; what isn't given isn't limited. */
+export interface HttpLimits {
+  connect?: number;
+  /** From the last byte of the request to the head of the answer. */
+  answer?: number;
+  /** Between two pieces of the answer. */
+  silence?: number;
+}
+
+/** Take the body once, in one of the three ways, or close it. */
+export interface HttpAnswer {
+  readonly status: number;
+  readonly headers: Record<string, string>;
+  /** Fails with "full" when the body is longer than `most`. */
+  bytes(most?: number): Promise<Uint8Array>;
+  /** Writes the body into a file from this offset on and gives its length. */
+  save(path: string, how?: { at?: number; onReceived?: (bytes: number) => void }): Promise<number>;
+  /** Hands over piece after piece; the next one waits until `take` is done. */
+  pieces(take: (piece: Uint8Array) => void | Promise<void>): Promise<void>;
+  close(): Promise<void>;
+}
+
+export interface WebSocketRequest {
+  url: string;
+  headers?: Record<string, string>;
+  limits?: { connect?: number };
+  signal?: AbortSignal;
+  onMessage: (data: string | Uint8Array) => void;
+  onClosed: (code: number, reason: string) => void;
+}
+
+export interface WebSocketLink {
+  send(data: string | Uint8Array): Promise<void>;
+  close(code?: number, reason?: string): Promise<void>;
+}
+
+export interface Net {
+  lookUp(host: string): Promise<{ address: string; family: 4 | 6 }[]>;
+  /** A TCP connection, or a TLS one whose certificate is checked against `serverName`. */
+  connect(to: {
+    address: string;
+    port: number;
+    serverName?: string;
+    limit?: number;
+    signal?: AbortSignal;
+  }): Promise<Socket>;
+  /** All but loopback, under the names that phones use: "wlan0", "eth0". */
+  interfaces(): Promise<{ name: string; addresses: string[] }[]>;
+}
+
+export interface Socket {
+  readonly remoteAddress: string;
+  /** The next piece; nothing at the end. */
+  read(): Promise<Uint8Array | undefined>;
+  write(data: Uint8Array): Promise<void>;
+  close(): Promise<void>;
+}
+
+/** Long work, done in threads beside the files. */
+export interface Jobs {
+  /** Seals a file in chunks and gives the text of its key. */
+  sealFile(job: { plain: string; sealed: string; signal?: AbortSignal }): Promise<string>;
+  /** Opens a sealed file into a plain one; leaves none when it fails. */
+  openFile(job: { sealed: string; plain: string; key: string; signal?: AbortSignal }): Promise<void>;
+  /** SHA-256 of a file, or of what a sealed one holds, in lower-case hex. */
+  digestFile(job: { path: string; key?: string; signal?: AbortSignal }): Promise<string>;
+  /** PBKDF2 with HMAC-SHA-256 to 32 bytes. */
+  stretchPin(job: { pin: Uint8Array; salt: Uint8Array; iterations: number }): Promise<Uint8Array>;
+}
+
+/** Work that falls due by the clock, also when no window is open. It is kept over restarts. */
+export interface Tasks {
+  /** Replaces a task of the same name. */
+  schedule(task: { name: string; at: number; every?: number }): Promise<void>;
+  cancel(name: string): Promise<void>;
+  /** Whoever lives takes what falls due. */
+  attend(run: (name: string) => Promise<void>): Promise<void>;
+}
+
+export interface Notice {
+  id: string;
+  title: string;
+  body: string;
+  silent?: boolean;
+}
+
+export interface Notices {
+  /** Asks the user when they haven't been asked yet. */
+  allowed(): Promise<boolean>;
+  /** Replaces a notice of the same id. `onTap` also brings the window to the front. */
+  show(notice: Notice, onTap: () => void): Promise<void>;
+  cancel(id: string): Promise<void>;
+}
+
+export interface Desk {
+  copy(text: string): Promise<void>;
+  paste(): Promise<string>;
+  /** Opens the system's sharing sheet; false when the user closed it. */
+  share(what: { title?: string; text?: string; url?: string }): Promise<boolean>;
+}
