@@ -1,0 +1,82 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { accessSync, constants } from "node:fs";
+import { homedir } from "node:os";
+import { delimiter, join } from "node:path";
+
+const { env, platform } = process;
+
+/** Chrome or Chromium: the one that VELMURA_BROWSER names, else the first that is installed. */
+export function findChromium(): string | undefined {
+  if (env.VELMURA_BROWSER) return env.VELMURA_BROWSER;
+  return chromiumPlaces().find((path) => {
+    try {
+      accessSync(path, constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}
+
+function chromiumPlaces(): string[] {
+  if (platform === "darwin") {
+    return ["/Applications", join(homedir(), "Applications")].flatMap((folder) => [
+      `${folder}/Google Chrome.app/Contents/MacOS/Google Chrome`,
+      `${folder}/Chromium.app/Contents/MacOS/Chromium`,
+    ]);
+  }
+  if (platform === "win32") {
+    return [env.PROGRAMFILES, env["PROGRAMFILES(X86)"], env.LOCALAPPDATA].flatMap((folder) =>
+      folder
+        ? [
+            `${folder}\\Google\\Chrome\\Application\\chrome.exe`,
+            `${folder}\\Chromium\\Application\\chrome.exe`,
+          ]
+        : [],
+    );
+  }
+  const names = ["google-chrome", "google-chrome-stable", "chromium", "chromium-browser"];
+  const folders = (env.PATH ?? "").split(delimiter).filter(Boolean);
+  return names.flatMap((name) => folders.map((folder) => join(folder, name)));
+}
+
+/** A hidden window must go on receiving messages and ringing. */
+export const staysAwake = [
+  "--disable-background-timer-throttling",
+  "--disable-renderer-backgrounding",
+  "--disable-backgrounding-occluded-windows",
+];
+
+/** A window of its own, which closes for good when its process ends. */
+export function openWindow(chromium: string, address: string, folder: string): ChildProcess {
+  // A browser from a snap may not write into hidden folders.
+  const profile = chromium.startsWith("/snap/")
+    ? join(homedir(), "snap/chromium/common/velmura")
+    : `${folder}/window`;
+  const asRoot = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  const args = [
+    `--app=${address}`,
+    `--user-data-dir=${profile}`,
+    "--no-first-run",
+    "--no-default-browser-check",
+    ...staysAwake,
+    ...asRoot,
+  ];
+  return spawn(chromium, args, { stdio: "ignore" });
+}
+
+/** Whatever browser the user has. */
+export function openTab(address: string): ChildProcess {
+  const [command = "", ...args] =
+    platform === "darwin"
+      ? ["open", address]
+      : platform === "win32"
+        ? ["rundll32", "url.dll,FileProtocolHandler", address]
+        : ["xdg-open", address];
+  return spawn(command, args, { stdio: "ignore" });
+}
+
+/** Whether there is a screen to open a window on. */
+export function hasScreen(): boolean {
+  return platform === "darwin" || platform === "win32" || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY);
+}

@@ -1,0 +1,83 @@
+import { randomBytes, timingSafeEqual } from "node:crypto";
+import type { IncomingMessage, OutgoingHttpHeaders } from "node:http";
+
+/**
+ * Who may come in. Every program and web page on the computer can reach a loopback port, so a page shows a
+ * ticket that works once, and from then on the secret of this start.
+ */
+export class Door {
+  #tickets = new Set<string>();
+  readonly secret = newSecret();
+
+  constructor(readonly port: number) {}
+
+  get origin(): string {
+    return `http://localhost:${this.port}`;
+  }
+
+  /** An address that lets one page in. */
+  newAddress(): string {
+    const ticket = newSecret();
+    this.#tickets.add(ticket);
+    return `${this.origin}/#${ticket}`;
+  }
+
+  trade(ticket: string): string | undefined {
+    return this.#tickets.delete(ticket) ? this.secret : undefined;
+  }
+
+  knows(request: IncomingMessage): boolean {
+    return bearer(request, this.secret);
+  }
+
+  /** Another site may have its name point here, and may send whatever needs no permission. */
+  admits(request: IncomingMessage): boolean {
+    const { host, origin } = request.headers;
+    if (host !== `localhost:${this.port}`) return false;
+    const reads = (request.method === "GET" || request.method === "HEAD") && !request.headers.upgrade;
+    return origin === undefined ? reads : origin === this.origin;
+  }
+}
+
+export function newSecret(): string {
+  return randomBytes(32).toString("base64url");
+}
+
+export function bearer(request: IncomingMessage, secret: string): boolean {
+  return same(request.headers.authorization ?? "", `Bearer ${secret}`);
+}
+
+export function same(given: string, expected: string): boolean {
+  const [a, b] = [Buffer.from(given), Buffer.from(expected)];
+  return a.length === b.length && timingSafeEqual(a, b);
+}
+
+/** The page runs what the host serves, and nothing else. */
+export function pageHeaders(port: number, dev: boolean): OutgoingHttpHeaders {
+  const inline = dev ? " 'unsafe-inline'" : "";
+  const policy = [
+    "default-src 'none'",
+    `script-src 'self'${inline}`,
+    `style-src 'self'${inline}`,
+    "img-src 'self' blob: data:",
+    "media-src 'self' blob:",
+    "font-src 'self'",
+    "worker-src 'self'",
+    `connect-src 'self' ws://localhost:${dev ? "*" : port}`,
+    "manifest-src 'self'",
+    "base-uri 'none'",
+    "form-action 'none'",
+    "frame-ancestors 'none'",
+  ];
+  return {
+    "content-security-policy": policy.join("; "),
+    "cross-origin-opener-policy": "same-origin",
+    ...everyAnswer,
+  };
+}
+
+export const everyAnswer: OutgoingHttpHeaders = {
+  "cross-origin-resource-policy": "same-origin",
+  "referrer-policy": "no-referrer",
+  "x-content-type-options": "nosniff",
+};

@@ -1,0 +1,159 @@
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import type { Duplex } from "node:stream";
+import { type WebSocket, WebSocketServer } from "ws";
+import type { Build } from "../build.ts";
+import { bridgeProtocol } from "../platform/bridge/wire.ts";
+import { NodePlatform, type NodePlatformOptions } from "../platform/node/node-platform.ts";
+import { PlatformError, type PlatformErrorCode } from "../platform/platform.ts";
+import { bearer, Door, everyAnswer, same } from "./door.ts";
+import { ShownFiles, transferFile } from "./file-transfer.ts";
+import { Lease } from "./lease.ts";
+import { builtPage, livePage, type ServePage } from "./page-files.ts";
+
+/** One call, with what a page sends along; whole files go over HTTP. */
+const longestFrame = 64 << 20;
+
+export interface HostOptions extends Pick<NodePlatformOptions, "folder" | "log" | "keyRing"> {
+  build: Build;
+  port: number;
+  dev: boolean;
+  runTask: (platform: NodePlatform, name: string) => Promise<void>;
+}
+
+/** The program on the computer that serves the page and does for it what a browser can't. */
+export class Host {
+  readonly door: Door;
+  readonly lease: Lease;
+  #servers: Server[] = [];
+  #sockets = new WebSocketServer({
+    noServer: true,
+    maxPayload: longestFrame,
+    perMessageDeflate: false,
+    handleProtocols: () => bridgeProtocol,
+  });
+  #shown = new ShownFiles();
+
+  private constructor(
+    private readonly options: HostOptions,
+    private readonly servePage: ServePage,
+  ) {
+    const { folder, log, keyRing, build, runTask } = options;
+    this.door = new Door(options.port);
+    this.lease = new Lease(
+      build,
+      () => {
+        this.#shown = new ShownFiles();
+        const { link } = this.#shown;
+        return NodePlatform.open({ folder, log, keyRing: keyRing ?? false, dialler: build.dialler, link });
+      },
+      runTask,
+    );
+  }
+
+  /** Fails with EADDRINUSE when another program has the port. */
+  static async start(options: HostOptions): Promise<Host> {
+    const host = new Host(options, options.dev ? await livePage(options.port) : builtPage(options.port));
+    await host.#listen();
+    await host.lease.rest();
+    return host;
+  }
+
+  async stop(): Promise<void> {
+    await this.lease.stop();
+    for (const server of this.#servers) {
+      server.close();
+      server.closeAllConnections();
+    }
+  }
+
+  /** On both loopback addresses, or a stranger could answer on the one that "localhost" leads to first. */
+  async #listen(): Promise<void> {
+    for (const address of ["127.0.0.1", "::1"]) {
+      const server = createServer((request, response) => this.#answer(request, response));
+      server.on("upgrade", (request, socket, head) => this.#upgrade(request, socket, head));
+      try {
+        await new Promise<void>((resolve, reject) => {
+          server.once("error", reject).listen(this.options.port, address, resolve);
+        });
+      } catch (error) {
+        const { code } = error as NodeJS.ErrnoException;
+        if (address === "::1" && code !== "EADDRINUSE") continue;
+        for (const open of this.#servers) open.close();
+        throw error;
+      }
+      this.#servers.push(server);
+    }
+  }
+
+  async #answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    try {
+      if (!this.door.admits(request)) return reply(response, 403);
+      const path = request.url?.split("?")[0] ?? "/";
+      const platform = this.lease.holds((key) => bearer(request, key));
+      if (path.startsWith("/shown/")) {
+        const { holding } = this.lease;
+        if (holding) await this.#shown.serve(holding.files, request, response);
+        else reply(response, 404);
+      } else if (path === "/file") {
+        if (platform) await transferFile(platform.files, request, response);
+        else reply(response, 401);
+      } else if (request.method === "POST") {
+        await this.#admit(path, request, response);
+      } else if (request.method === "GET" || request.method === "HEAD") {
+        this.servePage(request, response);
+      } else reply(response, 405);
+    } catch (error) {
+      const failure = error instanceof PlatformError ? error : new PlatformError("failed", String(error));
+      if (response.headersSent) response.destroy();
+      else reply(response, statusOf(failure.code), { code: failure.code, message: failure.message });
+    }
+  }
+
+  async #admit(path: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const asked = await bodyOf(request);
+    if (path === "/enter") {
+      const secret = this.door.trade(asked.ticket ?? "");
+      return secret ? reply(response, 200, { secret }) : reply(response, 401);
+    }
+    if (!this.door.knows(request)) return reply(response, 401);
+    if (path === "/address") return reply(response, 200, { address: this.door.newAddress() });
+    if (path !== "/lease") return reply(response, 404);
+    const admission = await this.lease.admit(asked.tab ?? "", asked.insists === "yes");
+    return admission ? reply(response, 200, admission) : reply(response, 409);
+  }
+
+  #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    const key = request.headers["sec-websocket-protocol"]?.split(/, */)[1] ?? "";
+    const admitted = this.door.admits(request) && request.url === "/bridge";
+    if (!admitted || !this.lease.holds((expected) => same(key, expected))) {
+      socket.end("HTTP/1.1 401 Unauthorized\r\nConnection: close\r\n\r\n");
+      return;
+    }
+    this.#sockets.handleUpgrade(request, socket, head, (open: WebSocket) => this.lease.connect(open));
+  }
+}
+
+function reply(response: ServerResponse, status: number, body?: unknown): void {
+  response.writeHead(status, {
+    ...everyAnswer,
+    "cache-control": "no-store",
+    "content-type": "application/json",
+  });
+  response.end(body === undefined ? "{}" : JSON.stringify(body));
+}
+
+/** A small object of texts, as the page's first calls send it. */
+async function bodyOf(request: IncomingMessage): Promise<Record<string, string | undefined>> {
+  let text = "";
+  for await (const piece of request.setEncoding("utf8")) {
+    text += piece;
+    if (text.length > 1000) throw new PlatformError("full", "too long");
+  }
+  const body: unknown = text ? JSON.parse(text) : {};
+  if (typeof body !== "object" || body === null) return {};
+  return Object.fromEntries(Object.entries(body).filter(([, value]) => typeof value === "string"));
+}
+
+function statusOf(code: PlatformErrorCode): number {
+  return { missing: 404, exists: 409, outside: 403, full: 507 }[code as string] ?? 500;
+}

@@ -1,0 +1,39 @@
+import { homedir } from "node:os";
+import { join, resolve } from "node:path";
+import { parseArgs } from "node:util";
+
+export const usage = `npm start -- [options]
+
+  --no-open      print the address in place of opening a window
+  --relay URL    use this relay
+  --data DIR     keep everything in this folder, so that two people can share a computer`;
+
+export function readOptions(args: string[]) {
+  const { values } = parseArgs({
+    args,
+    options: {
+      "no-open": { type: "boolean", default: false },
+      relay: { type: "string" },
+      data: { type: "string" },
+      dev: { type: "boolean", default: false },
+      testing: { type: "boolean", default: false },
+      help: { type: "boolean", default: false },
+    },
+  });
+  return {
+    open: !values["no-open"],
+    relay: values.relay,
+    folder: resolve(values.data ?? join(dataHome(), "velmura")),
+    dev: values.dev,
+    testing: values.testing,
+    help: values.help,
+  };
+}
+
+/** Where programs of this user keep their data. */
+export function dataHome(): string {
+  const { APPDATA, XDG_DATA_HOME } = process.env;
+  if (process.platform === "win32") return APPDATA ?? join(homedir(), "AppData/Roaming");
+  if (process.platform === "darwin") return join(homedir(), "Library/Application Support");
+  return XDG_DATA_HOME || join(homedir(), ".local/share");
+}

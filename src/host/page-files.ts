@@ -1,0 +1,55 @@
+import { readdirSync, readFileSync } from "node:fs";
+import type { IncomingMessage, ServerResponse } from "node:http";
+import { extname, join, sep } from "node:path";
+import { programFolder } from "../platform/node/thread.ts";
+import { pageHeaders } from "./door.ts";
+
+const types: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".json": "application/json",
+  ".webmanifest": "application/manifest+json",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".woff2": "font/woff2",
+  ".wasm": "application/wasm",
+  ".ogg": "audio/ogg",
+  ".mp3": "audio/mpeg",
+  ".txt": "text/plain; charset=utf-8",
+};
+
+export type ServePage = (request: IncomingMessage, response: ServerResponse) => void;
+
+/** The built page, held in memory: only what was there at the start can be asked for. */
+export function builtPage(port: number): ServePage {
+  const folder = join(programFolder, "dist/page");
+  const files = new Map<string, Buffer>();
+  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    if (entry.isFile()) files.set(path.slice(folder.length).split(sep).join("/"), readFileSync(path));
+  }
+  return (request, response) => {
+    const asked = new URL(request.url ?? "/", "http://localhost").pathname;
+    const name = asked === "/" ? "/index.html" : asked;
+    const body = files.get(name);
+    const named = name.startsWith("/assets/") ? "max-age=31536000, immutable" : "no-cache";
+    response.writeHead(body ? 200 : 404, {
+      ...pageHeaders(port, false),
+      "content-type": (body && types[extname(name)]) ?? "text/plain",
+      "cache-control": body ? named : "no-store",
+    });
+    response.end(request.method === "HEAD" ? undefined : (body ?? "There is nothing here."));
+  };
+}
+
+/** The page from its sources, changed in place while one works on it. */
+export async function livePage(port: number): Promise<ServePage> {
+  const { createServer } = await import("vite");
+  const vite = await createServer({ root: programFolder, server: { middlewareMode: true } });
+  return (request, response) => {
+    for (const [name, value] of Object.entries(pageHeaders(port, true)))
+      response.setHeader(name, value ?? "");
+    vite.middlewares(request, response);
+  };
+}
