@@ -1,0 +1,90 @@
+import { Devices } from "../devices/devices.ts";
+import { SelfSync } from "../devices/self-sync.ts";
+import { Controls } from "../messaging/controls.ts";
+import { Conversations } from "../messaging/conversations.ts";
+import { Incoming } from "../messaging/incoming.ts";
+import { RelayLink } from "../messaging/link.ts";
+import { Messages } from "../messaging/messages.ts";
+import { Outbox } from "../messaging/outbox.ts";
+import { Outgoing } from "../messaging/outgoing.ts";
+import { PeerDevices } from "../messaging/peer-devices.ts";
+import { PeerKeys } from "../messaging/peer-keys.ts";
+import { Receipts } from "../messaging/receipts.ts";
+import { Scheduled } from "../messaging/scheduled.ts";
+import { Sealing } from "../messaging/sealing.ts";
+import { Sessions } from "../messaging/sessions.ts";
+import { Contacts } from "../people/contacts.ts";
+import { Handles } from "../people/handles.ts";
+import { Invites } from "../people/invites.ts";
+import { AccountPin } from "../security/account-pin.ts";
+import { AppLock } from "../security/app-lock.ts";
+import { Onboarding } from "../security/onboarding.ts";
+import { Recovery } from "../security/recovery.ts";
+import { Accounts } from "./accounts.ts";
+import { Appearance } from "./appearance.ts";
+import { ChangeNotifier } from "./change-notifier.ts";
+import { Family, type Moments } from "./family.ts";
+import { Navigation } from "./navigation.ts";
+import { MessageNotices } from "./notices.ts";
+import { Pages } from "./pages.ts";
+import type { Program } from "./program.ts";
+import { Settings } from "./settings.ts";
+import { StoreBoot } from "./store-boot.ts";
+
+/** What every family stands on; set before the first one is built. */
+class Ground extends ChangeNotifier {
+  constructor(
+    readonly program: Program,
+    /** The account's place on this computer; the first one has no name. */
+    readonly slot: string,
+  ) {
+    super();
+  }
+}
+
+/** The application of one account: a hall from which every family of operations is reached by its name. */
+export class AppState extends Ground {
+  readonly messageStore = this.program.platform.messageStore(this.slot);
+
+  readonly pages = new Pages(this);
+  readonly navigation = new Navigation(this);
+  readonly appearance = new Appearance(this);
+  readonly settings = new Settings(this);
+  readonly notices = new MessageNotices(this);
+  readonly onboarding = new Onboarding(this);
+  readonly accounts = new Accounts(this);
+  readonly accountPin = new AccountPin(this);
+  readonly appLock = new AppLock(this);
+  readonly recovery = new Recovery(this);
+  readonly link = new RelayLink(this);
+  readonly outgoing = new Outgoing(this);
+  readonly incoming = new Incoming(this);
+  readonly receipts = new Receipts(this);
+  readonly scheduled = new Scheduled(this);
+  readonly controls = new Controls(this);
+  readonly outbox = new Outbox(this);
+  readonly messages = new Messages(this);
+  readonly conversations = new Conversations(this);
+  readonly sessions = new Sessions(this);
+  readonly peerKeys = new PeerKeys(this);
+  readonly peerDevices = new PeerDevices(this);
+  readonly sealing = new Sealing(this);
+  readonly devices = new Devices(this);
+  readonly selfSync = new SelfSync(this);
+  readonly contacts = new Contacts(this);
+  readonly invites = new Invites(this);
+  readonly handles = new Handles(this);
+  readonly storeBoot = new StoreBoot(this);
+
+  /** Tells the families, in the order above. One that fails is logged and doesn't keep it from the next. */
+  async tell(moment: keyof Moments): Promise<void> {
+    for (const [name, family] of Object.entries(this)) {
+      if (!(family instanceof Family)) continue;
+      try {
+        await (family as Partial<Moments>)[moment]?.();
+      } catch (error) {
+        this.program.platform.log("error", `moment_${moment}`, { family: name, err: String(error) });
+      }
+    }
+  }
+}

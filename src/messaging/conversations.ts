@@ -1,0 +1,4 @@
+import { Family } from "../app/family.ts";
+
+/** The chats: their order, their settings and what is loaded of them. */
+export class Conversations extends Family {}

@@ -1,0 +1,4 @@
+import { Family } from "../app/family.ts";
+
+/** Sends again what has not arrived. */
+export class Outbox extends Family {}

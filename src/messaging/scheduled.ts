@@ -1,0 +1,4 @@
+import { Family } from "../app/family.ts";
+
+/** Holds messages that are to be sent later. */
+export class Scheduled extends Family {}

@@ -1,0 +1,4 @@
+import { Family } from "../app/family.ts";
+
+/** The names that people give themselves. */
+export class Handles extends Family {}

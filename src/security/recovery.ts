@@ -1,0 +1,4 @@
+import { Family } from "../app/family.ts";
+
+/** Ways back to an account: the words shown, entered and asked for again. */
+export class Recovery extends Family {}

@@ -1,0 +1,93 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useMemo,
+  useRef,
+  useSyncExternalStore,
+} from "react";
+import type { AppState } from "../app/app-state.ts";
+
+interface Scope {
+  app: AppState;
+  subscribe(draw: () => void): () => void;
+}
+
+const ScopeContext = createContext<Scope | undefined>(undefined);
+
+/** Gives every view below it the application of the open account. */
+export function AppScope({ app, children }: { app: AppState; children: ReactNode }) {
+  const scope = useMemo(() => ({ app, ...inFrames(app) }), [app]);
+  useEffect(() => scope.follow(), [scope]);
+  return <ScopeContext value={scope}>{children}</ScopeContext>;
+}
+
+/** The application, for what a tap does. It draws nothing again. */
+export function useAppState(): AppState {
+  return useScope().app;
+}
+
+/**
+ * What a view shows of the application. It is drawn again only when that has changed, so `select` gives plain
+ * values or a flat object of them; a record is changed in place and would always look the same.
+ */
+export function useApp<T>(select: (app: AppState) => T): T {
+  const { app, subscribe } = useScope();
+  const last = useRef<{ value: T }>(undefined);
+  return useSyncExternalStore(subscribe, () => {
+    const value = select(app);
+    if (!last.current || !sameValues(last.current.value, value)) last.current = { value };
+    return last.current.value;
+  });
+}
+
+function useScope(): Scope {
+  const scope = useContext(ScopeContext);
+  if (!scope) throw new Error("this view stands outside the application");
+  return scope;
+}
+
+/** Joins the changes of one frame into one drawing; a hidden page gets no frames and draws ten times a second. */
+function inFrames(app: AppState) {
+  const views = new Set<() => void>();
+  const { clock } = app.program.platform;
+  let drop: (() => void) | undefined;
+  const draw = () => {
+    drop?.();
+    drop = undefined;
+    for (const view of views) view();
+  };
+  const schedule = () => {
+    if (drop) return;
+    const frame = requestAnimationFrame(draw);
+    const late = clock.after(100, draw);
+    drop = () => {
+      cancelAnimationFrame(frame);
+      late.stop();
+    };
+  };
+  return {
+    subscribe(view: () => void) {
+      views.add(view);
+      return () => void views.delete(view);
+    },
+    follow() {
+      const end = app.listen(schedule);
+      return () => {
+        end();
+        drop?.();
+      };
+    },
+  };
+}
+
+export function sameValues(a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true;
+  if (typeof a !== "object" || typeof b !== "object" || !a || !b) return false;
+  const [left, right] = [Object.entries(a), b as Record<string, unknown>];
+  return (
+    left.length === Object.keys(right).length &&
+    left.every(([key, value]) => Object.hasOwn(right, key) && Object.is(value, right[key]))
+  );
+}
