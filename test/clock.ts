@@ -1,0 +1,80 @@
+import { Clock, type Timer } from "../src/platform/clock.ts";
+
+export const seconds = (count: number): number => count * 1000;
+export const minutes = (count: number): number => count * 60_000;
+export const hours = (count: number): number => count * 3_600_000;
+
+/** How many turns of Node's loop in a row must bring nothing new before all counts as done. */
+const quietTurns = 30;
+
+/** Time that stands still until a test moves it. Phones and relay of one test share it. */
+export class TestClock extends Clock {
+  #now = Date.parse("2026-12-26T12:00:00Z");
+  #timers: { due: number; run: () => unknown }[] = [];
+  #working = 0;
+  #moves = 0;
+
+  now(): number {
+    return this.#now;
+  }
+
+  steady(): number {
+    return this.#now;
+  }
+
+  after(ms: number, run: () => unknown): Timer {
+    const timer = { due: this.#now + Math.max(0, ms), run };
+    this.#timers.push(timer);
+    this.#moves++;
+    return {
+      stop: () => {
+        this.#timers = this.#timers.filter((one) => one !== timer);
+      },
+    };
+  }
+
+  /** Runs what falls due on the way, in order, and waits for what comes of it. */
+  async skip(ms: number): Promise<void> {
+    const end = this.#now + ms;
+    for (;;) {
+      await this.settle();
+      const [next] = this.#timers.filter(({ due }) => due <= end).sort((a, b) => a.due - b.due);
+      if (!next) break;
+      this.#now = next.due;
+      this.#timers = this.#timers.filter((one) => one !== next);
+      next.run();
+    }
+    this.#now = end;
+  }
+
+  /** Until nothing moves any more, but for what waits for the clock itself. */
+  async settle(): Promise<void> {
+    for (let quiet = 0; quiet < quietTurns; quiet++) {
+      const before = this.#moves;
+      await new Promise(setImmediate);
+      if (this.#working > 0 || this.#moves !== before) quiet = 0;
+    }
+  }
+
+  /** The same object, with its calls counted as work that the clock waits for. */
+  watch<T extends object>(object: T): T {
+    return new Proxy(object, {
+      get: (target, name) => {
+        const member: unknown = Reflect.get(target, name);
+        if (typeof member !== "function") return member;
+        return (...args: unknown[]) => {
+          const result: unknown = member.apply(target, args);
+          if (result instanceof Promise) this.#count(result);
+          return result;
+        };
+      },
+    });
+  }
+
+  async #count(work: Promise<unknown>): Promise<void> {
+    this.#working++;
+    await work.catch(() => {});
+    this.#working--;
+    this.#moves++;
+  }
+}

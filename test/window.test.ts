@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { openWindow } from "./window.ts";
+
+test("a newcomer sees Velmura, and the relay answers", async () => {
+  const { page } = await openWindow();
+  await page.getByRole("heading", { name: "Velmura" }).waitFor();
+  await page.getByText("This computer is ready, and the relay answers.").waitFor();
+  expect(new URL(page.url()).hash).toBe("");
+});
+
+test("a second window asks before it takes over, and the first one can have it back", async () => {
+  const { velmura, page: first } = await openWindow();
+  await first.getByRole("heading", { name: "Velmura", exact: true }).waitFor();
+  const second = await velmura.open(await first.evaluate(newAddress));
+  await second.getByRole("button", { name: "Use it here" }).click();
+  await second.getByRole("heading", { name: "Velmura", exact: true }).waitFor();
+  await first.getByRole("button", { name: "Use it here" }).click();
+  await first.getByRole("heading", { name: "Velmura", exact: true }).waitFor();
+  await second.getByText("Velmura is open in another window").waitFor();
+});
+
+test("a window outlives a reload, a frozen host and the end of its host", async () => {
+  const { velmura, page } = await openWindow();
+  const state = () => page.getByText("the relay answers").waitFor();
+  await state();
+  await page.reload();
+  await state();
+
+  await velmura.signal("SIGSTOP");
+  const written = page.evaluate(() => window.velmura?.platform.secrets.write("velmura.locale", "en"));
+  await velmura.signal("SIGCONT");
+  await written;
+
+  await velmura.signal("SIGKILL");
+  await page.getByText("Velmura isn't running").waitFor();
+  await velmura.startHost();
+  await page.getByText("Velmura was started anew").waitFor();
+  await page.goto(velmura.address);
+  await state();
+  expect(await page.evaluate(() => window.velmura?.platform.secrets.read("velmura.locale"))).toBe("en");
+});
+
+async function newAddress(): Promise<string> {
+  const headers = { authorization: `Bearer ${sessionStorage.getItem("secret")}` };
+  return (await (await fetch("/address", { method: "POST", headers })).json()).address;
+}

@@ -1,0 +1,20 @@
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, onTestFinished } from "vitest";
+import { Relay } from "../relay/relay.ts";
+import { programFolder } from "../src/platform/node/thread.ts";
+import { Velmura } from "./velmura.ts";
+
+/** A started Velmura with its first window open. Its last picture stays in test-results. */
+export async function openWindow(): Promise<{ velmura: Velmura; page: Page }> {
+  const relay = await Relay.start(0);
+  onTestFinished(() => relay.stop());
+  const velmura = await Velmura.start(relay.url);
+  onTestFinished(() => velmura.stop());
+  const page = await velmura.open();
+  const name = expect.getState().currentTestName?.replace(/\W+/g, "-");
+  onTestFinished(async () => {
+    await page.screenshot({ path: join(programFolder, `test-results/${name}.png`) });
+  });
+  return { velmura, page };
+}
