@@ -6,7 +6,7 @@ const page: UserConfig = {
   build: { outDir: "dist/page", target: "es2023", assetsInlineLimit: 0 },
 };
 
-/** What runs in Node.js: the host, the relay, and the threads that they start by name. */
+/** What runs in Node.js: the programs, and the threads that they start by name. */
 const node: UserConfig = {
   build: {
     ssr: true,
@@ -16,6 +16,7 @@ const node: UserConfig = {
       input: {
         host: "src/host/main.ts",
         relay: "relay/main.ts",
+        bench: "bench/main.ts",
         "store-thread": "src/platform/node/store-thread.ts",
         "job-thread": "src/platform/node/job-thread.ts",
       },

@@ -22,7 +22,15 @@ export function install() {
 /** Builds the page and the programs when their sources have changed. */
 export function build() {
   const built = join(root, "dist/built");
-  const sources = ["src", "relay", "index.html", "vite.config.ts", "package-lock.json"];
+  const sources = [
+    "src",
+    "relay",
+    "bench",
+    "test/velmura.ts",
+    "index.html",
+    "vite.config.ts",
+    "package-lock.json",
+  ];
   const newest = Math.max(...sources.map((path) => changedAt(join(root, path))));
   if (existsSync(built) && statSync(built).mtimeMs > newest) return;
   console.log("Building Velmura…");
@@ -34,7 +42,7 @@ export function build() {
   writeFileSync(built, started.toISOString());
 }
 
-/** A built program, by its name. @param {"host" | "relay"} name */
+/** A built program, by its name. @param {"host" | "relay" | "bench"} name */
 export function program(name) {
   return new URL(`../dist/node/${name}.js`, import.meta.url).href;
 }

@@ -58,9 +58,13 @@ export async function transferFile(
   const asked = new URL(request.url ?? "", "http://localhost").searchParams;
   const path = asked.get("path") ?? "";
   if (request.method === "PUT") {
-    await files.replace(path, (file) => pipeline(request, file.createWriteStream({ autoClose: false })), {
-      exclusive: asked.has("exclusive"),
-    });
+    await files.replace(
+      path,
+      async (file) => {
+        for await (const piece of request) await file.writeFile(piece);
+      },
+      { exclusive: asked.has("exclusive") },
+    );
     response.writeHead(204, private_).end();
     return;
   }
@@ -78,7 +82,7 @@ export async function transferFile(
 }
 
 async function* pieces(file: OpenFile, from: number, end: number): AsyncGenerator<Uint8Array> {
-  const size = 1 << 18;
+  const size = 1 << 20;
   for (let at = from; at < end; at += size) yield await file.read(at, Math.min(size, end - at));
 }
 

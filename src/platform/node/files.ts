@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import * as fs from "node:fs/promises";
 import { dirname, resolve, sep } from "node:path";
 import { type FileFacts, type Files, type OpenFile, type OpenHow, PlatformError } from "../platform.ts";
@@ -8,7 +9,8 @@ export class NodeFiles implements Files {
   readonly documents: string;
   readonly support: string;
   readonly root: string;
-  #writes = 0;
+  /** What isn't whole yet lies here; what a crash left behind goes at the next start. */
+  #unfinished: string;
 
   constructor(
     folder: string,
@@ -17,9 +19,12 @@ export class NodeFiles implements Files {
     this.root = resolve(folder);
     this.documents = posix(resolve(folder, "documents"));
     this.support = posix(resolve(folder, "support"));
+    this.#unfinished = resolve(folder, "unfinished");
   }
 
   async prepare(): Promise<void> {
+    await fs.rm(this.#unfinished, { recursive: true, force: true });
+    await fs.mkdir(this.#unfinished, { recursive: true, mode: 0o700 });
     await fs.mkdir(this.documents, { recursive: true, mode: 0o700 });
     await fs.mkdir(this.support, { recursive: true, mode: 0o700 });
   }
@@ -39,18 +44,19 @@ export class NodeFiles implements Files {
     return this.replace(path, (file) => file.writeFile(data), how);
   }
 
-  /** Fills a new file beside the old one, then puts it in its place. */
-  replace(
+  /** Fills a new file, and puts it in place once it is whole and on disk. */
+  replace<T>(
     path: string,
-    fill: (file: fs.FileHandle) => Promise<unknown>,
+    fill: (file: fs.FileHandle) => Promise<T>,
     how: { exclusive?: boolean } = {},
-  ): Promise<void> {
+  ): Promise<T> {
     return this.#at(path, async (place) => {
-      const fresh = `${place}.${process.pid}-${this.#writes++}.new`;
+      const fresh = resolve(this.#unfinished, randomUUID());
       try {
-        const file = await fs.open(fresh, "wx", 0o600);
+        const file = await fs.open(fresh, "wx+", 0o600);
+        let result: T;
         try {
-          await fill(file);
+          result = await fill(file);
           await file.sync();
         } finally {
           await file.close();
@@ -58,6 +64,7 @@ export class NodeFiles implements Files {
         if (how.exclusive) await fs.link(fresh, place);
         else await fs.rename(fresh, place);
         await keepNames(dirname(place));
+        return result;
       } finally {
         await fs.rm(fresh, { force: true });
       }
@@ -128,7 +135,7 @@ export class NodeFiles implements Files {
   }
 }
 
-class NodeOpenFile implements OpenFile {
+export class NodeOpenFile implements OpenFile {
   constructor(
     private readonly file: fs.FileHandle,
     readonly size: number,

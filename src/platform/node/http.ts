@@ -77,9 +77,10 @@ export class NodeHttp implements Http, HttpClient {
       headers,
       agent,
     });
-    const watch = new Watch(clock, (why) => exchange.destroy(why));
+    let stop = (why: PlatformError): unknown => exchange.destroy(why);
+    const watch = new Watch(clock, (why) => stop(why));
     return new Promise((resolve, reject) => {
-      const abort = () => exchange.destroy(new PlatformError("aborted", "aborted"));
+      const abort = () => stop(new PlatformError("aborted", "aborted"));
       request.signal?.addEventListener("abort", abort, { once: true });
       if (request.signal?.aborted) abort();
       watch.allow(connect, "connection timed out");
@@ -87,6 +88,8 @@ export class NodeHttp implements Http, HttpClient {
       exchange.once("finish", () => watch.allow(answer, "the answer timed out"));
       exchange.once("response", (response) => {
         watch.allow(undefined);
+        // From here on the reason has to reach whoever reads the body.
+        stop = (why) => response.destroy(why);
         resolve(new NodeAnswer(response, files, watch, silence));
       });
       exchange.on("error", (error) => reject(platformError(error, url.host)));

@@ -3,7 +3,7 @@ import { bytesToHex } from "@noble/hashes/utils.js";
 import { decodeMediaKey, encodeMediaKey, openMedia, plainDigest, sealMedia } from "../../crypto/media-v2.ts";
 import { stretchPin } from "../../crypto/pin-stretch.ts";
 import { type Jobs, type OpenFile, PlatformError } from "../platform.ts";
-import { NodeFiles } from "./files.ts";
+import { NodeFiles, NodeOpenFile } from "./files.ts";
 import { insideThread } from "./thread.ts";
 
 const { data, link } = insideThread<{ folder: string }>();
@@ -11,10 +11,10 @@ const files = new NodeFiles(data.folder);
 
 const jobs: Jobs = {
   sealFile: ({ plain, sealed, signal }) =>
-    withFiles(plain, sealed, async (from, to) => encodeMediaKey(await sealMedia(from, to, signal))),
+    intoFile(plain, sealed, async (from, to) => encodeMediaKey(await sealMedia(from, to, signal))),
 
   openFile: ({ sealed, plain, key, signal }) =>
-    withFiles(sealed, plain, (from, to) => openMedia(from, to, mediaKey(key), signal)),
+    intoFile(sealed, plain, (from, to) => openMedia(from, to, mediaKey(key), signal)),
 
   async digestFile({ path, key, signal }) {
     const file = await files.open(path, "read");
@@ -35,25 +35,14 @@ const jobs: Jobs = {
 };
 link.offer("jobs", jobs);
 
-/** The target gets its name once it is whole. */
-async function withFiles<T>(
+async function intoFile<T>(
   source: string,
   target: string,
   work: (from: OpenFile, to: OpenFile) => Promise<T>,
 ) {
   const from = await files.open(source, "read");
   try {
-    const unfinished = `${target}.part`;
-    const to = await files.open(unfinished, "write");
-    try {
-      const result = await work(from, to);
-      await to.flush();
-      await files.rename(unfinished, target);
-      return result;
-    } finally {
-      await to.close();
-      await files.remove(unfinished);
-    }
+    return await files.replace(target, (file) => work(from, new NodeOpenFile(file, 0)));
   } finally {
     await from.close();
   }

@@ -22,7 +22,8 @@ export function pageFiles(host: HostFiles, key: string): Files {
       return new Uint8Array(await (await transfer(path, {})).arrayBuffer());
     },
     async write(path, data, how) {
-      await transfer(path, { method: "PUT", body: data as BufferSource }, how?.exclusive);
+      // Chromium sends a blob ten times as fast as the same bytes.
+      await transfer(path, { method: "PUT", body: new Blob([data as BlobPart]) }, how?.exclusive);
     },
   };
 }

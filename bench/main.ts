@@ -1,0 +1,49 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { Relay } from "../relay/relay.ts";
+import { NodePlatform } from "../src/platform/node/node-platform.ts";
+import type { Platform } from "../src/platform/platform.ts";
+import { Velmura } from "../test/velmura.ts";
+
+/** Machines are noisy and differ, so what counts is how two figures of one run compare. */
+function report(what: string, [one, ms]: [string, number], [other, otherMs]: [string, number]): void {
+  const show = (name: string, value: number) => `${name} ${value.toFixed(3)} ms`;
+  console.log(`${what}: ${(ms / otherMs).toFixed(1)} times (${show(one, ms)}, ${show(other, otherMs)})`);
+}
+
+/** The median of many calls to the history, one after the other. It also runs inside the page. */
+async function medianCall(platform: Platform): Promise<number> {
+  const store = platform.messageStore("bench");
+  await store.open("key");
+  await store.saveSession("peer|1", "{}");
+  const batch = 20;
+  const times: number[] = [];
+  for (let round = 0; round < 200; round++) {
+    const started = performance.now();
+    // A page's clock is too coarse for a single call.
+    for (let call = 0; call < batch; call++) await store.loadSession("peer|1");
+    times.push((performance.now() - started) / batch);
+  }
+  return times.sort((a, b) => a - b)[100] ?? 0;
+}
+
+const folder = await mkdtemp(join(tmpdir(), "velmura-bench-"));
+const machine = await NodePlatform.open({ folder, log: console.error });
+const relay = await Relay.start(0);
+const velmura = await Velmura.start(relay.url);
+const page = await velmura.open();
+await page.waitForFunction(() => window.velmura);
+
+const inNode = await medianCall(machine);
+const inPage = await page.evaluate(`(${medianCall})(window.velmura.platform)`);
+report(
+  "a call to the history, from the page against Node.js",
+  ["page", inPage as number],
+  ["Node.js", inNode],
+);
+
+await velmura.stop();
+await relay.stop();
+await machine.stop();
+await rm(folder, { recursive: true });

@@ -1,0 +1,170 @@
+import { request as ask } from "node:http";
+import { expect, onTestFinished, test } from "vitest";
+import { WebSocket } from "ws";
+import { emptyFolder } from "../../test/folder.ts";
+import { build } from "../build.ts";
+import { Link } from "../platform/bridge/link.ts";
+import { type Admission, bridgeProtocol, pack, unpack } from "../platform/bridge/wire.ts";
+import type { Files, Secrets, Tasks } from "../platform/platform.ts";
+import { partOf } from "./file-transfer.ts";
+import { Host } from "./host.ts";
+
+const port = 8590;
+
+async function start(runTask = async (_: unknown, __: string) => {}) {
+  const host = await Host.start({
+    folder: await emptyFolder(),
+    log: () => {},
+    build,
+    port,
+    dev: false,
+    runTask,
+  });
+  onTestFinished(() => host.stop());
+  return { host, ...client(host) };
+}
+
+/** Speaks to the host as a page does, or as somebody who would like to be one. */
+function client({ door }: Host) {
+  const send = (
+    path: string,
+    how: { method?: string; body?: unknown; headers?: Record<string, string> } = {},
+  ) =>
+    new Promise<{ status: number; text: string; headers: Record<string, unknown> }>((resolve, reject) => {
+      const { method = "POST", body, headers } = how;
+      const asked = ask({
+        port,
+        host: "127.0.0.1",
+        path,
+        method,
+        headers: { host: `localhost:${port}`, ...headers },
+      });
+      asked.on("error", reject).on("response", async (answer) => {
+        const text = Buffer.concat(await answer.toArray()).toString("latin1");
+        resolve({ status: answer.statusCode ?? 0, text, headers: answer.headers });
+      });
+      asked.end(typeof body === "string" ? body : body && JSON.stringify(body));
+    });
+  const origin = door.origin;
+  const enter = async (tab: string, insists?: "yes"): Promise<Admission> => {
+    const { text } = await send("/lease", {
+      body: { tab, insists },
+      headers: { origin, authorization: `Bearer ${door.secret}` },
+    });
+    return JSON.parse(text);
+  };
+  const connect = async ({ key }: Admission) => {
+    const socket = new WebSocket(`ws://localhost:${port}/bridge`, [bridgeProtocol, key], { origin });
+    const link = new Link((frame) => socket.send(pack(frame)), console.error);
+    socket.on("message", (data: Buffer) => link.receive(unpack(data)));
+    await new Promise((resolve, reject) => socket.once("open", resolve).once("error", reject));
+    const closed = new Promise<number>((resolve) => {
+      socket.once("close", (code) => {
+        link.end();
+        resolve(code);
+      });
+    });
+    return { link, socket, closed };
+  };
+  return { send, enter, connect, origin };
+}
+
+test("strangers get the empty page and nothing else", async () => {
+  const { host, send, enter, connect, origin } = await start();
+  const ticket = host.door.newAddress().split("#")[1];
+  const bearer = { authorization: `Bearer ${host.door.secret}` };
+  const admission = await enter("tab");
+  const file = `/file?path=${encodeURIComponent(`${admission.facts.files?.support}/secrets.key`)}`;
+
+  const strangers = {
+    "another site": send("/enter", { body: { ticket }, headers: { origin: "https://evil.example" } }),
+    "no site at all": send("/enter", { body: { ticket } }),
+    "a name that points here": send("/", { method: "GET", headers: { host: "evil.example" } }),
+    "a page without the secret": send("/lease", { body: { tab: "x" }, headers: { origin } }),
+    "the secret in place of the lease's key": send(file, { method: "GET", headers: bearer }),
+    "a plain read of a file": send(file, { method: "GET" }),
+    "a guessed picture": send("/shown/x", { method: "GET" }),
+    "a wrong ticket": send("/enter", { body: { ticket: "x" }, headers: { origin } }),
+  };
+  const answers = await Promise.all(Object.values(strangers));
+  expect(Object.keys(strangers).map((who, index) => [who, answers[index]?.status])).toEqual([
+    ["another site", 403],
+    ["no site at all", 403],
+    ["a name that points here", 403],
+    ["a page without the secret", 401],
+    ["the secret in place of the lease's key", 401],
+    ["a plain read of a file", 401],
+    ["a guessed picture", 404],
+    ["a wrong ticket", 401],
+  ]);
+  await expect(connect({ ...admission, key: "x" })).rejects.toThrow("401");
+
+  const page = await send("/", { method: "GET" });
+  expect(page.headers["content-security-policy"]).toMatch(/^default-src 'none'; script-src 'self';/);
+  const enters = () => send("/enter", { body: { ticket }, headers: { origin } });
+  expect([(await enters()).status, (await enters()).status]).toEqual([200, 401]);
+});
+
+test("a takeover waits for what was begun, and leaves the old page nothing", async () => {
+  const { enter, connect } = await start();
+  const first = await enter("one");
+  const { link, closed } = await connect(first);
+  const secrets = link.remote<Secrets>("secrets");
+  const written = secrets.write("velmura.locale", "en").catch(() => {});
+  await secrets.read("velmura.locale");
+
+  expect(await enter("two")).toEqual({});
+  const second = await connect(await enter("two", "yes"));
+  await written;
+  expect(await closed).toBe(4001);
+  expect(await second.link.remote<Secrets>("secrets").read("velmura.locale")).toBe("en");
+  await expect(connect(first)).rejects.toThrow("401");
+});
+
+test("files are shown in parts to whoever has the address, until the lease ends", async () => {
+  const { enter, connect, send } = await start();
+  const admission = await enter("tab");
+  const headers = { authorization: `Bearer ${admission.key}`, origin: `http://localhost:${port}` };
+  const path = `${admission.facts.files?.documents}/a.html`;
+  expect(
+    (await send(`/file?path=${encodeURIComponent(path)}`, { method: "PUT", body: "0123456789", headers }))
+      .status,
+  ).toBe(204);
+
+  const files = (await connect(admission)).link.remote<Files>("files");
+  const address = await files.link(path, "text/html");
+  const part = await send(address, { method: "GET", headers: { range: "bytes=2-4" } });
+  expect([part.status, part.text]).toEqual([206, "234"]);
+  expect(part.headers).toMatchObject({
+    "content-range": "bytes 2-4/10",
+    "content-type": "application/octet-stream",
+    "cache-control": "no-store",
+  });
+  await expect(files.link("/etc/passwd", "image/png")).rejects.toMatchObject({ code: "outside" });
+  await enter("tab");
+  expect((await send(address, { method: "GET" })).status).toBe(404);
+});
+
+test.each([
+  [undefined, undefined],
+  ["bytes=0-", [0, 9]],
+  ["bytes=-3", [7, 9]],
+  ["bytes=5-100", [5, 9]],
+  ["bytes=10-", "none"],
+  ["bytes=0-1,4-5", undefined],
+])("a player that asks for %s gets %s of ten bytes", (range, part) => {
+  expect(partOf(range, 10)).toEqual(part);
+});
+
+test("what falls due goes to the page, or is done by the host when there is none", async () => {
+  const ran: string[] = [];
+  const { enter, connect } = await start(async (_, name) => void ran.push(`host ${name}`));
+  const { link, socket } = await connect(await enter("tab"));
+  const tasks = link.remote<Tasks>("tasks");
+  await tasks.attend(async (name) => void ran.push(`page ${name}`));
+  await tasks.schedule({ name: "now", at: Date.now() });
+  await tasks.schedule({ name: "soon", at: Date.now() + 200 });
+  await expect.poll(() => ran).toEqual(["page now"]);
+  socket.close();
+  await expect.poll(() => ran).toEqual(["page now", "host soon"]);
+});

@@ -1,0 +1,76 @@
+import { existsSync, readdirSync, writeFileSync } from "node:fs";
+import { expect, test } from "vitest";
+import { emptyFolder } from "../../../test/folder.ts";
+import { NodeFiles } from "./files.ts";
+import { machineKey } from "./machine-key.ts";
+import { NodeSecrets } from "./secrets.ts";
+
+const bytes = (text: string) => new TextEncoder().encode(text);
+
+async function openFiles(folder?: string) {
+  const files = new NodeFiles(folder ?? (await emptyFolder()));
+  await files.prepare();
+  return files;
+}
+
+test("a file is replaced whole or not at all, and never by accident", async () => {
+  const files = await openFiles();
+  const path = `${files.documents}/a`;
+  await files.write(path, bytes("old"));
+  await expect(files.write(path, bytes("new"), { exclusive: true })).rejects.toMatchObject({
+    code: "exists",
+  });
+  const broken = files.replace(path, async (file) => {
+    await file.writeFile("half");
+    throw new Error("pulled the plug");
+  });
+  await expect(broken).rejects.toThrow("pulled the plug");
+  expect(await files.read(path)).toEqual(bytes("old"));
+  expect(await files.list(files.documents)).toMatchObject([{ name: "a", kind: "file", size: 3 }]);
+
+  const left = `${files.root}/unfinished/left`;
+  writeFileSync(left, "from a crash");
+  await files.prepare();
+  expect(existsSync(left)).toBe(false);
+});
+
+test("parts of a file are read and written where they belong", async () => {
+  const files = await openFiles();
+  const path = `${files.documents}/a`;
+  await files.append(path, bytes("one "));
+  await files.append(path, bytes("two"));
+  const file = await files.open(path, "change");
+  await file.write(4, bytes("three"));
+  expect(await file.read(2, 100)).toEqual(bytes("e three"));
+  await file.close();
+  await files.rename(path, `${files.documents}/b`);
+  await files.remove(path);
+  expect(await files.stat(path)).toBeUndefined();
+  await expect(files.read(path)).rejects.toMatchObject({ code: "missing" });
+});
+
+test("nothing outside the folder can be named", async () => {
+  const files = await openFiles();
+  for (const path of ["/etc/passwd", `${files.root}/../other`, `${files.root}-other/a`, "relative", ""]) {
+    await expect(files.read(path), path).rejects.toMatchObject({ code: "outside" });
+    await expect(files.rename(files.support, path), path).rejects.toMatchObject({ code: "outside" });
+  }
+  await expect(files.remove(files.root)).rejects.toMatchObject({ code: "outside" });
+});
+
+test("secrets are sealed on disk, and count once they are there", async () => {
+  const files = await openFiles();
+  const key = await machineKey(files, false);
+  const secrets = await NodeSecrets.open(files, key);
+  await Promise.all(Array.from({ length: 100 }, (_, index) => secrets.write(`k${index}`, "velmura words")));
+  await secrets.remove("k0");
+  const again = await NodeSecrets.open(files, await machineKey(files, false));
+  expect((await again.readAll()).length).toBe(99);
+  expect(await again.read("k99")).toBe("velmura words");
+  const stored = readdirSync(files.support).map((name) => files.read(`${files.support}/${name}`));
+  expect(Buffer.concat(await Promise.all(stored)).includes("velmura")).toBe(false);
+
+  await expect(NodeSecrets.open(files, Buffer.alloc(32))).rejects.toThrow("can't be opened");
+  await files.remove(`${files.support}/secrets.key`);
+  await expect(machineKey(files, true), "a lost key is no reason to start anew").rejects.toThrow("key ring");
+});

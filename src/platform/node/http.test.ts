@@ -1,0 +1,117 @@
+import { createServer, type RequestListener } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import { WebSocketServer } from "ws";
+import { TestClock } from "../../../test/clock.ts";
+import { emptyFolder } from "../../../test/folder.ts";
+import { NodeFiles } from "./files.ts";
+import { NodeHttp } from "./http.ts";
+import { NodeNet } from "./net.ts";
+
+async function serve(answer: RequestListener) {
+  const server = createServer(answer);
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  const { port } = server.address() as AddressInfo;
+  const clock = new TestClock();
+  const files = new NodeFiles(await emptyFolder());
+  await files.prepare();
+  const net = new NodeNet(clock, { "relay.invalid": { address: "127.0.0.1", port } });
+  const http = new NodeHttp({ clock, files, net });
+  onTestFinished(async () => {
+    await http.close();
+    net.stop();
+    server.closeAllConnections();
+    server.close();
+  });
+  return { server, clock, files, net, http, url: "http://relay.invalid" };
+}
+
+test("a large body goes out from a file and comes back into one", async () => {
+  const { files, http, url } = await serve((request, response) => request.pipe(response));
+  const [from, to] = [`${files.documents}/from`, `${files.documents}/to`];
+  await files.write(from, new Uint8Array(300_000).fill(7));
+  const sent: number[] = [];
+  const answer = await http.send({
+    method: "POST",
+    url,
+    file: { path: from, from: 100_000 },
+    onSent: (bytes) => sent.push(bytes),
+  });
+  expect(await answer.save(to)).toBe(200_000);
+  expect(sent).toEqual([65_536, 131_072, 196_608, 200_000]);
+  expect(Buffer.compare(await files.read(to), Buffer.alloc(200_000, 7))).toBe(0);
+
+  const long = await http.send({ method: "POST", url, file: { path: from } });
+  await expect(long.bytes(1000)).rejects.toMatchObject({ code: "full" });
+});
+
+test("each wait has its own limit, and a caller may give up", async () => {
+  const { clock, http, url } = await serve((request, response) => {
+    if (request.url === "/half") response.write("half");
+  });
+  const limits = { answer: 5000, silence: 2000 };
+  const stop = new AbortController();
+  const none = http.send({ method: "GET", url, limits });
+  const left = http.send({ method: "GET", url, signal: stop.signal });
+  const half = await http.send({ method: "GET", url: `${url}/half`, limits });
+  const body = half.bytes();
+  const outcomes = Promise.allSettled([none, body, left]);
+  await clock.skip(5000);
+  stop.abort();
+  expect((await outcomes).map((one) => one.status === "rejected" && one.reason.code)).toEqual([
+    "timeout",
+    "timeout",
+    "aborted",
+  ]);
+});
+
+test("errors carry the words by which the network is judged", async () => {
+  const { http, url } = await serve((request) => request.socket.destroy());
+  const get = (address: string) => http.send({ method: "GET", url: address });
+  await expect(get(url)).rejects.toThrow(/connection reset/);
+  await expect(get("http://nowhere.invalid")).rejects.toThrow(/failed host lookup/);
+  await expect(get("http://127.0.0.1:1")).rejects.toThrow(/connection refused/);
+  await expect(get("file:///etc/passwd")).rejects.toThrow("not an address of the web");
+});
+
+test("a WebSocket over one's own dialler keeps its order and tells why it was refused", async () => {
+  const { server, http, net, url } = await serve((_, response) => response.end());
+  const sockets = new WebSocketServer({ noServer: true });
+  server.on("upgrade", (request, socket, head) => {
+    if (request.url === "/no") socket.end("HTTP/1.1 401 Unauthorized\r\n\r\n");
+    else
+      sockets.handleUpgrade(request, socket, head, (open) => {
+        open.send("first");
+        open.on("message", (data, binary) => open.send(data, { binary }));
+      });
+  });
+  const dialled: string[] = [];
+  const client = await http.client({
+    dial: (to) => {
+      dialled.push(`${to.host}:${to.port}`);
+      return net.dial(to);
+    },
+  });
+  const seen: unknown[] = [];
+  let closed = (_: number) => {};
+  const end = new Promise<number>((resolve) => {
+    closed = resolve;
+  });
+  const socketUrl = url.replace("http", "ws");
+  const link = await client.webSocket({
+    url: socketUrl,
+    onMessage: (data) => seen.push(data) === 3 && link.close(1000),
+    onClosed: closed,
+  });
+  await link.send("second");
+  await link.send(new Uint8Array([3]));
+  expect(await end).toBe(1000);
+  expect(seen).toEqual(["first", "second", new Uint8Array([3])]);
+  expect(dialled).toEqual(["relay.invalid:80"]);
+
+  const refused = client.webSocket({ url: `${socketUrl}/no`, onMessage: () => {}, onClosed: () => {} });
+  await expect(refused).rejects.toMatchObject({
+    status: 401,
+    message: expect.stringMatching(/not upgraded to websocket.*status code: 401/),
+  });
+});
