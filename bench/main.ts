@@ -1,10 +1,11 @@
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { chromium } from "playwright-core";
 import { Relay } from "../relay/relay.ts";
 import { NodePlatform } from "../src/platform/node/node-platform.ts";
 import type { Platform } from "../src/platform/platform.ts";
-import { Velmura } from "../test/velmura.ts";
+import { chromiumOptions, Velmura } from "../test/velmura.ts";
 
 /** Machines are noisy and differ, so what counts is how two figures of one run compare. */
 function report(what: string, [one, ms]: [string, number], [other, otherMs]: [string, number]): void {
@@ -31,7 +32,8 @@ async function medianCall(platform: Platform): Promise<number> {
 const folder = await mkdtemp(join(tmpdir(), "velmura-bench-"));
 const machine = await NodePlatform.open({ folder, log: console.error });
 const relay = await Relay.start(0);
-const velmura = await Velmura.start(relay.url);
+const browser = await chromium.launch(chromiumOptions());
+const velmura = await Velmura.start(relay.url, browser);
 const page = await velmura.open();
 await page.waitForFunction(() => window.velmura);
 
@@ -44,6 +46,7 @@ report(
 );
 
 await velmura.stop();
+await browser.close();
 await relay.stop();
 await machine.stop();
 await rm(folder, { recursive: true });

@@ -1,20 +1,37 @@
 import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
+import { chromium } from "playwright-core";
+import type { TestProject } from "vitest/node";
 import { build } from "../scripts/set-up.js";
 import { findChromium } from "../src/host/browser.ts";
+import { chromiumOptions } from "./velmura.ts";
 
-/** Threads and windows run what is built, so it has to be what is being tested. */
-export default function setUp(): void {
+declare module "vitest" {
+  interface ProvidedContext {
+    browser: string;
+  }
+}
+
+/** Threads and windows run what is built, so it has to be what is being tested. One browser serves all tests. */
+export default async function setUp({ provide }: TestProject): Promise<() => Promise<void>> {
   build();
-  if (findChromium()) return;
-  const mayInstall = process.getuid?.() === 0 && existsSync("/usr/bin/apt-get");
-  if (mayInstall) {
+  if (!findChromium()) installChromium();
+  const browser = await chromium.launchServer(chromiumOptions());
+  provide("browser", browser.wsEndpoint());
+  return () => browser.close();
+}
+
+function installChromium(): void {
+  if (process.getuid?.() === 0 && existsSync("/usr/bin/apt-get")) {
     console.log("Installing Chromium for the window tests…");
-    const apt = (...args: string[]) =>
-      spawnSync("apt-get", ["-qq", ...args], { stdio: ["ignore", "ignore", "inherit"] });
     apt("update");
     apt("install", "--yes", "--no-install-recommends", "chromium", "fonts-dejavu-core");
-    if (findChromium()) return;
   }
-  throw new Error("The window tests need Chrome or Chromium: install one, or name it in VELMURA_BROWSER.");
+  if (!findChromium()) {
+    throw new Error("The window tests need Chrome or Chromium: install one, or name it in VELMURA_BROWSER.");
+  }
+}
+
+function apt(...args: string[]): void {
+  spawnSync("apt-get", ["-qq", ...args], { stdio: ["ignore", "ignore", "inherit"] });
 }

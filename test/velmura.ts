@@ -4,47 +4,56 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Browser, BrowserContext, LaunchOptions, Page } from "playwright-core";
 import { findChromium, staysAwake } from "../src/host/browser.ts";
 import { programFolder } from "../src/platform/node/thread.ts";
+
+export function chromiumOptions(): LaunchOptions {
+  const quiet = ["--disable-quic", "--disable-background-networking"];
+  return { executablePath: findChromium() ?? "", args: [...quiet, ...staysAwake] };
+}
 
 /** The built program as a user starts it, with the windows of a real browser. */
 export class Velmura {
   #host: ChildProcess | undefined;
-  #browser: Browser | undefined;
+  #windows: BrowserContext[] = [];
 
   private constructor(
     readonly folder: string,
     private readonly relay: string,
+    private readonly browser: Browser,
   ) {}
 
-  static async start(relay: string): Promise<Velmura> {
-    const velmura = new Velmura(await mkdtemp(join(tmpdir(), "velmura-window-")), relay);
+  static async start(relay: string, browser: Browser): Promise<Velmura> {
+    const velmura = new Velmura(await mkdtemp(join(tmpdir(), "velmura-window-")), relay, browser);
     await velmura.startHost();
     return velmura;
   }
 
-  /** The address that it prints lets one window in. */
+  /** Lets one window in. */
   address = "";
 
   async startHost(): Promise<void> {
+    this.#host = this.#run();
+    this.address = await printedAddress(this.#host);
+  }
+
+  /** What happens when the user starts a program that is running already. */
+  async startAgain(): Promise<string> {
+    const second = this.#run();
+    const [address] = await Promise.all([printedAddress(second), once(second, "exit")]);
+    return address;
+  }
+
+  #run(): ChildProcess {
     const args = ["--no-open", "--testing", "--data", this.folder, "--relay", this.relay];
-    this.#host = spawn(process.execPath, [join(programFolder, "dist/node/host.js"), ...args], {
-      stdio: ["ignore", "pipe", "inherit"],
-    });
-    for await (const line of createInterface({ input: this.#host.stdout as NodeJS.ReadableStream })) {
-      this.address = /http:\S+/.exec(line)?.[0] ?? "";
-      if (this.address) return;
-    }
-    throw new Error("the host ended before it said where it is");
+    const program = join(programFolder, "dist/node/host.js");
+    return spawn(process.execPath, [program, ...args], { stdio: ["ignore", "pipe", "inherit"] });
   }
 
   async open(address = this.address): Promise<Page> {
-    this.#browser ??= await chromium.launch({
-      executablePath: findChromium() ?? "",
-      args: ["--disable-quic", "--disable-background-networking", ...staysAwake],
-    });
-    const context = await this.#browser.newContext({ viewport: { width: 900, height: 640 } });
+    const context = await this.browser.newContext({ viewport: { width: 900, height: 640 } });
+    this.#windows.push(context);
     const page = await context.newPage();
     await page.goto(address);
     return page;
@@ -56,8 +65,16 @@ export class Velmura {
   }
 
   async stop(): Promise<void> {
-    await this.#browser?.close();
+    for (const window of this.#windows) await window.close();
     if (this.#host?.exitCode === null && this.#host.signalCode === null) await this.signal("SIGTERM");
     await rm(this.folder, { recursive: true });
   }
+}
+
+async function printedAddress(host: ChildProcess): Promise<string> {
+  for await (const line of createInterface({ input: host.stdout as NodeJS.ReadableStream })) {
+    const address = /http:\S+/.exec(line)?.[0];
+    if (address) return address;
+  }
+  throw new Error("the program ended before it said where it is");
 }

@@ -11,7 +11,7 @@ test("a newcomer sees Velmura, and the relay answers", async () => {
 test("a second window asks before it takes over, and the first one can have it back", async () => {
   const { velmura, page: first } = await openWindow();
   await first.getByRole("heading", { name: "Velmura", exact: true }).waitFor();
-  const second = await velmura.open(await first.evaluate(newAddress));
+  const second = await velmura.open(await velmura.startAgain());
   await second.getByRole("button", { name: "Use it here" }).click();
   await second.getByRole("heading", { name: "Velmura", exact: true }).waitFor();
   await first.getByRole("button", { name: "Use it here" }).click();
@@ -39,8 +39,3 @@ test("a window outlives a reload, a frozen host and the end of its host", async 
   await state();
   expect(await page.evaluate(() => window.velmura?.platform.secrets.read("velmura.locale"))).toBe("en");
 });
-
-async function newAddress(): Promise<string> {
-  const headers = { authorization: `Bearer ${sessionStorage.getItem("secret")}` };
-  return (await (await fetch("/address", { method: "POST", headers })).json()).address;
-}

@@ -1,6 +1,6 @@
 import { join } from "node:path";
-import type { Page } from "playwright-core";
-import { expect, onTestFinished } from "vitest";
+import { chromium, type Page } from "playwright-core";
+import { expect, inject, onTestFinished } from "vitest";
 import { Relay } from "../relay/relay.ts";
 import { programFolder } from "../src/platform/node/thread.ts";
 import { Velmura } from "./velmura.ts";
@@ -9,7 +9,9 @@ import { Velmura } from "./velmura.ts";
 export async function openWindow(): Promise<{ velmura: Velmura; page: Page }> {
   const relay = await Relay.start(0);
   onTestFinished(() => relay.stop());
-  const velmura = await Velmura.start(relay.url);
+  const browser = await chromium.connect(inject("browser"));
+  onTestFinished(() => browser.close());
+  const velmura = await Velmura.start(relay.url, browser);
   onTestFinished(() => velmura.stop());
   const page = await velmura.open();
   const name = expect.getState().currentTestName?.replace(/\W+/g, "-");

@@ -9,12 +9,14 @@ export interface Running {
   secret: string;
 }
 
-/** Takes the data folder, unless another program has it. The system gives it back when this process ends. */
+/** Takes the data folder for as long as this process lives, unless another program has it. */
 export function takeFolder(folder: string): boolean {
   mkdirSync(join(folder, "support"), { recursive: true, mode: 0o700 });
   const lock = new Sqlite(join(folder, "support/lock"), { timeout: 0 });
   try {
-    lock.exec("PRAGMA locking_mode = EXCLUSIVE; BEGIN EXCLUSIVE");
+    lock.exec("BEGIN EXCLUSIVE");
+    // Without somebody who remembers it, it would be collected and the folder given back.
+    process.once("exit", () => lock.close());
     return true;
   } catch (error) {
     lock.close();
