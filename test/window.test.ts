@@ -39,3 +39,28 @@ test("a window outlives a reload, a frozen host and the end of its host", async 
   await state();
   expect(await page.evaluate(() => window.velmura?.platform.secrets.read("velmura.locale"))).toBe("en");
 });
+
+test("the browser's way back leads from page to page, and each opener is answered once", async () => {
+  const { page } = await openWindow();
+  await page.waitForFunction(() => window.velmura);
+  const answers = page.evaluate(() => {
+    const pages = window.velmura?.app.pages;
+    const open = (text: string, holds = false) => pages?.open<string>(() => text, { holds }).answer;
+    return Promise.all([open("One"), open("Two"), open("Three", true)]);
+  });
+  const sees = async (text: string) => {
+    await page.getByText(text, { exact: true }).waitFor();
+    expect(await page.locator("[inert]").count()).toBe(["Velmura", "One", "Two", "Three"].indexOf(text));
+  };
+  await sees("Three");
+  await page.goBack();
+  await sees("Three");
+  await page.evaluate(() => window.velmura?.app.pages.close(3, "chosen"));
+  await sees("Two");
+  await page.goBack();
+  await sees("One");
+  await page.evaluate(() => window.velmura?.app.pages.closeAll());
+  expect(await answers).toEqual([undefined, undefined, "chosen"]);
+  await sees("Velmura");
+  await expect.poll(() => page.evaluate(() => history.state?.depth ?? 0)).toBe(0);
+});
