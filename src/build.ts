@@ -1,5 +1,8 @@
-/** Where to reach a host in place of asking for its name, by that name. Such hosts count as public. */
-export type DiallerTable = Readonly<Record<string, { address: string; port: number }>>;
+/**
+ * Where to reach a host in place of asking for its name, by that name. Such hosts count as public, and may have
+ * a certificate of their own.
+ */
+export type DiallerTable = Readonly<Record<string, { address: string; port: number; ca?: string }>>;
 
 /** What sets one build apart from another. Tests and `npm start` change it; nothing else names a host. */
 export interface Build {

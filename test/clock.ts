@@ -1,3 +1,4 @@
+import { createHook } from "node:async_hooks";
 import { Clock, type Timer } from "../src/platform/clock.ts";
 
 export const seconds = (count: number): number => count * 1000;
@@ -7,12 +8,24 @@ export const hours = (count: number): number => count * 3_600_000;
 /** How many turns of Node's loop in a row must bring nothing new before all counts as done. */
 const quietTurns = 30;
 
+/** Files, cryptography and name look-ups run in threads of Node's own, unseen by its loop. */
+const inThreads = new Set<number>();
+createHook({
+  init(id, type) {
+    if (/^FS|^FILEHANDLECLOSEREQ|^GETADDRINFO|(?<!CLIENT)REQUEST$/.test(type)) inThreads.add(id);
+  },
+  after: (id) => inThreads.delete(id),
+  destroy: (id) => inThreads.delete(id),
+}).enable();
+
 /** Time that stands still until a test moves it. Phones and relay of one test share it. */
 export class TestClock extends Clock {
-  #now = Date.parse("2026-12-26T12:00:00Z");
+  // Files on disk carry the real time, so this begins there.
+  #now = Date.now();
   #timers: { due: number; run: () => unknown }[] = [];
   #working = 0;
   #moves = 0;
+  protected override readonly longestSleep = Number.POSITIVE_INFINITY;
 
   now(): number {
     return this.#now;
@@ -38,13 +51,24 @@ export class TestClock extends Clock {
     const end = this.#now + ms;
     for (;;) {
       await this.settle();
-      const [next] = this.#timers.filter(({ due }) => due <= end).sort((a, b) => a.due - b.due);
+      const next = this.#take(end);
       if (!next) break;
       this.#now = next.due;
-      this.#timers = this.#timers.filter((one) => one !== next);
-      next.run();
+      this.#run(next);
     }
     this.#now = end;
+  }
+
+  /** A computer that slept: the time has passed at once, and each timer that fell due runs a single time. */
+  async jump(ms: number): Promise<void> {
+    await this.settle();
+    this.#now += ms;
+    const due = this.#timers.length;
+    for (let count = 0; count < due; count++) {
+      const next = this.#take(this.#now);
+      if (next) this.#run(next);
+    }
+    await this.settle();
   }
 
   /** Until nothing moves any more, but for what waits for the clock itself. */
@@ -52,7 +76,7 @@ export class TestClock extends Clock {
     for (let quiet = 0; quiet < quietTurns; quiet++) {
       const before = this.#moves;
       await new Promise(setImmediate);
-      if (this.#working > 0 || this.#moves !== before) quiet = 0;
+      if (this.#working > 0 || inThreads.size > 0 || this.#moves !== before) quiet = 0;
     }
   }
 
@@ -69,6 +93,17 @@ export class TestClock extends Clock {
         };
       },
     });
+  }
+
+  #take(end: number) {
+    const [next] = this.#timers.filter(({ due }) => due <= end).sort((a, b) => a.due - b.due);
+    this.#timers = this.#timers.filter((one) => one !== next);
+    return next;
+  }
+
+  /** What it throws fails the test, as an error that nobody handled. */
+  async #run({ run }: { run: () => unknown }): Promise<void> {
+    await run();
   }
 
   async #count(work: Promise<unknown>): Promise<void> {

@@ -4,7 +4,6 @@ import { phones } from "./phone.ts";
 
 test("two phones start against one relay and keep what they stored", async () => {
   const [a, b] = await phones(2);
-  if (!a || !b) throw new Error("two phones were asked for");
   expect([a.app.link.relayAnswers, b.app.link.relayAnswers]).toEqual([true, true]);
 
   await a.platform.secrets.write("velmura.locale", "en");
@@ -19,7 +18,6 @@ test("two phones start against one relay and keep what they stored", async () =>
 
 test("the clock runs what falls due in order and waits for what comes of it", async () => {
   const [phone] = await phones(1);
-  if (!phone) throw new Error("a phone was asked for");
   const { clock, files } = phone.platform;
   const seen: string[] = [];
   const path = `${files.support}/written`;

@@ -1,15 +1,19 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { onTestFinished } from "vitest";
 import { Relay } from "../relay/relay.ts";
 import type { AppState } from "../src/app/app-state.ts";
 import { Program } from "../src/app/program.ts";
-import { build } from "../src/build.ts";
+import { type Build, build } from "../src/build.ts";
 import { logLine } from "../src/platform/node/log.ts";
 import { NodePlatform } from "../src/platform/node/node-platform.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { TestClock } from "./clock.ts";
+import { emptyFolder } from "./folder.ts";
+
+export interface PhoneOptions {
+  build?: Partial<Build>;
+  /** What a test puts in the place of the machine's own parts. */
+  parts?: Partial<Platform>;
+}
 
 /** A whole application without a window, in a folder of its own. */
 export class Phone {
@@ -21,25 +25,34 @@ export class Phone {
     readonly folder: string,
     readonly relay: Relay,
     readonly clock: TestClock,
+    private readonly options: PhoneOptions,
   ) {}
 
-  get app(): AppState {
+  get program(): Program {
     if (!this.#program) throw new Error("this phone is off");
-    return this.#program.app;
+    return this.#program;
+  }
+
+  get app(): AppState {
+    return this.program.app;
   }
 
   get platform(): Platform {
-    return this.app.program.platform;
+    return this.program.platform;
   }
 
   async start(): Promise<void> {
+    const thisBuild = { ...build, relay: this.relay.url, ...this.options.build };
     this.#machine = await NodePlatform.open({
       folder: this.folder,
       clock: this.clock,
+      dialler: thisBuild.dialler,
       log: (category, event, fields) => this.log.push(logLine(category, event, fields)),
     });
-    this.#program = new Program(watched(this.#machine, this.clock), { ...build, relay: this.relay.url });
+    const platform = { ...watched(this.#machine, this.clock), ...this.options.parts };
+    this.#program = new Program(platform, thisBuild, "");
     await this.#program.start();
+    await this.clock.settle();
   }
 
   async stop(): Promise<void> {
@@ -56,37 +69,29 @@ export class Phone {
 }
 
 /** Phones that are on, with one relay and one clock between them. They end with the test. */
-export async function phones(count: number): Promise<Phone[]> {
+export async function phones(count: 1, options?: PhoneOptions): Promise<[Phone]>;
+export async function phones(count: 2, options?: PhoneOptions): Promise<[Phone, Phone]>;
+export async function phones(count: 3, options?: PhoneOptions): Promise<[Phone, Phone, Phone]>;
+export async function phones(count: number, options?: PhoneOptions): Promise<Phone[]>;
+export async function phones(count: number, options: PhoneOptions = {}): Promise<Phone[]> {
   const clock = new TestClock();
   const relay = await Relay.start(0);
   onTestFinished(() => relay.stop());
   const made = Array.from({ length: count }, async () => {
-    const phone = new Phone(await mkdtemp(join(tmpdir(), "velmura-phone-")), relay, clock);
-    onTestFinished(async () => {
-      await phone.stop();
-      await rm(phone.folder, { recursive: true });
-    });
+    const phone = new Phone(await emptyFolder(), relay, clock, options);
+    onTestFinished(() => phone.stop());
     await phone.start();
     return phone;
   });
   return Promise.all(made);
 }
 
-/** Work on files, keys and the history always ends by itself, so the clock waits for it. */
+/** The clock sees what Node does by itself. Threads of our own it has to be told of: their work always ends. */
 function watched(machine: NodePlatform, clock: TestClock): Platform {
+  const { can, device, files, secrets, http, net, jobs, tasks, notices, desk, front, log } = machine;
   return {
-    can: machine.can,
-    device: machine.device,
-    clock,
-    files: clock.watch(machine.files),
-    secrets: clock.watch(machine.secrets),
-    http: machine.http,
-    net: machine.net,
-    jobs: clock.watch(machine.jobs),
-    tasks: clock.watch(machine.tasks),
-    notices: machine.notices,
-    desk: machine.desk,
+    ...{ can, device, clock, files, secrets, http, net, tasks, notices, desk, front, log },
+    jobs: clock.watch(jobs),
     messageStore: (slot) => clock.watch(machine.messageStore(slot)),
-    log: machine.log,
   };
 }

@@ -34,8 +34,6 @@ test("a window outlives a reload, a frozen host and the end of its host", async 
   await velmura.signal("SIGKILL");
   await page.getByText("Velmura isn't running").waitFor();
   await velmura.startHost();
-  await page.getByText("Velmura was started anew").waitFor();
-  await page.goto(velmura.address);
   await state();
   expect(await page.evaluate(() => window.velmura?.platform.secrets.read("velmura.locale"))).toBe("en");
 });
@@ -45,8 +43,9 @@ test("the browser's way back leads from page to page, and each opener is answere
   await page.waitForFunction(() => window.velmura);
   const answers = page.evaluate(() => {
     const pages = window.velmura?.app.pages;
-    const open = (text: string, holds = false) => pages?.open<string>(() => text, { holds }).answer;
-    return Promise.all([open("One"), open("Two"), open("Three", true)]);
+    const words = ({ text }: { text: string; close: (answer?: string) => void }) => text;
+    const open = (text: string, how = {}) => pages?.open(words, { text }, how).answer;
+    return Promise.all([open("One"), open("Two"), open("Three", { holds: true, over: true })]);
   });
   const sees = async (text: string) => {
     await page.getByText(text, { exact: true }).waitFor();

@@ -16,6 +16,8 @@ import { Sessions } from "../messaging/sessions.ts";
 import { Contacts } from "../people/contacts.ts";
 import { Handles } from "../people/handles.ts";
 import { Invites } from "../people/invites.ts";
+import { AccountClock, type Clock } from "../platform/clock.ts";
+import { logError } from "../platform/log-error.ts";
 import { AccountPin } from "../security/account-pin.ts";
 import { AppLock } from "../security/app-lock.ts";
 import { Onboarding } from "../security/onboarding.ts";
@@ -33,17 +35,26 @@ import { StoreBoot } from "./store-boot.ts";
 
 /** What every family stands on; set before the first one is built. */
 class Ground extends ChangeNotifier {
+  protected readonly end = new AbortController();
+  /** Fires when the account is closed. */
+  readonly ended = this.end.signal;
+  /** Its timers end with the account. */
+  readonly clock: Clock;
+
   constructor(
     readonly program: Program,
     /** The account's place on this computer; the first one has no name. */
     readonly slot: string,
   ) {
     super();
+    const { clock, log } = program.platform;
+    this.clock = new AccountClock(clock, (error) => logError(log, "timer", error), this.ended);
   }
 }
 
 /** The application of one account: a hall from which every family of operations is reached by its name. */
 export class AppState extends Ground {
+  #closing = false;
   readonly messageStore = this.program.platform.messageStore(this.slot);
 
   readonly pages = new Pages(this);
@@ -76,15 +87,30 @@ export class AppState extends Ground {
   readonly handles = new Handles(this);
   readonly storeBoot = new StoreBoot(this);
 
-  /** Tells the families, in the order above. One that fails is logged and doesn't keep it from the next. */
-  async tell(moment: keyof Moments): Promise<void> {
+  /** Nothing of this account goes on after this. */
+  async close(): Promise<void> {
+    this.#closing = true;
+    await this.tell("stop");
+    this.end.abort();
+    await this.messageStore.close();
+  }
+
+  /**
+   * Tells the families, in the order above. One that fails is logged and doesn't keep it from the next; whoever
+   * needs to know gets the failures.
+   */
+  async tell(moment: keyof Moments): Promise<unknown[]> {
+    const failures: unknown[] = [];
     for (const [name, family] of Object.entries(this)) {
+      if (this.#closing && moment !== "stop" && moment !== "wipe") break;
       if (!(family instanceof Family)) continue;
       try {
         await (family as Partial<Moments>)[moment]?.();
       } catch (error) {
-        this.program.platform.log("error", `moment_${moment}`, { family: name, err: String(error) });
+        failures.push(error);
+        logError(this.program.platform.log, `moment_${moment}`, error, { family: name });
       }
     }
+    return failures;
   }
 }

@@ -3,6 +3,7 @@ import { type Apart, arrive, tryAgain } from "../platform/page/arrival.ts";
 import { AppScope } from "../ui/app-scope.tsx";
 import styles from "./entrance.module.css";
 import { Layers } from "./layers.tsx";
+import { followBrowser } from "./page-stack.tsx";
 import { Program } from "./program.ts";
 
 declare global {
@@ -20,7 +21,7 @@ export function Entrance() {
     const arrived = await arrive(insists).catch((error: Error) => error);
     if (arrived instanceof Error) return setHere(arrived);
     if (typeof arrived === "string") return setHere(arrived);
-    const program = new Program(arrived.platform, arrived.build);
+    const program = new Program(arrived.platform, arrived.build, "");
     if (arrived.build.testing) window.velmura = program;
     setHere(program);
     arrived.ended.then((apart) => {
@@ -39,6 +40,7 @@ export function Entrance() {
 }
 
 function Open({ program }: { program: Program }) {
+  useEffect(() => followBrowser(program), [program]);
   const app = useSyncExternalStore(
     (draw) => program.listen(draw),
     () => program.app,

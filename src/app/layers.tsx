@@ -2,56 +2,31 @@ import type { ComponentType } from "react";
 import { useApp } from "../ui/app-scope.tsx";
 import type { AppState } from "./app-state.ts";
 import { FirstScreen } from "./first-screen.tsx";
+import { type LayerName, layerOrder } from "./layer-order.ts";
 import styles from "./layers.module.css";
 import { PageStack } from "./page-stack.tsx";
-
-/**
- * What may lie over the whole window, from the bottom up. This order is what keeps the lock above the chats, so
- * no view draws outside its layer.
- */
-const order = [
-  "main",
-  "call",
-  "lock",
-  "callAboveLock",
-  "phoneLocked",
-  "tour",
-  "signUpFull",
-  "desktopSignUpClosed",
-  "regionClosed",
-  "update",
-  "pinSetUp",
-  "securityAlert",
-  "held",
-  "numberCheck",
-  "pinResetWait",
-  "lost",
-  "launch",
-  "duressRecording",
-] as const;
 
 interface Layer {
   shown: (app: AppState) => boolean;
   View: ComponentType;
+  /** A card or a pill: the rest of the window can still be used. */
+  small?: boolean;
 }
 
-const layers: Partial<Record<(typeof order)[number], Layer>> = {
-  main: { shown: () => true, View: () => <PageStack First={FirstScreen} /> },
+/** A feature adds its row; where it lies is settled already. */
+const layers: Partial<Record<LayerName, Layer>> = {
+  main: { shown: () => true, View: () => <PageStack layer="main" Screen={FirstScreen} /> },
 };
 
 export function Layers() {
-  return order.map((name) => {
-    const layer = layers[name];
-    return layer && <OneLayer key={name} {...layer} />;
-  });
-}
-
-function OneLayer({ shown, View }: Layer) {
-  return (
-    useApp(shown) && (
-      <div className={styles.layer}>
+  const shown = useApp((app) => layerOrder.filter((name) => layers[name]?.shown(app)));
+  const covering = shown.findLastIndex((name) => !layers[name]?.small);
+  return shown.map((name, index) => {
+    const { View, small } = layers[name] as Layer;
+    return (
+      <div key={name} className={small ? styles.small : styles.layer} inert={index < covering}>
         <View />
       </div>
-    )
-  );
+    );
+  });
 }

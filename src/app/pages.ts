@@ -1,35 +1,48 @@
 import type { ComponentType } from "react";
 import { Family } from "./family.ts";
+import { type LayerName, layerOrder } from "./layer-order.ts";
 
-/** What a page is given: the way to close itself, with an answer for whoever opened it. */
+/** What every page is given: the way to close itself, with an answer for whoever opened it. */
 export interface PageProps<Answer = void> {
   close: (answer?: Answer) => void;
 }
 
-export interface Page {
-  readonly id: number;
-  readonly view: ComponentType<PageProps<never>>;
+export interface PageOptions {
+  /** The layer whose screen it covers. */
+  layer?: LayerName;
+  /** A sheet or a question: what lies below stays in sight. */
+  over?: boolean;
   /** Stays when the user goes back: only its own choices close it. */
-  readonly holds: boolean;
+  holds?: boolean;
+}
+
+export interface Page extends Required<PageOptions> {
+  readonly id: number;
+  readonly View: ComponentType<PageProps<unknown>>;
+  readonly props: object;
   readonly settle: (answer?: unknown) => void;
 }
 
 /**
- * The pages, sheets and questions that lie above the first screen, the newest on top. Whoever opens one gets a
- * promise that settles once: with the answer, or with nothing when it was left in any other way.
+ * The pages, sheets and questions that lie above the screens of the layers, the topmost last. Whoever opens one
+ * gets a promise that settles once: with the answer, or with nothing when it was left in any other way.
  */
 export class Pages extends Family {
   stack: readonly Page[] = [];
   #lastId = 0;
 
-  open<Answer = void>(
-    view: ComponentType<PageProps<Answer>>,
-    how: { holds?: boolean } = {},
+  open<Props extends object, Answer = void>(
+    View: ComponentType<Props & PageProps<Answer>>,
+    props: Props,
+    { layer = "main", over = false, holds = false }: PageOptions = {},
   ): { id: number; answer: Promise<Answer | undefined> } {
     const id = ++this.#lastId;
     const answer = new Promise<Answer | undefined>((resolve) => {
       const settle = (given?: unknown) => resolve(given as Answer | undefined);
-      this.#set([...this.stack, { id, view: view as Page["view"], holds: how.holds ?? false, settle }]);
+      const page = { id, View: View as unknown as Page["View"], props, layer, over, holds, settle };
+      const height = layerOrder.indexOf(layer);
+      const above = this.stack.findIndex((one) => layerOrder.indexOf(one.layer) > height);
+      this.#set(this.stack.toSpliced(above < 0 ? this.stack.length : above, 0, page));
     });
     return { id, answer };
   }

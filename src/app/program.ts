@@ -1,5 +1,6 @@
 import type { Build } from "../build.ts";
-import type { Platform } from "../platform/platform.ts";
+import type { Platform, Task } from "../platform/platform.ts";
+import { Serial } from "../platform/serial.ts";
 import { AppState } from "./app-state.ts";
 import { ChangeNotifier } from "./change-notifier.ts";
 import { runTask } from "./tasks.ts";
@@ -9,38 +10,53 @@ export class Program extends ChangeNotifier {
   app: AppState;
   /** Counts the accounts that were opened, so that views of one don't live on in the next. */
   openings = 1;
+  #turns = new Serial();
 
   constructor(
     readonly platform: Platform,
     readonly build: Build,
+    slot: string,
   ) {
     super();
-    this.app = new AppState(this, "");
+    this.app = new AppState(this, slot);
   }
 
   /** Comes to life for its user, and takes over what falls due in the background. */
-  async start(): Promise<void> {
-    await this.platform.tasks.attend((name) => runTask(this.app, name));
-    await this.app.tell("load");
+  start(): Promise<void> {
+    return this.#turns.run(async () => {
+      await this.app.tell("load");
+      await this.platform.tasks.attend(async (task) => {
+        if (task.slot !== this.app.slot) throw new Error("its account isn't open");
+        await runTask(this.app, task);
+      });
+    });
   }
 
   /** Closes the account that is open and puts the one of another slot in its place. */
-  async open(slot: string): Promise<void> {
-    await this.app.tell("stop");
-    this.app = new AppState(this, slot);
-    this.openings++;
-    this.changed();
-    await this.app.tell("load");
+  open(slot: string): Promise<void> {
+    return this.#turns.run(async () => {
+      await this.app.close();
+      this.app = new AppState(this, slot);
+      this.openings++;
+      this.changed();
+      await this.app.tell("load");
+    });
   }
 
   stop(): Promise<void> {
-    return this.app.tell("stop");
+    return this.app.close();
   }
 }
 
-/** Does what fell due while nobody has the application open. */
-export async function runAlone(platform: Platform, build: Build, task: string): Promise<void> {
-  const program = new Program(platform, build);
+/** Does what fell due while nobody has the application open, until it is told to stop. */
+export async function runAlone(
+  platform: Platform,
+  build: Build,
+  task: Task,
+  stop: AbortSignal,
+): Promise<void> {
+  const program = new Program(platform, build, task.slot);
+  stop.addEventListener("abort", () => program.stop());
   try {
     await program.app.tell("load");
     await runTask(program.app, task);

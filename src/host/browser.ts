@@ -47,12 +47,8 @@ export const staysAwake = [
   "--disable-backgrounding-occluded-windows",
 ];
 
-/** A window of its own, which closes for good when its process ends. */
-export function openWindow(chromium: string, address: string, folder: string): ChildProcess {
-  // A browser from a snap may not write into hidden folders.
-  const profile = chromium.startsWith("/snap/")
-    ? join(homedir(), "snap/chromium/common/velmura")
-    : `${folder}/window`;
+/** Opens a window of its own, without the trimmings of a browser. */
+export function startChromium(chromium: string, profile: string, address: string): ChildProcess {
   const asRoot = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
   const args = [
     `--app=${address}`,
@@ -66,14 +62,15 @@ export function openWindow(chromium: string, address: string, folder: string): C
 }
 
 /** Whatever browser the user has. */
-export function openTab(address: string): ChildProcess {
+export function openTab(address: string): void {
   const [command = "", ...args] =
     platform === "darwin"
       ? ["open", address]
       : platform === "win32"
         ? ["rundll32", "url.dll,FileProtocolHandler", address]
         : ["xdg-open", address];
-  return spawn(command, args, { stdio: "ignore" });
+  // Without one, the printed address is there.
+  spawn(command, args, { stdio: "ignore" }).on("error", () => {});
 }
 
 /** Whether there is a screen to open a window on. */

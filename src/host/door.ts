@@ -9,7 +9,13 @@ export class Door {
   #tickets = new Set<string>();
   readonly secret = newSecret();
 
-  constructor(readonly port: number) {}
+  /** A window that outlived an earlier start may come in with the secret of that one, once. */
+  constructor(
+    readonly port: number,
+    earlier?: string,
+  ) {
+    if (earlier) this.#tickets.add(earlier);
+  }
 
   get origin(): string {
     return `http://localhost:${this.port}`;

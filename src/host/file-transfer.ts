@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
+import { addAbortSignal } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import type { NodeFiles } from "../platform/node/files.ts";
 import { type OpenFile, PlatformError } from "../platform/platform.ts";
@@ -9,9 +10,12 @@ const private_ = { ...everyAnswer, "cache-control": "no-store" };
 /** Files that the open window shows, each under an address that nobody can guess. */
 export class ShownFiles {
   #shown = new Map<string, { path: string; type: string }>();
+  #names = new Map<string, string>();
 
   readonly link = (path: string, contentType: string): string => {
-    const name = newSecret();
+    const asked = `${contentType} ${path}`;
+    const name = this.#names.get(asked) ?? newSecret();
+    this.#names.set(asked, name);
     // Anything else would be a document with the rights of the page.
     const type = /^(image|audio|video)\/[\w.+-]+$/.test(contentType)
       ? contentType
@@ -61,7 +65,7 @@ export async function transferFile(
     await files.replace(
       path,
       async (file) => {
-        for await (const piece of request) await file.writeFile(piece);
+        for await (const piece of addAbortSignal(files.late, request)) await file.writeFile(piece);
       },
       { exclusive: asked.has("exclusive") },
     );

@@ -7,11 +7,11 @@ import { Link } from "../platform/bridge/link.ts";
 import { type Admission, bridgeProtocol, pack, unpack } from "../platform/bridge/wire.ts";
 import type { Files, Secrets, Tasks } from "../platform/platform.ts";
 import { partOf } from "./file-transfer.ts";
-import { Host } from "./host.ts";
+import { Host, type HostOptions } from "./host.ts";
 
 const port = 8590;
 
-async function start(runTask = async (_: unknown, __: string) => {}) {
+async function start(runTask: HostOptions["runTask"] = async () => {}) {
   const host = await Host.start({
     folder: await emptyFolder(),
     log: () => {},
@@ -46,9 +46,9 @@ function client({ door }: Host) {
       asked.end(typeof body === "string" ? body : body && JSON.stringify(body));
     });
   const origin = door.origin;
-  const enter = async (tab: string, insists?: "yes"): Promise<Admission> => {
+  const enter = async (insists?: "yes"): Promise<Admission> => {
     const { text } = await send("/lease", {
-      body: { tab, insists },
+      body: { insists },
       headers: { origin, authorization: `Bearer ${door.secret}` },
     });
     return JSON.parse(text);
@@ -73,14 +73,14 @@ test("strangers get the empty page and nothing else", async () => {
   const { host, send, enter, connect, origin } = await start();
   const ticket = host.door.newAddress().split("#")[1];
   const bearer = { authorization: `Bearer ${host.door.secret}` };
-  const admission = await enter("tab");
+  const admission = await enter();
   const file = `/file?path=${encodeURIComponent(`${admission.facts.files?.support}/secrets.key`)}`;
 
   const strangers = {
     "another site": send("/enter", { body: { ticket }, headers: { origin: "https://evil.example" } }),
     "no site at all": send("/enter", { body: { ticket } }),
     "a name that points here": send("/", { method: "GET", headers: { host: "evil.example" } }),
-    "a page without the secret": send("/lease", { body: { tab: "x" }, headers: { origin } }),
+    "a page without the secret": send("/lease", { body: {}, headers: { origin } }),
     "the secret in place of the lease's key": send(file, { method: "GET", headers: bearer }),
     "a plain read of a file": send(file, { method: "GET" }),
     "a guessed picture": send("/shown/x", { method: "GET" }),
@@ -107,14 +107,14 @@ test("strangers get the empty page and nothing else", async () => {
 
 test("a takeover waits for what was begun, and leaves the old page nothing", async () => {
   const { enter, connect } = await start();
-  const first = await enter("one");
+  const first = await enter();
   const { link, closed } = await connect(first);
   const secrets = link.remote<Secrets>("secrets");
   const written = secrets.write("velmura.locale", "en").catch(() => {});
   await secrets.read("velmura.locale");
 
-  expect(await enter("two")).toEqual({});
-  const second = await connect(await enter("two", "yes"));
+  expect(await enter()).toEqual({});
+  const second = await connect(await enter("yes"));
   await written;
   expect(await closed).toBe(4001);
   expect(await second.link.remote<Secrets>("secrets").read("velmura.locale")).toBe("en");
@@ -123,7 +123,7 @@ test("a takeover waits for what was begun, and leaves the old page nothing", asy
 
 test("files are shown in parts to whoever has the address, until the lease ends", async () => {
   const { enter, connect, send } = await start();
-  const admission = await enter("tab");
+  const admission = await enter();
   const headers = { authorization: `Bearer ${admission.key}`, origin: `http://localhost:${port}` };
   const path = `${admission.facts.files?.documents}/a.html`;
   expect(
@@ -141,7 +141,7 @@ test("files are shown in parts to whoever has the address, until the lease ends"
     "cache-control": "no-store",
   });
   await expect(files.link("/etc/passwd", "image/png")).rejects.toMatchObject({ code: "outside" });
-  await enter("tab");
+  await enter("yes");
   expect((await send(address, { method: "GET" })).status).toBe(404);
 });
 
@@ -158,12 +158,12 @@ test.each([
 
 test("what falls due goes to the page, or is done by the host when there is none", async () => {
   const ran: string[] = [];
-  const { enter, connect } = await start(async (_, name) => void ran.push(`host ${name}`));
-  const { link, socket } = await connect(await enter("tab"));
+  const { enter, connect } = await start(async (_, { name }) => void ran.push(`host ${name}`));
+  const { link, socket } = await connect(await enter());
   const tasks = link.remote<Tasks>("tasks");
-  await tasks.attend(async (name) => void ran.push(`page ${name}`));
-  await tasks.schedule({ name: "now", at: Date.now() });
-  await tasks.schedule({ name: "soon", at: Date.now() + 200 });
+  await tasks.attend(async ({ name }) => void ran.push(`page ${name}`));
+  await tasks.schedule({ name: "now", slot: "", at: Date.now() });
+  await tasks.schedule({ name: "soon", slot: "", at: Date.now() + 200 });
   await expect.poll(() => ran).toEqual(["page now"]);
   socket.close();
   await expect.poll(() => ran).toEqual(["page now", "host soon"]);

@@ -1,23 +1,21 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
-import type { Build } from "../build.ts";
-import { bridgeProtocol } from "../platform/bridge/wire.ts";
+import { bridgeProtocol, longestFrame } from "../platform/bridge/wire.ts";
 import { NodePlatform, type NodePlatformOptions } from "../platform/node/node-platform.ts";
 import { PlatformError, type PlatformErrorCode } from "../platform/platform.ts";
 import { bearer, Door, everyAnswer, same } from "./door.ts";
 import { ShownFiles, transferFile } from "./file-transfer.ts";
-import { Lease } from "./lease.ts";
+import { Lease, type LeaseOptions } from "./lease.ts";
 import { builtPage, livePage, type ServePage } from "./page-files.ts";
 
-/** One call, with what a page sends along; whole files go over HTTP. */
-const longestFrame = 64 << 20;
-
-export interface HostOptions extends Pick<NodePlatformOptions, "folder" | "log" | "keyRing"> {
-  build: Build;
+export interface HostOptions
+  extends Pick<NodePlatformOptions, "folder" | "log" | "keyRing">,
+    Pick<LeaseOptions, "build" | "runTask"> {
   port: number;
   dev: boolean;
-  runTask: (platform: NodePlatform, name: string) => Promise<void>;
+  /** What the last start gave out, when it ended without a word. */
+  earlierSecret?: string | undefined;
 }
 
 /** The program on the computer that serves the page and does for it what a browser can't. */
@@ -38,16 +36,13 @@ export class Host {
     private readonly servePage: ServePage,
   ) {
     const { folder, log, keyRing, build, runTask } = options;
-    this.door = new Door(options.port);
-    this.lease = new Lease(
-      build,
-      () => {
-        this.#shown = new ShownFiles();
-        const { link } = this.#shown;
-        return NodePlatform.open({ folder, log, keyRing: keyRing ?? false, dialler: build.dialler, link });
-      },
-      runTask,
-    );
+    this.door = new Door(options.port, options.earlierSecret);
+    const openPlatform = () => {
+      this.#shown = new ShownFiles();
+      const { link } = this.#shown;
+      return NodePlatform.open({ folder, log, keyRing: keyRing ?? false, dialler: build.dialler, link });
+    };
+    this.lease = new Lease({ build, log, openPlatform, runTask });
   }
 
   /** Fails with EADDRINUSE when another program has the port. */
@@ -118,11 +113,13 @@ export class Host {
     if (!this.door.knows(request)) return reply(response, 401);
     if (path === "/address") return reply(response, 200, { address: this.door.newAddress() });
     if (path !== "/lease") return reply(response, 404);
-    const admission = await this.lease.admit(asked.tab ?? "", asked.insists === "yes");
+    const admission = await this.lease.admit(asked.insists === "yes");
     return admission ? reply(response, 200, admission) : reply(response, 409);
   }
 
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
+    // Whoever asked may be gone before the refusal reaches them.
+    socket.on("error", () => {});
     const key = request.headers["sec-websocket-protocol"]?.split(/, */)[1] ?? "";
     const admitted = this.door.admits(request) && request.url === "/bridge";
     if (!admitted || !this.lease.holds((expected) => same(key, expected))) {

@@ -1,19 +1,29 @@
+import { once } from "node:events";
+import { setTimeout as sleep } from "node:timers/promises";
 import type { WebSocket } from "ws";
 import type { Build } from "../build.ts";
 import { factsOf, Link } from "../platform/bridge/link.ts";
 import { type Admission, pack, takenOver, unpack } from "../platform/bridge/wire.ts";
-import type { Timer } from "../platform/clock.ts";
+import { logError } from "../platform/log-error.ts";
 import type { NodePlatform } from "../platform/node/node-platform.ts";
+import type { Platform, Task } from "../platform/platform.ts";
 import { Serial } from "../platform/serial.ts";
 import { newSecret } from "./door.ts";
 
+/** A page that was let in, with the machine as it has it. */
 interface Holder {
-  tab: string;
   key: string;
   platform: NodePlatform;
   link?: Link;
   socket?: WebSocket;
-  lateness?: Timer;
+}
+
+export interface LeaseOptions {
+  build: Build;
+  log: Platform["log"];
+  openPlatform: () => Promise<NodePlatform>;
+  /** Does what falls due while no page is there, until it is told to stop. */
+  runTask: (platform: NodePlatform, task: Task, stop: AbortSignal) => Promise<void>;
 }
 
 /**
@@ -23,34 +33,31 @@ interface Holder {
 export class Lease {
   wasHeld = false;
   #holder: Holder | undefined;
-  #idle: NodePlatform | undefined;
+  #alone: { platform: NodePlatform; stop: AbortController } | undefined;
   #turns = new Serial();
 
-  constructor(
-    private readonly build: Build,
-    private readonly openPlatform: () => Promise<NodePlatform>,
-    private readonly runTask: (platform: NodePlatform, name: string) => Promise<void>,
-  ) {}
+  constructor(private readonly options: LeaseOptions) {}
 
   /** The machine as the page that holds the account has it. */
   get holding(): NodePlatform | undefined {
     return this.#holder?.platform;
   }
 
-  /** Lets a page in: at once when it is the same tab that comes back, else when nobody is there or it insists. */
-  admit(tab: string, insists: boolean): Promise<Admission | undefined> {
+  /** Lets a page in, unless another one is there and this one doesn't insist. */
+  async admit(insists: boolean): Promise<Admission | undefined> {
+    if (!insists) await this.#leaving();
     return this.#turns.run(async () => {
-      if (this.#holder && this.#holder.tab !== tab && !insists) return undefined;
-      await this.#end(this.#holder, takenOver);
-      await this.#rest(false);
-      const platform = await this.openPlatform();
-      const holder: Holder = { tab, key: newSecret(), platform };
-      holder.lateness = platform.clock.after(10_000, () => this.release(holder));
+      if (this.#holder?.socket && !insists) return undefined;
+      await this.#end(takenOver);
+      await this.#endAlone();
+      const platform = await this.options.openPlatform();
+      const holder: Holder = { key: newSecret(), platform };
+      platform.clock.after(10_000, () => holder.socket ?? this.#release(holder));
       this.#holder = holder;
       const facts = Object.fromEntries(
         (["can", "device", "files"] as const).map((kind) => [kind, factsOf(kind, platform[kind])]),
       );
-      return { key: holder.key, build: this.build, facts };
+      return { key: holder.key, build: this.options.build, facts };
     });
   }
 
@@ -66,48 +73,55 @@ export class Lease {
       return;
     }
     const { platform } = holder;
-    holder.lateness?.stop();
+    const failed = (error: unknown) => logError(this.options.log, "bridge", error);
+    const link = new Link((frame) => socket.send(pack(frame)), failed);
     holder.socket = socket;
-    this.wasHeld = true;
-    const link = new Link(
-      (frame) => socket.send(pack(frame)),
-      (error) => platform.log("error", "bridge", { err: String(error) }),
-    );
     holder.link = link;
+    this.wasHeld = true;
     for (const kind of ["files", "secrets", "http", "net", "jobs", "tasks"] as const) {
       link.offer(kind, platform[kind]);
     }
     link.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });
     link.offer("journal", { log: platform.log });
     socket.on("message", (data: Buffer) => link.receive(unpack(data)));
-    socket.on("error", (error) => platform.log("error", "bridge", { err: error.message }));
-    socket.on("close", () => this.release(holder));
-  }
-
-  /** The host takes back what this page had. */
-  release(holder: Holder): Promise<void> {
-    return this.#turns.run(async () => {
-      if (this.#holder !== holder) return;
-      await this.#end(holder);
-      await this.#rest(true);
-    });
+    socket.on("error", failed);
+    socket.on("close", () => this.#release(holder));
   }
 
   /** Between two pages the host does what falls due. */
   rest(): Promise<void> {
-    return this.#turns.run(() => this.#rest(true));
+    return this.#turns.run(() => this.#beAlone());
   }
 
   stop(): Promise<void> {
     return this.#turns.run(async () => {
-      await this.#end(this.#holder, 1001);
-      await this.#rest(false);
+      await this.#end(1001);
+      await this.#endAlone();
     });
   }
 
-  async #end(holder: Holder | undefined, code?: number): Promise<void> {
+  /** A page that is loaded again may ask to come in before its old connection is seen to end. */
+  async #leaving(): Promise<void> {
+    const socket = this.#holder?.socket;
+    if (socket && socket.readyState !== socket.CLOSED)
+      await Promise.race([once(socket, "close"), sleep(1000)]);
+  }
+
+  async #release(holder: Holder): Promise<void> {
+    try {
+      await this.#turns.run(async () => {
+        if (this.#holder !== holder) return;
+        await this.#end();
+        await this.#beAlone();
+      });
+    } catch (error) {
+      logError(this.options.log, "lease", error);
+    }
+  }
+
+  async #end(code?: number): Promise<void> {
+    const holder = this.#holder;
     if (!holder) return;
-    holder.lateness?.stop();
     const finished = holder.link?.finish();
     await holder.platform.stop();
     await finished;
@@ -115,14 +129,17 @@ export class Lease {
     this.#holder = undefined;
   }
 
-  async #rest(on: boolean): Promise<void> {
-    if (!on) {
-      await this.#idle?.stop();
-      this.#idle = undefined;
-    } else if (!this.#idle) {
-      const platform = await this.openPlatform();
-      this.#idle = platform;
-      await platform.tasks.attend((name) => this.runTask(platform, name));
-    }
+  async #beAlone(): Promise<void> {
+    const platform = await this.options.openPlatform();
+    const stop = new AbortController();
+    this.#alone = { platform, stop };
+    await platform.tasks.attend((task) => this.options.runTask(platform, task, stop.signal));
+  }
+
+  /** What is being done then stays due, and the page does it anew. */
+  async #endAlone(): Promise<void> {
+    this.#alone?.stop.abort();
+    await this.#alone?.platform.stop();
+    this.#alone = undefined;
   }
 }

@@ -1,25 +1,38 @@
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
+import { logError } from "../platform/log-error.ts";
 import { programFolder } from "../platform/node/thread.ts";
+import type { Platform } from "../platform/platform.ts";
 
 /**
  * Sees to it that there is a relay on this computer. Each program brings one in a thread of its own; the first
- * has the port, and the others stand by to take it over.
+ * has the port, and the others stand by to take it over. Gives what ends it.
  */
-export async function startRelay(url: string): Promise<Worker> {
-  const { port } = new URL(url);
-  const relay = new Worker(join(programFolder, "dist/node/relay.js"), {
-    argv: ["--stand-by", "--port", port],
-  });
-  const failed = new Promise<never>((_, reject) => relay.once("error", reject));
-  await Promise.race([answers(url), failed]);
-  return relay;
+export async function startRelay(url: string, log: Platform["log"]): Promise<() => Promise<unknown>> {
+  const argv = ["--stand-by", "--port", new URL(url).port];
+  let ended = false;
+  const start = (): Worker => {
+    const relay = new Worker(join(programFolder, "dist/node/relay.js"), { argv });
+    relay.on("error", (error) => logError(log, "relay", error));
+    relay.on("exit", async () => {
+      await sleep(1000);
+      if (!ended) running = start();
+    });
+    return relay;
+  };
+  let running = start();
+  await answers(url);
+  return () => {
+    ended = true;
+    return running.terminate();
+  };
 }
 
 async function answers(url: string): Promise<void> {
-  for (let tries = 0; tries < 50; tries++) {
-    const answer = await fetch(`${url}/api/health`).catch(() => undefined);
+  for (let tries = 0; tries < 25; tries++) {
+    const signal = AbortSignal.timeout(200);
+    const answer = await fetch(`${url}/api/health`, { signal }).catch(() => undefined);
     if (answer?.ok) return;
     await sleep(100);
   }

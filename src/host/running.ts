@@ -1,12 +1,16 @@
 import { mkdirSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import Sqlite from "better-sqlite3-multiple-ciphers";
 
 /** How another start finds the program that has this data folder. Only its user can read it. */
 export interface Running {
+  /** Browsers tie permissions to the port, so it stays the same, but for a start that finds it taken. */
+  usualPort: number;
   port: number;
-  secret: string;
+  /** Missing after a proper end. */
+  secret?: string;
 }
 
 /** Takes the data folder for as long as this process lives, unless another program has it. */
@@ -27,19 +31,33 @@ export function takeFolder(folder: string): boolean {
 
 export async function readRunning(folder: string): Promise<Running | undefined> {
   try {
-    return JSON.parse(await readFile(join(folder, "support/host.json"), "utf8"));
+    return JSON.parse(await readFile(placeOf(folder), "utf8"));
   } catch {
     return undefined;
   }
 }
 
-/** Asks the program that is running already for an address that lets one more window in. */
-export async function askForAddress({ port, secret }: Running): Promise<string> {
-  const origin = `http://localhost:${port}`;
-  const answer = await fetch(`${origin}/address`, {
-    method: "POST",
-    headers: { authorization: `Bearer ${secret}`, origin },
-  });
-  if (!answer.ok) throw new Error(`it answered with status ${answer.status}`);
-  return ((await answer.json()) as { address: string }).address;
+export async function writeRunning(folder: string, running: Running): Promise<void> {
+  const fresh = `${placeOf(folder)}.new`;
+  await writeFile(fresh, JSON.stringify(running), { mode: 0o600 });
+  await rename(fresh, placeOf(folder));
+}
+
+/** Asks the program that has the folder for an address that lets one more window in. It may be just starting. */
+export async function askForAddress(folder: string): Promise<string> {
+  for (let tries = 0; tries < 20; tries++) {
+    const running = await readRunning(folder);
+    const origin = `http://localhost:${running?.port}`;
+    const answer = await fetch(`${origin}/address`, {
+      method: "POST",
+      headers: { authorization: `Bearer ${running?.secret}`, origin },
+    }).catch(() => undefined);
+    if (answer?.ok) return ((await answer.json()) as { address: string }).address;
+    await sleep(500);
+  }
+  throw new Error(`another program uses ${folder}, and doesn't answer`);
+}
+
+function placeOf(folder: string): string {
+  return join(folder, "support/host.json");
 }

@@ -5,13 +5,18 @@ export class RelayLink extends Family {
   /** Whether the relay answered when it was last asked; not known before. */
   relayAnswers: boolean | undefined;
 
-  async load(): Promise<void> {
+  load(): void {
+    this.#askRelay();
+  }
+
+  async #askRelay(): Promise<void> {
     const { build, platform } = this.app.program;
     try {
       const answer = await platform.http.send({
         method: "GET",
         url: `${build.relay}/api/health`,
         limits: { connect: 5000, answer: 5000 },
+        signal: this.app.ended,
       });
       await answer.close();
       this.relayAnswers = answer.status === 200;

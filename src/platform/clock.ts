@@ -10,17 +10,34 @@ export abstract class Clock {
   abstract now(): number;
   /** Milliseconds that never jump. */
   abstract steady(): number;
+  /** What `run` throws is the clock's to report: nobody else waits for it. */
   abstract after(ms: number, run: () => unknown): Timer;
 
   every(ms: number, run: () => unknown): Timer {
-    let timer = this.after(ms, tick);
     const clock = this;
+    let timer = clock.after(ms, tick);
     function tick(): unknown {
       timer = clock.after(ms, tick);
       return run();
     }
     return { stop: () => timer.stop() };
   }
+
+  /** At a time of the wall clock, also when the computer slept in between: no timer counts its sleep. */
+  at(time: number, run: () => unknown): Timer {
+    const clock = this;
+    let timer = clock.after(0, tick);
+    function tick(): unknown {
+      const left = time - clock.now();
+      if (left <= 0) return run();
+      timer = clock.after(Math.min(left, clock.longestSleep), tick);
+      return undefined;
+    }
+    return { stop: () => timer.stop() };
+  }
+
+  /** How late a computer may notice that it slept. */
+  protected readonly longestSleep: number = 60_000;
 
   sleep(ms: number, signal?: AbortSignal): Promise<void> {
     return new Promise((resolve, reject) => {
@@ -61,22 +78,61 @@ export class MachineClock extends Clock {
   }
 
   after(ms: number, run: () => unknown): Timer {
-    const due = this.steady() + ms;
-    let stop = this.ticks(Math.min(Math.max(ms, 0), longest), tick);
     const clock = this;
+    const due = clock.steady() + ms;
+    let stop = clock.ticks(Math.min(Math.max(ms, 0), longest), tick);
     function tick(): void {
       const left = due - clock.steady();
       if (ms > longest && left > 0) stop = clock.ticks(Math.min(left, longest), tick);
-      else clock.#run(run);
+      else guard(run, clock.failed);
     }
     return { stop: () => stop() };
   }
+}
 
-  async #run(run: () => unknown): Promise<void> {
-    try {
-      await run();
-    } catch (error) {
-      this.failed(error);
-    }
+/** The clock of one account. Its timers end with it. */
+export class AccountClock extends Clock {
+  #timers = new Set<Timer>();
+
+  constructor(
+    private readonly clock: Clock,
+    private readonly failed: (error: unknown) => void,
+    private readonly ended: AbortSignal,
+  ) {
+    super();
+    ended.addEventListener("abort", () => {
+      for (const timer of this.#timers) timer.stop();
+    });
+  }
+
+  now(): number {
+    return this.clock.now();
+  }
+
+  steady(): number {
+    return this.clock.steady();
+  }
+
+  after(ms: number, run: () => unknown): Timer {
+    if (this.ended.aborted) return { stop() {} };
+    const timer = this.clock.after(ms, () => {
+      this.#timers.delete(timer);
+      return guard(run, this.failed);
+    });
+    this.#timers.add(timer);
+    return {
+      stop: () => {
+        this.#timers.delete(timer);
+        timer.stop();
+      },
+    };
+  }
+}
+
+async function guard(run: () => unknown, failed: (error: unknown) => void): Promise<void> {
+  try {
+    await run();
+  } catch (error) {
+    failed(error);
   }
 }

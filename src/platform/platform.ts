@@ -18,7 +18,11 @@ export interface Platform {
   readonly tasks: Tasks;
   readonly notices: Notices;
   readonly desk: Desk;
-  /** The encrypted history of one account slot. It runs in a thread beside its file. */
+  readonly front: Front;
+  /**
+   * The encrypted history of one account slot, which runs in a thread beside its file. Each call gives a new one
+   * and ends the one before, so that late work of one account can't write into the next.
+   */
   messageStore(slot: string): Remote<MessageStore>;
   log(category: string, event: string, fields?: Fields): void;
 }
@@ -38,7 +42,8 @@ export interface Device {
   readonly language: string;
 }
 
-export type Fields = Record<string, string | number | boolean | null | undefined>;
+export type Json = string | number | boolean | null | Json[] | { [key: string]: Json };
+export type Fields = { [key: string]: Json | undefined };
 
 /** The same operations, answered from elsewhere. */
 export type Remote<T> = {
@@ -182,15 +187,18 @@ export interface WebSocketRequest {
   limits?: { connect?: number };
   signal?: AbortSignal;
   onMessage: (data: string | Uint8Array) => void;
-  onClosed: (code: number, reason: string) => void;
 }
 
 export interface WebSocketLink {
   send(data: string | Uint8Array): Promise<void>;
   close(code?: number, reason?: string): Promise<void>;
+  /** Settles when the connection has ended, whoever ended it. Wait for it once: then the link is forgotten. */
+  closed(): Promise<{ code: number; reason: string }>;
 }
 
 export interface Net {
+  /** Opens a connection to a host by its name. */
+  dial: Dial;
   lookUp(host: string): Promise<{ address: string; family: 4 | 6 }[]>;
   /** A TCP connection, or a TLS one whose certificate is checked against `serverName`. */
   connect(to: {
@@ -226,11 +234,19 @@ export interface Jobs {
 
 /** Work that falls due by the clock, also when no window is open. It is kept over restarts. */
 export interface Tasks {
-  /** Replaces a task of the same name. */
-  schedule(task: { name: string; at: number; every?: number }): Promise<void>;
-  cancel(name: string): Promise<void>;
-  /** Whoever lives takes what falls due. */
-  attend(run: (name: string) => Promise<void>): Promise<void>;
+  /** Replaces a task of the same name and slot. */
+  schedule(task: Task): Promise<void>;
+  cancel(task: Pick<Task, "name" | "slot">): Promise<void>;
+  /** Whoever lives takes what falls due, one task at a time. One that fails is tried again later. */
+  attend(run: (task: Task) => Promise<void>): Promise<void>;
+}
+
+export interface Task {
+  name: string;
+  /** The account that it is done for. */
+  slot: string;
+  at: number;
+  every?: number;
 }
 
 export interface Notice {
@@ -253,4 +269,11 @@ export interface Desk {
   paste(): Promise<string>;
   /** Opens the system's sharing sheet; false when the user closed it. */
   share(what: { title?: string; text?: string; url?: string }): Promise<boolean>;
+}
+
+/** Whether the user has the application before them. */
+export interface Front {
+  readonly inFront: boolean;
+  /** Gives what ends it. */
+  follow(change: () => void): () => void;
 }

@@ -5,6 +5,12 @@ export class Serial {
   run<T>(work: () => T | Promise<T>): Promise<T> {
     const result = this.#last.then(work);
     this.#last = result.catch(() => {});
-    return result;
+    // A promise of its own, so that a failure which nobody looks at still counts as one.
+    return result.then((value) => value);
+  }
+
+  /** When all that has come so far is done. */
+  async idle(): Promise<void> {
+    await this.#last;
   }
 }

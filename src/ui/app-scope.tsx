@@ -1,12 +1,4 @@
-import {
-  createContext,
-  type ReactNode,
-  useContext,
-  useEffect,
-  useMemo,
-  useRef,
-  useSyncExternalStore,
-} from "react";
+import { createContext, type ReactNode, useContext, useMemo, useRef, useSyncExternalStore } from "react";
 import type { AppState } from "../app/app-state.ts";
 
 interface Scope {
@@ -18,8 +10,7 @@ const ScopeContext = createContext<Scope | undefined>(undefined);
 
 /** Gives every view below it the application of the open account. */
 export function AppScope({ app, children }: { app: AppState; children: ReactNode }) {
-  const scope = useMemo(() => ({ app, ...inFrames(app) }), [app]);
-  useEffect(() => scope.follow(), [scope]);
+  const scope = useMemo(() => ({ app, subscribe: inFrames(app) }), [app]);
   return <ScopeContext value={scope}>{children}</ScopeContext>;
 }
 
@@ -49,13 +40,13 @@ function useScope(): Scope {
 }
 
 /** Joins the changes of one frame into one drawing; a hidden page gets no frames and draws ten times a second. */
-function inFrames(app: AppState) {
+function inFrames(app: AppState): Scope["subscribe"] {
   const views = new Set<() => void>();
   const { clock } = app.program.platform;
+  let ending: (() => void) | undefined;
   let drop: (() => void) | undefined;
   const draw = () => {
     drop?.();
-    drop = undefined;
     for (const view of views) view();
   };
   const schedule = () => {
@@ -65,20 +56,20 @@ function inFrames(app: AppState) {
     drop = () => {
       cancelAnimationFrame(frame);
       late.stop();
+      drop = undefined;
     };
   };
-  return {
-    subscribe(view: () => void) {
-      views.add(view);
-      return () => void views.delete(view);
-    },
-    follow() {
-      const end = app.listen(schedule);
-      return () => {
-        end();
-        drop?.();
-      };
-    },
+  return (view) => {
+    // From the first view on, so that no change falls between its drawing and its listening.
+    ending ??= app.listen(schedule);
+    views.add(view);
+    return () => {
+      views.delete(view);
+      if (views.size > 0) return;
+      ending?.();
+      ending = undefined;
+      drop?.();
+    };
   };
 }
 

@@ -63,21 +63,22 @@ test("answers, failures with their codes, and nothing that isn't listed", async 
 
 test("functions are called back in order, for as long as they were lent", async () => {
   const { page, host, failed } = pair();
-  let later: (name: string) => Promise<void> = async () => {};
+  let later: Parameters<Tasks["attend"]>[0] = async () => {};
+  const task = (name: string) => ({ name, slot: "", at: 0 });
   host.offer("tasks", {
     attend: async (run: typeof later) => {
       later = run;
     },
   });
   const seen: string[] = [];
-  await page.remote<Tasks>("tasks").attend(async (name) => {
+  await page.remote<Tasks>("tasks").attend(async ({ name }) => {
     if (name === "bad") throw new Error("a fault in the page");
     seen.push(name);
   });
-  later("one");
-  await later("two");
+  later(task("one"));
+  await later(task("two"));
   expect(seen).toEqual(["one", "two"]);
-  await expect(later("bad")).rejects.toThrow("a fault in the page");
+  await expect(later(task("bad"))).rejects.toThrow("a fault in the page");
   expect(failed).toHaveBeenCalledOnce();
 });
 

@@ -5,12 +5,8 @@ import { gives, type Kind, surface } from "./surface.ts";
 type Target = Kind | number;
 
 /** An argument that can't travel as data: where it stood, what it is, and its number on the side that has it. */
-type Reference = [
-  argument: number,
-  member: string | null,
-  what: "function" | "signal" | "object",
-  id: number,
-];
+type Reference = [argument: number, member: string | null, what: "function" | "object", id: number] | Mark;
+type Mark = [argument: number, member: string | null, what: "signal" | "undefined"];
 
 interface Failure {
   code: PlatformErrorCode;
@@ -20,7 +16,7 @@ interface Failure {
 
 export type Frame =
   | [type: "call", id: number, target: Target, name: string, args: unknown[], references: Reference[]]
-  | [type: "done", id: number, value: unknown]
+  | [type: "done", id: number, value?: unknown]
   | [type: "opened", id: number, object: number, facts: Record<string, unknown>]
   | [type: "yours", id: number, object: number]
   | [type: "failed", id: number, failure: Failure]
@@ -28,12 +24,25 @@ export type Frame =
 
 type AnyFunction = (...args: unknown[]) => unknown;
 
+/** What a call lent to the other side, for as long as the call, or what it opened, lasts. */
+interface Loan {
+  functions: number[];
+  /** Ends the interest in signals. */
+  over: AbortController;
+}
+
 interface Waiting {
   resolve: (value: unknown) => void;
   reject: (error: Error) => void;
   gives: ReturnType<typeof gives>;
-  /** Functions lent to the other side for as long as the call, or what it opens, lasts. */
-  lent: number[];
+  loan: Loan | undefined;
+}
+
+/** Something that the other side opened here, and the call that opened it. */
+interface Opened {
+  kind: Kind;
+  object: object;
+  call: number;
 }
 
 /** One end of a conversation between two sides that call each other's objects. It knows nothing of the wire. */
@@ -42,8 +51,9 @@ export class Link {
   #waiting = new Map<number, Waiting>();
   #functions = new Map<number, AnyFunction>();
   #offered = new Map<Kind, object>();
-  #opened = new Map<number, { kind: Kind; object: object }>();
-  #running = new Map<number, { done: Promise<void>; abort?: AbortController }>();
+  #opened = new Map<number, Opened>();
+  #running = new Map<number, Promise<void>>();
+  #aborts = new Map<number, AbortController>();
   #stubs = new WeakMap<object, number>();
   #ended = false;
 
@@ -59,71 +69,63 @@ export class Link {
 
   /** What the other side offers under this kind. */
   remote<T>(kind: Kind, facts: Record<string, unknown> = {}): T {
-    return this.#stub(kind, kind, facts, []) as T;
+    return this.#stub(kind, kind, facts) as T;
   }
 
   receive(frame: Frame): void {
+    if (this.#ended) return;
     if (frame[0] === "call") {
       const [, id, target, name, args, references] = frame;
-      const running: { done: Promise<void>; abort?: AbortController } = { done: Promise.resolve() };
-      this.#running.set(id, running);
-      running.done = this.#answer(id, target, name, this.#restore(args, references, running)).finally(() =>
-        this.#running.delete(id),
-      );
-    } else if (frame[0] === "abort") {
-      this.#running.get(frame[1])?.abort?.abort();
-    } else {
-      const waiting = this.#waiting.get(frame[1]);
-      if (!waiting) return;
-      this.#waiting.delete(frame[1]);
-      if (frame[0] === "opened") {
-        waiting.resolve(this.#stub(frame[2], waiting.gives as Kind, frame[3], waiting.lent));
-        return;
-      }
-      if (waiting.gives !== "kept") this.#takeBack(waiting.lent);
-      if (frame[0] === "done") waiting.resolve(frame[2]);
-      else if (frame[0] === "yours") waiting.resolve(this.#handBack(frame[2]));
-      else waiting.reject(new PlatformError(frame[2].code, frame[2].message, frame[2].status));
-    }
+      const done = this.#answer(id, target, name, this.#restore(id, args, references));
+      this.#running.set(id, done);
+      done.finally(() => this.#running.delete(id));
+    } else if (frame[0] === "abort") this.#aborts.get(frame[1])?.abort();
+    else this.#settle(frame);
   }
 
   /** Takes no more calls, ends what can be ended, waits for the rest, and closes whatever was opened. */
   async finish(): Promise<void> {
     this.end();
-    for (const { abort } of this.#running.values()) abort?.abort();
-    await Promise.allSettled([...this.#running.values()].map(({ done }) => done));
-    const objects = [...this.#opened.values()];
+    for (const abort of this.#aborts.values()) abort.abort();
+    await Promise.allSettled(this.#running.values());
+    const opened = [...this.#opened.values()];
     this.#opened.clear();
-    await Promise.allSettled(
-      objects.map(({ object }) => ("close" in object ? (object.close as AnyFunction)() : undefined)),
-    );
+    await Promise.allSettled(opened.map(({ object }) => close(object)));
   }
 
   /** Nothing goes out or comes in any more; whoever waits for an answer is told so. */
   end(): void {
     this.#ended = true;
-    for (const { reject } of this.#waiting.values()) reject(gone());
+    for (const { reject, loan } of this.#waiting.values()) {
+      this.#takeBack(loan);
+      reject(gone());
+    }
     this.#waiting.clear();
     this.#functions.clear();
   }
 
   async #answer(id: number, target: Target, name: string, args: unknown[]): Promise<void> {
+    let lasting = false;
     try {
-      if (this.#ended) throw gone();
       const { object, kind } = this.#find(target, name);
       const given = kind && gives(kind, name);
       if (kind && (!given || given === "fact"))
         throw new PlatformError("not-available", `no ${kind}.${name}`);
-      if (given === "last") this.#opened.delete(target as number);
-      const value = await (object[name] as AnyFunction).apply(object, args);
-      if (given && given in surface) this.#open(id, given as Kind, value as object);
-      else if (isObject(value) && this.#stubs.has(value))
-        this.#post(["yours", id, this.#stubs.get(value) ?? 0]);
-      else this.#post(["done", id, value]);
+      try {
+        const value = await (object[name] as AnyFunction).apply(object, args);
+        lasting = given !== undefined && given in surface;
+        if (lasting) await this.#open(id, given as Kind, value as object);
+        else if (isObject(value) && this.#stubs.has(value))
+          this.#post(["yours", id, this.#stubs.get(value) ?? 0]);
+        else this.#post(value === undefined ? ["done", id] : ["done", id, value]);
+      } finally {
+        if (given === "last") this.#forget(target as number);
+      }
     } catch (error) {
       if (this.#functions.has(target as number) && !(error instanceof PlatformError)) this.failed(error);
       this.#post(["failed", id, failureOf(error)]);
     }
+    if (!lasting) this.#aborts.delete(id);
   }
 
   #find(target: Target, name: string): { object: Record<string, unknown>; kind?: Kind } {
@@ -135,23 +137,43 @@ export class Link {
     return { object: object as Record<string, unknown>, kind: opened?.kind ?? (target as Kind) };
   }
 
-  #open(id: number, kind: Kind, object: object): void {
-    if (this.#ended) {
-      if ("close" in object) (object.close as AnyFunction)();
-      return;
-    }
-    const number = this.#nextId++;
-    this.#opened.set(number, { kind, object });
-    this.#post(["opened", id, number, factsOf(kind, object)]);
+  async #open(call: number, kind: Kind, object: object): Promise<void> {
+    if (this.#ended) return close(object);
+    const id = this.#nextId++;
+    this.#opened.set(id, { kind, object, call });
+    this.#post(["opened", call, id, factsOf(kind, object)]);
   }
 
-  #stub(target: Target, kind: Kind, facts: Record<string, unknown>, lent: number[]): object {
+  #forget(id: number): object | undefined {
+    const opened = this.#opened.get(id);
+    this.#opened.delete(id);
+    if (opened) this.#aborts.delete(opened.call);
+    return opened?.object;
+  }
+
+  #settle(frame: Exclude<Frame, ["call" | "abort", ...unknown[]]>): void {
+    const waiting = this.#waiting.get(frame[1]);
+    if (!waiting) return;
+    this.#waiting.delete(frame[1]);
+    if (frame[0] === "opened") {
+      waiting.resolve(this.#stub(frame[2], waiting.gives as Kind, frame[3], waiting.loan));
+      return;
+    }
+    if (waiting.gives !== "kept") this.#takeBack(waiting.loan);
+    if (frame[0] === "done") waiting.resolve(frame[2]);
+    // What a lent function answers with is this side's own again, and no longer the other's to call.
+    else if (frame[0] === "yours") waiting.resolve(this.#forget(frame[2]));
+    else waiting.reject(new PlatformError(frame[2].code, frame[2].message, frame[2].status));
+  }
+
+  #stub(target: Target, kind: Kind, facts: Record<string, unknown>, loan?: Loan): object {
     const stub: Record<string, unknown> = { ...facts };
     for (const [name, given] of Object.entries(surface[kind])) {
       if (given === "fact") continue;
       stub[name] = (...args: unknown[]) => {
         const result = this.#call(target, name, args, given);
-        if (given === "last") this.#takeBackAfter(result, lent);
+        const takeBack = () => this.#takeBack(loan);
+        if (given === "last") result.then(takeBack, takeBack);
         return result;
       };
     }
@@ -162,50 +184,61 @@ export class Link {
   #call(target: Target, name: string, args: unknown[], given: Waiting["gives"]): Promise<unknown> {
     if (this.#ended) return Promise.reject(gone());
     const id = this.#nextId++;
-    const lent: number[] = [];
     return new Promise((resolve, reject) => {
-      this.#waiting.set(id, { resolve, reject, gives: given, lent });
-      this.#post(["call", id, target, name, ...this.#lend(id, args, lent)]);
+      const { data, references, loan } = this.#lend(id, args);
+      this.#waiting.set(id, { resolve, reject, gives: given, loan });
+      try {
+        this.#post(["call", id, target, name, data, references]);
+      } catch (error) {
+        this.#waiting.delete(id);
+        this.#takeBack(loan);
+        throw error;
+      }
     });
   }
 
-  /** Puts numbers in the place of functions, signals and the other side's own objects. */
-  #lend(call: number, args: unknown[], lent: number[]): [unknown[], Reference[]] {
+  /** Puts marks in the place of functions, signals and the other side's own objects. */
+  #lend(call: number, args: unknown[]): { data: unknown[]; references: Reference[]; loan: Loan | undefined } {
     const references: Reference[] = [];
-    const lendOne = (value: unknown, argument: number, member: string | null): boolean => {
-      if (typeof value === "function") {
+    let loan: Loan | undefined;
+    const lent = (value: unknown, argument: number, member: string | null): boolean => {
+      if (value === undefined) references.push([argument, member, "undefined"]);
+      else if (typeof value === "function") {
         const id = this.#nextId++;
+        loan ??= { functions: [], over: new AbortController() };
+        loan.functions.push(id);
         this.#functions.set(id, value as AnyFunction);
-        lent.push(id);
         references.push([argument, member, "function", id]);
       } else if (value instanceof AbortSignal) {
-        const abort = () => this.#waiting.has(call) && this.#post(["abort", call]);
+        loan ??= { functions: [], over: new AbortController() };
+        const abort = () => this.#post(["abort", call]);
         if (value.aborted) queueMicrotask(abort);
-        else value.addEventListener("abort", abort, { once: true });
-        references.push([argument, member, "signal", 0]);
+        else value.addEventListener("abort", abort, { once: true, signal: loan.over.signal });
+        references.push([argument, member, "signal"]);
       } else if (isObject(value) && this.#stubs.has(value)) {
         references.push([argument, member, "object", this.#stubs.get(value) ?? 0]);
       } else return false;
       return true;
     };
     const data = args.map((value, argument) => {
-      if (lendOne(value, argument, null)) return null;
+      if (lent(value, argument, null)) return null;
       if (!isObject(value) || Object.getPrototypeOf(value) !== Object.prototype) return value;
       return Object.fromEntries(
-        Object.entries(value).filter(([key, member]) => !lendOne(member, argument, key)),
+        Object.entries(value).filter(([key, member]) => !lent(member, argument, key)),
       );
     });
-    return [data, references];
+    return { data, references, loan };
   }
 
-  #restore(args: unknown[], references: Reference[], running: { abort?: AbortController }): unknown[] {
+  #restore(call: number, args: unknown[], references: Reference[]): unknown[] {
     for (const [argument, member, what, id] of references) {
       let value: unknown;
       if (what === "function") value = this.#borrowed(id);
       else if (what === "object") value = this.#opened.get(id)?.object;
-      else {
-        running.abort ??= new AbortController();
-        value = running.abort.signal;
+      else if (what === "signal") {
+        const abort = this.#aborts.get(call) ?? new AbortController();
+        this.#aborts.set(call, abort);
+        value = abort.signal;
       }
       if (member === null) args[argument] = value;
       else (args[argument] as Record<string, unknown>)[member] = value;
@@ -222,20 +255,9 @@ export class Link {
     };
   }
 
-  /** What a lent function answers with is this side's own again, and no longer the other's to call. */
-  #handBack(id: number): object | undefined {
-    const object = this.#opened.get(id)?.object;
-    this.#opened.delete(id);
-    return object;
-  }
-
-  #takeBackAfter(result: Promise<unknown>, lent: number[]): void {
-    const takeBack = () => this.#takeBack(lent);
-    result.then(takeBack, takeBack);
-  }
-
-  #takeBack(lent: number[]): void {
-    for (const id of lent) this.#functions.delete(id);
+  #takeBack(loan: Loan | undefined): void {
+    for (const id of loan?.functions ?? []) this.#functions.delete(id);
+    loan?.over.abort();
   }
 
   #post(frame: Frame): void {
@@ -246,6 +268,10 @@ export class Link {
 export function factsOf(kind: Kind, object: object): Record<string, unknown> {
   const names = Object.entries(surface[kind]).filter(([, given]) => given === "fact");
   return Object.fromEntries(names.map(([name]) => [name, (object as Record<string, unknown>)[name]]));
+}
+
+async function close(object: object): Promise<void> {
+  if ("close" in object) await (object.close as AnyFunction)();
 }
 
 function isObject(value: unknown): value is object {

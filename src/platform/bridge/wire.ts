@@ -1,12 +1,13 @@
-import { Packr } from "msgpackr";
+import { Decoder, Encoder, ExtensionCodec } from "@msgpack/msgpack";
 import type { Build } from "../../build.ts";
+import { PlatformError } from "../platform.ts";
 import type { Frame } from "./link.ts";
 import type { Kind } from "./surface.ts";
 
-// Records would be quicker to read, but a page may not make code from text.
-const packr = new Packr({ useRecords: false });
-
 export const bridgeProtocol = "velmura";
+
+/** One call with all that it carries. A longer frame would end the connection. */
+export const longestFrame = 64 << 20;
 
 /** Closes the socket of a page when another window has taken over. */
 export const takenOver = 4001;
@@ -18,10 +19,26 @@ export interface Admission {
   facts: Partial<Record<Kind, Record<string, unknown>>>;
 }
 
+// Messages are full of maps by ids from outside; as objects they would lose their order, and some of their keys.
+const extensionCodec = new ExtensionCodec();
+const options = { extensionCodec, useBigInt64: true, ignoreUndefined: true };
+const encoder = new Encoder(options);
+const decoder = new Decoder(options);
+const extend = <T>(type: number, Kind: new (items: T[]) => Iterable<T>) =>
+  extensionCodec.register({
+    type,
+    encode: (value) => (value instanceof Kind ? new Encoder(options).encode([...value]) : null),
+    decode: (bytes) => new Kind(new Decoder(options).decode(bytes) as T[]),
+  });
+extend<[unknown, unknown]>(0, Map);
+extend(1, Set);
+
 export function pack(frame: Frame): Uint8Array<ArrayBuffer> {
-  return new Uint8Array(packr.pack(frame));
+  const bytes = encoder.encode(frame);
+  if (bytes.length > longestFrame) throw new PlatformError("full", "too much for one call");
+  return bytes;
 }
 
 export function unpack(bytes: Uint8Array): Frame {
-  return packr.unpack(bytes);
+  return decoder.decode(bytes) as Frame;
 }

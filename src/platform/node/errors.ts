@@ -4,7 +4,6 @@ const known: Record<string, [PlatformErrorCode, string]> = {
   ENOENT: ["missing", "no such file"],
   EEXIST: ["exists", "there is such a file already"],
   ENOSPC: ["full", "the disk is full"],
-  ABORT_ERR: ["aborted", "aborted"],
   // These texts are read by what judges the network, so they stay as they are.
   ENOTFOUND: ["lookup", "failed host lookup"],
   EAI_AGAIN: ["lookup", "failed host lookup"],
@@ -22,6 +21,7 @@ export function platformError(error: unknown, about = ""): PlatformError {
   const where = about && `: ${about}`;
   const found = cause?.code === undefined ? undefined : known[cause.code];
   if (found) return new PlatformError(found[0], `${found[1]}${where}`);
+  if (cause?.name === "AbortError") return new PlatformError("aborted", "aborted");
   const text = cause instanceof Error ? cause.message : String(cause);
   const tls = /^(ERR_TLS|ERR_SSL|CERT_|DEPTH_|SELF_SIGNED|UNABLE_TO|ERR_OSSL)|EPROTO/.test(cause?.code ?? "");
   return new PlatformError(tls ? "tls" : "failed", `${text}${where}`);

@@ -11,6 +11,9 @@ export class NodeFiles implements Files {
   readonly root: string;
   /** What isn't whole yet lies here; what a crash left behind goes at the next start. */
   #unfinished: string;
+  #running = new Set<Promise<unknown>>();
+  #stopped = false;
+  #late = new AbortController();
 
   constructor(
     folder: string,
@@ -74,9 +77,14 @@ export class NodeFiles implements Files {
   append(path: string, data: Uint8Array): Promise<void> {
     return this.#at(path, async (place) => {
       const file = await fs.open(place, "a", 0o600);
+      const { size } = await file.stat();
       try {
         await file.writeFile(data);
         await file.datasync();
+      } catch (error) {
+        // Half a record would spoil the next one.
+        await file.truncate(size);
+        throw error;
       } finally {
         await file.close();
       }
@@ -126,11 +134,29 @@ export class NodeFiles implements Files {
     return this.linked(this.place(path), contentType);
   }
 
+  /** Ends what is filled from elsewhere and would hold up the stop. */
+  get late(): AbortSignal {
+    return this.#late.signal;
+  }
+
+  /** Takes no more work, and waits for what was begun. */
+  async stop(): Promise<void> {
+    this.#stopped = true;
+    const late = setTimeout(() => this.#late.abort(), 3000);
+    await Promise.allSettled(this.#running);
+    clearTimeout(late);
+  }
+
   async #at<T>(path: string, work: (place: string) => Promise<T>): Promise<T> {
+    if (this.#stopped) throw new PlatformError("gone", `no longer open: ${path}`);
+    const running = (async () => work(this.place(path)))();
+    this.#running.add(running);
     try {
-      return await work(this.place(path));
+      return await running;
     } catch (error) {
       throw platformError(error, path);
+    } finally {
+      this.#running.delete(running);
     }
   }
 }

@@ -93,23 +93,18 @@ test("a WebSocket over one's own dialler keeps its order and tells why it was re
     },
   });
   const seen: unknown[] = [];
-  let closed = (_: number) => {};
-  const end = new Promise<number>((resolve) => {
-    closed = resolve;
-  });
   const socketUrl = url.replace("http", "ws");
   const link = await client.webSocket({
     url: socketUrl,
     onMessage: (data) => seen.push(data) === 3 && link.close(1000),
-    onClosed: closed,
   });
   await link.send("second");
   await link.send(new Uint8Array([3]));
-  expect(await end).toBe(1000);
+  expect(await link.closed()).toEqual({ code: 1000, reason: "" });
   expect(seen).toEqual(["first", "second", new Uint8Array([3])]);
   expect(dialled).toEqual(["relay.invalid:80"]);
 
-  const refused = client.webSocket({ url: `${socketUrl}/no`, onMessage: () => {}, onClosed: () => {} });
+  const refused = client.webSocket({ url: `${socketUrl}/no`, onMessage: () => {} });
   await expect(refused).rejects.toMatchObject({
     status: 401,
     message: expect.stringMatching(/not upgraded to websocket.*status code: 401/),

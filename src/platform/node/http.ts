@@ -16,7 +16,7 @@ import {
 } from "../platform.ts";
 import { platformError } from "./errors.ts";
 import type { NodeFiles } from "./files.ts";
-import type { NodeNet, NodeSocket } from "./net.ts";
+import { type NodeNet, NodeSocket } from "./net.ts";
 
 /** Uploads are timed by these pieces. */
 const pieceSize = 65_536;
@@ -29,37 +29,37 @@ export interface HttpParts {
 
 export class NodeHttp implements Http, HttpClient {
   #agents: { "http:": http.Agent; "https:": https.Agent };
-  #clients: NodeHttp[] = [];
+  #clients = new Set<NodeHttp>();
   #sockets = new Set<WebSocket>();
+  #exchanges = new Set<(why: PlatformError) => void>();
 
   constructor(
     private readonly parts: HttpParts,
     dial: Dial = (to) => parts.net.dial(to),
   ) {
-    const opens = (secure: boolean) => ({
-      createConnection(
-        to: { host: string; port: number },
-        done: (error: Error | null, socket?: Duplex) => void,
-      ) {
-        dial({ host: to.host, port: Number(to.port), secure }).then(
-          (socket) => done(null, (socket as NodeSocket).raw),
-          (error: Error) => done(error),
-        );
-      },
-    });
+    // With a time-out of its own, Node heeds how long the server keeps an idle connection.
+    const kept = { keepAlive: true, timeout: 60_000 };
     this.#agents = {
-      "http:": Object.assign(new http.Agent({ keepAlive: true }), opens(false)),
-      "https:": Object.assign(new https.Agent({ keepAlive: true }), opens(true)),
+      "http:": Object.assign(new http.Agent(kept), { createConnection: connector(dial, false) }),
+      "https:": Object.assign(new https.Agent(kept), { createConnection: connector(dial, true) }),
     };
   }
 
-  async client({ dial }: { dial?: Dial }): Promise<NodeHttp> {
+  async client({ dial }: { dial?: Dial }): Promise<HttpClient> {
     const client = new NodeHttp(this.parts, dial);
-    this.#clients.push(client);
-    return client;
+    this.#clients.add(client);
+    return {
+      send: (request) => client.send(request),
+      webSocket: (request) => client.webSocket(request),
+      close: () => {
+        this.#clients.delete(client);
+        return client.close();
+      },
+    };
   }
 
   async close(): Promise<void> {
+    for (const stop of this.#exchanges) stop(new PlatformError("gone", "the network is closed"));
     for (const agent of Object.values(this.#agents)) agent.destroy();
     for (const socket of this.#sockets) socket.terminate();
     for (const client of this.#clients) await client.close();
@@ -69,35 +69,46 @@ export class NodeHttp implements Http, HttpClient {
     const url = httpUrl(request.url);
     const { clock, files } = this.parts;
     const { connect, answer, silence } = request.limits ?? {};
+    const { signal } = request;
     const body = await bodyOf(request, files);
-    const headers = { ...(body && { "content-length": body.size }), ...request.headers };
-    const agent = this.#agents[url.protocol];
-    const exchange = (url.protocol === "https:" ? https : http).request(url, {
-      method: request.method,
-      headers,
-      agent,
-    });
-    let stop = (why: PlatformError): unknown => exchange.destroy(why);
-    const watch = new Watch(clock, (why) => stop(why));
     return new Promise((resolve, reject) => {
+      const exchange = (url.protocol === "https:" ? https : http).request(url, {
+        method: request.method,
+        headers: { ...(body && { "content-length": body.size }), ...request.headers },
+        agent: this.#agents[url.protocol],
+      });
+      let response: http.IncomingMessage | undefined;
+      // A request without a connection doesn't say that it was ended, and an answer must pass on why.
+      const stop = (why: PlatformError) => {
+        reject(why);
+        (response ?? exchange).destroy(why);
+        end();
+      };
+      const watch = new Watch(clock, stop);
       const abort = () => stop(new PlatformError("aborted", "aborted"));
-      request.signal?.addEventListener("abort", abort, { once: true });
-      if (request.signal?.aborted) abort();
+      const end = () => {
+        watch.allow(undefined);
+        signal?.removeEventListener("abort", abort);
+        this.#exchanges.delete(stop);
+      };
+      this.#exchanges.add(stop);
+      signal?.addEventListener("abort", abort);
       watch.allow(connect, "connection timed out");
       exchange.once("socket", () => watch.allow(undefined));
-      exchange.once("finish", () => watch.allow(answer, "the answer timed out"));
-      exchange.once("response", (response) => {
-        watch.allow(undefined);
-        // From here on the reason has to reach whoever reads the body.
-        stop = (why) => response.destroy(why);
-        resolve(new NodeAnswer(response, files, watch, silence));
+      exchange.once("finish", () => {
+        if (!response) watch.allow(answer, "the answer timed out");
       });
+      exchange.once("response", (given) => {
+        response = given;
+        watch.allow(undefined);
+        resolve(new NodeAnswer(given, files, watch, silence));
+      });
+      exchange.once("upgrade", () => stop(new PlatformError("failed", "an answer that nobody asked for")));
       exchange.on("error", (error) => reject(platformError(error, url.host)));
-      exchange.once("close", () => {
-        watch.allow(undefined);
-        request.signal?.removeEventListener("abort", abort);
-      });
-      if (body) sendBody(exchange, body.pieces, request.onSent).catch((error) => exchange.destroy(error));
+      exchange.once("close", end);
+      if (signal?.aborted) abort();
+      else if (body)
+        sendBody(exchange, body.pieces, request.onSent).catch((error) => stop(platformError(error)));
       else exchange.end();
     });
   }
@@ -110,14 +121,17 @@ export class NodeHttp implements Http, HttpClient {
       ...(request.headers && { headers: request.headers }),
     });
     this.#sockets.add(socket);
-    socket.once("close", () => this.#sockets.delete(socket));
+    const closed = new Promise<{ code: number; reason: string }>((resolve) => {
+      socket.once("close", (code, reason) => {
+        this.#sockets.delete(socket);
+        resolve({ code, reason: reason.toString() });
+      });
+    });
+    await this.#opened(socket, host, request);
     socket.on("message", (data: Buffer, binary) => {
       request.onMessage(binary ? new Uint8Array(data) : data.toString());
     });
-    await this.#opened(socket, host, request);
-    socket.once("close", (code, reason) => request.onClosed(code, reason.toString()));
     // The first message comes after the caller has the link.
-    socket.pause();
     setImmediate(() => socket.resume());
     return {
       send: (data) =>
@@ -125,6 +139,7 @@ export class NodeHttp implements Http, HttpClient {
           socket.send(data, (error) => (error ? reject(platformError(error, host)) : resolve()));
         }),
       close: async (code, reason) => socket.close(code, reason),
+      closed: () => closed,
     };
   }
 
@@ -148,6 +163,7 @@ export class NodeHttp implements Http, HttpClient {
         );
       });
       socket.once("open", () => {
+        socket.pause();
         settle();
         resolve();
       });
@@ -156,6 +172,23 @@ export class NodeHttp implements Http, HttpClient {
       if (signal?.aborted) abort();
     });
   }
+}
+
+/** Opens a connection for Node's client with the caller's dialler. */
+function connector(dial: Dial, secure: boolean) {
+  return (
+    { host, port }: { host: string; port: number },
+    done: (error: Error | null, socket?: Duplex) => void,
+  ) => {
+    dial({ host, port: Number(port), secure }).then(
+      (socket) => {
+        const raw = socket instanceof NodeSocket && !socket.raw.destroyed && socket.raw;
+        if (raw) done(null, raw);
+        else done(new PlatformError("reset", "connection reset before it was used"));
+      },
+      (error: Error) => done(error),
+    );
+  };
 }
 
 class NodeAnswer implements HttpAnswer {

@@ -9,13 +9,17 @@ export function fileLog(path: string): Platform["log"] {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   let length = statSync(path, { throwIfNoEntry: false })?.size ?? 0;
   return (category, event, fields) => {
-    if (length > longest) {
-      renameSync(path, `${path}.old`);
-      length = 0;
-    }
     const line = `${logLine(category, event, fields)}\n`;
-    appendFileSync(path, line, { mode: 0o600 });
-    length += line.length;
+    try {
+      if (length > longest) {
+        renameSync(path, `${path}.old`);
+        length = 0;
+      }
+      appendFileSync(path, line, { mode: 0o600 });
+      length += line.length;
+    } catch {
+      // A full disk is no reason to end the program, and there is nowhere left to say so.
+    }
   };
 }
 

@@ -4,7 +4,7 @@ import { networkInterfaces } from "node:os";
 import * as tls from "node:tls";
 import type { DiallerTable } from "../../build.ts";
 import type { Clock } from "../clock.ts";
-import { type Net, PlatformError, type Socket } from "../platform.ts";
+import { type Dial, type Net, PlatformError, type Socket } from "../platform.ts";
 import { platformError } from "./errors.ts";
 
 export class NodeNet implements Net {
@@ -16,7 +16,7 @@ export class NodeNet implements Net {
   ) {}
 
   async lookUp(host: string): Promise<{ address: string; family: 4 | 6 }[]> {
-    const known = this.table[host];
+    const known = this.#known(host);
     if (known) return [{ address: known.address, family: net.isIPv6(known.address) ? 6 : 4 }];
     try {
       const found = await lookup(host, { all: true, verbatim: true });
@@ -26,47 +26,33 @@ export class NodeNet implements Net {
     }
   }
 
-  /** Opens a connection to a host by its name, as the table says. */
-  dial(to: { host: string; port: number; secure: boolean }, signal?: AbortSignal): Promise<NodeSocket> {
-    const { address, port } = this.table[to.host] ?? { address: to.host, port: to.port };
-    return this.connect({
-      address,
-      port,
-      ...(to.secure && { serverName: to.host }),
-      ...(signal && { signal }),
-    });
+  dial({ host, port, secure }: Parameters<Dial>[0]): Promise<NodeSocket> {
+    const known = this.#known(host);
+    const to = { address: known?.address ?? host, port: known?.port ?? port };
+    return this.connect(secure ? { ...to, serverName: host } : to);
   }
 
-  connect(to: Parameters<Net["connect"]>[0]): Promise<NodeSocket> {
-    const { address, port, serverName, limit, signal } = to;
+  connect({ address, port, serverName, limit, signal }: Parameters<Net["connect"]>[0]): Promise<NodeSocket> {
     return new Promise((resolve, reject) => {
       if (signal?.aborted) return reject(new PlatformError("aborted", "aborted"));
-      const named = serverName !== undefined && !net.isIP(serverName) ? { servername: serverName } : {};
       const raw =
-        serverName === undefined
-          ? net.connect({ host: address, port, noDelay: true })
-          : tls.connect({
-              host: address,
-              port,
-              ...named,
-              checkServerIdentity: (_, found) => tls.checkServerIdentity(serverName, found),
-            });
-      const give = (error: Error) => raw.destroy(error);
+        serverName === undefined ? net.connect(port, address) : this.#secure(address, port, serverName);
+      raw.setNoDelay();
+      this.#open.add(raw);
       const timer =
-        limit === undefined
-          ? undefined
-          : this.clock.after(limit, () => give(new PlatformError("timeout", "connection timed out")));
-      const abort = () => give(new PlatformError("aborted", "aborted"));
-      signal?.addEventListener("abort", abort, { once: true });
+        limit !== undefined &&
+        this.clock.after(limit, () => raw.destroy(new PlatformError("timeout", "connection timed out")));
+      const abort = () => raw.destroy(new PlatformError("aborted", "aborted"));
+      signal?.addEventListener("abort", abort);
       const settle = () => {
-        timer?.stop();
+        if (timer) timer.stop();
         signal?.removeEventListener("abort", abort);
       };
-      this.#open.add(raw);
-      raw.once("close", () => this.#open.delete(raw));
-      raw.once("error", (error) => {
+      raw.once("error", (error) => reject(platformError(error, address)));
+      raw.once("close", () => {
         settle();
-        reject(platformError(error, address));
+        this.#open.delete(raw);
+        reject(new PlatformError("reset", `connection reset: ${address}`));
       });
       raw.once(serverName === undefined ? "connect" : "secureConnect", () => {
         settle();
@@ -83,7 +69,23 @@ export class NodeNet implements Net {
   }
 
   stop(): void {
-    for (const raw of this.#open) raw.destroy();
+    for (const raw of this.#open) raw.destroy(new PlatformError("gone", "the network is closed"));
+  }
+
+  /** Names come from outside, so they may be those that every object has. */
+  #known(host: string): DiallerTable[string] | undefined {
+    return Object.hasOwn(this.table, host) ? this.table[host] : undefined;
+  }
+
+  #secure(address: string, port: number, serverName: string): tls.TLSSocket {
+    const known = this.#known(serverName);
+    return tls.connect({
+      host: address,
+      port: known?.port ?? port,
+      ...(known?.ca && { ca: known.ca }),
+      ...(!net.isIP(serverName) && { servername: serverName }),
+      checkServerIdentity: (_, certificate) => tls.checkServerIdentity(serverName, certificate),
+    });
   }
 }
 

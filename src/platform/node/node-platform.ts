@@ -1,10 +1,12 @@
 import type { DiallerTable } from "../../build.ts";
 import type { MessageStore } from "../../storage/message-store.ts";
 import { type Clock, MachineClock } from "../clock.ts";
+import { logError } from "../log-error.ts";
 import {
   type Abilities,
   type Desk,
   type Device,
+  type Front,
   type Notices,
   type Platform,
   PlatformError,
@@ -40,8 +42,10 @@ export class NodePlatform implements Platform {
   readonly jobs: JobThreads;
   readonly notices: Notices = { allowed: async () => false, show: noWindow, cancel: noWindow };
   readonly desk: Desk = { copy: noWindow, paste: noWindow, share: noWindow };
+  readonly front: Front = { inFront: false, follow: () => () => {} };
   readonly log: Platform["log"];
-  #stores = new Map<string, Thread>();
+  #store: Thread | undefined;
+  #closing: Promise<unknown> = Promise.resolve();
 
   private constructor(
     readonly clock: Clock,
@@ -53,7 +57,7 @@ export class NodePlatform implements Platform {
     this.log = options.log;
     this.net = new NodeNet(clock, options.dialler ?? {});
     this.http = new NodeHttp({ clock, files, net: this.net });
-    this.jobs = new JobThreads(files.root, (error) => this.#threadFailed("jobs", error));
+    this.jobs = new JobThreads(files.root, this.#failed("job-thread"));
   }
 
   static async open(options: NodePlatformOptions): Promise<NodePlatform> {
@@ -61,33 +65,33 @@ export class NodePlatform implements Platform {
     const files = new NodeFiles(options.folder, options.link);
     await files.prepare();
     const secrets = await NodeSecrets.open(files, await machineKey(files, options.keyRing ?? false));
-    return new NodePlatform(clock, files, secrets, await NodeTasks.open(files, clock), options);
+    return new NodePlatform(clock, files, secrets, await NodeTasks.open(files, clock, options.log), options);
   }
 
   messageStore(slot: string): Remote<MessageStore> {
-    let thread = this.#stores.get(slot);
-    if (!thread?.running) {
-      thread = new Thread("store-thread", { folder: this.files.support, slot }, (error) =>
-        this.#threadFailed("message_store", error),
-      );
-      this.#stores.set(slot, thread);
-    }
-    return thread.link.remote("messageStore");
+    if (!/^[a-z0-9]*$/.test(slot)) throw new PlatformError("outside", `not an account's slot: ${slot}`);
+    this.#closing = Promise.all([this.#closing, closeStore(this.#store)]);
+    this.#store = new Thread(
+      "store-thread",
+      { folder: this.files.support, slot },
+      this.#failed("store-thread"),
+    );
+    return this.#store.link.remote("messageStore");
   }
 
+  /** Ends all that was opened. Whoever still holds a part of it can't change anything from here on. */
   async stop(): Promise<void> {
-    this.tasks.stop();
+    await this.tasks.stop();
     await this.http.close();
     this.net.stop();
     await this.jobs.stop();
-    for (const thread of this.#stores.values()) {
-      await thread.link.remote<Remote<MessageStore>>("messageStore").close();
-      await thread.stop();
-    }
+    await Promise.all([this.#closing, closeStore(this.#store)]);
+    await this.secrets.idle();
+    await this.files.stop();
   }
 
-  #threadFailed(thread: string, error: unknown): void {
-    this.log("error", "thread", { thread, err: String(error) });
+  #failed(event: string): (error: unknown) => void {
+    return (error) => logError(this.log, event, error);
   }
 }
 
@@ -97,8 +101,18 @@ export function machineClock(log: Platform["log"]): MachineClock {
       const timer = setTimeout(run, ms);
       return () => clearTimeout(timer);
     },
-    (error) => log("error", "timer", { err: String(error) }),
+    (error) => logError(log, "timer", error),
   );
+}
+
+async function closeStore(thread: Thread | undefined): Promise<void> {
+  if (!thread?.running) return;
+  // It may fall over before it answers, which closes it too.
+  await thread.link
+    .remote<Remote<MessageStore>>("messageStore")
+    .close()
+    .catch(() => {});
+  await thread.stop();
 }
 
 async function noWindow(): Promise<never> {

@@ -12,6 +12,8 @@ export class NodeSecrets implements Secrets {
   #path: string;
   #next: Promise<void> | undefined;
   #last: Promise<void> = Promise.resolve();
+  /** Something changed that isn't on disk yet. */
+  #unsaved = false;
 
   private constructor(
     private readonly files: NodeFiles,
@@ -41,15 +43,27 @@ export class NodeSecrets implements Secrets {
   }
 
   remove(key: string): Promise<void> {
-    return this.values.delete(key) ? this.#keep() : this.#last;
+    return this.values.delete(key) || this.#unsaved ? this.#keep() : Promise.resolve();
+  }
+
+  /** When all that was written so far is on disk. */
+  async idle(): Promise<void> {
+    await this.#last.catch(() => {});
   }
 
   #keep(): Promise<void> {
+    this.#unsaved = true;
     this.#next ??= this.#last
       .catch(() => {})
-      .then(() => {
+      .then(async () => {
         this.#next = undefined;
-        return this.files.write(this.#path, seal(this.key, this.values));
+        this.#unsaved = false;
+        try {
+          await this.files.write(this.#path, seal(this.key, this.values));
+        } catch (error) {
+          this.#unsaved = true;
+          throw error;
+        }
       });
     this.#last = this.#next;
     return this.#next;

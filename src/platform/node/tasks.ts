@@ -1,15 +1,13 @@
 import type { Clock, Timer } from "../clock.ts";
-import type { Tasks } from "../platform.ts";
+import { logError } from "../log-error.ts";
+import type { Platform, Task, Tasks } from "../platform.ts";
 import { Serial } from "../serial.ts";
 import type { NodeFiles } from "./files.ts";
 
-interface Task {
-  name: string;
-  at: number;
-  every?: number;
-}
+type Run = (task: Task) => Promise<void>;
 
-type Run = (name: string) => Promise<void>;
+/** How soon a task that failed is tried again. */
+const patience = 15 * 60_000;
 
 /** Keeps what is to be done later, and hands it to whoever lives when it falls due. */
 export class NodeTasks implements Tasks {
@@ -17,62 +15,69 @@ export class NodeTasks implements Tasks {
   #tasks = new Map<string, Task>();
   #timers = new Map<string, Timer>();
   #writes = new Serial();
+  #runs = new Serial();
   #attendant: Run | undefined;
 
   private constructor(
     private readonly files: NodeFiles,
     private readonly clock: Clock,
+    private readonly log: Platform["log"],
   ) {
     this.#path = `${files.support}/tasks.json`;
   }
 
-  static async open(files: NodeFiles, clock: Clock): Promise<NodeTasks> {
-    const tasks = new NodeTasks(files, clock);
+  static async open(files: NodeFiles, clock: Clock, log: Platform["log"]): Promise<NodeTasks> {
+    const tasks = new NodeTasks(files, clock, log);
     if (await files.stat(tasks.#path)) {
       const stored: Task[] = JSON.parse(new TextDecoder().decode(await files.read(tasks.#path)));
-      for (const task of stored) tasks.#tasks.set(task.name, task);
+      for (const task of stored) tasks.#tasks.set(nameOf(task), task);
     }
     return tasks;
   }
 
   schedule(task: Task): Promise<void> {
-    this.#tasks.set(task.name, task);
+    this.#tasks.set(nameOf(task), task);
     this.#arm(task);
     return this.#keep();
   }
 
-  cancel(name: string): Promise<void> {
-    this.#timers.get(name)?.stop();
-    this.#timers.delete(name);
-    return this.#tasks.delete(name) ? this.#keep() : Promise.resolve();
+  cancel(task: Pick<Task, "name" | "slot">): Promise<void> {
+    this.#timers.get(nameOf(task))?.stop();
+    return this.#tasks.delete(nameOf(task)) ? this.#keep() : Promise.resolve();
   }
 
-  async attend(run: Run | undefined): Promise<void> {
+  async attend(run: Run): Promise<void> {
     this.#attendant = run;
     for (const task of this.#tasks.values()) this.#arm(task);
   }
 
-  stop(): void {
+  /** Hands out nothing more; what is being done stays due. */
+  async stop(): Promise<void> {
+    this.#attendant = undefined;
     for (const timer of this.#timers.values()) timer.stop();
-    this.#timers.clear();
+    await this.#writes.idle();
   }
 
   #arm(task: Task): void {
-    this.#timers.get(task.name)?.stop();
+    this.#timers.get(nameOf(task))?.stop();
     if (!this.#attendant) return;
-    const wait = Math.max(0, task.at - this.clock.now());
-    this.#timers.set(
-      task.name,
-      this.clock.after(wait, () => this.#due(task)),
-    );
+    const timer = this.clock.at(task.at, () => this.#runs.run(() => this.#do(task)));
+    this.#timers.set(nameOf(task), timer);
   }
 
-  async #due(task: Task): Promise<void> {
-    // Left until it is done: what a crash interrupts runs again.
-    await this.#attendant?.(task.name);
-    if (this.#tasks.get(task.name) !== task) return;
-    if (task.every === undefined) await this.cancel(task.name);
-    else await this.schedule({ ...task, at: this.clock.now() + task.every });
+  async #do(task: Task): Promise<void> {
+    const still = () => this.#attendant && this.#tasks.get(nameOf(task)) === task;
+    if (!still()) return;
+    let wait = task.every;
+    try {
+      await this.#attendant?.(task);
+    } catch (error) {
+      wait = Math.min(task.every ?? patience, patience);
+      logError(this.log, "task", error, { name: task.name });
+    }
+    if (!still()) return;
+    if (wait === undefined) await this.cancel(task);
+    else await this.schedule({ ...task, at: this.clock.now() + wait });
   }
 
   #keep(): Promise<void> {
@@ -80,4 +85,8 @@ export class NodeTasks implements Tasks {
       this.files.write(this.#path, new TextEncoder().encode(JSON.stringify([...this.#tasks.values()]))),
     );
   }
+}
+
+function nameOf({ name, slot }: Pick<Task, "name" | "slot">): string {
+  return `${slot}/${name}`;
 }

@@ -1,5 +1,6 @@
 import { Link } from "../bridge/link.ts";
 import { type Admission, bridgeProtocol, pack, takenOver, unpack } from "../bridge/wire.ts";
+import { logError } from "../log-error.ts";
 import { PagePlatform } from "./page-platform.ts";
 
 /** Why a page has no application: it never had a ticket, another window has it, or the host isn't there. */
@@ -17,18 +18,27 @@ export async function arrive(insists: boolean): Promise<Connection | Apart> {
   const ticket = location.hash.slice(1);
   if (ticket) {
     history.replaceState(null, "", "/");
-    const entry = await post("/enter", { ticket });
-    if (!entry) return "alone";
-    if (entry.ok) sessionStorage.setItem("secret", (await entry.json()).secret);
+    await trade(ticket);
   }
-  const secret = sessionStorage.getItem("secret");
-  if (!secret) return "stranger";
-  const answer = await post("/lease", { tab: thisTab(), ...(insists && { insists: "yes" }) }, secret);
+  let answer = await ask(insists);
+  // After a new start of the host, the secret of the last one is good for a ticket.
+  if (answer?.status === 401 && (await trade(sessionStorage.getItem("secret") ?? "")))
+    answer = await ask(insists);
   if (!answer) return "alone";
   if (answer.status === 409) return "elsewhere";
   if (answer.status === 401) return "stranger";
   if (!answer.ok) throw new Error((await answer.json()).message);
   return connect(await answer.json());
+}
+
+async function trade(ticket: string): Promise<boolean> {
+  const answer = await post("/enter", { ticket });
+  if (answer?.ok) sessionStorage.setItem("secret", (await answer.json()).secret);
+  return answer?.ok ?? false;
+}
+
+function ask(insists: boolean): Promise<Response | undefined> {
+  return post("/lease", insists ? { insists: "yes" } : {}, sessionStorage.getItem("secret") ?? "");
 }
 
 function connect(admission: Admission): Promise<Connection | Apart> {
@@ -38,7 +48,7 @@ function connect(admission: Admission): Promise<Connection | Apart> {
     socket.onopen = () => {
       const link = new Link(
         (frame) => socket.send(pack(frame)),
-        (error) => platform.log("error", "bridge", { err: String(error) }),
+        (error) => logError(platform.log, "bridge", error),
       );
       const platform = new PagePlatform(link, admission);
       socket.onmessage = ({ data }) => link.receive(unpack(new Uint8Array(data)));
@@ -75,11 +85,4 @@ function post(path: string, body: Record<string, string>, secret?: string): Prom
   return fetch(path, { method: "POST", body: JSON.stringify(body), ...(headers && { headers }) }).catch(
     () => undefined,
   );
-}
-
-/** The same for as long as the tab lives, so that loading it again takes up where it was. */
-function thisTab(): string {
-  const known = sessionStorage.getItem("tab") ?? crypto.randomUUID();
-  sessionStorage.setItem("tab", known);
-  return known;
 }

@@ -3,10 +3,10 @@ import type { Link } from "../bridge/link.ts";
 import { type MessageStores, surface } from "../bridge/surface.ts";
 import type { Admission } from "../bridge/wire.ts";
 import { type Clock, MachineClock } from "../clock.ts";
+import { logError } from "../log-error.ts";
 import type {
   Abilities,
   Device,
-  Fields,
   Files,
   Http,
   Jobs,
@@ -18,6 +18,7 @@ import type {
 } from "../platform.ts";
 import { pageDesk, pageNotices } from "./desk.ts";
 import { pageFiles } from "./files.ts";
+import { pageFront } from "./front.ts";
 import { workerTicks } from "./ticks.ts";
 
 /** The machine as a page has it: what a browser does well, and the host's answers for the rest. */
@@ -37,15 +38,14 @@ export class PagePlatform implements Platform {
   readonly tasks: Tasks;
   readonly notices = pageNotices();
   readonly desk = pageDesk;
+  readonly front = pageFront;
   #stores: Remote<MessageStores>;
   #journal: Remote<Pick<Platform, "log">>;
   #ticks = workerTicks();
 
   constructor(link: Link, { key, facts }: Admission) {
     this.device = { ...(facts.device as unknown as Device), language: navigator.language };
-    this.clock = new MachineClock(this.#ticks.ticks, (error) =>
-      this.log("error", "timer", { err: String(error) }),
-    );
+    this.clock = new MachineClock(this.#ticks.ticks, (error) => logError(this.log, "timer", error));
     this.files = pageFiles(link.remote("files", facts.files), key);
     this.secrets = link.remote("secrets");
     this.http = link.remote("http");
@@ -68,10 +68,10 @@ export class PagePlatform implements Platform {
     return Object.fromEntries(operations);
   }
 
-  log(category: string, event: string, fields?: Fields): void {
+  readonly log: Platform["log"] = (category, event, fields) => {
     // When the host is gone there is nobody left to write it down.
     this.#journal.log(category, event, fields).catch(() => {});
-  }
+  };
 
   stop(): void {
     this.#ticks.stop();

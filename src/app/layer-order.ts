@@ -1,0 +1,26 @@
+/**
+ * What may lie over the whole window, from the bottom up. This order is what keeps the lock above the chats, so
+ * no view draws outside its layer.
+ */
+export const layerOrder = [
+  "main",
+  "call",
+  "lock",
+  "callAboveLock",
+  "phoneLocked",
+  "tour",
+  "signUpFull",
+  "desktopSignUpClosed",
+  "regionClosed",
+  "update",
+  "pinSetUp",
+  "securityAlert",
+  "held",
+  "numberCheck",
+  "pinResetWait",
+  "lost",
+  "launch",
+  "duressRecording",
+] as const;
+
+export type LayerName = (typeof layerOrder)[number];

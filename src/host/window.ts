@@ -1,0 +1,50 @@
+import type { ChildProcess } from "node:child_process";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { findChromium, hasScreen, openTab, startChromium } from "./browser.ts";
+import type { Lease } from "./lease.ts";
+
+/** Shows Velmura to the user. Gives the process of its own window, where there is one. */
+export function show(newAddress: () => string, folder: string): ChildProcess | undefined {
+  const chromium = hasScreen() ? findChromium() : undefined;
+  if (chromium) {
+    // A browser from a snap may not look into hidden folders.
+    const snap = chromium.startsWith("/snap/");
+    const profile = snap ? join(homedir(), "snap/chromium/common/velmura") : join(folder, "window");
+    return startChromium(chromium, profile, wayIn(newAddress(), profile));
+  }
+  console.log(`Velmura is at ${newAddress()}`);
+  if (hasScreen()) openTab(newAddress());
+  return undefined;
+}
+
+/** Every user of the computer can read a command line, so it names a file that only this one can read. */
+function wayIn(address: string, profile: string): string {
+  mkdirSync(profile, { recursive: true, mode: 0o700 });
+  const path = join(profile, "open.html");
+  writeFileSync(path, `<!doctype html><script>location.replace(${JSON.stringify(address)})</script>`, {
+    mode: 0o600,
+  });
+  return `file://${encodeURI(path)}`;
+}
+
+/** Until the application window is gone. False when it never opened. */
+export async function windowClosed(window: ChildProcess, lease: Lease): Promise<boolean> {
+  const opened = Date.now();
+  const exit = new Promise<void>((resolve) => window.once("exit", resolve).once("error", () => resolve()));
+  // The browser may live on with other windows, and on some systems without any. A page that fell over may come back.
+  await Promise.race([exit, left(lease, process.platform === "darwin" ? 5 : 60)]);
+  // One that was open before takes the window to itself, and the process that asked for it ends at once.
+  if (Date.now() - opened < 5000) await left(lease, 5);
+  return lease.wasHeld;
+}
+
+/** Until no page has been there for so many seconds. */
+async function left(lease: Lease, seconds: number): Promise<void> {
+  for (let away = 0; away < seconds; away++) {
+    await sleep(1000);
+    if (lease.holding) away = -1;
+  }
+}

@@ -1,0 +1,42 @@
+import { expect, test } from "vitest";
+import { hours, minutes, TestClock } from "../../../test/clock.ts";
+import { emptyFolder } from "../../../test/folder.ts";
+import { NodeFiles } from "./files.ts";
+import { NodeTasks } from "./tasks.ts";
+
+test("tasks run one at a time, go on after a failure, and outlive a restart", async () => {
+  const clock = new TestClock();
+  const files = new NodeFiles(await emptyFolder());
+  await files.prepare();
+  const ran: string[] = [];
+  let trouble = true;
+  const run = async ({ name }: { name: string }) => {
+    ran.push(`${name}…`);
+    await clock.sleep(minutes(1));
+    if (name === "hourly" && trouble) {
+      trouble = false;
+      throw new Error("no network");
+    }
+    ran.push(name);
+  };
+
+  const log: string[] = [];
+  const open = () => NodeTasks.open(files, clock, (_, event) => log.push(event));
+  const tasks = await open();
+  await tasks.attend(run);
+  await tasks.schedule({ name: "hourly", slot: "", at: clock.now(), every: hours(1) });
+  await tasks.schedule({ name: "once", slot: "", at: clock.now() });
+  await clock.skip(minutes(30));
+  expect(ran).toEqual(["hourly…", "once…", "once", "hourly…", "hourly"]);
+  expect(log).toEqual(["task"]);
+
+  await tasks.schedule({ name: "later", slot: "", at: clock.now() + hours(3) });
+  await tasks.stop();
+  ran.length = 0;
+  await clock.skip(hours(8));
+  expect(ran).toEqual([]);
+  const again = await open();
+  await again.attend(run);
+  await clock.skip(minutes(30));
+  expect(ran).toEqual(["hourly…", "hourly", "later…", "later"]);
+});
