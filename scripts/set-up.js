@@ -1,5 +1,14 @@
 import { spawnSync } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -19,8 +28,26 @@ export function install() {
   writeFileSync(installed, lock);
 }
 
-/** Builds the page and the programs when their sources have changed. */
+/** Builds the page and the programs when their sources have changed. Two starts at once share one build. */
 export function build() {
+  const building = join(root, "node_modules/.building");
+  while (!begin(building)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
+  const end = () => rmSync(building, { recursive: true, force: true });
+  process.once("exit", end);
+  buildAlone();
+  process.off("exit", end);
+  end();
+}
+
+/** False while another build is under way; one that takes minutes was broken off. @param {string} building */
+function begin(building) {
+  if (existsSync(building) && statSync(building).mtimeMs > Date.now() - 120_000) return false;
+  rmSync(building, { recursive: true, force: true });
+  mkdirSync(building);
+  return true;
+}
+
+function buildAlone() {
   const built = join(root, "dist/built");
   const sources = [
     "src",
@@ -34,12 +61,14 @@ export function build() {
   const newest = Math.max(...sources.map((path) => changedAt(join(root, path))));
   if (existsSync(built) && statSync(built).mtimeMs > newest) return;
   console.log("Building Velmura…");
-  const started = new Date();
+  const started = Date.now() / 1000;
   const vite = [join(root, "node_modules/vite/bin/vite.js"), "build", "--logLevel", "warn"];
   run(process.execPath, vite);
   run(process.execPath, [...vite, "--mode", "node"]);
   mkdirSync(join(root, "dist"), { recursive: true });
-  writeFileSync(built, started.toISOString());
+  writeFileSync(built, "");
+  // What is changed while it builds is newer than this.
+  utimesSync(built, started, started);
 }
 
 /** A built program, by its name. @param {"host" | "relay" | "bench"} name */

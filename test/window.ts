@@ -9,7 +9,10 @@ import { Velmura } from "./velmura.ts";
 export async function openWindow(): Promise<{ velmura: Velmura; page: Page }> {
   const relay = await Relay.start(0);
   onTestFinished(() => relay.stop());
-  const browser = await chromium.connect(inject("browser"));
+  const address = inject("browser");
+  if (!address)
+    throw new Error("Window tests need Chrome or Chromium: install one, or name it in VELMURA_BROWSER.");
+  const browser = await chromium.connect(address);
   onTestFinished(() => browser.close());
   const velmura = await Velmura.start(relay.url, browser);
   onTestFinished(() => velmura.stop());

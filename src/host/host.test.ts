@@ -1,4 +1,5 @@
-import { request as ask } from "node:http";
+import { request as ask, createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
 import { emptyFolder } from "../../test/folder.ts";
@@ -9,7 +10,12 @@ import type { Files, Secrets, Tasks } from "../platform/platform.ts";
 import { partOf } from "./file-transfer.ts";
 import { Host, type HostOptions } from "./host.ts";
 
-const port = 8590;
+const port = await new Promise<number>((resolve) => {
+  const server = createServer().listen(0, "localhost", () => {
+    const { port } = server.address() as AddressInfo;
+    server.close(() => resolve(port));
+  });
+});
 
 async function start(runTask: HostOptions["runTask"] = async () => {}) {
   const host = await Host.start({
@@ -167,4 +173,22 @@ test("what falls due goes to the page, or is done by the host when there is none
   await expect.poll(() => ran).toEqual(["page now"]);
   socket.close();
   await expect.poll(() => ran).toEqual(["page now", "host soon"]);
+});
+
+test("work that the host began alone can't write over what a page has stored since", async () => {
+  const writes: (() => Promise<void>)[] = [];
+  const { enter, connect } = await start(({ secrets }, _, stop) => {
+    writes.push(() => secrets.write("from the host", "late"));
+    return new Promise((done) => stop.addEventListener("abort", () => done()));
+  });
+  const before = await connect(await enter());
+  await before.link.remote<Tasks>("tasks").schedule({ name: "due", slot: "", at: 0 });
+  before.socket.close();
+  await expect.poll(() => writes).toHaveLength(1);
+
+  const first = await connect(await enter());
+  await first.link.remote<Secrets>("secrets").write("velmura.mnemonic", "words");
+  await expect(writes[0]?.()).rejects.toMatchObject({ code: "gone" });
+  const second = await connect(await enter("yes"));
+  expect(await second.link.remote<Secrets>("secrets").readAll()).toEqual([["velmura.mnemonic", "words"]]);
 });

@@ -46,7 +46,8 @@ export function builtPage(port: number): ServePage {
 /** The page from its sources, changed in place while one works on it. */
 export async function livePage(port: number): Promise<ServePage> {
   const { createServer } = await import("vite");
-  const vite = await createServer({ root: programFolder, server: { middlewareMode: true } });
+  const hmr = { host: "localhost", port: port + 1000 };
+  const vite = await createServer({ root: programFolder, server: { middlewareMode: true, hmr } });
   return (request, response) => {
     for (const [name, value] of Object.entries(pageHeaders(port, true)))
       response.setHeader(name, value ?? "");

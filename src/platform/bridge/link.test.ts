@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { Jobs, OpenFile, Tasks } from "../platform.ts";
+import type { Jobs, Net, OpenFile, Tasks } from "../platform.ts";
 import { PlatformError } from "../platform.ts";
 import { type Frame, Link } from "./link.ts";
 import { pack, unpack } from "./wire.ts";
@@ -80,6 +80,32 @@ test("functions are called back in order, for as long as they were lent", async 
   expect(seen).toEqual(["one", "two"]);
   await expect(later(task("bad"))).rejects.toThrow("a fault in the page");
   expect(failed).toHaveBeenCalledOnce();
+});
+
+test("a lent function may answer with what the other side opened before", async () => {
+  const { page, host } = pair();
+  const opened = { remoteAddress: "::1", read: async () => {}, write: async () => {}, close: async () => {} };
+  host.offer("net", { connect: async () => opened });
+  const seen = vi.fn();
+  host.offer("tasks", { attend: async (dial: () => Promise<unknown>) => seen((await dial()) === opened) });
+  const connect = () => page.remote<Net>("net").connect({ address: "::1", port: 1 });
+  await page.remote<{ attend(dial: typeof connect): Promise<void> }>("tasks").attend(connect);
+  expect(seen).toHaveBeenCalledWith(true);
+});
+
+test("maps, sets and missing values arrive as they were", async () => {
+  const { page, host } = pair();
+  const read = vi.fn(async (...args: unknown[]) => args[2]);
+  host.offer("secrets", { read, remove: async () => undefined });
+  const secrets = page.remote<{ read: typeof read; remove(): Promise<unknown> }>("secrets");
+  const ids = new Map<unknown, unknown>([
+    ["2", new Set([1])],
+    ["1", 2 ** 40],
+    ["__proto__", 10n],
+  ]);
+  expect(await secrets.read(undefined, null, ids, { limit: undefined })).toEqual(ids);
+  expect(read).toHaveBeenCalledWith(undefined, null, ids, { limit: undefined });
+  expect(await secrets.remove()).toBeUndefined();
 });
 
 test("what a call opens can be used until it is closed, and ends with the link", async () => {

@@ -70,6 +70,15 @@ test("secrets are sealed on disk, and count once they are there", async () => {
   const stored = readdirSync(files.support).map((name) => files.read(`${files.support}/${name}`));
   expect(Buffer.concat(await Promise.all(stored)).includes("velmura")).toBe(false);
 
+  const { write } = files;
+  files.write = async () => {
+    throw new Error("the disk is full");
+  };
+  await expect(again.remove("k99")).rejects.toThrow("full");
+  files.write = write;
+  await again.remove("k99");
+  expect(await (await NodeSecrets.open(files, key)).read("k99")).toBeUndefined();
+
   await expect(NodeSecrets.open(files, Buffer.alloc(32))).rejects.toThrow("can't be opened");
   await files.remove(`${files.support}/secrets.key`);
   await expect(machineKey(files, true), "a lost key is no reason to start anew").rejects.toThrow("key ring");

@@ -63,14 +63,27 @@ test("each wait has its own limit, and a caller may give up", async () => {
     "timeout",
     "aborted",
   ]);
+
+  const nowhere = await http.client({ dial: () => new Promise(() => {}) });
+  const late = nowhere.send({ method: "GET", url, limits: { connect: 1000 } }).catch((error) => error.code);
+  const open = nowhere.send({ method: "GET", url }).catch((error) => error.code);
+  await clock.skip(1000);
+  expect(await late).toBe("timeout");
+  await nowhere.close();
+  expect(await open).toBe("gone");
 });
 
 test("errors carry the words by which the network is judged", async () => {
-  const { http, url } = await serve((request) => request.socket.destroy());
+  const { http, url } = await serve((request) => {
+    if (request.url === "/upgrade")
+      request.socket.end("HTTP/1.1 101 Switching\r\nConnection: upgrade\r\nUpgrade: x\r\n\r\n");
+    else request.socket.destroy();
+  });
   const get = (address: string) => http.send({ method: "GET", url: address });
   await expect(get(url)).rejects.toThrow(/connection reset/);
   await expect(get("http://nowhere.invalid")).rejects.toThrow(/failed host lookup/);
   await expect(get("http://127.0.0.1:1")).rejects.toThrow(/connection refused/);
+  await expect(get(`${url}/upgrade`)).rejects.toThrow("nobody asked for");
   await expect(get("file:///etc/passwd")).rejects.toThrow("not an address of the web");
 });
 
