@@ -1,8 +1,9 @@
 import type { ChildProcess } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
+import { pathToFileURL } from "node:url";
 import { findChromium, hasScreen, openTab, startChromium } from "./browser.ts";
 import type { Lease } from "./lease.ts";
 
@@ -23,21 +24,24 @@ export function show(newAddress: () => string, folder: string): ChildProcess | u
 /** Every user of the computer can read a command line, so it names a file that only this one can read. */
 function wayIn(address: string, profile: string): string {
   mkdirSync(profile, { recursive: true, mode: 0o700 });
-  const path = join(profile, "open.html");
+  for (const name of readdirSync(profile)) {
+    const path = join(profile, name);
+    if (name.startsWith("open-") && statSync(path).mtimeMs < Date.now() - 60_000) rmSync(path);
+  }
+  const path = join(profile, `open-${process.pid}.html`);
   writeFileSync(path, `<!doctype html><script>location.replace(${JSON.stringify(address)})</script>`, {
     mode: 0o600,
   });
-  return `file://${encodeURI(path)}`;
+  return pathToFileURL(path).href;
 }
 
 /** Until the application window is gone. False when it never opened. */
 export async function windowClosed(window: ChildProcess, lease: Lease): Promise<boolean> {
-  const opened = Date.now();
   const exit = new Promise<void>((resolve) => window.once("exit", resolve).once("error", () => resolve()));
   // The browser may live on with other windows, and on some systems without any. A page that fell over may come back.
   await Promise.race([exit, left(lease, process.platform === "darwin" ? 5 : 60)]);
   // One that was open before takes the window to itself, and the process that asked for it ends at once.
-  if (Date.now() - opened < 5000) await left(lease, 5);
+  if (!lease.wasHeld) await left(lease, 5);
   return lease.wasHeld;
 }
 
