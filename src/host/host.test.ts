@@ -165,14 +165,16 @@ test.each([
 test("what falls due goes to the page, or is done by the host when there is none", async () => {
   const ran: string[] = [];
   const { enter, connect } = await start(async (_, { name }) => void ran.push(`host ${name}`));
-  const { link, socket } = await connect(await enter());
-  const tasks = link.remote<Tasks>("tasks");
+  const first = await connect(await enter());
+  await first.link.remote<Tasks>("tasks").schedule({ name: "one", slot: "", at: 0 });
+  first.socket.close();
+  await expect.poll(() => ran).toEqual(["host one"]);
+
+  const second = await connect(await enter());
+  const tasks = second.link.remote<Tasks>("tasks");
   await tasks.attend(async ({ name }) => void ran.push(`page ${name}`));
-  await tasks.schedule({ name: "now", slot: "", at: Date.now() });
-  await tasks.schedule({ name: "soon", slot: "", at: Date.now() + 200 });
-  await expect.poll(() => ran).toEqual(["page now"]);
-  socket.close();
-  await expect.poll(() => ran).toEqual(["page now", "host soon"]);
+  await tasks.schedule({ name: "two", slot: "", at: 0 });
+  await expect.poll(() => ran).toEqual(["host one", "page two"]);
 });
 
 test("work that the host began alone can't write over what a page has stored since", async () => {
