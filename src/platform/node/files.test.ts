@@ -81,5 +81,5 @@ test("secrets are sealed on disk, and count once they are there", async () => {
 
   await expect(NodeSecrets.open(files, Buffer.alloc(32))).rejects.toThrow("can't be opened");
   await files.remove(`${files.support}/secrets.key`);
-  await expect(machineKey(files, true), "a lost key is no reason to start anew").rejects.toThrow("key ring");
+  await expect(machineKey(files, true), "a lost key is no reason to start anew").rejects.toThrow("gone");
 });

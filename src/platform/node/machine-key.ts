@@ -1,4 +1,4 @@
-import { randomBytes } from "node:crypto";
+import { randomBytes, randomUUID } from "node:crypto";
 import { AsyncEntry } from "@napi-rs/keyring";
 import { PlatformError } from "../platform.ts";
 import type { NodeFiles } from "./files.ts";
@@ -10,37 +10,43 @@ import { secretsPath } from "./secrets.ts";
  * today is no reason to start anew.
  */
 export async function machineKey(files: NodeFiles, useKeyRing: boolean): Promise<Buffer> {
-  const path = `${files.support}/secrets.key`;
-  if (await files.stat(path)) return Buffer.from(await files.read(path));
-  if (await files.stat(secretsPath(files))) return keyInRing(files);
+  const inFile = `${files.support}/secrets.key`;
+  const inRing = `${files.support}/secrets.ring`;
+  if (await files.stat(inFile)) return Buffer.from(await files.read(inFile));
+  if (await files.stat(inRing)) return keyInRing(Buffer.from(await files.read(inRing)).toString());
+  if (await files.stat(secretsPath(files))) {
+    throw new PlatformError("missing", "the key to what Velmura has stored is gone");
+  }
 
   const key = randomBytes(32);
-  const kept = useKeyRing && (await putInRing(files, key));
-  if (!kept) await files.write(path, key, { exclusive: true });
+  // Named by itself and not by its folder, which may move.
+  const name = randomUUID();
+  if (useKeyRing && (await putInRing(name, key))) await files.write(inRing, Buffer.from(name));
+  else await files.write(inFile, key);
   return key;
 }
 
-async function keyInRing(files: NodeFiles): Promise<Buffer> {
+async function keyInRing(name: string): Promise<Buffer> {
+  let stored: number[] | null;
   try {
-    const stored = await ringEntry(files).getSecret();
-    if (stored) return Buffer.from(stored);
+    stored = await ringEntry(name).getSecret();
   } catch (error) {
-    const why = error instanceof Error ? error.message : error;
-    throw new PlatformError("not-available", `the system's key ring can't be read: ${why}`);
+    throw new PlatformError("not-available", `the system's key ring can't be read: ${error}`);
   }
-  throw new PlatformError("missing", "Velmura's key is no longer in the system's key ring");
+  if (!stored) throw new PlatformError("missing", "Velmura's key is no longer in the system's key ring");
+  return Buffer.from(stored);
 }
 
-async function putInRing(files: NodeFiles, key: Buffer): Promise<boolean> {
+async function putInRing(name: string, key: Buffer): Promise<boolean> {
   try {
-    await ringEntry(files).setSecret(key);
+    await ringEntry(name).setSecret(key);
     return true;
   } catch {
     return false;
   }
 }
 
-function ringEntry(files: NodeFiles): AsyncEntry {
+function ringEntry(name: string): AsyncEntry {
   // Left to itself on Linux it may choose the kernel's key ring, which forgets everything at a restart.
-  return new AsyncEntry("Velmura", files.support, { linux: { store: "secret-service" } });
+  return new AsyncEntry("Velmura", name, { linux: { store: "secret-service" } });
 }
