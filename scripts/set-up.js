@@ -32,19 +32,26 @@ export function install() {
 export function build() {
   const building = join(root, "node_modules/.building");
   while (!begin(building)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
-  const end = () => rmSync(building, { recursive: true, force: true });
+  const end = () => rmSync(building, { force: true });
   process.once("exit", end);
   buildAlone();
   process.off("exit", end);
   end();
 }
 
-/** False while another build is under way; one that takes minutes was broken off. @param {string} building */
+/** False while another process builds; one that was broken off doesn't count. @param {string} building */
 function begin(building) {
-  if (existsSync(building) && statSync(building).mtimeMs > Date.now() - 120_000) return false;
-  rmSync(building, { recursive: true, force: true });
-  mkdirSync(building);
-  return true;
+  try {
+    writeFileSync(building, String(process.pid), { flag: "wx" });
+    return true;
+  } catch {
+    try {
+      process.kill(Number(readFileSync(building, "utf8")), 0);
+    } catch {
+      rmSync(building, { force: true });
+    }
+    return false;
+  }
 }
 
 function buildAlone() {

@@ -9,14 +9,19 @@ export const hours = (count: number): number => count * 3_600_000;
 const quietTurns = 30;
 
 /** Files, cryptography and name look-ups run in threads of Node's own, unseen by its loop. */
-const inThreads = new Set<number>();
+const inThreads = new Map<number, object>();
 createHook({
-  init(id, type) {
-    if (/^FS|^FILEHANDLECLOSEREQ|^GETADDRINFO|(?<!CLIENT)REQUEST$/.test(type)) inThreads.add(id);
+  init(id, type, _, resource) {
+    if (/^FSREQ|^FILEHANDLECLOSEREQ|^GETADDRINFO|(?<!CLIENT)REQUEST$/.test(type)) inThreads.set(id, resource);
   },
   after: (id) => inThreads.delete(id),
   destroy: (id) => inThreads.delete(id),
 }).enable();
+
+/** Cryptography that was done at once has nobody to tell, and would count until it is collected. */
+function mayEnd(job: object): boolean {
+  return !job.constructor.name.endsWith("Job") || "ondone" in job;
+}
 
 /** Time that stands still until a test moves it. Phones and relay of one test share it. */
 export class TestClock extends Clock {
@@ -76,6 +81,7 @@ export class TestClock extends Clock {
     for (let quiet = 0; quiet < quietTurns; quiet++) {
       const before = this.#moves;
       await new Promise(setImmediate);
+      for (const [id, job] of inThreads) if (!mayEnd(job)) inThreads.delete(id);
       if (this.#working > 0 || inThreads.size > 0 || this.#moves !== before) quiet = 0;
     }
   }

@@ -79,7 +79,11 @@ export async function phones(count: number, options: PhoneOptions = {}): Promise
   onTestFinished(() => relay.stop());
   const made = Array.from({ length: count }, async () => {
     const phone = new Phone(await emptyFolder(), relay, clock, options);
-    onTestFinished(() => phone.stop());
+    onTestFinished(async () => {
+      await phone.stop();
+      const faults = phone.log.filter((line) => /\[error\] (timer|thread|moment_)/.test(line));
+      if (faults.length > 0) throw new Error(`faults that nobody waited for:\n${faults.join("\n")}`);
+    });
     await phone.start();
     return phone;
   });

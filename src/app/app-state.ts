@@ -54,7 +54,7 @@ class Ground extends ChangeNotifier {
 
 /** The application of one account: a hall from which every family of operations is reached by its name. */
 export class AppState extends Ground {
-  #closing = false;
+  #closed: Promise<void> | undefined;
   readonly messageStore = this.program.platform.messageStore(this.slot);
 
   readonly pages = new Pages(this);
@@ -88,11 +88,9 @@ export class AppState extends Ground {
   readonly storeBoot = new StoreBoot(this);
 
   /** Nothing of this account goes on after this. */
-  async close(): Promise<void> {
-    this.#closing = true;
-    await this.tell("stop");
-    this.end.abort();
-    await this.messageStore.close();
+  close(): Promise<void> {
+    this.#closed ??= this.#close();
+    return this.#closed;
   }
 
   /**
@@ -102,7 +100,8 @@ export class AppState extends Ground {
   async tell(moment: keyof Moments): Promise<unknown[]> {
     const failures: unknown[] = [];
     for (const [name, family] of Object.entries(this)) {
-      if (this.#closing && moment !== "stop" && moment !== "wipe") break;
+      const late = this.ended.aborted && moment !== "stop" && moment !== "wipe";
+      if (late) break;
       if (!(family instanceof Family)) continue;
       try {
         await (family as Partial<Moments>)[moment]?.();
@@ -112,5 +111,13 @@ export class AppState extends Ground {
       }
     }
     return failures;
+  }
+
+  async #close(): Promise<void> {
+    // First of all, or what is still loading could wait for ever for something that only this ends.
+    this.end.abort();
+    await this.tell("stop");
+    // Its thread, or the way to it, may be gone already.
+    await this.messageStore.close().catch(() => {});
   }
 }

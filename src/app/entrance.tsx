@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useState, useSyncExternalStore } from "react";
 import { type Apart, arrive, tryAgain } from "../platform/page/arrival.ts";
 import { AppScope } from "../ui/app-scope.tsx";
+import { followBrowser } from "./browser-back.tsx";
 import styles from "./entrance.module.css";
 import { Layers } from "./layers.tsx";
-import { followBrowser } from "./page-stack.tsx";
 import { Program } from "./program.ts";
 
 declare global {
@@ -19,8 +19,7 @@ export function Entrance() {
 
   const enter = useCallback(async (insists: boolean) => {
     const arrived = await arrive(insists).catch((error: Error) => error);
-    if (arrived instanceof Error) return setHere(arrived);
-    if (typeof arrived === "string") return setHere(arrived);
+    if (arrived instanceof Error || typeof arrived === "string") return setHere(arrived);
     const program = new Program(arrived.platform, arrived.build, "");
     if (arrived.build.testing) window.velmura = program;
     setHere(program);

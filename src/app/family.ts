@@ -8,7 +8,7 @@ export interface Moments {
   storeOpened(): void | Promise<void>;
   /** The relay has let this device in. */
   joined(): void | Promise<void>;
-  /** The account is closed for now: nothing may be written afterwards. */
+  /** The account is closed: its clock stands still, and nothing may be written afterwards. */
   stop(): void | Promise<void>;
   /** The account is taken off this computer. */
   wipe(): void | Promise<void>;

@@ -19,8 +19,8 @@ const layers: Partial<Record<LayerName, Layer>> = {
 };
 
 export function Layers() {
-  const shown = useApp((app) => layerOrder.filter((name) => layers[name]?.shown(app)));
-  const covering = shown.findLastIndex((name) => !layers[name]?.small);
+  const shown = useApp(shownLayers);
+  const covering = shown.findLastIndex(covers);
   return shown.map((name, index) => {
     const { View, small } = layers[name] as Layer;
     return (
@@ -29,4 +29,18 @@ export function Layers() {
       </div>
     );
   });
+}
+
+/** Whether something above this layer takes the whole window. */
+export function isCovered(app: AppState, layer: LayerName): boolean {
+  const shown = shownLayers(app);
+  return shown.indexOf(layer) < shown.findLastIndex(covers);
+}
+
+function shownLayers(app: AppState): LayerName[] {
+  return layerOrder.filter((name) => layers[name]?.shown(app));
+}
+
+function covers(name: LayerName): boolean {
+  return !layers[name]?.small;
 }

@@ -11,6 +11,7 @@ export class Program extends ChangeNotifier {
   /** Counts the accounts that were opened, so that views of one don't live on in the next. */
   openings = 1;
   #turns = new Serial();
+  #stopped = false;
 
   constructor(
     readonly platform: Platform,
@@ -34,8 +35,11 @@ export class Program extends ChangeNotifier {
 
   /** Closes the account that is open and puts the one of another slot in its place. */
   open(slot: string): Promise<void> {
+    // At once, since the turn before may be waiting for something that only this ends.
+    this.app.close();
     return this.#turns.run(async () => {
       await this.app.close();
+      if (this.#stopped) return;
       this.app = new AppState(this, slot);
       this.openings++;
       this.changed();
@@ -44,7 +48,9 @@ export class Program extends ChangeNotifier {
   }
 
   stop(): Promise<void> {
-    return this.app.close();
+    this.#stopped = true;
+    this.app.close();
+    return this.#turns.run(() => this.app.close());
   }
 }
 
@@ -56,11 +62,13 @@ export async function runAlone(
   stop: AbortSignal,
 ): Promise<void> {
   const program = new Program(platform, build, task.slot);
-  stop.addEventListener("abort", () => program.stop());
+  const end = () => program.stop();
+  stop.addEventListener("abort", end);
   try {
     await program.app.tell("load");
     await runTask(program.app, task);
   } finally {
+    stop.removeEventListener("abort", end);
     await program.stop();
   }
 }

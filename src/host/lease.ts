@@ -35,6 +35,7 @@ export class Lease {
   #holder: Holder | undefined;
   #alone: { platform: NodePlatform; stop: AbortController } | undefined;
   #turns = new Serial();
+  #stopped = false;
 
   constructor(private readonly options: LeaseOptions) {}
 
@@ -83,7 +84,14 @@ export class Lease {
     }
     link.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });
     link.offer("journal", { log: platform.log });
-    socket.on("message", (data: Buffer) => link.receive(unpack(data)));
+    socket.on("message", (data: Buffer) => {
+      try {
+        link.receive(unpack(data));
+      } catch (error) {
+        failed(error);
+        socket.close(1003);
+      }
+    });
     socket.on("error", failed);
     socket.on("close", () => this.#release(holder));
   }
@@ -95,6 +103,7 @@ export class Lease {
 
   stop(): Promise<void> {
     return this.#turns.run(async () => {
+      this.#stopped = true;
       await this.#end(1001);
       await this.#endAlone();
     });
@@ -110,12 +119,13 @@ export class Lease {
   async #release(holder: Holder): Promise<void> {
     try {
       await this.#turns.run(async () => {
-        if (this.#holder !== holder) return;
-        await this.#end();
-        await this.#beAlone();
+        if (this.#holder === holder) await this.#end();
+        if (!this.#holder && !this.#alone) await this.#beAlone();
       });
     } catch (error) {
       logError(this.options.log, "lease", error);
+      await sleep(60_000, undefined, { ref: false });
+      await this.#release(holder);
     }
   }
 
@@ -130,6 +140,7 @@ export class Lease {
   }
 
   async #beAlone(): Promise<void> {
+    if (this.#stopped) return;
     const platform = await this.options.openPlatform();
     const stop = new AbortController();
     this.#alone = { platform, stop };

@@ -24,11 +24,11 @@ async function main(): Promise<void> {
   const { folder, open, relay, dev, testing, help } = readOptions(process.argv.slice(2));
   if (help) return console.log(usage);
   const present = (address: () => string) =>
-    open ? show(address, folder) : console.log(`Velmura is at ${address()}`);
+    open ? show(address, folder) : void console.log(`Velmura is at ${address()}`);
 
   if (!takeFolder(folder)) {
     const address = await askForAddress(folder);
-    present(() => address);
+    present(() => address)?.once("error", () => console.log(`Velmura is at ${address}`));
     return;
   }
 

@@ -37,11 +37,12 @@ function wayIn(address: string, profile: string): string {
 
 /** Until the application window is gone. False when it never opened. */
 export async function windowClosed(window: ChildProcess, lease: Lease): Promise<boolean> {
+  const opened = Date.now();
   const exit = new Promise<void>((resolve) => window.once("exit", resolve).once("error", () => resolve()));
   // The browser may live on with other windows, and on some systems without any. A page that fell over may come back.
   await Promise.race([exit, left(lease, process.platform === "darwin" ? 5 : 60)]);
   // One that was open before takes the window to itself, and the process that asked for it ends at once.
-  if (!lease.wasHeld) await left(lease, 5);
+  if (Date.now() - opened < 5000) await left(lease, 5);
   return lease.wasHeld;
 }
 

@@ -113,11 +113,16 @@ export class AccountClock extends Clock {
     return this.clock.steady();
   }
 
+  /** Whoever sleeps when the account ends is told, or would hold up for ever what waits for it. */
+  override sleep(ms: number, signal?: AbortSignal): Promise<void> {
+    return super.sleep(ms, signal ? AbortSignal.any([signal, this.ended]) : this.ended);
+  }
+
   after(ms: number, run: () => unknown): Timer {
     if (this.ended.aborted) return { stop() {} };
     const timer = this.clock.after(ms, () => {
       this.#timers.delete(timer);
-      return guard(run, this.failed);
+      return guard(run, (error) => this.ended.aborted || this.failed(error));
     });
     this.#timers.add(timer);
     return {

@@ -73,12 +73,18 @@ function inFrames(app: AppState): Scope["subscribe"] {
   };
 }
 
-export function sameValues(a: unknown, b: unknown): boolean {
+function sameValues(a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
-  if (typeof a !== "object" || typeof b !== "object" || !a || !b) return false;
+  if (!isFlat(a) || !isFlat(b)) return false;
   const [left, right] = [Object.entries(a), b as Record<string, unknown>];
   return (
     left.length === Object.keys(right).length &&
     left.every(([key, value]) => Object.hasOwn(right, key) && Object.is(value, right[key]))
   );
+}
+
+/** Sets, maps and dates would look the same whatever is in them. */
+function isFlat(value: unknown): value is object {
+  if (typeof value !== "object" || value === null) return false;
+  return Array.isArray(value) || Object.getPrototypeOf(value) === Object.prototype;
 }

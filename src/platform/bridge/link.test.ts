@@ -103,8 +103,9 @@ test("maps, sets and missing values arrive as they were", async () => {
     ["1", 2 ** 40],
     ["__proto__", 10n],
   ]);
-  expect(await secrets.read(undefined, null, ids, { limit: undefined })).toEqual(ids);
-  expect(read).toHaveBeenCalledWith(undefined, null, ids, { limit: undefined });
+  const foreign = JSON.parse('{ "__proto__": { "a": 1 }, "2": 0 }');
+  expect(await secrets.read(undefined, foreign, ids, { limit: undefined })).toEqual(ids);
+  expect(read).toHaveBeenCalledWith(undefined, foreign, ids, { limit: undefined });
   expect(await secrets.remove()).toBeUndefined();
 });
 

@@ -32,6 +32,15 @@ const extend = <T>(type: number, Kind: new (items: T[]) => Iterable<T>) =>
   });
 extend<[unknown, unknown]>(0, Map);
 extend(1, Set);
+// An object that others wrote may have this key, and the decoder takes it in a map only.
+extensionCodec.register({
+  type: 2,
+  encode: (value) =>
+    Object.hasOwn(value as object, "__proto__")
+      ? new Encoder(options).encode(Object.entries(value as object))
+      : null,
+  decode: (bytes) => Object.fromEntries(new Decoder(options).decode(bytes) as [string, unknown][]),
+});
 
 export function pack(frame: Frame): Uint8Array<ArrayBuffer> {
   const bytes = encoder.encode(frame);

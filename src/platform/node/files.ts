@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import * as fs from "node:fs/promises";
 import { dirname, resolve, sep } from "node:path";
 import { type FileFacts, type Files, type OpenFile, type OpenHow, PlatformError } from "../platform.ts";
+import { Serial } from "../serial.ts";
 import { platformError } from "./errors.ts";
 
 /** The files of one data folder. Whatever lies outside it can't be named. */
@@ -13,6 +14,7 @@ export class NodeFiles implements Files {
   #unfinished: string;
   #running = new Set<Promise<unknown>>();
   #stopped = false;
+  #appends = new Serial();
   #late = new AbortController();
 
   constructor(
@@ -75,20 +77,7 @@ export class NodeFiles implements Files {
   }
 
   append(path: string, data: Uint8Array): Promise<void> {
-    return this.#at(path, async (place) => {
-      const file = await fs.open(place, "a", 0o600);
-      const { size } = await file.stat();
-      try {
-        await file.writeFile(data);
-        await file.datasync();
-      } catch (error) {
-        // Half a record would spoil the next one.
-        await file.truncate(size);
-        throw error;
-      } finally {
-        await file.close();
-      }
-    });
+    return this.#at(path, (place) => this.#appends.run(() => appendWhole(place, data)));
   }
 
   open(path: string, how: OpenHow): Promise<NodeOpenFile> {
@@ -158,6 +147,21 @@ export class NodeFiles implements Files {
     } finally {
       this.#running.delete(running);
     }
+  }
+}
+
+/** Half a record would spoil the next one. */
+async function appendWhole(place: string, data: Uint8Array): Promise<void> {
+  const file = await fs.open(place, "a", 0o600);
+  const { size } = await file.stat();
+  try {
+    await file.writeFile(data);
+    await file.datasync();
+  } catch (error) {
+    await file.truncate(size);
+    throw error;
+  } finally {
+    await file.close();
   }
 }
 

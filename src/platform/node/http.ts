@@ -16,7 +16,7 @@ import {
 } from "../platform.ts";
 import { platformError } from "./errors.ts";
 import type { NodeFiles } from "./files.ts";
-import { type NodeNet, NodeSocket } from "./net.ts";
+import { type NodeNet, NodeSocket, networkClosed } from "./net.ts";
 
 /** Uploads are timed by these pieces. */
 const pieceSize = 65_536;
@@ -32,6 +32,7 @@ export class NodeHttp implements Http, HttpClient {
   #clients = new Set<NodeHttp>();
   #sockets = new Set<WebSocket>();
   #exchanges = new Set<(why: PlatformError) => void>();
+  #closed = false;
 
   constructor(
     private readonly parts: HttpParts,
@@ -59,13 +60,15 @@ export class NodeHttp implements Http, HttpClient {
   }
 
   async close(): Promise<void> {
-    for (const stop of this.#exchanges) stop(new PlatformError("gone", "the network is closed"));
+    this.#closed = true;
+    for (const stop of this.#exchanges) stop(networkClosed());
     for (const agent of Object.values(this.#agents)) agent.destroy();
     for (const socket of this.#sockets) socket.terminate();
     for (const client of this.#clients) await client.close();
   }
 
   async send(request: HttpRequest): Promise<NodeAnswer> {
+    if (this.#closed) throw networkClosed();
     const url = httpUrl(request.url);
     const { clock, files } = this.parts;
     const { connect, answer, silence } = request.limits ?? {};
@@ -114,6 +117,7 @@ export class NodeHttp implements Http, HttpClient {
   }
 
   async webSocket(request: WebSocketRequest): Promise<WebSocketLink> {
+    if (this.#closed) throw networkClosed();
     const { host, protocol } = httpUrl(request.url.replace(/^ws/, "http"));
     const socket = new WebSocket(request.url, {
       agent: this.#agents[protocol],
@@ -128,7 +132,8 @@ export class NodeHttp implements Http, HttpClient {
       });
     });
     await this.#opened(socket, host, request);
-    socket.on("message", (data: Buffer, binary) => {
+    // Async, so that a fault in what takes the message isn't one of the connection.
+    socket.on("message", async (data: Buffer, binary) => {
       request.onMessage(binary ? new Uint8Array(data) : data.toString());
     });
     // The first message comes after the caller has the link.

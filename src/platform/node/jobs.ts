@@ -1,5 +1,5 @@
 import { availableParallelism } from "node:os";
-import type { Jobs } from "../platform.ts";
+import { type Jobs, PlatformError } from "../platform.ts";
 import { Thread } from "./thread.ts";
 
 const most = Math.max(1, Math.min(4, availableParallelism() - 1));
@@ -42,6 +42,7 @@ export class JobThreads implements Jobs {
   }
 
   async #run<T>(work: (jobs: Jobs) => Promise<T>): Promise<T> {
+    if (this.#stopping.signal.aborted) throw new PlatformError("gone", "no more jobs are taken");
     const chosen = this.#choose();
     const result = work(chosen.jobs);
     this.#running.add(result);

@@ -1,3 +1,4 @@
+import type { LookupAddress } from "node:dns";
 import { lookup } from "node:dns/promises";
 import * as net from "node:net";
 import { networkInterfaces } from "node:os";
@@ -9,6 +10,8 @@ import { platformError } from "./errors.ts";
 
 export class NodeNet implements Net {
   #open = new Set<net.Socket>();
+  #lookUps = new Set<(why: PlatformError) => void>();
+  #stopped = false;
 
   constructor(
     private readonly clock: Clock,
@@ -19,7 +22,7 @@ export class NodeNet implements Net {
     const known = this.#known(host);
     if (known) return [{ address: known.address, family: net.isIPv6(known.address) ? 6 : 4 }];
     try {
-      const found = await lookup(host, { all: true, verbatim: true });
+      const found = await this.#ask(host);
       return found.map(({ address, family }) => ({ address, family: family === 6 ? 6 : 4 }));
     } catch (error) {
       throw platformError(error, host);
@@ -34,6 +37,7 @@ export class NodeNet implements Net {
 
   connect({ address, port, serverName, limit, signal }: Parameters<Net["connect"]>[0]): Promise<NodeSocket> {
     return new Promise((resolve, reject) => {
+      if (this.#stopped) return reject(networkClosed());
       if (signal?.aborted) return reject(new PlatformError("aborted", "aborted"));
       const raw =
         serverName === undefined ? net.connect(port, address) : this.#secure(address, port, serverName);
@@ -69,7 +73,23 @@ export class NodeNet implements Net {
   }
 
   stop(): void {
-    for (const raw of this.#open) raw.destroy(new PlatformError("gone", "the network is closed"));
+    this.#stopped = true;
+    for (const giveUp of this.#lookUps) giveUp(networkClosed());
+    for (const raw of this.#open) raw.destroy(networkClosed());
+  }
+
+  /** A name server that doesn't answer can't be told to stop. */
+  async #ask(host: string): Promise<LookupAddress[]> {
+    let giveUp = (_: PlatformError) => {};
+    try {
+      return await new Promise((resolve, reject) => {
+        giveUp = reject;
+        this.#lookUps.add(giveUp);
+        lookup(host, { all: true, verbatim: true }).then(resolve, reject);
+      });
+    } finally {
+      this.#lookUps.delete(giveUp);
+    }
   }
 
   /** Names come from outside, so they may be those that every object has. */
@@ -87,6 +107,10 @@ export class NodeNet implements Net {
       checkServerIdentity: (_, certificate) => tls.checkServerIdentity(serverName, certificate),
     });
   }
+}
+
+export function networkClosed(): PlatformError {
+  return new PlatformError("gone", "the network is closed");
 }
 
 export class NodeSocket implements Socket {

@@ -45,6 +45,7 @@ export class NodePlatform implements Platform {
   readonly front: Front = { inFront: false, follow: () => () => {} };
   readonly log: Platform["log"];
   #store: Thread | undefined;
+  #stopped = false;
   #closing: Promise<unknown> = Promise.resolve();
 
   private constructor(
@@ -70,6 +71,7 @@ export class NodePlatform implements Platform {
 
   messageStore(slot: string): Remote<MessageStore> {
     if (!/^[a-z0-9]*$/.test(slot)) throw new PlatformError("outside", `not an account's slot: ${slot}`);
+    if (this.#stopped) throw new PlatformError("gone", "this machine is no longer open");
     this.#closing = Promise.all([this.#closing, closeStore(this.#store)]);
     this.#store = new Thread(
       "store-thread",
@@ -81,6 +83,7 @@ export class NodePlatform implements Platform {
 
   /** Ends all that was opened. Whoever still holds a part of it can't change anything from here on. */
   async stop(): Promise<void> {
+    this.#stopped = true;
     await this.tasks.stop();
     await this.http.close();
     this.net.stop();

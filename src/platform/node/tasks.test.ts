@@ -30,6 +30,11 @@ test("tasks run one at a time, go on after a failure, and outlive a restart", as
   expect(ran).toEqual(["hourly…", "once…", "once", "hourly…", "hourly"]);
   expect(log).toEqual(["task"]);
 
+  ran.length = 0;
+  await clock.jump(hours(10));
+  await clock.skip(minutes(1));
+  expect(ran, "a night asleep makes up for itself once").toEqual(["hourly…", "hourly"]);
+
   await tasks.schedule({ name: "later", slot: "", at: clock.now() + hours(3) });
   await tasks.stop();
   ran.length = 0;

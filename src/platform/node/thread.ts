@@ -17,11 +17,7 @@ export class Thread {
   running = true;
   #worker: Worker;
 
-  constructor(
-    name: "store-thread" | "job-thread" | "relay-thread",
-    data: unknown,
-    failed: (error: unknown) => void,
-  ) {
+  constructor(name: "store-thread" | "job-thread", data: unknown, failed: (error: unknown) => void) {
     this.#worker = new Worker(join(programFolder, "dist/node", `${name}.js`), { workerData: data });
     this.link = new Link((frame) => this.#worker.postMessage(frame), failed);
     this.#worker.on("message", (frame: Frame) => this.link.receive(frame));
@@ -30,11 +26,6 @@ export class Thread {
       this.running = false;
       this.link.end();
     });
-  }
-
-  /** Lets the process end although the thread is there. */
-  unref(): void {
-    this.#worker.unref();
   }
 
   async stop(): Promise<void> {

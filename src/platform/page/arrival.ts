@@ -51,7 +51,14 @@ function connect(admission: Admission): Promise<Connection | Apart> {
         (error) => logError(platform.log, "bridge", error),
       );
       const platform = new PagePlatform(link, admission);
-      socket.onmessage = ({ data }) => link.receive(unpack(new Uint8Array(data)));
+      socket.onmessage = ({ data }) => {
+        try {
+          link.receive(unpack(new Uint8Array(data)));
+        } catch (error) {
+          logError(platform.log, "bridge", error);
+          socket.close();
+        }
+      };
       const ended = new Promise<Apart>((settle) => {
         socket.onclose = ({ code }) => {
           link.end();

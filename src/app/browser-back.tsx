@@ -1,0 +1,42 @@
+import { isCovered } from "./layers.tsx";
+import type { Program } from "./program.ts";
+
+/** Each page has an entry in the browser's history, so that its way back leads from page to page. */
+export function followBrowser(program: Program): () => void {
+  const depth = () => (history.state as { depth?: number } | null)?.depth ?? 0;
+  // Moves through the history take a while, and until then it tells its old place.
+  let moving = false;
+  const match = () => {
+    if (moving) return;
+    const wanted = program.app.pages.stack.length;
+    for (let at = depth(); at < wanted; at++) history.pushState({ depth: at + 1 }, "");
+    moving = depth() > wanted;
+    if (moving) history.go(wanted - depth());
+  };
+  const arrive = () => {
+    if (!moving) goBack(program, depth());
+    moving = false;
+    match();
+  };
+  let endApp = program.app.listen(match);
+  const endProgram = program.listen(() => {
+    endApp();
+    endApp = program.app.listen(match);
+    match();
+  });
+  window.addEventListener("popstate", arrive);
+  match();
+  return () => {
+    window.removeEventListener("popstate", arrive);
+    endProgram();
+    endApp();
+  };
+}
+
+/** Closes pages from the top, down to this many; what lies under the lock stays. */
+function goBack({ app }: Program, depth: number): void {
+  for (;;) {
+    const top = app.pages.stack.at(-1);
+    if (!top || app.pages.stack.length <= depth || isCovered(app, top.layer) || !app.pages.back()) return;
+  }
+}

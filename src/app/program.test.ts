@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { seconds } from "../../test/clock.ts";
+import { phones } from "../../test/phone.ts";
+
+test("an account that is left does nothing more, and doesn't hold up the next", async () => {
+  const [phone] = await phones(1);
+  const { program } = phone;
+  const left = program.app;
+  await left.messageStore.open("key");
+  const late: string[] = [];
+  left.clock.after(seconds(1), () => late.push("a timer"));
+  const sleeper = left.clock.sleep(seconds(1)).catch((error) => error.code);
+  const { answer } = left.pages.open(() => null, {});
+  left.link.load = () =>
+    new Promise<void>((resolve) => left.ended.addEventListener("abort", () => resolve()));
+  const loading = program.start();
+
+  await program.open("b");
+  await loading;
+  await phone.clock.skip(seconds(5));
+  expect([await answer, await sleeper, late]).toEqual([undefined, "aborted", []]);
+  expect(program.app.slot).toBe("b");
+  await expect(left.messageStore.open("key")).rejects.toMatchObject({ code: "gone" });
+  await program.app.messageStore.open("key");
+});
