@@ -5,7 +5,7 @@ import type { NodeFiles } from "../platform/node/files.ts";
 import { type OpenFile, PlatformError } from "../platform/platform.ts";
 import { everyAnswer, newSecret } from "./door.ts";
 
-const private_ = { ...everyAnswer, "cache-control": "no-store" };
+const personal = { ...everyAnswer, "cache-control": "no-store" };
 
 /** Files that the open window shows, each under an address that nobody can guess. */
 export class ShownFiles {
@@ -31,7 +31,7 @@ export class ShownFiles {
     try {
       const part = partOf(request.headers.range, file.size);
       const headers = {
-        ...private_,
+        ...personal,
         "accept-ranges": "bytes",
         "content-type": found.type,
         "content-security-policy": "default-src 'none'; sandbox",
@@ -69,13 +69,13 @@ export async function transferFile(
       },
       { exclusive: asked.has("exclusive") },
     );
-    response.writeHead(204, private_).end();
+    response.writeHead(204, personal).end();
     return;
   }
   const file = await files.open(path, "read");
   try {
     response.writeHead(200, {
-      ...private_,
+      ...personal,
       "content-type": "application/octet-stream",
       "content-length": file.size,
     });
