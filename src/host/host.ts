@@ -31,10 +31,9 @@ export class Host {
   });
   #shown = new ShownFiles();
 
-  private constructor(
-    private readonly options: HostOptions,
-    private readonly servePage: ServePage,
-  ) {
+  #servePage: ServePage = (_, response) => reply(response, 503);
+
+  private constructor(private readonly options: HostOptions) {
     const { folder, log, keyRing, build, runTask } = options;
     this.door = new Door(options.port, options.earlierSecret);
     const openPlatform = () => {
@@ -47,8 +46,9 @@ export class Host {
 
   /** Fails with EADDRINUSE when another program has the port. */
   static async start(options: HostOptions): Promise<Host> {
-    const host = new Host(options, options.dev ? await livePage(options.port) : builtPage(options.port));
+    const host = new Host(options);
     await host.#listen();
+    host.#servePage = options.dev ? await livePage(options.port) : builtPage(options.port);
     await host.lease.rest();
     return host;
   }
@@ -95,7 +95,7 @@ export class Host {
       } else if (request.method === "POST") {
         await this.#admit(path, request, response);
       } else if (request.method === "GET" || request.method === "HEAD") {
-        this.servePage(request, response);
+        this.#servePage(request, response);
       } else reply(response, 405);
     } catch (error) {
       const failure = error instanceof PlatformError ? error : new PlatformError("failed", String(error));
