@@ -132,11 +132,14 @@ export class Lease {
   async #end(code?: number): Promise<void> {
     const holder = this.#holder;
     if (!holder) return;
-    const finished = holder.link?.finish();
-    await holder.platform.stop();
-    await finished;
-    holder.socket?.close(code);
-    this.#holder = undefined;
+    try {
+      const finished = holder.link?.finish();
+      await holder.platform.stop();
+      await finished;
+    } finally {
+      holder.socket?.close(code);
+      this.#holder = undefined;
+    }
   }
 
   async #beAlone(): Promise<void> {

@@ -31,7 +31,7 @@ export function readOptions(args: string[]) {
 }
 
 /** Where programs of this user keep their data. */
-export function dataHome(): string {
+function dataHome(): string {
   const { APPDATA, XDG_DATA_HOME } = process.env;
   if (process.platform === "win32") return APPDATA ?? join(homedir(), "AppData/Roaming");
   if (process.platform === "darwin") return join(homedir(), "Library/Application Support");

@@ -71,6 +71,7 @@ test("each wait has its own limit, and a caller may give up", async () => {
   expect(await late).toBe("timeout");
   await nowhere.close();
   expect(await open).toBe("gone");
+  await expect(nowhere.send({ method: "GET", url })).rejects.toMatchObject({ code: "gone" });
 });
 
 test("errors carry the words by which the network is judged", async () => {

@@ -21,7 +21,7 @@ import { type NodeNet, NodeSocket, networkClosed } from "./net.ts";
 /** Uploads are timed by these pieces. */
 const pieceSize = 65_536;
 
-export interface HttpParts {
+interface HttpParts {
   clock: Clock;
   files: NodeFiles;
   net: NodeNet;
@@ -68,12 +68,12 @@ export class NodeHttp implements Http, HttpClient {
   }
 
   async send(request: HttpRequest): Promise<NodeAnswer> {
-    if (this.#closed) throw networkClosed();
     const url = httpUrl(request.url);
     const { clock, files } = this.parts;
     const { connect, answer, silence } = request.limits ?? {};
     const { signal } = request;
     const body = await bodyOf(request, files);
+    if (this.#closed) throw networkClosed();
     return new Promise((resolve, reject) => {
       const exchange = (url.protocol === "https:" ? https : http).request(url, {
         method: request.method,
@@ -280,9 +280,11 @@ class Watch {
 async function bodyOf({ body, file }: HttpRequest, files: NodeFiles) {
   if (file) {
     const from = file.from ?? 0;
-    const opened = await files.open(file.path, "read");
-    const size = Math.min(file.length ?? Number.POSITIVE_INFINITY, opened.size - from);
+    const found = await files.stat(file.path);
+    if (!found) throw new PlatformError("missing", `no such file: ${file.path}`);
+    const size = Math.min(file.length ?? Number.POSITIVE_INFINITY, found.size - from);
     const pieces = async function* () {
+      const opened = await files.open(file.path, "read");
       try {
         for (let at = 0; at < size; at += pieceSize)
           yield await opened.read(from + at, Math.min(pieceSize, size - at));

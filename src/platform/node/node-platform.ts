@@ -98,7 +98,7 @@ export class NodePlatform implements Platform {
   }
 }
 
-export function machineClock(log: Platform["log"]): MachineClock {
+function machineClock(log: Platform["log"]): MachineClock {
   return new MachineClock(
     (ms, run) => {
       const timer = setTimeout(run, ms);
