@@ -49,7 +49,10 @@ test("the browser's way back leads from page to page, and each opener is answere
   });
   const sees = async (text: string) => {
     await page.getByText(text, { exact: true }).waitFor();
-    expect(await page.locator("[inert]").count()).toBe(["Velmura", "One", "Two", "Three"].indexOf(text));
+    const pages = ["Velmura", "One", "Two", "Three"].indexOf(text);
+    // A question leaves what lies below in sight, so the text alone doesn't tell that it is gone.
+    await expect.poll(() => page.locator("[inert]").count()).toBe(pages);
+    await expect.poll(() => page.evaluate(() => history.state?.depth ?? 0)).toBe(pages);
   };
   await sees("Three");
   await page.goBack();
@@ -61,5 +64,4 @@ test("the browser's way back leads from page to page, and each opener is answere
   await page.evaluate(() => window.velmura?.app.pages.closeAll());
   expect(await answers).toEqual([undefined, undefined, "chosen"]);
   await sees("Velmura");
-  await expect.poll(() => page.evaluate(() => history.state?.depth ?? 0)).toBe(0);
 });
