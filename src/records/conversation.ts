@@ -1,0 +1,133 @@
+import { callOnly, type Group } from "./group.ts";
+import type { Message } from "./message.ts";
+
+/** Whom a chat is with. */
+export interface Contact {
+  /** The conversation's id. It says nothing about the person: that is `accountId`. */
+  id: string;
+  nickname: string;
+  handle: string;
+  online: boolean;
+  /** None for groups and notebooks. */
+  accountId?: string | undefined;
+}
+
+/** One chat, as the application holds it in memory. */
+export interface Conversation {
+  contact: Contact;
+  /** The loaded ones, oldest first. */
+  messages: Message[];
+  unread: number;
+  typing: boolean;
+  /** All stored messages of the chat are loaded. */
+  historyComplete: boolean;
+  group?: Group | undefined;
+  /** Last activity as stored; a chat's place in the list. */
+  sortTs?: number | undefined;
+  /** Members of a group who are typing. */
+  typers: Set<string>;
+  /** Counts its changes; see `ChangeNotifier`. */
+  rev: number;
+}
+
+export function newConversation(
+  contact: Contact,
+  sortTs: number | undefined,
+  messages: Message[],
+  more: Partial<Conversation> = {},
+): Conversation {
+  return {
+    contact,
+    sortTs,
+    messages,
+    unread: 0,
+    typing: false,
+    historyComplete: true,
+    typers: new Set(),
+    rev: 0,
+    ...more,
+  };
+}
+
+export function isGroup({ id }: Contact): boolean {
+  return id.startsWith("g:");
+}
+
+/** A notebook. */
+export function isFocus({ id }: Contact): boolean {
+  return id.startsWith("f:");
+}
+
+export function isSaved({ id }: Contact): boolean {
+  return id === "saved-self";
+}
+
+export function isCallOnly({ group }: Conversation): boolean {
+  return group !== undefined && (group.flags & callOnly) !== 0;
+}
+
+export function lastArrival({ messages }: Conversation): number | undefined {
+  return messages.length ? messages.reduce((last, { ts }) => Math.max(last, ts), -Infinity) : undefined;
+}
+
+export function initialsOf(name: string): string {
+  const words = name.trim().split(/\s+/).filter(Boolean);
+  const [first = "", last = ""] = [words[0], words.at(-1)];
+  if (!first) return "?";
+  return (words.length === 1 ? first.slice(0, 2) : first.charAt(0) + last.charAt(0)).toUpperCase();
+}
+
+/** One row of the list of calls. */
+export interface CallLogEntry {
+  id?: number | undefined;
+  /** An account id, or "g:" and the id of a group. */
+  peer: string;
+  video: boolean;
+  incoming: boolean;
+  connected: boolean;
+  reason: string;
+  ts: number;
+  /** Seconds. */
+  duration: number;
+}
+
+export function answeredElsewhere({ reason }: CallLogEntry): boolean {
+  return reason === "answeredElsewhere";
+}
+
+export function missed(call: CallLogEntry): boolean {
+  return call.incoming && !call.connected && !answeredElsewhere(call);
+}
+
+/** The background picture of a chat of two, which both sides see. */
+export interface ChatPicture {
+  /** Of the sealed file; empty when the picture was taken away. */
+  path: string;
+  at: number;
+  byMe: boolean;
+  /** The blob that carries it; empty when the picture was taken away. */
+  id: string;
+}
+
+export function chatPictureToJson({ path, at, byMe, id }: ChatPicture) {
+  return { p: path, at, m: byMe, id };
+}
+
+export function chatPictureFromJson(value: unknown): ChatPicture | undefined {
+  if (typeof value !== "object" || value === null) return undefined;
+  const { p, at, m, id } = value as Record<string, unknown>;
+  if (typeof p !== "string" || !Number.isInteger(at)) return undefined;
+  return { path: p, at: at as number, byMe: m === true, id: typeof id === "string" ? id : "" };
+}
+
+/** Both sides keep the same one when two were set at once. */
+export function beatenBy(picture: ChatPicture, at: number, id: string): boolean {
+  return at > picture.at || (at === picture.at && id > picture.id);
+}
+
+/** What stands below the name in the list of chats. */
+export type ChatLine2 = "message" | "lastSeen";
+
+export function parseChatLine2(text: string | undefined): ChatLine2 {
+  return text === "message" || text === "timestamp" ? "message" : "lastSeen";
+}

@@ -1,0 +1,306 @@
+import { forwardHopsOfWire } from "./forward-hops.ts";
+import type { LinkPreview } from "./link-preview.ts";
+
+/** Stored by index, so the order stays. */
+export const messageStatuses = ["sending", "sent", "delivered", "read"] as const;
+export type MessageStatus = (typeof messageStatuses)[number];
+
+/** Stored by index, so the order stays. */
+export const mediaKinds = [
+  "none",
+  "image",
+  "file",
+  "voice",
+  "location",
+  "video",
+  "pay",
+  "sticker",
+  "poll",
+  "contact",
+  "expression",
+  "callSchedule",
+  "callLog",
+] as const;
+export type MediaKind = (typeof mediaKinds)[number];
+
+/** What the sender doesn't want done with a message: bits of `perms`. */
+export const noSave = 1;
+export const noForward = 2;
+export const noCopy = 4;
+
+/** One message of a chat, or a notice of the application in it. All times are milliseconds since 1970. */
+export interface Message {
+  /** Unique in its conversation on this device. */
+  id: string;
+  mine: boolean;
+  text: string;
+  /** When it took its place here. */
+  ts: number;
+  viewOnce: boolean;
+  status: MessageStatus;
+  /** A view-once message has been opened. */
+  viewed: boolean;
+  /** Names the message on every device of both sides. */
+  wireId?: string | undefined;
+  senderId?: string | undefined;
+  readReceiptSent: boolean;
+  replyToText?: string | undefined;
+  replyToWire?: string | undefined;
+  forwardHops: number;
+  /** Where a copy in a notebook came from. */
+  filedFromLabel?: string | undefined;
+  filedFromAccount?: string | undefined;
+  filedFromChat?: string | undefined;
+  refWire?: string | undefined;
+  deleted: boolean;
+  edited: boolean;
+  reaction?: string | undefined;
+  /** In a group: each member's reaction. */
+  reactionsBy: Map<string, string>;
+  readBy: Set<string>;
+  deliveredBy: Set<string>;
+  mediaKind: MediaKind;
+  blobId?: string | undefined;
+  contentType?: string | undefined;
+  mediaName?: string | undefined;
+  mediaSize?: number | undefined;
+  mediaPath?: string | undefined;
+  mediaKey?: string | undefined;
+  mediaGone: boolean;
+  /** 0 for a message that stays. */
+  expiresAt: number;
+  system: boolean;
+  perms: number;
+  labels: string[];
+  linkPreview?: LinkPreview | undefined;
+  echoTag?: string | undefined;
+  parentWire?: string | undefined;
+  sentAt?: number | undefined;
+  /** 0 here and in the next two: it happened, nobody knows when. */
+  deliveredAt?: number | undefined;
+  readAt?: number | undefined;
+  seenAt?: number | undefined;
+  albumId?: string | undefined;
+  albumIdx?: number | undefined;
+  albumN?: number | undefined;
+  /** Counts its changes; see `ChangeNotifier`. */
+  rev: number;
+}
+
+export function newMessage(
+  id: string,
+  mine: boolean,
+  text: string,
+  ts: number,
+  more: Partial<Message> = {},
+): Message {
+  return {
+    id,
+    mine,
+    text,
+    ts,
+    viewOnce: false,
+    status: "read",
+    viewed: false,
+    readReceiptSent: false,
+    deleted: false,
+    edited: false,
+    reactionsBy: new Map(),
+    readBy: new Set(),
+    deliveredBy: new Set(),
+    mediaKind: "none",
+    mediaGone: false,
+    expiresAt: 0,
+    system: false,
+    perms: 0,
+    labels: [],
+    rev: 0,
+    ...more,
+    forwardHops: Math.max(0, more.forwardHops ?? 0),
+  };
+}
+
+export function statusOfIndex(index: number): MessageStatus {
+  return messageStatuses[clamp(index, messageStatuses.length)] as MessageStatus;
+}
+
+export function mediaKindOfIndex(index: number): MediaKind {
+  return mediaKinds[clamp(index, mediaKinds.length)] as MediaKind;
+}
+
+function clamp(index: number, length: number): number {
+  return Math.min(Math.max(0, index), length - 1);
+}
+
+export type Json = Record<string, unknown>;
+
+/** The form in which backups, exports and the account's own devices get a message. */
+export function messageToJson(message: Message): Json {
+  const json: Json = {
+    id: message.id,
+    text: message.text,
+    mine: message.mine,
+    t: message.ts,
+    sts: message.sentAt,
+    dts: message.deliveredAt ?? null,
+    rts: message.readAt ?? null,
+    sns: message.seenAt ?? null,
+    ab: message.albumId,
+    ai: message.albumIdx,
+    an: message.albumN,
+    vo: message.viewOnce,
+    vd: message.viewed,
+    st: messageStatuses.indexOf(message.status),
+    w: message.wireId,
+    sid: message.senderId,
+    rr: message.readReceiptSent,
+    rt: message.replyToText,
+    rw: message.replyToWire,
+    fwd: message.forwardHops > 0 || undefined,
+    fwdn: message.forwardHops || undefined,
+    ffl: message.filedFromLabel,
+    ffa: message.filedFromAccount,
+    ffc: message.filedFromChat,
+    rfw: message.refWire,
+    del: message.deleted,
+    ed: message.edited,
+    rx: message.reaction,
+    mk: mediaKinds.indexOf(message.mediaKind),
+    bid: message.blobId,
+    ct: message.contentType,
+    mn: message.mediaName,
+    sz: message.mediaSize,
+    mkey: message.mediaKey,
+    exp: message.expiresAt || undefined,
+    sys: message.system || undefined,
+    pm: message.perms || undefined,
+    en: message.echoTag,
+    ep: message.parentWire,
+  };
+  return Object.fromEntries(Object.entries(json).filter(([, value]) => value !== undefined));
+}
+
+/** Reads that form back, also as older versions wrote it. Fails on a value of the wrong type. */
+export function messageFromJson(json: Json): Message {
+  const text = (key: string): string | undefined => {
+    const value = json[key] ?? undefined;
+    if (value !== undefined && typeof value !== "string") throw new TypeError(`"${key}" is no text`);
+    return value;
+  };
+  const integer = (key: string): number | undefined => {
+    const value = json[key] ?? undefined;
+    if (value !== undefined && typeof value !== "number") throw new TypeError(`"${key}" is no number`);
+    return value === undefined ? undefined : Math.trunc(value);
+  };
+  const time = (key: string): number | undefined => {
+    const value = integer(key);
+    if (value !== undefined && Math.abs(value) > 8_640_000_000_000_000)
+      throw new TypeError(`"${key}" is no time`);
+    return value;
+  };
+  const id = text("id");
+  if (id === undefined) throw new TypeError("a message needs an id");
+  const mine = json.mine === true;
+  const system = json.sys === true;
+  const status = statusOfIndex(integer("st") ?? 3);
+  const ts = time("t") ?? 0;
+  const read = status === "read";
+  // Records from before these keys existed count as delivered, read or seen, at an unknown time.
+  const receipt = (key: string, happened: boolean) => (key in json ? time(key) : happened ? 0 : undefined);
+  return newMessage(id, mine, text("text") ?? "", ts, {
+    sentAt: time("sts") ?? ts,
+    deliveredAt: receipt("dts", mine && (read || status === "delivered")),
+    readAt: receipt("rts", mine && read),
+    seenAt: receipt("sns", !mine && !system),
+    albumId: typeof json.ab === "string" ? json.ab : undefined,
+    albumIdx: integer("ai"),
+    albumN: integer("an"),
+    viewOnce: json.vo === true,
+    viewed: json.vd === true,
+    status,
+    wireId: text("w"),
+    senderId: text("sid"),
+    readReceiptSent: json.rr === true,
+    replyToText: text("rt"),
+    replyToWire: text("rw"),
+    forwardHops: forwardHopsOfWire(json),
+    filedFromLabel: text("ffl"),
+    filedFromAccount: text("ffa"),
+    filedFromChat: text("ffc"),
+    refWire: text("rfw"),
+    deleted: json.del === true,
+    edited: json.ed === true,
+    reaction: text("rx"),
+    mediaKind: mediaKindOfIndex(integer("mk") ?? 0),
+    blobId: text("bid"),
+    contentType: text("ct"),
+    mediaName: text("mn"),
+    mediaSize: integer("sz"),
+    mediaKey: text("mkey"),
+    expiresAt: integer("exp") ?? 0,
+    system,
+    perms: integer("pm") ?? 0,
+    echoTag: text("en"),
+    parentWire: text("ep"),
+  });
+}
+
+const captionMarks: Partial<Record<MediaKind, string>> = { image: "📷 ", video: "🎥 ", file: "📎 " };
+
+function caption(message: Message): string | undefined {
+  const text = message.text.trim();
+  if (!text) return undefined;
+  return (isGif(message) ? "🎞 " : (captionMarks[message.mediaKind] ?? "")) + text;
+}
+
+function isGif({ mediaKind, contentType }: Message): boolean {
+  return mediaKind === "image" && contentType === "image/gif";
+}
+
+function isAlbumItem({ albumId, albumIdx = -1, albumN = 0, viewOnce, mediaKind }: Message): boolean {
+  const placed = albumId !== undefined && albumN > 1 && albumIdx >= 0 && albumIdx < albumN;
+  return placed && !viewOnce && (mediaKind === "image" || mediaKind === "video");
+}
+
+/** One line for the list of chats, notifications and quotes. */
+export function preview(message: Message): string {
+  const { mediaKind, text } = message;
+  if (message.deleted) return "This message was deleted";
+  if (isAlbumItem(message)) {
+    const many = mediaKind === "video" ? `🎥 ${message.albumN} videos` : `📷 ${message.albumN} photos`;
+    return caption(message) ?? many;
+  }
+  switch (mediaKind) {
+    case "none":
+      return text;
+    case "image":
+      return caption(message) ?? (isGif(message) ? "🎞 GIF" : "📷 Photo");
+    case "file":
+      return caption(message) ?? `📎 ${message.mediaName ?? "File"}`;
+    case "video":
+      return caption(message) ?? "🎥 Video";
+    case "callLog":
+      return text.includes('"video":true') ? "🎥 Video call" : "📞 Voice call";
+    default:
+      return fixedPreviews[mediaKind];
+  }
+}
+
+const fixedPreviews = {
+  voice: "🎤 Voice note",
+  location: "📍 Location",
+  pay: "₹ Payment request",
+  sticker: "✨ Sticker",
+  poll: "📊 Poll",
+  contact: "👤 Contact",
+  expression: "🎭 Reaction",
+  callSchedule: "📅 VidovAr",
+};
+
+/** True when the preview is the application's word, which is translated, and not the author's. */
+export function previewIsLabel(message: Message): boolean {
+  if (message.deleted || message.system) return true;
+  if (message.mediaKind === "none") return false;
+  const captioned = ["image", "video", "file"].includes(message.mediaKind);
+  return !captioned || caption(message) === undefined;
+}
