@@ -1,0 +1,101 @@
+import { ml_dsa65 } from "@noble/post-quantum/ml-dsa.js";
+import { ml_kem768, ml_kem1024 } from "@noble/post-quantum/ml-kem.js";
+import { utf8 } from "./encoding.ts";
+
+/** The sizes of one ML-KEM parameter set. */
+export interface PqParams {
+  readonly level: 768 | 1024;
+  readonly ekBytes: number;
+  readonly dkBytes: number;
+  readonly ctBytes: number;
+}
+
+export interface PqKeyPair {
+  readonly ek: Uint8Array;
+  readonly dk: Uint8Array;
+}
+
+export interface PqEncapsulation {
+  readonly ct: Uint8Array;
+  readonly ss: Uint8Array;
+}
+
+export interface PqSigKeyPair {
+  readonly pk: Uint8Array;
+  readonly sk: Uint8Array;
+}
+
+/** ML-KEM (FIPS 203): agrees on a secret with whoever holds the decapsulation key. */
+export class MlKemNativeKem {
+  constructor(
+    readonly params: PqParams,
+    private readonly kem: typeof ml_kem768,
+  ) {}
+
+  keygenFromSeed(seed: Uint8Array): PqKeyPair {
+    if (seed.length !== 64) throw new Error("ML-KEM keygen seed must be 64 bytes (d‖z)");
+    const { publicKey, secretKey } = this.kem.keygen(seed);
+    return { ek: publicKey, dk: secretKey };
+  }
+
+  /** The coins are for known answers only: a secret is worth something when nobody can foretell it. */
+  encaps(ek: Uint8Array, { coins }: { coins?: Uint8Array } = {}): PqEncapsulation {
+    const { level, ekBytes } = this.params;
+    if (ek.length !== ekBytes) throw new Error(`ML-KEM-${level} ek must be ${ekBytes} bytes`);
+    const { cipherText, sharedSecret } = this.kem.encapsulate(ek, coins);
+    return { ct: cipherText, ss: sharedSecret };
+  }
+
+  /** A damaged ciphertext gives another secret and no error, as the standard wants it. */
+  decaps(ct: Uint8Array, dk: Uint8Array): Uint8Array {
+    const { level, ctBytes, dkBytes } = this.params;
+    if (ct.length !== ctBytes || dk.length !== dkBytes)
+      throw new Error(`ML-KEM-${level} ciphertext/key size`);
+    return this.kem.decapsulate(ct, dk);
+  }
+}
+
+const pkBytes = 1952;
+const skBytes = 4032;
+const signatureBytes = 3309;
+
+/** ML-DSA-65 (FIPS 204). The context keeps a signature from counting for anything else. */
+export class MlDsaNativeSig {
+  keygenFromSeed(seed: Uint8Array): PqSigKeyPair {
+    if (seed.length !== 32) throw new Error("ML-DSA keygen seed must be 32 bytes");
+    const { publicKey, secretKey } = ml_dsa65.keygen(seed);
+    return { pk: publicKey, sk: secretKey };
+  }
+
+  sign(sk: Uint8Array, message: Uint8Array, context: string | Uint8Array): Uint8Array {
+    if (sk.length !== skBytes) throw new Error("ML-DSA-65 secret key size");
+    const label = bytesOf(context);
+    if (label.length > 255) throw new Error("ML-DSA context > 255 bytes");
+    return ml_dsa65.sign(message, sk, { context: label });
+  }
+
+  /** False as well for keys and signatures that are none. */
+  verify(pk: Uint8Array, message: Uint8Array, signature: Uint8Array, context: string | Uint8Array): boolean {
+    const label = bytesOf(context);
+    if (pk.length !== pkBytes || signature.length !== signatureBytes || label.length > 255) return false;
+    try {
+      return ml_dsa65.verify(signature, message, pk, { context: label });
+    } catch {
+      return false;
+    }
+  }
+}
+
+export const mlKem768 = new MlKemNativeKem(
+  { level: 768, ekBytes: 1184, dkBytes: 2400, ctBytes: 1088 },
+  ml_kem768,
+);
+export const mlKem1024 = new MlKemNativeKem(
+  { level: 1024, ekBytes: 1568, dkBytes: 3168, ctBytes: 1568 },
+  ml_kem1024,
+);
+export const mlDsa65 = new MlDsaNativeSig();
+
+function bytesOf(context: string | Uint8Array): Uint8Array {
+  return typeof context === "string" ? utf8(context) : context;
+}
