@@ -1,6 +1,9 @@
 import { useCallback, useEffect, useState, useSyncExternalStore } from "react";
 import { type Apart, arrive, tryAgain } from "../platform/page/arrival.ts";
 import { AppScope } from "../ui/app-scope.tsx";
+import { Lang } from "../ui/lang.ts";
+import { LangScope } from "../ui/lang-scope.tsx";
+import { Text } from "../ui/text.tsx";
 import { followBrowser } from "./browser-back.tsx";
 import styles from "./entrance.module.css";
 import { Layers } from "./layers.tsx";
@@ -16,12 +19,15 @@ declare global {
 /** The application, or in its place the reason why this page has none. */
 export function Entrance() {
   const [here, setHere] = useState<Program | Apart | Error>();
+  // It outlives the program, so that a window speaks no other language when it is left.
+  const [lang, setLang] = useState(() => new Lang());
 
   const enter = useCallback(async (insists: boolean) => {
     const arrived = await arrive(insists).catch((error: Error) => error);
     if (arrived instanceof Error || typeof arrived === "string") return setHere(arrived);
     const program = new Program(arrived.platform, arrived.build, "");
     if (arrived.build.testing) window.velmura = program;
+    setLang(program.lang);
     setHere(program);
     arrived.ended.then((apart) => {
       program.stop();
@@ -34,8 +40,11 @@ export function Entrance() {
   useEffect(() => (here === "alone" ? tryAgain(() => enter(false)) : undefined), [here, enter]);
 
   if (here === undefined) return null;
-  if (here instanceof Program) return <Open program={here} />;
-  return <Cover why={here} takeOver={() => enter(true)} />;
+  return (
+    <LangScope lang={lang}>
+      {here instanceof Program ? <Open program={here} /> : <Cover why={here} takeOver={() => enter(true)} />}
+    </LangScope>
+  );
 }
 
 function Open({ program }: { program: Program }) {
@@ -56,32 +65,34 @@ function Cover({ why, takeOver }: { why: Apart | Error; takeOver: () => void }) 
     <main className={styles.cover}>
       {why instanceof Error && (
         <>
-          <h1>Velmura could not start</h1>
-          <p>{why.message}</p>
+          <Text as="h1">Velmura could not start</Text>
+          <Text as="p" verbatim>
+            {why.message}
+          </Text>
         </>
       )}
       {why === "elsewhere" && (
         <>
-          <h1>Velmura is open in another window</h1>
-          <p>It can only be used in one window at a time.</p>
+          <Text as="h1">Velmura is open in another window</Text>
+          <Text as="p">It can only be used in one window at a time.</Text>
           <button type="button" onClick={takeOver}>
-            Use it here
+            <Text>Use it here</Text>
           </button>
         </>
       )}
       {why === "alone" && (
         <>
-          <h1>Velmura isn't running</h1>
-          <p>This window goes on by itself as soon as it is.</p>
+          <Text as="h1">Velmura isn't running</Text>
+          <Text as="p">This window goes on by itself as soon as it is.</Text>
         </>
       )}
       {why === "stranger" && (
         <>
-          <h1>This window can't come in</h1>
-          <p>
+          <Text as="h1">This window can't come in</Text>
+          <Text as="p">
             Velmura was started anew, or this address has been used before. Go on in the window that it
             opened.
-          </p>
+          </Text>
         </>
       )}
     </main>

@@ -1,4 +1,5 @@
 import { useApp, useAppState } from "../ui/app-scope.tsx";
+import { Text } from "../ui/text.tsx";
 import logo from "../ui/velmura-logo.svg";
 import styles from "./first-screen.module.css";
 
@@ -9,12 +10,14 @@ export function FirstScreen() {
   return (
     <main className={styles.screen}>
       <img className={styles.logo} src={logo} alt="" />
-      <h1>Velmura</h1>
-      <p className={styles.promise}>Say things to each other, and to nobody else.</p>
+      <Text as="h1">Velmura</Text>
+      <Text as="p" className={styles.promise}>
+        Say things to each other, and to nobody else.
+      </Text>
       <p className={styles.state} role="status" data-relay={relayAnswers}>
-        {relayAnswers === undefined && "Looking for the relay…"}
-        {relayAnswers === true && `This ${device.word} is ready, and the relay answers.`}
-        {relayAnswers === false && "The relay doesn't answer."}
+        {relayAnswers === undefined && <Text>Looking for the relay…</Text>}
+        {relayAnswers === true && <Text>{`This ${device.word} is ready, and the relay answers.`}</Text>}
+        {relayAnswers === false && <Text>The relay doesn't answer.</Text>}
       </p>
     </main>
   );

@@ -1,12 +1,14 @@
 import type { Build } from "../build.ts";
 import type { Platform, Task } from "../platform/platform.ts";
 import { Serial } from "../platform/serial.ts";
+import { Lang } from "../ui/lang.ts";
 import { AppState } from "./app-state.ts";
 import { ChangeNotifier } from "./change-notifier.ts";
 import { runTask } from "./tasks.ts";
 
 /** One running Velmura: what belongs to the process, and the application of the account that is open in it. */
 export class Program extends ChangeNotifier {
+  readonly lang = new Lang();
   app: AppState;
   /** Counts the accounts that were opened, so that views of one don't live on in the next. */
   openings = 1;
