@@ -22,6 +22,8 @@ export interface Build {
     readonly board: string;
   };
   readonly dialler: DiallerTable;
+  /** Addresses of the relay's front ends, by its host: the way in when its name can't be looked up. */
+  readonly frontends: Readonly<Record<string, readonly string[]>>;
   /** Lets tests reach the program of an open window. */
   readonly testing: boolean;
 }
@@ -41,5 +43,6 @@ export const build: Build = {
     board: "board.velmura.invalid",
   },
   dialler: {},
+  frontends: {},
   testing: false,
 };

@@ -1,4 +1,6 @@
 import type { Build } from "../build.ts";
+import { VelmuraHttp } from "../net/http-client.ts";
+import { Reachability } from "../net/reachability.ts";
 import type { Platform, Task } from "../platform/platform.ts";
 import { Serial } from "../platform/serial.ts";
 import { Lang } from "../ui/lang.ts";
@@ -10,6 +12,8 @@ import { runTask } from "./tasks.ts";
 export class Program extends ChangeNotifier {
   readonly lang = new Lang();
   app: AppState;
+  readonly reachability: Reachability;
+  readonly http: VelmuraHttp;
   /** Counts the accounts that were opened, so that views of one don't live on in the next. */
   openings = 1;
   #turns = new Serial();
@@ -21,6 +25,8 @@ export class Program extends ChangeNotifier {
     slot: string,
   ) {
     super();
+    this.reachability = new Reachability(platform);
+    this.http = new VelmuraHttp(platform, build, this.reachability);
     this.app = new AppState(this, slot);
   }
 

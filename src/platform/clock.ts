@@ -53,6 +53,23 @@ export abstract class Clock {
       else signal?.addEventListener("abort", stop, { once: true });
     });
   }
+
+  /** Fails with "timeout" when the work takes longer, and tells it by the signal that nobody waits any more. */
+  async within<T>(ms: number, work: (late: AbortSignal) => Promise<T>): Promise<T> {
+    const late = new AbortController();
+    const over = new AbortController();
+    const timeOut = (): never => {
+      throw new PlatformError("timeout", "timed out");
+    };
+    try {
+      return await Promise.race([work(late.signal), this.sleep(ms, over.signal).then(timeOut)]);
+    } catch (error) {
+      late.abort();
+      throw error;
+    } finally {
+      over.abort();
+    }
+  }
 }
 
 /** Starts one timer of the machine and gives what stops it. */

@@ -144,7 +144,13 @@ export interface HttpClient extends Omit<Http, "client"> {
   close(): Promise<void>;
 }
 
-export type Dial = (to: { host: string; port: number; secure: boolean }) => Promise<Socket>;
+export type Dial = (to: {
+  host: string;
+  port: number;
+  secure: boolean;
+  /** Milliseconds until it fails. */
+  limit?: number;
+}) => Promise<Socket>;
 
 export interface HttpRequest {
   method: string;

@@ -29,9 +29,9 @@ export class NodeNet implements Net {
     }
   }
 
-  dial({ host, port, secure }: Parameters<Dial>[0]): Promise<NodeSocket> {
+  dial({ host, port, secure, ...how }: Parameters<Dial>[0]): Promise<NodeSocket> {
     const known = this.#known(host);
-    const to = { address: known?.address ?? host, port: known?.port ?? port };
+    const to = { ...how, address: known?.address ?? host, port: known?.port ?? port };
     return this.connect(secure ? { ...to, serverName: host } : to);
   }
 

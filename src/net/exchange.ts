@@ -1,0 +1,46 @@
+import type { Clock } from "../platform/clock.ts";
+import type { Http, HttpAnswer, HttpRequest } from "../platform/platform.ts";
+
+/** Whatever sends requests: `program.http` to Velmura's own services, `platform.http` to the rest of the world. */
+export type RequestClient = Pick<Http, "send">;
+
+/** An answer that has arrived whole. */
+export class Reply {
+  constructor(
+    readonly status: number,
+    readonly headers: Record<string, string>,
+    readonly bytes: Uint8Array,
+  ) {}
+
+  static async of(answer: HttpAnswer): Promise<Reply> {
+    return new Reply(answer.status, answer.headers, await answer.bytes());
+  }
+
+  get text(): string {
+    return new TextDecoder().decode(this.bytes);
+  }
+
+  /** Nothing when the body isn't a JSON object. */
+  get json(): Record<string, unknown> | undefined {
+    try {
+      const value: unknown = JSON.parse(this.text);
+      const isObject = typeof value === "object" && value !== null && !Array.isArray(value);
+      return isObject ? (value as Record<string, unknown>) : undefined;
+    } catch {
+      return undefined;
+    }
+  }
+}
+
+/** One whole exchange within so many milliseconds; else it is ended and fails with "timeout". */
+export function ask(
+  client: RequestClient,
+  clock: Clock,
+  request: HttpRequest,
+  limit: number,
+): Promise<Reply> {
+  return clock.within(limit, async (late) => {
+    const signal = request.signal ? AbortSignal.any([request.signal, late]) : late;
+    return Reply.of(await client.send({ ...request, signal }));
+  });
+}

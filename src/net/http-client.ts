@@ -1,0 +1,93 @@
+import type { Build } from "../build.ts";
+import {
+  type HttpAnswer,
+  type HttpClient,
+  type HttpRequest,
+  type Platform,
+  PlatformError,
+  type WebSocketLink,
+  type WebSocketRequest,
+} from "../platform/platform.ts";
+import { isThisComputer } from "./address.ts";
+import { ask, type Reply } from "./exchange.ts";
+import type { Reachability } from "./reachability.ts";
+import { RelayDialler } from "./relay-dialler.ts";
+import { protocolHeader } from "./relay-protocol.ts";
+
+/**
+ * The one way to the relay and to Velmura's other services. There is one for the whole program: `program.http`.
+ *
+ *     const url = relayUrl + pathOf`/api/devices/${id}`;
+ *     const reply = await http.ask({ method: "DELETE", url, headers }, 10_000);
+ *     if (reply.status !== 200) throw new RelayException(`revoke failed (${reply.status}): ${reply.text}`);
+ *
+ * Any status is an answer. What fails is the way there, with a `PlatformError`: "timeout", "lookup", "reset",
+ * "refused", "tls", or "aborted" by the request's `signal`. Bodies are bytes: `utf8(JSON.stringify(…))`.
+ */
+export class VelmuraHttp {
+  #dialler: RelayDialler;
+  #client: Promise<HttpClient> | undefined;
+
+  constructor(
+    private readonly platform: Platform,
+    build: Build,
+    reachability: Reachability,
+  ) {
+    this.#dialler = new RelayDialler(platform, build, reachability);
+  }
+
+  /** The whole answer within so many milliseconds. */
+  ask(request: HttpRequest, limit: number): Promise<Reply> {
+    return ask(this, this.platform.clock, request, limit);
+  }
+
+  /** Gives the answer as soon as it begins. Without a signal or limits it waits for ever. */
+  async send(request: HttpRequest): Promise<HttpAnswer> {
+    const { clock, log } = this.platform;
+    const { method } = request;
+    const begin = clock.steady();
+    const facts = () => ({ p: loggablePath(request.url), ms: Math.round(clock.steady() - begin) });
+    try {
+      refusePlain(request.url);
+      const headers = { ...request.headers, "x-velmura-proto": protocolHeader };
+      const answer = await (await this.#shared()).send({ ...request, headers });
+      const length = answer.headers["content-length"];
+      const { p, ms } = facts();
+      log("http", method.toLowerCase(), { p, s: answer.status, ms, ...(length && { b: Number(length) }) });
+      return answer;
+    } catch (error) {
+      log("http", "fail", { m: method, ...facts(), err: String(error) });
+      throw error;
+    }
+  }
+
+  /** Gives the link once the handshake is done; `signal` gives it up before. A refusal has its `status`. */
+  async dialSocket(request: WebSocketRequest): Promise<WebSocketLink> {
+    refusePlain(request.url);
+    return (await this.#shared()).webSocket(request);
+  }
+
+  /** Where each host can be reached when its name can't be trusted. Replaces what was known before. */
+  applyFrontends(frontends: ReadonlyMap<string, readonly string[]>): void {
+    this.#dialler.applyFrontends(frontends);
+  }
+
+  #shared(): Promise<HttpClient> {
+    this.#client ??= this.platform.http.client({ dial: this.#dialler.dial });
+    return this.#client;
+  }
+}
+
+/** Tokens travel in these requests, so they leave this computer only encrypted. */
+function refusePlain(url: string): void {
+  const { protocol, hostname } = new URL(url);
+  if (/^(http|ws):$/.test(protocol) && !isThisComputer(hostname))
+    throw new PlatformError("refused", `only an encrypted connection may leave this computer: ${hostname}`);
+}
+
+/** Without the query, and with ids cut short. */
+function loggablePath(url: string): string {
+  const segments = new URL(url).pathname.split("/").slice(1);
+  const isId = (segment: string) => segment.length > 16 || /^[0-9a-f-]{12,}$/.test(segment);
+  return segments.map((segment) => `/${isId(segment) ? `${segment.slice(0, 6)}…` : segment}`).join("");
+}
