@@ -58,6 +58,7 @@ function buildAlone() {
   const built = join(root, "dist/built");
   const sources = [
     "src",
+    "assets",
     "relay",
     "bench",
     "test/velmura.ts",
