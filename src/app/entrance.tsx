@@ -3,7 +3,9 @@ import { type Apart, arrive, tryAgain } from "../platform/page/arrival.ts";
 import { AppScope } from "../ui/app-scope.tsx";
 import { Lang } from "../ui/lang.ts";
 import { LangScope } from "../ui/lang-scope.tsx";
+import { appThemes } from "../ui/palettes.ts";
 import { Text } from "../ui/text.tsx";
+import { AppTheme } from "../ui/themed.tsx";
 import { followBrowser } from "./browser-back.tsx";
 import styles from "./entrance.module.css";
 import { Layers } from "./layers.tsx";
@@ -42,7 +44,13 @@ export function Entrance() {
   if (here === undefined) return null;
   return (
     <LangScope lang={lang}>
-      {here instanceof Program ? <Open program={here} /> : <Cover why={here} takeOver={() => enter(true)} />}
+      {here instanceof Program ? (
+        <Open program={here} />
+      ) : (
+        <AppTheme spec={appThemes[0]} mode="system">
+          <Cover why={here} takeOver={() => enter(true)} />
+        </AppTheme>
+      )}
     </LangScope>
   );
 }
@@ -55,7 +63,9 @@ function Open({ program }: { program: Program }) {
   );
   return (
     <AppScope key={program.openings} app={app}>
-      <Layers />
+      <AppTheme spec={appThemes[0]} mode="system">
+        <Layers />
+      </AppTheme>
     </AppScope>
   );
 }

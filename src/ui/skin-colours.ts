@@ -1,0 +1,88 @@
+import type { Colour } from "./colour.ts";
+
+/**
+ * Skins keep a colour as one number: the place of a swatch, or any other colour with a mark above its red, green
+ * and blue. Everything else stands for none.
+ */
+export type ColourCode = number;
+
+export const skinSwatches: readonly Colour[] = [
+  0xff96be37, 0xff5a7f13, 0xffb7da5e, 0xff10150b, 0xff1c2712, 0xffe8f1cf, 0xff173a5e, 0xff2f6fa3, 0xffd8e7f6,
+  0xff0f4c4c, 0xff2a9d8f, 0xffd5f0ec, 0xff6b2a1c, 0xffe76f51, 0xfff4a261, 0xfffce9d8, 0xff3d2b56, 0xff8e6bbf,
+  0xffede3f7, 0xff000000, 0xff1a1a1a, 0xff5c5c5c, 0xfff2f2f2, 0xffffffff,
+];
+
+const custom = 0x1000000;
+
+export function customCode(colour: Colour): ColourCode {
+  return custom | (colour & 0xffffff);
+}
+
+export function isColourCode(value: unknown): value is ColourCode {
+  return Number.isInteger(value) && colourOfCode(value as number) !== undefined;
+}
+
+export function colourOfCode(code: ColourCode | undefined): Colour | undefined {
+  if (code === undefined) return undefined;
+  const isCustom = code >= custom && code < 2 * custom;
+  return isCustom ? (0xff000000 | (code & 0xffffff)) >>> 0 : skinSwatches[code];
+}
+
+/** A stored number counts without its fraction. */
+export function readColourCode(value: unknown): ColourCode | undefined {
+  const code = typeof value === "number" ? Math.trunc(value) : undefined;
+  return isColourCode(code) ? code : undefined;
+}
+
+/** What people read and type: "#96BE37". */
+export function hexOf(colour: Colour): string {
+  return `#${(colour & 0xffffff).toString(16).toUpperCase().padStart(6, "0")}`;
+}
+
+export function parseHex(text: string): Colour | undefined {
+  const typed = text.trim().replace("#", "");
+  const digits = typed.length === 3 ? typed.replace(/./g, "$&$&") : typed;
+  return /^[0-9a-fA-F]{6}$/.test(digits) ? Number.parseInt(`ff${digits}`, 16) : undefined;
+}
+
+/** The object in a stored text, or nothing when there is none. */
+export function readObject(text: string | undefined): Record<string, unknown> | undefined {
+  try {
+    const value: unknown = JSON.parse(text || "null");
+    return isObject(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function readPartColours<Part extends string>(
+  parts: readonly Part[],
+  stored: unknown,
+): Map<Part, ColourCode> {
+  const colours = new Map<Part, ColourCode>();
+  if (!isObject(stored)) return colours;
+  for (const part of parts) {
+    const code = Object.hasOwn(stored, part) ? readColourCode(stored[part]) : undefined;
+    if (code !== undefined) colours.set(part, code);
+  }
+  return colours;
+}
+
+export function withPartColour<Part>(
+  colours: ReadonlyMap<Part, ColourCode>,
+  part: Part,
+  code: ColourCode | undefined,
+): Map<Part, ColourCode> {
+  const changed = new Map(colours);
+  if (isColourCode(code)) changed.set(part, code);
+  else changed.delete(part);
+  return changed;
+}
+
+export function sameColours(a: ReadonlyMap<string, ColourCode>, b: ReadonlyMap<string, ColourCode>): boolean {
+  return a.size === b.size && [...a].every(([part, code]) => b.get(part) === code);
+}
+
+function isObject(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}

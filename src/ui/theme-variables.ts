@@ -1,0 +1,64 @@
+import { type Colour, css } from "./colour.ts";
+import type { SideTheme, VelmuraTheme } from "./theme.ts";
+import type { VelmuraTokens } from "./tokens.ts";
+
+/**
+ * How CSS reaches the colours of a theme. A name in camel case becomes one with hyphens:
+ *
+ * | from | variable |
+ * |---|---|
+ * | `VelmuraTokens.ink2`, `VelmuraColors.onBrand` | `--ink2`, `--on-brand` |
+ * | `VelmuraChrome.menuFill` | `--chrome-menu-fill` |
+ * | `BubbleInk.quoteBar` of the bubble that one stands in | `--bubble-quote-bar` |
+ * | `ChatSkinTheme.background` | `--chat-background` |
+ *
+ * What the user may choose and hasn't is not set: `var(--chrome-settings-title, var(--ink))`.
+ */
+export type ThemeVariables = Record<`--${string}`, string>;
+
+export function themeVariables({
+  colors,
+  tokens,
+  chrome,
+  sent,
+  received,
+  chat,
+}: VelmuraTheme): ThemeVariables {
+  const { background, button, buttonInk } = chat;
+  return {
+    ...variables("", { ...colors }),
+    ...tokenVariables(tokens),
+    ...variables("chrome-", { ...chrome }),
+    ...sideVariables("sent-", sent),
+    ...sideVariables("received-", received),
+    ...variables("chat-", { background, button, buttonInk }),
+  };
+}
+
+export function tokenVariables({ palette, glow, ...colours }: VelmuraTokens): ThemeVariables {
+  return variables("", colours);
+}
+
+/** Inside a bubble these go by their usual names; see bubble-scope.module.css. */
+function sideVariables(
+  prefix: string,
+  { ink: bubble, tokens, accent, accentOnCard }: SideTheme,
+): ThemeVariables {
+  const { ink, inkSoft, ink2, muted, green, magenta, cyan, violet } = tokens;
+  const inside = { ink, inkSoft, ink2, muted, green, magenta, cyan, violet };
+  const shadow = bubble.shadow ? tokens.shadow : undefined;
+  return variables(prefix, { ...inside, ...bubble, shadow, accent, accentOnCard });
+}
+
+function variables(
+  prefix: string,
+  colours: Record<string, Colour | readonly Colour[] | undefined>,
+): ThemeVariables {
+  const named: ThemeVariables = {};
+  for (const [name, colour] of Object.entries(colours)) {
+    const hyphened = name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
+    // Not left out, or it would come from the theme around this one.
+    named[`--${prefix}${hyphened}`] = colour === undefined ? "initial" : [colour].flat().map(css).join(", ");
+  }
+  return named;
+}

@@ -1,0 +1,134 @@
+import { type BubbleInk, resolveBubble, tokensInBubble } from "./bubble-colours.ts";
+import { type BubbleSide, type ChatSkin, plainChats } from "./chat-skin.ts";
+import { chromeOf, type VelmuraChrome } from "./chrome.ts";
+import { type Colour, inkOn, markContrast, readable } from "./colour.ts";
+import type { ThemePalette } from "./palettes.ts";
+import { colourOfCode } from "./skin-colours.ts";
+import { changeTokens, tokensOf, type VelmuraTokens } from "./tokens.ts";
+import type { Wallpaper } from "./wallpapers.ts";
+
+/** The colours that no card, popup or bubble changes. */
+export interface VelmuraColors {
+  readonly brand: Colour;
+  /** The brand where it has to be seen on a light page. */
+  readonly brandDeep: Colour;
+  readonly onBrand: Colour;
+  readonly violet: Colour;
+  readonly success: Colour;
+  readonly warn: Colour;
+  readonly danger: Colour;
+  /** From where to where the gradients of the brand go. */
+  readonly livingStops: readonly [Colour, Colour];
+}
+
+/** The ground of the chats and the button that sends. */
+export interface ChatSkinTheme {
+  readonly background: Colour;
+  readonly wallpaper: Wallpaper;
+  readonly button: Colour | undefined;
+  readonly buttonInk: Colour | undefined;
+  /** The path of a picture in place of the wallpaper. */
+  readonly image: string | undefined;
+}
+
+/** One side of a chat: its bubbles, and the tokens for what stands in them. */
+export interface SideTheme {
+  readonly ink: BubbleInk;
+  readonly tokens: VelmuraTokens;
+  /** Links and highlights in the bubble, and on a card in it. */
+  readonly accent: Colour;
+  readonly accentOnCard: Colour;
+}
+
+/** Everything that is derived from one palette and the user's skins. */
+export interface VelmuraTheme extends Readonly<Record<BubbleSide, SideTheme>> {
+  readonly colors: VelmuraColors;
+  readonly tokens: VelmuraTokens;
+  readonly chrome: VelmuraChrome;
+  readonly chat: ChatSkinTheme;
+}
+
+export function themeOf(palette: ThemePalette, skin: ChatSkin = plainChats): VelmuraTheme {
+  const plain = tokensOf(palette);
+  const light = palette.brightness === "light";
+  // Choosing the theme's own colour is no choice.
+  const chosen = (code: number | undefined, own: Colour) => {
+    const colour = colourOfCode(code);
+    return colour === own ? undefined : colour;
+  };
+  const sentFill = chosen(skin.sent, plain.outA);
+  const receivedFill = chosen(skin.received, plain.inBubble);
+  const common = { accent: plain.cyan, warn: palette.warn };
+  const sent = resolveBubble({
+    ...common,
+    fill: sentFill ?? plain.outA,
+    ink: sentFill === undefined ? plain.outInk : inkOn(sentFill),
+    shadow: skin.sentShadow ?? false,
+    themeFill: sentFill === undefined,
+    chosen: skin.sentParts,
+  });
+  const received = resolveBubble({
+    ...common,
+    fill: receivedFill ?? plain.inBubble,
+    ink: receivedFill === undefined ? plain.inInk : inkOn(receivedFill),
+    shadow: skin.receivedShadow ?? light,
+    themeFill: receivedFill === undefined,
+    chosen: skin.receivedParts,
+  });
+  const tokens = changeTokens(plain, {
+    outA: sent.fill,
+    outB: sent.fill,
+    outInk: sent.text,
+    inBubble: received.fill,
+    inInk: received.text,
+  });
+  return {
+    colors: colorsOf(palette),
+    tokens,
+    chrome: chromeOf(palette),
+    sent: sideOf(tokens, sent, tokens.outInk),
+    received: sideOf(tokens, received, tokens.magenta),
+    chat: chatOf(palette, skin),
+  };
+}
+
+function colorsOf({
+  brightness,
+  brand,
+  accent,
+  onBrand,
+  success,
+  warn,
+  danger,
+}: ThemePalette): VelmuraColors {
+  return {
+    brand,
+    brandDeep: brightness === "light" ? accent : brand,
+    onBrand,
+    violet: accent,
+    success,
+    warn,
+    danger,
+    livingStops: [brand, brand],
+  };
+}
+
+function sideOf(tokens: VelmuraTokens, ink: BubbleInk, accent: Colour): SideTheme {
+  return {
+    ink,
+    tokens: tokensInBubble(tokens, ink),
+    accent: readable(accent, ink.fill, ink.text, markContrast),
+    accentOnCard: readable(accent, ink.card, ink.cardInk, markContrast),
+  };
+}
+
+function chatOf(palette: ThemePalette, skin: ChatSkin): ChatSkinTheme {
+  const button = colourOfCode(skin.button);
+  return {
+    background: colourOfCode(skin.background) ?? palette.chatBg,
+    wallpaper: skin.image ? "none" : (skin.wallpaper ?? palette.wallpaper),
+    button,
+    buttonInk: button === undefined ? undefined : inkOn(button),
+    image: skin.image,
+  };
+}

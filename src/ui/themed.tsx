@@ -1,0 +1,129 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useLayoutEffect,
+  useMemo,
+  useSyncExternalStore,
+} from "react";
+import bubble from "./bubble-scope.module.css";
+import { type BubbleSide, type ChatSkin, plainChats } from "./chat-skin.ts";
+import type { Colour } from "./colour.ts";
+import { type AppThemeSpec, withSurfaces } from "./palettes.ts";
+import { plainSurfaces, type SurfaceSkin } from "./surface-skin.ts";
+import { themeOf, type VelmuraTheme } from "./theme.ts";
+import { themeVariables, tokenVariables } from "./theme-variables.ts";
+import styles from "./themed.module.css";
+import { tokensOnMenu, tokensOnPopup, tokensOnTint, type VelmuraTokens } from "./tokens.ts";
+
+export type ThemeMode = "light" | "dark" | "system";
+
+const ThemeContext = createContext<VelmuraTheme | undefined>(undefined);
+
+/** The theme around a view, for what can't be said in CSS. */
+export function useTheme(): VelmuraTheme {
+  const theme = useContext(ThemeContext);
+  if (!theme) throw new Error("this view stands outside every theme");
+  return theme;
+}
+
+export function useTokens(): VelmuraTokens {
+  return useTheme().tokens;
+}
+
+interface AppThemeProps {
+  spec: AppThemeSpec;
+  mode: ThemeMode;
+  surfaceSkin?: SurfaceSkin;
+  chatSkin?: ChatSkin;
+  children: ReactNode;
+}
+
+/** Gives the whole window the look that the user has chosen. */
+export function AppTheme({
+  spec,
+  mode,
+  surfaceSkin = plainSurfaces,
+  chatSkin = plainChats,
+  children,
+}: AppThemeProps) {
+  const systemIsDark = useSyncExternalStore(followSystem, () => darkSystem().matches);
+  const dark = mode === "system" ? systemIsDark : mode === "dark";
+  const theme = useMemo(
+    () => themeOf(withSurfaces(dark ? spec.dark : spec.light, surfaceSkin), chatSkin),
+    [spec, dark, surfaceSkin, chatSkin],
+  );
+  useLayoutEffect(() => {
+    const { style } = document.documentElement;
+    for (const [name, value] of Object.entries(themeVariables(theme))) style.setProperty(name, value);
+    style.colorScheme = theme.tokens.palette.brightness;
+  }, [theme]);
+  return <ThemeContext value={theme}>{children}</ThemeContext>;
+}
+
+/** Gives a part of the window a look of its own, as a preview has. */
+export function ThemeScope({ theme, children }: { theme: VelmuraTheme; children: ReactNode }) {
+  const variables = useMemo(() => themeVariables(theme), [theme]);
+  const colorScheme = theme.tokens.palette.brightness;
+  return (
+    <ThemeContext value={theme}>
+      <div className={styles.scope} style={{ ...variables, colorScheme }}>
+        {children}
+      </div>
+    </ThemeContext>
+  );
+}
+
+/** Lets whatever stands on a card of this colour be read. Without one it changes nothing. */
+export function CardTint({ tint, children }: { tint: Colour | undefined; children: ReactNode }) {
+  const { tokens } = useTheme();
+  const tinted = useMemo(() => (tint === undefined ? tokens : tokensOnTint(tokens, tint)), [tokens, tint]);
+  return <TokenScope tokens={tinted}>{children}</TokenScope>;
+}
+
+/** Lets whatever stands on a popup be read, also on one that the user has painted. */
+export function PopupScope({ children }: { children: ReactNode }) {
+  const { tokens, chrome } = useTheme();
+  const onPopup = useMemo(() => tokensOnPopup(tokens, chrome), [tokens, chrome]);
+  return <TokenScope tokens={onPopup}>{children}</TokenScope>;
+}
+
+export function MenuScope({ children }: { children: ReactNode }) {
+  const { tokens, chrome } = useTheme();
+  const onMenu = useMemo(() => tokensOnMenu(tokens, chrome), [tokens, chrome]);
+  return <TokenScope tokens={onMenu}>{children}</TokenScope>;
+}
+
+/** One bubble of a chat with all that stands in it. */
+export function BubbleScope({ side, children }: { side: BubbleSide; children: ReactNode }) {
+  const theme = useTheme();
+  const inside = useMemo(() => ({ ...theme, tokens: theme[side].tokens }), [theme, side]);
+  return (
+    <ThemeContext value={inside}>
+      <div className={bubble[side]}>{children}</div>
+    </ThemeContext>
+  );
+}
+
+function TokenScope({ tokens, children }: { tokens: VelmuraTokens; children: ReactNode }) {
+  const theme = useTheme();
+  const inside = useMemo(() => ({ ...theme, tokens }), [theme, tokens]);
+  if (tokens === theme.tokens) return children;
+  return (
+    <ThemeContext value={inside}>
+      <div className={styles.scope} style={tokenVariables(tokens)}>
+        {children}
+      </div>
+    </ThemeContext>
+  );
+}
+
+function followSystem(draw: () => void): () => void {
+  const query = darkSystem();
+  query.addEventListener("change", draw);
+  return () => query.removeEventListener("change", draw);
+}
+
+function darkSystem(): MediaQueryList {
+  return matchMedia("(prefers-color-scheme: dark)");
+}
