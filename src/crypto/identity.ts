@@ -37,6 +37,10 @@ export interface SignedPreKey {
   pq_signature?: string;
 }
 
+export interface PqSignedPreKey extends SignedPreKey {
+  alg: string;
+}
+
 /** What a new account registers with. */
 export interface RegistrationBundle {
   identity_key: string;
@@ -44,14 +48,14 @@ export interface RegistrationBundle {
   registration_id: number;
   signed_prekey: SignedPreKey;
   one_time_prekeys: { key_id: number; public_key: string }[];
-  pq_signed_prekey?: SignedPreKey & { alg: string };
+  pq_signed_prekey?: PqSignedPreKey;
   pq_signing_key?: string;
 }
 
 /** Shows that the account's post-quantum signing key stands behind its signed prekey. */
 export interface PqProof {
-  pq_signing_key?: string;
-  spk_pq_signature?: string;
+  pq_signing_key: string;
+  spk_pq_signature: string;
 }
 
 /** The three keys that one device has for itself. */
@@ -219,7 +223,7 @@ export class VelmuraIdentity {
 
   buildRegistrationBundle(
     proof?: PqProof,
-    pqPreKey?: RegistrationBundle["pq_signed_prekey"],
+    pqPreKey?: PqSignedPreKey,
     { oneTimeCount = oneTimePreKeys } = {},
   ): RegistrationBundle {
     if (!this.isHolder) throw new Error("only a holder registers the account");
@@ -232,14 +236,14 @@ export class VelmuraIdentity {
         key_id: 1,
         public_key: toBase64(signedPreKey),
         signature: toBase64(this.sign(signedPreKey)),
-        ...(proof?.spk_pq_signature && { pq_signature: proof.spk_pq_signature }),
+        ...(proof && { pq_signature: proof.spk_pq_signature }),
       },
       one_time_prekeys: Array.from({ length: oneTimeCount }, (_, index) => ({
         key_id: index + 1,
         public_key: toBase64(this.oneTimePreKeyPair(index + 1).pub),
       })),
       ...(pqPreKey && { pq_signed_prekey: pqPreKey }),
-      ...(proof?.pq_signing_key && { pq_signing_key: proof.pq_signing_key }),
+      ...(proof && { pq_signing_key: proof.pq_signing_key }),
     };
   }
 
