@@ -22,10 +22,11 @@ export class Velmura {
     readonly folder: string,
     private readonly relay: string,
     private readonly browser: Browser,
+    private readonly dev: boolean,
   ) {}
 
-  static async start(relay: string, browser: Browser): Promise<Velmura> {
-    const velmura = new Velmura(await mkdtemp(join(tmpdir(), "velmura-window-")), relay, browser);
+  static async start(relay: string, browser: Browser, dev = false): Promise<Velmura> {
+    const velmura = new Velmura(await mkdtemp(join(tmpdir(), "velmura-window-")), relay, browser, dev);
     await velmura.startHost();
     return velmura;
   }
@@ -47,6 +48,7 @@ export class Velmura {
 
   #run(): ChildProcess {
     const args = ["--no-open", "--testing", "--data", this.folder, "--relay", this.relay];
+    if (this.dev) args.push("--dev");
     const program = join(programFolder, "dist/node/host.js");
     return spawn(process.execPath, [program, ...args], { stdio: ["ignore", "pipe", "inherit"] });
   }

@@ -5,8 +5,11 @@ import { Relay } from "../relay/relay.ts";
 import { programFolder } from "../src/platform/node/thread.ts";
 import { Velmura } from "./velmura.ts";
 
-/** A started Velmura with its first window open. Its last picture stays in test-results. */
-export async function openWindow(): Promise<{ velmura: Velmura; page: Page }> {
+/**
+ * A started Velmura with its first window open. Its last picture stays in test-results. `dev` serves the page from
+ * its sources, with what only developers see.
+ */
+export async function openWindow({ dev = false } = {}): Promise<{ velmura: Velmura; page: Page }> {
   const relay = await Relay.start(0);
   onTestFinished(() => relay.stop());
   const address = inject("browser");
@@ -14,7 +17,7 @@ export async function openWindow(): Promise<{ velmura: Velmura; page: Page }> {
     throw new Error("Window tests need Chrome or Chromium: install one, or name it in VELMURA_BROWSER.");
   const browser = await chromium.connect(address);
   onTestFinished(() => browser.close());
-  const velmura = await Velmura.start(relay.url, browser);
+  const velmura = await Velmura.start(relay.url, browser, dev);
   onTestFinished(() => velmura.stop());
   const page = await velmura.open();
   const name = expect.getState().currentTestName?.replace(/\W+/g, "-");

@@ -17,7 +17,7 @@ export interface Connection {
 export async function arrive(insists: boolean): Promise<Connection | Apart> {
   const ticket = location.hash.slice(1);
   if (ticket) {
-    history.replaceState(null, "", "/");
+    history.replaceState(null, "", location.pathname);
     await trade(ticket);
   }
   let answer = await ask(insists);

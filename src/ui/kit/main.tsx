@@ -1,0 +1,21 @@
+import { createRoot } from "react-dom/client";
+import { Program } from "../../app/program.ts";
+import { arrive } from "../../platform/page/arrival.ts";
+import { AppScope } from "../app-scope.tsx";
+import "../base.css";
+import { LangScope } from "../lang-scope.tsx";
+import { Kit } from "./kit.tsx";
+
+/** Only served while one develops, at /kit. It takes the place of a window that is open. */
+const arrived = await arrive(true);
+const root = document.getElementById("root");
+if (root && typeof arrived !== "string") {
+  const program = new Program(arrived.platform, arrived.build, "");
+  createRoot(root).render(
+    <LangScope lang={program.lang}>
+      <AppScope app={program.app}>
+        <Kit />
+      </AppScope>
+    </LangScope>,
+  );
+}
