@@ -1,5 +1,6 @@
 import type { Build } from "../build.ts";
 import { VelmuraHttp } from "../net/http-client.ts";
+import { PowSolver } from "../net/pow-solver.ts";
 import { Reachability } from "../net/reachability.ts";
 import type { Platform, Task } from "../platform/platform.ts";
 import { Serial } from "../platform/serial.ts";
@@ -14,6 +15,7 @@ export class Program extends ChangeNotifier {
   app: AppState;
   readonly reachability: Reachability;
   readonly http: VelmuraHttp;
+  readonly powSolver: PowSolver;
   /** Counts the accounts that were opened, so that views of one don't live on in the next. */
   openings = 1;
   #turns = new Serial();
@@ -27,6 +29,7 @@ export class Program extends ChangeNotifier {
     super();
     this.reachability = new Reachability(platform);
     this.http = new VelmuraHttp(platform, build, this.reachability);
+    this.powSolver = new PowSolver(platform);
     this.app = new AppState(this, slot);
   }
 

@@ -1,5 +1,5 @@
 import type { Clock } from "../platform/clock.ts";
-import type { Http, HttpAnswer, HttpRequest } from "../platform/platform.ts";
+import type { BodyWatch, Http, HttpAnswer, HttpRequest } from "../platform/platform.ts";
 
 /** Whatever sends requests: `program.http` to Velmura's own services, `platform.http` to the rest of the world. */
 export type RequestClient = Pick<Http, "send">;
@@ -12,8 +12,8 @@ export class Reply {
     readonly bytes: Uint8Array,
   ) {}
 
-  static async of(answer: HttpAnswer): Promise<Reply> {
-    return new Reply(answer.status, answer.headers, await answer.bytes());
+  static async of(answer: HttpAnswer, how?: BodyWatch): Promise<Reply> {
+    return new Reply(answer.status, answer.headers, await answer.bytes(how));
   }
 
   get text(): string {

@@ -178,13 +178,19 @@ export interface HttpLimits {
 export interface HttpAnswer {
   readonly status: number;
   readonly headers: Record<string, string>;
-  /** Fails with "full" when the body is longer than `most`. */
-  bytes(most?: number): Promise<Uint8Array>;
+  bytes(how?: BodyWatch): Promise<Uint8Array>;
   /** Writes the body into a file from this offset on and gives its length. */
-  save(path: string, how?: { at?: number; onReceived?: (bytes: number) => void }): Promise<number>;
+  save(path: string, how?: BodyWatch & { at?: number }): Promise<number>;
   /** Hands over piece after piece; the next one waits until `take` is done. */
   pieces(take: (piece: Uint8Array) => void | Promise<void>): Promise<void>;
   close(): Promise<void>;
+}
+
+export interface BodyWatch {
+  /** A body that is longer than this fails with "full". */
+  most?: number;
+  /** Told after each piece how many bytes have come. */
+  onReceived?: (bytes: number) => void;
 }
 
 export interface WebSocketRequest {
@@ -236,6 +242,12 @@ export interface Jobs {
   digestFile(job: { path: string; key?: string; signal?: AbortSignal }): Promise<string>;
   /** PBKDF2 with HMAC-SHA-256 to 32 bytes. */
   stretchPin(job: { pin: Uint8Array; salt: Uint8Array; iterations: number }): Promise<Uint8Array>;
+  /** Finds the nonce that gives the digest of the challenge so many zero bits, and says how many it tried. */
+  solvePowChallenge(job: {
+    challenge: string;
+    bits: number;
+    signal?: AbortSignal;
+  }): Promise<{ nonce: string; tries: number }>;
 }
 
 /** Work that falls due by the clock, also when no window is open. It is kept over restarts. */

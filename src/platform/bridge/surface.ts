@@ -69,7 +69,13 @@ export const surface = {
   webSocket: { send: "data", close: "data", closed: "last" } satisfies Every<WebSocketLink>,
   net: { dial: "socket", lookUp: "data", connect: "socket", interfaces: "data" } satisfies Every<Net>,
   socket: { remoteAddress: "fact", read: "data", write: "data", close: "last" } satisfies Every<Socket>,
-  jobs: { sealFile: "data", openFile: "data", digestFile: "data", stretchPin: "data" } satisfies Every<Jobs>,
+  jobs: {
+    sealFile: "data",
+    openFile: "data",
+    digestFile: "data",
+    stretchPin: "data",
+    solvePowChallenge: "data",
+  } satisfies Every<Jobs>,
   tasks: { schedule: "data", cancel: "data", attend: "kept" } satisfies Every<Tasks>,
   messageStores: { of: "messageStore" } satisfies Every<MessageStores>,
   messageStore: {

@@ -5,6 +5,7 @@ import type { Duplex } from "node:stream";
 import { WebSocket } from "ws";
 import type { Clock } from "../clock.ts";
 import {
+  type BodyWatch,
   type Dial,
   type Http,
   type HttpAnswer,
@@ -212,28 +213,18 @@ class NodeAnswer implements HttpAnswer {
     );
   }
 
-  async bytes(most = Number.POSITIVE_INFINITY): Promise<Uint8Array> {
+  async bytes(how: BodyWatch = {}): Promise<Uint8Array> {
     const pieces: Uint8Array[] = [];
-    let length = 0;
-    await this.pieces((piece) => {
-      length += piece.length;
-      if (length > most) throw new PlatformError("full", `the answer is longer than ${most} bytes`);
-      pieces.push(piece);
-    });
+    await this.#watched(how, (piece) => void pieces.push(piece));
     return new Uint8Array(Buffer.concat(pieces));
   }
 
-  async save(path: string, how: { at?: number; onReceived?: (bytes: number) => void } = {}): Promise<number> {
-    const file = await this.files.open(path, how.at ? "change" : "write");
-    let received = 0;
+  async save(path: string, { at = 0, ...how }: BodyWatch & { at?: number } = {}): Promise<number> {
+    const file = await this.files.open(path, at ? "change" : "write");
     try {
-      await this.pieces(async (piece) => {
-        await file.write((how.at ?? 0) + received, piece);
-        received += piece.length;
-        how.onReceived?.(received);
-      });
+      const length = await this.#watched(how, (piece, from) => file.write(at + from, piece));
       await file.flush();
-      return received;
+      return length;
     } finally {
       await file.close();
     }
@@ -258,6 +249,21 @@ class NodeAnswer implements HttpAnswer {
 
   async close(): Promise<void> {
     this.response.destroy();
+  }
+
+  async #watched(
+    { most = Number.POSITIVE_INFINITY, onReceived }: BodyWatch,
+    take: (piece: Uint8Array, from: number) => void | Promise<void>,
+  ): Promise<number> {
+    let received = 0;
+    await this.pieces(async (piece) => {
+      if (received + piece.length > most)
+        throw new PlatformError("full", `the answer is longer than ${most} bytes`);
+      await take(piece, received);
+      received += piece.length;
+      onReceived?.(received);
+    });
+    return received;
   }
 }
 

@@ -1,7 +1,9 @@
+import { setImmediate as turn } from "node:timers/promises";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { decodeMediaKey, encodeMediaKey, openMedia, plainDigest, sealMedia } from "../../crypto/media-v2.ts";
 import { stretchPin } from "../../crypto/pin-stretch.ts";
+import { findNonce } from "../../crypto/proof-of-work.ts";
 import { type Jobs, type OpenFile, PlatformError } from "../platform.ts";
 import { NodeFiles, NodeOpenFile } from "./files.ts";
 import { insideThread } from "./thread.ts";
@@ -32,6 +34,17 @@ const jobs: Jobs = {
   },
 
   stretchPin: ({ pin, salt, iterations }) => stretchPin(pin, salt, iterations),
+
+  async solvePowChallenge({ challenge, bits, signal }) {
+    const atOnce = 20_000;
+    for (let first = 0; ; first += atOnce) {
+      signal?.throwIfAborted();
+      const nonce = findNonce(challenge, bits, first, atOnce);
+      if (nonce !== undefined) return { nonce: String(nonce), tries: nonce + 1 };
+      // Lets in the signal, and other jobs.
+      await turn();
+    }
+  },
 };
 link.offer("jobs", jobs);
 

@@ -31,6 +31,12 @@ export class JobThreads implements Jobs {
     return this.#run((jobs) => jobs.stretchPin(job));
   }
 
+  solvePowChallenge(
+    job: Parameters<Jobs["solvePowChallenge"]>[0],
+  ): Promise<{ nonce: string; tries: number }> {
+    return this.#run((jobs) => jobs.solvePowChallenge({ ...job, signal: this.#until(job.signal) }));
+  }
+
   async stop(): Promise<void> {
     this.#stopping.abort();
     await Promise.allSettled(this.#running);

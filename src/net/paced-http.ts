@@ -1,0 +1,113 @@
+import type { Clock } from "../platform/clock.ts";
+import { type BodyWatch, type HttpAnswer, type HttpRequest, PlatformError } from "../platform/platform.ts";
+import { Reply, type RequestClient } from "./exchange.ts";
+
+const second = 1000;
+const longestTransfer = 1200 * second;
+const longestPause = 60 * second;
+const longestWait = 30 * second;
+
+export type Upload = Omit<HttpRequest, "onSent" | "body" | "file"> &
+  ({ body: Uint8Array } | { file: { path: string; from?: number; length: number } });
+
+/** A transfer that stood still for too long. */
+export class TransferStalled extends PlatformError {
+  constructor(
+    message: string,
+    /** The limit that it passed, in milliseconds. */
+    readonly limit: number,
+  ) {
+    super("timeout", message);
+  }
+}
+
+/** Moves large bodies: a slow transfer may take its time, but one that stands still is ended. */
+export class PacedHttp {
+  constructor(
+    private readonly client: RequestClient,
+    private readonly clock: Clock,
+  ) {}
+
+  send(request: Upload): Promise<Reply> {
+    const size = "file" in request ? request.file.length : request.body.length;
+    const tail = tailFor(size);
+    let sent = 0;
+    const judge: Judge = (total, quiet) => {
+      if (total > longestTransfer)
+        return [`upload over 20 min (${sent} of ${size} bytes handed over)`, longestTransfer];
+      if (sent < size)
+        return quiet > longestPause && [`upload stopped at ${sent} of ${size} bytes for 60 s`, longestPause];
+      return quiet > tail && [`no answer ${tail / second} s after the last of ${size} bytes`, tail];
+    };
+    return this.#watch(request, judge, async (signal, moved) => {
+      const onSent = (bytes: number) => {
+        sent = bytes;
+        moved();
+      };
+      return Reply.of(await this.client.send({ ...request, signal, onSent }));
+    });
+  }
+
+  get(request: Omit<HttpRequest, "method">): Promise<Reply> {
+    return this.download(request, Reply.of);
+  }
+
+  /** Hands on the answer when it begins. Whoever takes its body passes on the watch. */
+  download<T>(
+    request: Omit<HttpRequest, "method">,
+    take: (answer: HttpAnswer, watch: BodyWatch) => Promise<T>,
+  ): Promise<T> {
+    let received: number | undefined;
+    const judge: Judge = (total, quiet) => {
+      if (total > longestTransfer)
+        return [`download over 20 min (${received ?? 0} bytes in)`, longestTransfer];
+      if (received === undefined) return quiet > longestWait && ["no answer in 30 s", longestWait];
+      return quiet > longestPause && [`download stopped at ${received} bytes for 60 s`, longestPause];
+    };
+    return this.#watch(request, judge, async (signal, moved) => {
+      const onReceived = (bytes: number) => {
+        received = bytes;
+        moved();
+      };
+      const answer = await this.client.send({ ...request, method: "GET", signal });
+      onReceived(0);
+      return take(answer, { onReceived });
+    });
+  }
+
+  async #watch<T>(
+    { signal }: Pick<HttpRequest, "signal">,
+    judge: Judge,
+    transfer: (signal: AbortSignal, moved: () => void) => Promise<T>,
+  ): Promise<T> {
+    const { clock } = this;
+    const stop = new AbortController();
+    const begin = clock.steady();
+    let last = begin;
+    let stalled: TransferStalled | undefined;
+    const timer = clock.every(second, () => {
+      const verdict = judge(clock.steady() - begin, clock.steady() - last);
+      if (!verdict) return;
+      stalled = new TransferStalled(...verdict);
+      timer.stop();
+      stop.abort();
+    });
+    try {
+      return await transfer(signal ? AbortSignal.any([signal, stop.signal]) : stop.signal, () => {
+        last = clock.steady();
+      });
+    } catch (error) {
+      throw stalled ?? error;
+    } finally {
+      timer.stop();
+    }
+  }
+}
+
+/** How long an answer may take after the last byte went out: a slow line still has to carry what is under way. */
+export function tailFor(size: number): number {
+  return (60 + Math.floor(Math.min(size, 1 << 20) / 2048)) * second;
+}
+
+/** What is wrong with a transfer by its whole time and the time without progress, and the limit for it. */
+type Judge = (total: number, quiet: number) => [message: string, limit: number] | false;
