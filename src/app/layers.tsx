@@ -1,5 +1,7 @@
 import type { ComponentType } from "react";
+import { AmbientBackground } from "../ui/ambient-background.tsx";
 import { useApp } from "../ui/app-scope.tsx";
+import { useMedia } from "../ui/use-media.ts";
 import type { AppState } from "./app-state.ts";
 import { FirstScreen } from "./first-screen.tsx";
 import { type LayerName, layerOrder } from "./layer-order.ts";
@@ -15,8 +17,17 @@ interface Layer {
 
 /** A feature adds its row; where it lies is settled already. */
 const layers: Partial<Record<LayerName, Layer>> = {
-  main: { shown: () => true, View: () => <PageStack layer="main" Screen={FirstScreen} /> },
+  main: { shown: () => true, View: Main },
 };
+
+function Main() {
+  const still = useMedia("(prefers-reduced-motion: reduce)");
+  return (
+    <AmbientBackground still={still} calm={false}>
+      <PageStack layer="main" Screen={FirstScreen} />
+    </AmbientBackground>
+  );
+}
 
 export function Layers() {
   const shown = useApp(shownLayers);

@@ -1,11 +1,4 @@
-import {
-  createContext,
-  type ReactNode,
-  useContext,
-  useLayoutEffect,
-  useMemo,
-  useSyncExternalStore,
-} from "react";
+import { createContext, type ReactNode, useContext, useLayoutEffect, useMemo } from "react";
 import bubble from "./bubble-scope.module.css";
 import { type BubbleSide, type ChatSkin, plainChats } from "./chat-skin.ts";
 import type { Colour } from "./colour.ts";
@@ -15,6 +8,7 @@ import { themeOf, type VelmuraTheme } from "./theme.ts";
 import { themeVariables, tokenVariables } from "./theme-variables.ts";
 import styles from "./themed.module.css";
 import { tokensOnMenu, tokensOnPopup, tokensOnTint, type VelmuraTokens } from "./tokens.ts";
+import { useMedia } from "./use-media.ts";
 
 export type ThemeMode = "light" | "dark" | "system";
 
@@ -47,7 +41,7 @@ export function AppTheme({
   chatSkin = plainChats,
   children,
 }: AppThemeProps) {
-  const systemIsDark = useSyncExternalStore(followSystem, () => darkSystem().matches);
+  const systemIsDark = useMedia("(prefers-color-scheme: dark)");
   const dark = mode === "system" ? systemIsDark : mode === "dark";
   const theme = useMemo(
     () => themeOf(withSurfaces(dark ? spec.dark : spec.light, surfaceSkin), chatSkin),
@@ -116,14 +110,4 @@ function TokenScope({ tokens, children }: { tokens: VelmuraTokens; children: Rea
       </div>
     </ThemeContext>
   );
-}
-
-function followSystem(draw: () => void): () => void {
-  const query = darkSystem();
-  query.addEventListener("change", draw);
-  return () => query.removeEventListener("change", draw);
-}
-
-function darkSystem(): MediaQueryList {
-  return matchMedia("(prefers-color-scheme: dark)");
 }

@@ -1,0 +1,33 @@
+import { useLayoutEffect, useRef } from "react";
+import styles from "./painting.module.css";
+import type { Pen } from "./wallpapers.ts";
+
+export type Paint = (pen: Pen, width: number, height: number) => void;
+
+/** Fills what it lies in, and is painted anew when that changes its size or `paint` is another one. */
+export function Painting({ paint }: { paint: Paint }) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const painted = useRef(paint);
+  useLayoutEffect(() => {
+    painted.current = paint;
+    if (canvas.current) repaint(canvas.current, paint);
+  }, [paint]);
+  useLayoutEffect(() => {
+    const observer = new ResizeObserver(([entry]) => {
+      repaint(entry?.target as HTMLCanvasElement, painted.current);
+    });
+    if (canvas.current) observer.observe(canvas.current);
+    return () => observer.disconnect();
+  }, []);
+  return <canvas ref={canvas} className={styles.painting} />;
+}
+
+function repaint(canvas: HTMLCanvasElement, paint: Paint): void {
+  const { clientWidth, clientHeight } = canvas;
+  const pen = canvas.getContext("2d");
+  if (!pen) return;
+  canvas.width = Math.round(clientWidth * devicePixelRatio);
+  canvas.height = Math.round(clientHeight * devicePixelRatio);
+  pen.scale(devicePixelRatio, devicePixelRatio);
+  paint(pen, clientWidth, clientHeight);
+}
