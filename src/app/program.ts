@@ -1,4 +1,5 @@
 import type { Build } from "../build.ts";
+import { CountedBlobs } from "../net/counted-blobs.ts";
 import { VelmuraHttp } from "../net/http-client.ts";
 import { PowSolver } from "../net/pow-solver.ts";
 import { Reachability } from "../net/reachability.ts";
@@ -16,6 +17,7 @@ export class Program extends ChangeNotifier {
   readonly reachability: Reachability;
   readonly http: VelmuraHttp;
   readonly powSolver: PowSolver;
+  readonly countedBlobs = new CountedBlobs();
   /** Counts the accounts that were opened, so that views of one don't live on in the next. */
   openings = 1;
   #turns = new Serial();

@@ -39,8 +39,15 @@ export function ask(
   request: HttpRequest,
   limit: number,
 ): Promise<Reply> {
-  return clock.within(limit, async (late) => {
-    const signal = request.signal ? AbortSignal.any([request.signal, late]) : late;
-    return Reply.of(await client.send({ ...request, signal }));
-  });
+  return clock.within(limit, async (late) => Reply.of(await until(late, client).send(request)));
+}
+
+/** The same client, whose exchanges all end with the signal. */
+export function until(end: AbortSignal, client: RequestClient): RequestClient {
+  return {
+    send(request) {
+      const signal = request.signal ? AbortSignal.any([request.signal, end]) : end;
+      return client.send({ ...request, signal });
+    },
+  };
 }

@@ -1,6 +1,6 @@
 import type { Clock } from "../platform/clock.ts";
 import { type BodyWatch, type HttpAnswer, type HttpRequest, PlatformError } from "../platform/platform.ts";
-import { Reply, type RequestClient } from "./exchange.ts";
+import { Reply, type RequestClient, until } from "./exchange.ts";
 
 const second = 1000;
 const longestTransfer = 1200 * second;
@@ -39,12 +39,12 @@ export class PacedHttp {
         return quiet > longestPause && [`upload stopped at ${sent} of ${size} bytes for 60 s`, longestPause];
       return quiet > tail && [`no answer ${tail / second} s after the last of ${size} bytes`, tail];
     };
-    return this.#watch(request, judge, async (signal, moved) => {
+    return this.#watch(judge, async (client, moved) => {
       const onSent = (bytes: number) => {
         sent = bytes;
         moved();
       };
-      return Reply.of(await this.client.send({ ...request, signal, onSent }));
+      return Reply.of(await client.send({ ...request, onSent }));
     });
   }
 
@@ -64,21 +64,20 @@ export class PacedHttp {
       if (received === undefined) return quiet > longestWait && ["no answer in 30 s", longestWait];
       return quiet > longestPause && [`download stopped at ${received} bytes for 60 s`, longestPause];
     };
-    return this.#watch(request, judge, async (signal, moved) => {
+    return this.#watch(judge, async (client, moved) => {
       const onReceived = (bytes: number) => {
         received = bytes;
         moved();
       };
-      const answer = await this.client.send({ ...request, method: "GET", signal });
+      const answer = await client.send({ ...request, method: "GET" });
       onReceived(0);
       return take(answer, { onReceived });
     });
   }
 
   async #watch<T>(
-    { signal }: Pick<HttpRequest, "signal">,
     judge: Judge,
-    transfer: (signal: AbortSignal, moved: () => void) => Promise<T>,
+    transfer: (client: RequestClient, moved: () => void) => Promise<T>,
   ): Promise<T> {
     const { clock } = this;
     const stop = new AbortController();
@@ -93,7 +92,7 @@ export class PacedHttp {
       stop.abort();
     });
     try {
-      return await transfer(signal ? AbortSignal.any([signal, stop.signal]) : stop.signal, () => {
+      return await transfer(until(stop.signal, this.client), () => {
         last = clock.steady();
       });
     } catch (error) {

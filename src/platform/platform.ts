@@ -75,6 +75,7 @@ export type PlatformErrorCode =
   | "exists"
   | "outside"
   | "full"
+  | "too-long"
   | "not-available"
   | "aborted"
   | "timeout"
@@ -187,7 +188,7 @@ export interface HttpAnswer {
 }
 
 export interface BodyWatch {
-  /** A body that is longer than this fails with "full". */
+  /** A body that is longer than this fails with "too-long". */
   most?: number;
   /** Told after each piece how many bytes have come. */
   onReceived?: (bytes: number) => void;

@@ -42,7 +42,7 @@ test("a large body goes out from a file and comes back into one", async () => {
   expect(Buffer.compare(await files.read(to), Buffer.alloc(200_000, 7))).toBe(0);
 
   const long = await http.send({ method: "POST", url, file: { path: from } });
-  await expect(long.bytes({ most: 1000 })).rejects.toMatchObject({ code: "full" });
+  await expect(long.bytes({ most: 1000 })).rejects.toMatchObject({ code: "too-long" });
 });
 
 test("each wait has its own limit, and a caller may give up", async () => {

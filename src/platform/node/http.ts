@@ -258,7 +258,7 @@ class NodeAnswer implements HttpAnswer {
     let received = 0;
     await this.pieces(async (piece) => {
       if (received + piece.length > most)
-        throw new PlatformError("full", `the answer is longer than ${most} bytes`);
+        throw new PlatformError("too-long", `the answer is longer than ${most} bytes`);
       await take(piece, received);
       received += piece.length;
       onReceived?.(received);

@@ -1,0 +1,166 @@
+import type { RequestListener, ServerResponse } from "node:http";
+import { buffer, json } from "node:stream/consumers";
+import { expect, test } from "vitest";
+import { seconds } from "../../test/clock.ts";
+import { phones } from "../../test/phone.ts";
+import { serve } from "../../test/server.ts";
+import { CountedBlobs } from "./counted-blobs.ts";
+import { until } from "./exchange.ts";
+import { RelayBlobs } from "./relay-blobs.ts";
+
+async function blobsAt(answer: RequestListener) {
+  const [phone] = await phones(1);
+  const { url } = await serve(answer);
+  const { files, clock } = phone.platform;
+  const counted = new CountedBlobs();
+  const client = until(phone.app.ended, phone.program.http);
+  const blobs = new RelayBlobs(url, { client, clock, files, counted });
+  return { clock: phone.clock, blobs, counted, files, path: `${files.documents}/file` };
+}
+
+function reply(response: ServerResponse, status: number, body: object = {}): void {
+  response.writeHead(status).end(JSON.stringify(body));
+}
+
+test("a small blob goes up as it is, or as text to a relay that wants that", async () => {
+  const seen: unknown[] = [];
+  const statuses = [400, 201, 507];
+  const { blobs } = await blobsAt(async (request, response) => {
+    const { url, headers } = request;
+    const isText = headers["content-type"] === "application/json";
+    seen.push([url, headers.authorization, isText ? await json(request) : [...(await buffer(request))]]);
+    reply(response, statuses.shift() ?? 500, { id: "new" });
+  });
+  expect(await blobs.uploadBlob("t", "image/png", new Uint8Array([1, 2]), 3)).toBe("new");
+  expect(seen).toEqual([
+    ["/api/blobs?content_type=image%2Fpng&holders=3", "Bearer t", [1, 2]],
+    ["/api/blobs", "Bearer t", { content_type: "image/png", ciphertext: "AQI=", holders: 3 }],
+  ]);
+  const refused = blobs.uploadBlob("t", "image/png", new Uint8Array(1));
+  await expect(refused).rejects.toThrow('uploadBlob failed (507): {"id":"new"}');
+});
+
+test("a large file goes up in parts, and a part that failed goes up again", async () => {
+  const seen: unknown[] = [];
+  let statuses: (number | "broken")[] = [];
+  const { blobs, clock, files, path } = await blobsAt(async (request, response) => {
+    const { method, url = "" } = request;
+    const body = await buffer(request);
+    seen.push([`${method} ${url}`, method === "PUT" ? body.toString() : JSON.parse(body.toString())]);
+    const status = method === "PUT" || url.endsWith("/v2") ? statuses.shift() : 201;
+    if (status === "broken") response.destroy();
+    else
+      reply(response, status ?? 200, {
+        ...(url.endsWith("/v2") && { upload: "../u", part_size: 4, parts: 3, cap: "c", max_bytes: 8 }),
+        ...(url.endsWith("/complete") && { id: "id.cap" }),
+      });
+  });
+  await files.write(path, Buffer.from("123456789"));
+  const progress: number[] = [];
+  const upload = async (...answers: typeof statuses) => {
+    seen.length = 0;
+    statuses = answers;
+    const key = { size: 9, n: 1, root: new Uint8Array([255, 254]) };
+    const done = blobs.uploadBlobV2("t", { path, key }, (fraction) => progress.push(fraction));
+    const outcome = done.catch((error: Error) => error);
+    await clock.skip(seconds(12));
+    return outcome;
+  };
+  expect(await upload(201, 200, 429, "broken", 500, 200)).toBe("id.cap");
+  const [first, second, third] = [1, 2, 3].map((part) => `PUT /api/blobs/v2/..%2Fu/parts/${part}`);
+  expect(seen).toEqual([
+    ["POST /api/blobs/v2", { ct: "application/octet-stream", size: 9, n: 1, root: "__4" }],
+    [first, "1234"],
+    ...Array(4).fill([second, "5678"]),
+    [third, "9"],
+    ["POST /api/blobs/v2/..%2Fu/complete", { cap: "c" }],
+  ]);
+  expect(progress).toEqual([4 / 9, 8 / 9, 1]);
+
+  expect(await upload(413)).toMatchObject({ message: "too_large", maxBytes: 8 });
+  expect(await upload(201, 403)).toMatchObject({ message: "blob part 1 refused (403): {}" });
+  expect(await upload(201, 500, 500, 500, 500)).toMatchObject({ message: "blob part 1 failed (500)" });
+});
+
+test("a large blob comes down in ranges, and goes on where it was broken off", async () => {
+  const range = 5_242_960;
+  const blob = Buffer.alloc(2 * range + 100, "velmura");
+  const asked: string[] = [];
+  let misdeed: ((response: ServerResponse) => void) | undefined;
+  const { blobs, clock, counted, files, path } = await blobsAt(({ url, headers }, response) => {
+    const [first = 0, last = 0] = (headers.range ?? "").match(/\d+/g)?.map(Number) ?? [];
+    asked.push(`${first}-${last}`);
+    if (url !== "/api/b/id.cap%2F..") response.writeHead(404).end();
+    else if (misdeed) misdeed(response);
+    else response.writeHead(206, { "x-vlm-count": "1" }).end(blob.subarray(first, last + 1));
+    misdeed = undefined;
+  });
+  const download = async (id = "id.cap/..") => {
+    asked.length = 0;
+    const done = blobs.downloadBlobV2(id, path, () => {}, blob.length);
+    const outcome = done.then(
+      () => "done",
+      (error: Error) => error.message,
+    );
+    await clock.skip(seconds(12));
+    return outcome;
+  };
+  const isWhole = async () => Buffer.compare(await files.read(path), blob) === 0;
+  const ranges = [`0-${range - 1}`, `${range}-${2 * range - 1}`, `${2 * range}-${blob.length - 1}`];
+
+  misdeed = (response) => {
+    response.writeHead(206, { "content-length": range });
+    response.write(blob.subarray(0, 1000), () => response.destroy());
+  };
+  expect([await download(), asked]).toEqual(["done", [ranges[0], ...ranges]]);
+  expect([await isWhole(), counted.takeCounted("id.cap/.."), counted.takeCounted("id.cap/..")]).toEqual([
+    true,
+    true,
+    false,
+  ]);
+  expect([await download(), asked]).toEqual(["done", []]);
+
+  await files.write(path, blob.subarray(0, range + 7));
+  expect([await download(), asked]).toEqual([
+    "done",
+    [`${range + 7}-${2 * range + 6}`, `${2 * range + 7}-${blob.length - 1}`],
+  ]);
+  await files.append(path, new Uint8Array(1));
+  expect([await download(), asked, await isWhole()]).toEqual(["done", ranges, true]);
+
+  await files.remove(path);
+  expect(await download("else.cap")).toBe("downloadBlobV2 failed (404)");
+  for (const body of [Buffer.alloc(range + 1), ""]) {
+    misdeed = (response) => response.writeHead(206).end(body);
+    expect([await download(), asked]).toEqual(["downloadBlobV2 failed (bad range length)", [ranges[0]]]);
+    expect((await files.stat(path))?.size ?? 0).toBe(0);
+  }
+});
+
+test("a blob is read with the right that its id holds, or else with the account's", async () => {
+  const seen: unknown[] = [];
+  const ranges = ["1234", "12345"];
+  const { blobs, clock } = await blobsAt(({ method, url, headers }, response) => {
+    seen.push([`${method} ${url}`, headers.authorization ?? headers.range]);
+    if (headers.range) response.writeHead(206).end(ranges.shift());
+    else if (headers.authorization) reply(response, 200, { ciphertext: "AQI=", content_type: "image/png" });
+    else response.writeHead(200, { "x-content-type": "image/gif" }).end("ab");
+  });
+  const old = await blobs.downloadBlob("t", "../me");
+  expect(old).toEqual({ ciphertext: new Uint8Array([1, 2]), contentType: "image/png" });
+  const { ciphertext, contentType } = await blobs.downloadBlob("t", "id.cap");
+  expect([contentType, ...ciphertext]).toEqual(["image/gif", 97, 98]);
+  const part = blobs.fetchRange("id.cap", 100, 104);
+  await clock.skip(seconds(1));
+  expect(await part).toHaveLength(5);
+  await blobs.blobHeld("id.cap", "a", "d", 2);
+  await blobs.blobHeld("id.", "a", "d", 2);
+  expect(seen).toEqual([
+    ["GET /api/blobs/..%2Fme", "Bearer t"],
+    ["GET /api/b/id.cap", undefined],
+    ["GET /api/b/id.cap", "bytes=100-104"],
+    ["GET /api/b/id.cap", "bytes=100-104"],
+    ["POST /api/b/id.cap/got", undefined],
+  ]);
+  await expect(blobs.downloadBlob("t", "..")).rejects.toThrow("can't be part of a path");
+});
