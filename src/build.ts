@@ -15,12 +15,14 @@ export interface Build {
   readonly platformLabel: string;
   /** A stored relay on loopback is replaced by this one, so development runs its relay here. */
   readonly relay: string;
-  /** The hosts of outside services. None is run yet, so the names lead nowhere. */
+  /** The hosts of outside services; `web` has the downloads too. None is run yet, so the names lead nowhere. */
   readonly hosts: {
     readonly web: string;
     readonly directory: string;
     readonly board: string;
   };
+  /** The Ed25519 key, in base64, that signs whatever Velmura downloads. */
+  readonly publisherKey: string;
   readonly dialler: DiallerTable;
   /** Addresses of the relay's front ends, by its host: the way in when its name can't be looked up. */
   readonly frontends: Readonly<Record<string, readonly string[]>>;
@@ -42,6 +44,8 @@ export const build: Build = {
     directory: "directory.velmura.invalid",
     board: "board.velmura.invalid",
   },
+  // Nothing is published yet, so nobody keeps its other half.
+  publisherKey: "fXfd9iBAcNTKChfBIFCwjQOm/wedyiLid9tfzjGLYkQ=",
   dialler: {},
   frontends: {},
   testing: false,

@@ -26,6 +26,7 @@ import { Accounts } from "./accounts.ts";
 import { Appearance } from "./appearance.ts";
 import { ChangeNotifier } from "./change-notifier.ts";
 import { Family, type Moments } from "./family.ts";
+import { Languages } from "./languages.ts";
 import { Navigation } from "./navigation.ts";
 import { MessageNotices } from "./notices.ts";
 import { Pages } from "./pages.ts";
@@ -60,6 +61,7 @@ export class AppState extends Ground {
   readonly pages = new Pages(this);
   readonly navigation = new Navigation(this);
   readonly appearance = new Appearance(this);
+  readonly languages = new Languages(this);
   readonly settings = new Settings(this);
   readonly notices = new MessageNotices(this);
   readonly onboarding = new Onboarding(this);

@@ -1,4 +1,4 @@
 import { Family } from "./family.ts";
 
-/** Theme, light or dark, skins, calm mode and the language of the screens. */
+/** Theme, light or dark, skins and calm mode. */
 export class Appearance extends Family {}

@@ -6,6 +6,7 @@ import { Reachability } from "../net/reachability.ts";
 import type { Platform, Task } from "../platform/platform.ts";
 import { Serial } from "../platform/serial.ts";
 import { Lang } from "../ui/lang.ts";
+import { LangStore } from "../ui/lang-store.ts";
 import { AppState } from "./app-state.ts";
 import { ChangeNotifier } from "./change-notifier.ts";
 import { runTask } from "./tasks.ts";
@@ -13,6 +14,7 @@ import { runTask } from "./tasks.ts";
 /** One running Velmura: what belongs to the process, and the application of the account that is open in it. */
 export class Program extends ChangeNotifier {
   readonly lang = new Lang();
+  readonly langStore = new LangStore(this);
   app: AppState;
   readonly reachability: Reachability;
   readonly http: VelmuraHttp;

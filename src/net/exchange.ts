@@ -1,3 +1,4 @@
+import { readJsonObject } from "../crypto/encoding.ts";
 import type { Clock } from "../platform/clock.ts";
 import type { BodyWatch, Http, HttpAnswer, HttpRequest } from "../platform/platform.ts";
 
@@ -22,13 +23,7 @@ export class Reply {
 
   /** Nothing when the body isn't a JSON object. */
   get json(): Record<string, unknown> | undefined {
-    try {
-      const value: unknown = JSON.parse(this.text);
-      const isObject = typeof value === "object" && value !== null && !Array.isArray(value);
-      return isObject ? (value as Record<string, unknown>) : undefined;
-    } catch {
-      return undefined;
-    }
+    return readJsonObject(this.text);
   }
 }
 

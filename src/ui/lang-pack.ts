@@ -1,3 +1,7 @@
+import { asObject, readJsonObject } from "../crypto/encoding.ts";
+import { PackError } from "../crypto/signed-pack.ts";
+import { langCodePattern } from "./lang-index.ts";
+
 interface Template {
   pattern: RegExp;
   /** The number of each captured slot, in the order in which they stand. */
@@ -42,6 +46,17 @@ export class LangPack {
       });
     }
     this.#templates.sort((a, b) => b.fixedLength - a.fixedLength);
+  }
+
+  /** Reads what the publisher wrote: the language with its texts, as JSON. */
+  static parse(text: string, version: string): LangPack {
+    const { code, name, english, strings } = readJsonObject(text) ?? {};
+    const texts = asObject(strings);
+    if (!texts || typeof code !== "string" || !langCodePattern.test(code))
+      throw new PackError("Not a Velmura language pack");
+    const called = (value: unknown) => (typeof value === "string" && value ? value : code);
+    const isText = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === "string";
+    return new LangPack(code, called(name), called(english), version, Object.entries(texts).filter(isText));
   }
 
   get size(): number {

@@ -1,0 +1,38 @@
+import { utf8 } from "./encoding.ts";
+import { ed25519Verify, sameBytes } from "./primitives.ts";
+
+const magic = utf8("VLMPK1\n");
+const payloadStart = magic.length + 64;
+
+/** Says in words for the user why a pack isn't taken. */
+export class PackError extends Error {
+  override readonly name = "PackError";
+}
+
+/**
+ * What a pack holds, once its signature shows that the publisher made it. All downloaded content comes in such
+ * packs: languages, stickers, reactions, models.
+ */
+export function verifiedPayload(pack: Uint8Array, publisher: Uint8Array): Uint8Array {
+  const payload = payloadOf(pack);
+  if (!ed25519Verify(pack.subarray(magic.length, payloadStart), payload, publisher))
+    throw new PackError(
+      "Signature check failed — this pack was not published by Velmura, or it was modified after it was.",
+    );
+  return payload;
+}
+
+/** The same without a look at the signature. */
+export function payloadOf(pack: Uint8Array): Uint8Array {
+  if (pack.length < payloadStart + 4 || !sameBytes(pack.subarray(0, magic.length), magic))
+    throw new PackError("Not a Velmura sticker pack");
+  return pack.subarray(payloadStart);
+}
+
+/** The header and the files behind it; nothing when the header is longer than the payload. */
+export function splitPayload(payload: Uint8Array): { header: Uint8Array; bodies: Uint8Array } | undefined {
+  const { buffer, byteOffset, length } = payload;
+  const headerEnd = 4 + new DataView(buffer, byteOffset, length).getUint32(0);
+  if (headerEnd > length) return undefined;
+  return { header: payload.subarray(4, headerEnd), bodies: payload.subarray(headerEnd) };
+}

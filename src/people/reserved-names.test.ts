@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import { isReservedName, reservedNameCheck } from "./reserved-names.ts";
+
+test.each([
+  "Velmura",
+  "the VELMURA team",
+  "v-e_l m.u r a",
+  "Ｖｅｌｍｕｒａ",
+  "VеIмurа",
+  "V3lmur4",
+  "Vélmüra",
+  "VELΜURA",
+])("%j passes for the official account", (name) => {
+  expect(isReservedName(name)).toBe(true);
+});
+
+test.each(["", "Velma", "Velour", "Marvel Umar", "Вера", "微信群"])("%j is free to take", (name) => {
+  expect(isReservedName(name)).toBe(false);
+});
+
+test("a prompt is told why a name isn't taken", async () => {
+  const check = reservedNameCheck("group name");
+  expect(await check("")).toBeUndefined();
+  expect(await check(" Velmura fans ")).toBe(
+    '"Velmura" is reserved for the official account, so it cannot be part of a group name. Please choose another name.',
+  );
+});

@@ -1,0 +1,43 @@
+const reserved = "velmura";
+
+/** Characters that pass for a letter of the reserved word, in lower case: "I" is an "i" here, and looks like an "l". */
+const lookalikes: Record<string, string> = {
+  v: "ѵνṽṿⅴᴠʋ∨",
+  e: "еёєҽεέèéêëēĕėęěẽẹẻếềểễệɛə℮€3",
+  l: "iıìíîïĩīĭįǐịỉіїӏιίłĺļľḷⅼ1|!",
+  m: "мμṁṃḿⅿɱᴍ",
+  u: "υύцսµùúûüũūŭůűųưụủứừửữựʊᴜ",
+  r: "гяŕŗřṙṛɾʀ",
+  a: "аαάàáâãäåāăąǎạảấầẩẫậắằẳẵặɑᴀ4@",
+};
+
+const letterOf = new Map(
+  Object.entries(lookalikes).flatMap(([letter, others]) => Array.from(others, (one) => [one, letter])),
+);
+
+/** Whether a name has the product's own in it, also in disguise: "V e l m u r a", "VеIмurа". */
+export function isReservedName(name = ""): boolean {
+  return fold(name).includes(reserved);
+}
+
+/** The letters that somebody would read who looks only once. */
+export function fold(name: string): string {
+  let letters = "";
+  for (const character of name) {
+    const code = character.codePointAt(0) as number;
+    const isFullWidth = code >= 0xff01 && code <= 0xff5e;
+    const lower = (isFullWidth ? String.fromCodePoint(code - 0xfee0) : character).toLowerCase();
+    const letter = letterOf.get(String.fromCodePoint(lower.codePointAt(0) as number)) ?? lower;
+    if (/^[a-z]$/.test(letter)) letters += letter;
+  }
+  return letters;
+}
+
+export function reservedMessage(what: string): string {
+  return `"Velmura" is reserved for the official account, so it cannot be part of a ${what}. Please choose another name.`;
+}
+
+/** What a prompt asks before it takes a name: `reservedNameCheck("group name")`. */
+export function reservedNameCheck(what: string): (name: string) => Promise<string | undefined> {
+  return async (name) => (isReservedName(name.trim()) ? reservedMessage(what) : undefined);
+}

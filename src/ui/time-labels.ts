@@ -1,0 +1,54 @@
+import type { Lang } from "./lang.ts";
+
+export const weekdays = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"] as const;
+export const months = [
+  ...["Jan", "Feb", "Mar", "Apr", "May", "Jun"],
+  ...["Jul", "Aug", "Sep", "Oct", "Nov", "Dec"],
+] as const;
+
+const day = 86_400_000;
+const hour = 3_600_000;
+
+/** The time of a list row or a message. */
+export function formatTime(time: number, now: number, lang: Lang): string {
+  const date = new Date(time);
+  const days = calendarDays(time, now);
+  if (days === 0) return clockTime(time, lang);
+  if (days === 1) return lang.tx("Yesterday");
+  if (days < 7) return lang.tx(weekdays[date.getDay()] as string);
+  return `${date.getDate()}/${date.getMonth() + 1}`;
+}
+
+/** When somebody was last here. One whose clock runs ahead was here just now. */
+export function formatLastSeen(time: number, now: number, lang: Lang): string {
+  const seen = Math.min(time, now);
+  const date = new Date(seen);
+  const ago = now - seen;
+  const clock = clockTime(seen, lang);
+  if (ago < 12 * hour) return lang.tx(`last seen ${clock}`);
+  if (ago < day) return lang.tx(`last seen ${Math.floor(ago / hour)} hours ago`);
+  const month = lang.tx(months[date.getMonth()] as string);
+  const thisYear = date.getFullYear() === new Date(now).getFullYear();
+  const year = thisYear ? "" : ` ${date.getFullYear()}`;
+  return lang.tx(`last seen ${date.getDate()} ${month}${year}, ${clock}`);
+}
+
+/** "3:07 PM" */
+export function clockTime(time: number, lang: Lang): string {
+  const date = new Date(time);
+  const minutes = String(date.getMinutes()).padStart(2, "0");
+  return `${date.getHours() % 12 || 12}:${minutes} ${lang.tx(date.getHours() < 12 ? "AM" : "PM")}`;
+}
+
+/**
+ * How often midnight has passed between the two: 0 is today, 1 yesterday, -1 tomorrow. It is what every "today" and
+ * "yesterday" goes by, whatever the hour and however long the days were.
+ */
+export function calendarDays(time: number, now: number): number {
+  return (midnight(now) - midnight(time)) / day;
+}
+
+function midnight(time: number): number {
+  const date = new Date(time);
+  return Date.UTC(date.getFullYear(), date.getMonth(), date.getDate());
+}
