@@ -109,7 +109,7 @@ export class LangStore {
       await answer.close();
       throw new PackError(`${this.#host} answered ${answer.status} for ${english}`);
     }
-    const pack = await answer.bytes(bytes).catch((error) => {
+    const pack = await answer.bytes({ most: bytes }).catch((error) => {
       if (error instanceof PlatformError && error.code === "full")
         throw new PackError(`${english} is larger than the list says — not kept`);
       throw error;
