@@ -1,0 +1,47 @@
+/**
+ * Reads the fields of an object that comes from outside. One that isn't of the kind asked for is an error;
+ * null counts as absent.
+ */
+export class JsonObject {
+  readonly fields: Readonly<Record<string, unknown>>;
+
+  constructor(value: unknown) {
+    if (typeof value !== "object" || value === null || Array.isArray(value)) throw new Error("not an object");
+    this.fields = value as Record<string, unknown>;
+  }
+
+  get(name: string): unknown {
+    return Object.hasOwn(this.fields, name) ? (this.fields[name] ?? undefined) : undefined;
+  }
+
+  text(name: string): string {
+    return this.textOrNone(name) ?? invalid(name);
+  }
+
+  textOrNone(name: string): string | undefined {
+    const value = this.get(name);
+    return value === undefined || typeof value === "string" ? value : invalid(name);
+  }
+
+  integer(name: string): number {
+    return this.integerOrNone(name) ?? invalid(name);
+  }
+
+  integerOrNone(name: string): number | undefined {
+    const value = this.get(name);
+    return value === undefined || Number.isSafeInteger(value) ? (value as number | undefined) : invalid(name);
+  }
+
+  object(name: string): JsonObject {
+    return new JsonObject(this.get(name));
+  }
+
+  list(name: string): JsonObject[] {
+    const value = this.get(name);
+    return Array.isArray(value) ? value.map((entry) => new JsonObject(entry)) : invalid(name);
+  }
+}
+
+function invalid(name: string): never {
+  throw new Error(`no valid "${name}"`);
+}
