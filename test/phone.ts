@@ -3,6 +3,7 @@ import { Relay } from "../relay/relay.ts";
 import type { AppState } from "../src/app/app-state.ts";
 import { Program } from "../src/app/program.ts";
 import { type Build, build } from "../src/build.ts";
+import { pqKat } from "../src/crypto/pq-self-test.ts";
 import { logLine } from "../src/platform/node/log.ts";
 import { NodePlatform } from "../src/platform/node/node-platform.ts";
 import type { Platform } from "../src/platform/platform.ts";
@@ -74,6 +75,8 @@ export async function phones(count: 2, options?: PhoneOptions): Promise<[Phone, 
 export async function phones(count: 3, options?: PhoneOptions): Promise<[Phone, Phone, Phone]>;
 export async function phones(count: number, options?: PhoneOptions): Promise<Phone[]>;
 export async function phones(count: number, options: PhoneOptions = {}): Promise<Phone[]> {
+  // The clock doesn't see its vectors being loaded, and would move on before the phone is ready.
+  await pqKat.run();
   const clock = new TestClock();
   const relay = await Relay.start(0);
   onTestFinished(() => relay.stop());

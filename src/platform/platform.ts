@@ -1,3 +1,4 @@
+import type { Argon2Job } from "../crypto/pin-stretch.ts";
 import type { MessageStore } from "../storage/message-store.ts";
 import type { Clock } from "./clock.ts";
 
@@ -243,6 +244,8 @@ export interface Jobs {
   digestFile(job: { path: string; key?: string; signal?: AbortSignal }): Promise<string>;
   /** PBKDF2 with HMAC-SHA-256 to 32 bytes. */
   stretchPin(job: { pin: Uint8Array; salt: Uint8Array; iterations: number }): Promise<Uint8Array>;
+  /** Argon2id to 32 bytes. */
+  argon2id(job: Argon2Job): Promise<Uint8Array>;
   /** Finds the nonce that gives the digest of the challenge so many zero bits, and says how many it tried. */
   solvePowChallenge(job: {
     challenge: string;

@@ -74,6 +74,7 @@ export const surface = {
     openFile: "data",
     digestFile: "data",
     stretchPin: "data",
+    argon2id: "data",
     solvePowChallenge: "data",
   } satisfies Every<Jobs>,
   tasks: { schedule: "data", cancel: "data", attend: "kept" } satisfies Every<Tasks>,

@@ -2,7 +2,7 @@ import { setImmediate as turn } from "node:timers/promises";
 import { sha256 } from "@noble/hashes/sha2.js";
 import { bytesToHex } from "@noble/hashes/utils.js";
 import { decodeMediaKey, encodeMediaKey, openMedia, plainDigest, sealMedia } from "../../crypto/media-v2.ts";
-import { stretchPin } from "../../crypto/pin-stretch.ts";
+import { argon2id, stretchPin } from "../../crypto/pin-stretch.ts";
 import { findNonce } from "../../crypto/proof-of-work.ts";
 import { type Jobs, type OpenFile, PlatformError } from "../platform.ts";
 import { NodeFiles, NodeOpenFile } from "./files.ts";
@@ -34,6 +34,7 @@ const jobs: Jobs = {
   },
 
   stretchPin: ({ pin, salt, iterations }) => stretchPin(pin, salt, iterations),
+  argon2id: async (job) => argon2id(job),
 
   async solvePowChallenge({ challenge, bits, signal }) {
     const atOnce = 20_000;

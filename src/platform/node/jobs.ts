@@ -31,6 +31,10 @@ export class JobThreads implements Jobs {
     return this.#run((jobs) => jobs.stretchPin(job));
   }
 
+  argon2id(job: Parameters<Jobs["argon2id"]>[0]): Promise<Uint8Array> {
+    return this.#run((jobs) => jobs.argon2id(job));
+  }
+
   solvePowChallenge(
     job: Parameters<Jobs["solvePowChallenge"]>[0],
   ): Promise<{ nonce: string; tries: number }> {

@@ -1,0 +1,28 @@
+import { validateMnemonic } from "@scure/bip39";
+import { wordlist } from "@scure/bip39/wordlists/english.js";
+
+const mostSuggested = 6;
+const known = new Set(wordlist);
+
+/** The words that recovery words are made of, for whoever types them. */
+export const bip39Words = { all: (): readonly string[] => wordlist, isWord, suggest };
+
+/** Twelve words or another number that the standard knows, with the right last one. */
+export function isValidMnemonic(words: string): boolean {
+  const phrase = words.trim();
+  // Other spellings of the same letters would give other keys.
+  return phrase === phrase.normalize("NFKD") && validateMnemonic(phrase, wordlist);
+}
+
+/** A word that isn't typed yet is no mistake. */
+function isWord(text: string): boolean {
+  const word = text.trim().toLowerCase();
+  return word === "" || known.has(word);
+}
+
+function suggest(text: string): string[] {
+  const start = text.trim().toLowerCase();
+  if (start.length < 2) return [];
+  const found = wordlist.filter((word) => word.startsWith(start)).slice(0, mostSuggested);
+  return found.length === 1 && found[0] === start ? [] : found;
+}
