@@ -1,19 +1,13 @@
-import { sha256 } from "@noble/hashes/sha2.js";
-import { bytesToHex, concatBytes } from "@noble/hashes/utils.js";
-import { b64u, unb64u } from "./encoding.ts";
+import { utf8 } from "./encoding.ts";
+import { type MediaV2Key, mediaChunkSize, mediaChunksOf } from "./media-key.ts";
+import { NativeAes } from "./native-aes.ts";
+import { concatBytes, randomBytes, sha256 } from "./primitives.ts";
 
-const chunkSize = 1_048_576;
 const tagSize = 16;
-const aadPrefix = new TextEncoder().encode("vlm-media-v2");
+const aadPrefix = utf8("vlm-media-v2");
 
-/** What opens a file that was sealed in chunks, and what its sealed bytes must add up to. */
-export interface MediaV2Key {
-  key: Uint8Array;
-  np: Uint8Array;
-  n: number;
-  size: number;
-  root: Uint8Array;
-}
+/** Chunks in work at once: the machine reads, seals and writes them side by side. */
+const atOnce = 4;
 
 export interface Reader {
   readonly size: number;
@@ -24,112 +18,138 @@ export interface Writer {
   write(from: number, data: Uint8Array): Promise<void>;
 }
 
-export function encodeMediaKey({ key, np, n, size, root }: MediaV2Key): string {
-  return `v2:${b64u(key)}:${b64u(np)}:${n}:${size}:${b64u(root)}`;
+/** Seals a file in chunks under a fresh key, which it gives. */
+export async function sealMediaFile(
+  plain: Reader,
+  sealed: Writer,
+  signal?: AbortSignal,
+): Promise<MediaV2Key> {
+  const { size } = plain;
+  if (size === 0) throw new Error("empty item");
+  const n = mediaChunksOf(size);
+  const [key, np] = [randomBytes(32), randomBytes(8)];
+  const aes = await NativeAes.of(key);
+  const digests = inOrder(n, signal, async (index) => {
+    const { from, length } = plainPlace(index, size);
+    const { nonce, aad } = place(np, index, n);
+    const chunk = await aes.seal(nonce, await readWhole(plain, from, length), aad);
+    await sealed.write(sealedPlace(index, size).from, chunk);
+    return digest(chunk);
+  });
+  return { key, np, n, size, root: await rootOf(digests) };
 }
 
-/** Nothing for whatever isn't the text of such a key. */
-export function decodeMediaKey(text: string): MediaV2Key | undefined {
-  const fields = /^v2:([^:]*):([^:]*):(\d+):(\d+):([^:]*)$/.exec(text);
-  if (!fields) return undefined;
-  const [, key = "", np = "", n, size, root = ""] = fields;
-  try {
-    const found = { key: unb64u(key), np: unb64u(np), n: Number(n), size: Number(size), root: unb64u(root) };
-    const sound =
-      found.key.length === 32 &&
-      found.np.length === 8 &&
-      found.root.length === 32 &&
-      found.size >= 1 &&
-      found.n === chunksOf(found.size);
-    return sound ? found : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
-export async function sealMedia(plain: Reader, sealed: Writer, signal?: AbortSignal): Promise<MediaV2Key> {
-  if (plain.size === 0) throw new Error("empty item");
-  const n = chunksOf(plain.size);
-  const key = crypto.getRandomValues(new Uint8Array(32));
-  const np = crypto.getRandomValues(new Uint8Array(8));
-  const cipher = await chunkCipher(key, np, n);
-  const root = sha256.create();
-  for (let index = 0; index < n; index++) {
-    signal?.throwIfAborted();
-    const chunk = await readAll(
-      plain,
-      index * chunkSize,
-      Math.min(chunkSize, plain.size - index * chunkSize),
-    );
-    const sealedChunk = await cipher.seal(index, chunk);
-    root.update(await digest(sealedChunk));
-    await sealed.write(index * (chunkSize + tagSize), sealedChunk);
-  }
-  return { key, np, n, size: plain.size, root: root.digest() };
-}
-
-export async function openMedia(
+export async function openMediaFile(
   sealed: Reader,
   plain: Writer,
   key: MediaV2Key,
   signal?: AbortSignal,
 ): Promise<void> {
-  let at = 0;
-  for await (const chunk of plainChunks(sealed, key, signal)) {
-    await plain.write(at, chunk);
-    at += chunk.length;
-  }
+  const open = await opener(sealed, key);
+  const written = inOrder(key.n, signal, async (index) =>
+    plain.write(plainPlace(index, key.size).from, await open(index)),
+  );
+  for await (const _ of written);
 }
 
-/** SHA-256 of what a sealed file holds, in lower-case hex. */
-export async function plainDigest(sealed: Reader, key: MediaV2Key, signal?: AbortSignal): Promise<string> {
-  const sum = sha256.create();
-  for await (const chunk of plainChunks(sealed, key, signal)) sum.update(chunk);
-  return bytesToHex(sum.digest());
-}
-
-async function* plainChunks(
+/** The plain chunks of a sealed file, one after the other. */
+export async function* openedChunks(
   sealed: Reader,
   key: MediaV2Key,
   signal?: AbortSignal,
 ): AsyncGenerator<Uint8Array> {
-  if (sealed.size !== key.size + tagSize * key.n) throw new Error("object length");
-  const cipher = await chunkCipher(key.key, key.np, key.n);
-  for (let index = 0; index < key.n; index++) {
-    signal?.throwIfAborted();
-    const from = index * (chunkSize + tagSize);
-    const length = Math.min(chunkSize + tagSize, sealed.size - from);
-    yield await cipher.open(index, await readAll(sealed, from, length));
+  yield* inOrder(key.n, signal, await opener(sealed, key));
+}
+
+/** One sealed chunk by itself, as a player needs it that starts in the middle. */
+export async function openMediaChunk(
+  { key, np, n }: MediaV2Key,
+  index: number,
+  chunk: Uint8Array,
+): Promise<Uint8Array> {
+  return openChunk(await NativeAes.of(key), np, n, index, chunk);
+}
+
+/** What a sealed file must match before its key is trusted with it. Reads no further than the chunks go. */
+export async function mediaRootOf(
+  sealed: Reader,
+  { size, n }: Pick<MediaV2Key, "size" | "n">,
+  signal?: AbortSignal,
+): Promise<Uint8Array> {
+  return rootOf(
+    inOrder(n, signal, async (index) => {
+      const { from, length } = sealedPlace(index, size);
+      return digest(await readWhole(sealed, from, length));
+    }),
+  );
+}
+
+async function opener(sealed: Reader, { key, np, n, size }: MediaV2Key) {
+  if (sealed.size !== size + tagSize * n) throw new Error("object length");
+  const aes = await NativeAes.of(key);
+  return async (index: number) => {
+    const { from, length } = sealedPlace(index, size);
+    return openChunk(aes, np, n, index, await readWhole(sealed, from, length));
+  };
+}
+
+async function openChunk(aes: NativeAes, np: Uint8Array, n: number, index: number, chunk: Uint8Array) {
+  if (chunk.length <= tagSize) throw new Error("chunk too short");
+  const { nonce, aad } = place(np, index, n);
+  return aes.open(nonce, chunk, aad);
+}
+
+/** Binds each chunk to its place, and the last one to being the last. */
+function place(np: Uint8Array, index: number, n: number) {
+  const numbers = new DataView(new ArrayBuffer(9));
+  numbers.setUint32(0, index);
+  numbers.setUint32(4, n);
+  numbers.setUint8(8, index === n - 1 ? 1 : 0);
+  const bytes = new Uint8Array(numbers.buffer);
+  return { nonce: concatBytes(np, bytes.subarray(0, 4)), aad: concatBytes(aadPrefix, bytes) };
+}
+
+function plainPlace(index: number, size: number) {
+  const from = index * mediaChunkSize;
+  return { from, length: Math.min(mediaChunkSize, size - from) };
+}
+
+function sealedPlace(index: number, size: number) {
+  const { from, length } = plainPlace(index, size);
+  return { from: from + index * tagSize, length: length + tagSize };
+}
+
+/** Does the work for a few chunks at once and gives the results in order. Nothing runs on after its end. */
+async function* inOrder<T>(
+  n: number,
+  signal: AbortSignal | undefined,
+  work: (index: number) => Promise<T>,
+): AsyncGenerator<T> {
+  const running: Promise<T>[] = [];
+  try {
+    for (let begun = 0; begun < n || running.length > 0; ) {
+      signal?.throwIfAborted();
+      while (begun < n && running.length < atOnce) {
+        const next = work(begun++);
+        // One that fails early is heard when its turn comes.
+        next.catch(() => {});
+        running.push(next);
+      }
+      yield await (running[0] as Promise<T>);
+      running.shift();
+    }
+  } finally {
+    await Promise.allSettled(running);
   }
 }
 
-/** Each chunk is bound to its place, and the last one to being the last. */
-async function chunkCipher(key: Uint8Array, np: Uint8Array, n: number) {
-  const aes = await crypto.subtle.importKey("raw", key as BufferSource, "AES-GCM", false, [
-    "encrypt",
-    "decrypt",
-  ]);
-  const place = (index: number) => {
-    const numbers = new DataView(new ArrayBuffer(9));
-    numbers.setUint32(0, index);
-    numbers.setUint32(4, n);
-    numbers.setUint8(8, index === n - 1 ? 1 : 0);
-    const bytes = new Uint8Array(numbers.buffer);
-    return {
-      name: "AES-GCM",
-      iv: concatBytes(np, bytes.subarray(0, 4)) as BufferSource,
-      additionalData: concatBytes(aadPrefix, bytes) as BufferSource,
-    };
-  };
-  return {
-    seal: async (index: number, chunk: Uint8Array) =>
-      new Uint8Array(await crypto.subtle.encrypt(place(index), aes, chunk as BufferSource)),
-    open: async (index: number, chunk: Uint8Array) =>
-      new Uint8Array(await crypto.subtle.decrypt(place(index), aes, chunk as BufferSource)),
-  };
+async function rootOf(digests: AsyncIterable<Uint8Array>): Promise<Uint8Array> {
+  const all: Uint8Array[] = [];
+  for await (const one of digests) all.push(one);
+  return sha256(...all);
 }
 
-async function readAll(from: Reader, at: number, length: number): Promise<Uint8Array> {
+async function readWhole(from: Reader, at: number, length: number): Promise<Uint8Array> {
   const bytes = await from.read(at, length);
   if (bytes.length !== length) throw new Error("the file ended early");
   return bytes;
@@ -137,8 +157,4 @@ async function readAll(from: Reader, at: number, length: number): Promise<Uint8A
 
 async function digest(bytes: Uint8Array): Promise<Uint8Array> {
   return new Uint8Array(await crypto.subtle.digest("SHA-256", bytes as BufferSource));
-}
-
-function chunksOf(size: number): number {
-  return Math.ceil(size / chunkSize);
 }

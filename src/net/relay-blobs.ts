@@ -1,5 +1,5 @@
 import { b64u, fromBase64, toBase64, utf8 } from "../crypto/encoding.ts";
-import type { MediaV2Key } from "../crypto/media-v2.ts";
+import type { MediaV2Key } from "../crypto/media-key.ts";
 import type { Clock } from "../platform/clock.ts";
 import { type Files, PlatformError } from "../platform/platform.ts";
 import { pathOf } from "./address.ts";

@@ -240,8 +240,12 @@ export interface Jobs {
   sealFile(job: { plain: string; sealed: string; signal?: AbortSignal }): Promise<string>;
   /** Opens a sealed file into a plain one; leaves none when it fails. */
   openFile(job: { sealed: string; plain: string; key: string; signal?: AbortSignal }): Promise<void>;
+  /** Seals anew in chunks what was sealed in one piece, and gives the text of its new key. */
+  resealFile(job: { sealed: string; key: string; parts: string; signal?: AbortSignal }): Promise<string>;
   /** SHA-256 of a file, or of what a sealed one holds, in lower-case hex. */
   digestFile(job: { path: string; key?: string; signal?: AbortSignal }): Promise<string>;
+  /** What a file sealed in chunks must have in common with its key, from the sizes that the key names. */
+  rootOfFile(job: { sealed: string; size: number; n: number; signal?: AbortSignal }): Promise<Uint8Array>;
   /** PBKDF2 with HMAC-SHA-256 to 32 bytes. */
   stretchPin(job: { pin: Uint8Array; salt: Uint8Array; iterations: number }): Promise<Uint8Array>;
   /** Argon2id to 32 bytes. */

@@ -72,7 +72,9 @@ export const surface = {
   jobs: {
     sealFile: "data",
     openFile: "data",
+    resealFile: "data",
     digestFile: "data",
+    rootOfFile: "data",
     stretchPin: "data",
     argon2id: "data",
     solvePowChallenge: "data",

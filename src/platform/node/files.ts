@@ -49,11 +49,11 @@ export class NodeFiles implements Files {
     return this.replace(path, (file) => file.writeFile(data), how);
   }
 
-  /** Fills a new file, and puts it in place once it is whole and on disk. */
+  /** Fills a new file, and puts it in place once it is whole and on disk. A fleeting one needn't outlive a crash. */
   replace<T>(
     path: string,
     fill: (file: fs.FileHandle) => Promise<T>,
-    how: { exclusive?: boolean } = {},
+    how: { exclusive?: boolean; fleeting?: boolean } = {},
   ): Promise<T> {
     return this.#at(path, async (place) => {
       const fresh = resolve(this.#unfinished, randomUUID());
@@ -62,13 +62,13 @@ export class NodeFiles implements Files {
         let result: T;
         try {
           result = await fill(file);
-          await file.sync();
+          if (!how.fleeting) await file.sync();
         } finally {
           await file.close();
         }
         if (how.exclusive) await fs.link(fresh, place);
         else await fs.rename(fresh, place);
-        await keepNames(dirname(place));
+        if (!how.fleeting) await keepNames(dirname(place));
         return result;
       } finally {
         await fs.rm(fresh, { force: true });

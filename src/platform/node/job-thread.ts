@@ -1,7 +1,8 @@
+import { createHash } from "node:crypto";
 import { setImmediate as turn } from "node:timers/promises";
-import { sha256 } from "@noble/hashes/sha2.js";
-import { bytesToHex } from "@noble/hashes/utils.js";
-import { decodeMediaKey, encodeMediaKey, openMedia, plainDigest, sealMedia } from "../../crypto/media-v2.ts";
+import { toParts } from "../../crypto/media.ts";
+import { decodeMediaKey, encodeMediaKey } from "../../crypto/media-key.ts";
+import { mediaRootOf, openedChunks, openMediaFile, sealMediaFile } from "../../crypto/media-v2.ts";
 import { argon2id, stretchPin } from "../../crypto/pin-stretch.ts";
 import { findNonce } from "../../crypto/proof-of-work.ts";
 import { type Jobs, type OpenFile, PlatformError } from "../platform.ts";
@@ -13,25 +14,24 @@ const files = new NodeFiles(data.folder);
 
 const jobs: Jobs = {
   sealFile: ({ plain, sealed, signal }) =>
-    intoFile(plain, sealed, async (from, to) => encodeMediaKey(await sealMedia(from, to, signal))),
+    intoFile(plain, sealed, async (from, to) => encodeMediaKey(await sealMediaFile(from, to, signal))),
 
   openFile: ({ sealed, plain, key, signal }) =>
-    intoFile(sealed, plain, (from, to) => openMedia(from, to, mediaKey(key), signal)),
+    intoFile(sealed, plain, (from, to) => openMediaFile(from, to, mediaKey(key), signal), { fleeting: true }),
 
-  async digestFile({ path, key, signal }) {
-    const file = await files.open(path, "read");
-    try {
-      if (key !== undefined) return await plainDigest(file, mediaKey(key), signal);
-      const sum = sha256.create();
-      for (let at = 0; at < file.size; at += 1 << 20) {
-        signal?.throwIfAborted();
-        sum.update(await file.read(at, 1 << 20));
-      }
-      return bytesToHex(sum.digest());
-    } finally {
-      await file.close();
-    }
-  },
+  resealFile: ({ sealed, key, parts, signal }) =>
+    intoFile(sealed, parts, async (from, to) => encodeMediaKey(await toParts(from, key, to, signal))),
+
+  digestFile: ({ path, key, signal }) =>
+    withFile(path, async (file) => {
+      const sum = createHash("sha256");
+      const chunks = key === undefined ? pieces(file, signal) : openedChunks(file, mediaKey(key), signal);
+      for await (const chunk of chunks) sum.update(chunk);
+      return sum.digest("hex");
+    }),
+
+  rootOfFile: ({ sealed, size, n, signal }) =>
+    withFile(sealed, (file) => mediaRootOf(file, { size, n }, signal)),
 
   stretchPin: ({ pin, salt, iterations }) => stretchPin(pin, salt, iterations),
   argon2id: async (job) => argon2id(job),
@@ -49,16 +49,30 @@ const jobs: Jobs = {
 };
 link.offer("jobs", jobs);
 
-async function intoFile<T>(
+async function withFile<T>(path: string, work: (file: OpenFile) => Promise<T>): Promise<T> {
+  const file = await files.open(path, "read");
+  try {
+    return await work(file);
+  } finally {
+    await file.close();
+  }
+}
+
+function intoFile<T>(
   source: string,
   target: string,
   work: (from: OpenFile, to: OpenFile) => Promise<T>,
-) {
-  const from = await files.open(source, "read");
-  try {
-    return await files.replace(target, (file) => work(from, new NodeOpenFile(file, 0)));
-  } finally {
-    await from.close();
+  how?: { fleeting: boolean },
+): Promise<T> {
+  return withFile(source, (from) =>
+    files.replace(target, (file) => work(from, new NodeOpenFile(file, 0)), how),
+  );
+}
+
+async function* pieces(file: OpenFile, signal?: AbortSignal): AsyncGenerator<Uint8Array> {
+  for (let at = 0; at < file.size; at += 1 << 20) {
+    signal?.throwIfAborted();
+    yield await file.read(at, 1 << 20);
   }
 }
 

@@ -23,8 +23,16 @@ export class JobThreads implements Jobs {
     return this.#run((jobs) => jobs.openFile({ ...job, signal: this.#until(job.signal) }));
   }
 
+  resealFile(job: Parameters<Jobs["resealFile"]>[0]): Promise<string> {
+    return this.#run((jobs) => jobs.resealFile({ ...job, signal: this.#until(job.signal) }));
+  }
+
   digestFile(job: Parameters<Jobs["digestFile"]>[0]): Promise<string> {
     return this.#run((jobs) => jobs.digestFile({ ...job, signal: this.#until(job.signal) }));
+  }
+
+  rootOfFile(job: Parameters<Jobs["rootOfFile"]>[0]): Promise<Uint8Array> {
+    return this.#run((jobs) => jobs.rootOfFile({ ...job, signal: this.#until(job.signal) }));
   }
 
   stretchPin(job: Parameters<Jobs["stretchPin"]>[0]): Promise<Uint8Array> {

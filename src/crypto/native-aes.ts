@@ -1,0 +1,23 @@
+/** AES-256-GCM by the machine itself: for whole files, where a call may be asynchronous. The tag comes last. */
+export class NativeAes {
+  private constructor(private readonly key: CryptoKey) {}
+
+  static async of(key: Uint8Array): Promise<NativeAes> {
+    const uses: KeyUsage[] = ["encrypt", "decrypt"];
+    return new NativeAes(await crypto.subtle.importKey("raw", key as BufferSource, "AES-GCM", false, uses));
+  }
+
+  async seal(nonce: Uint8Array, plain: Uint8Array, aad?: Uint8Array): Promise<Uint8Array> {
+    return new Uint8Array(await crypto.subtle.encrypt(how(nonce, aad), this.key, plain as BufferSource));
+  }
+
+  /** Fails on whatever wasn't sealed with the same key, nonce and additional data. */
+  async open(nonce: Uint8Array, sealed: Uint8Array, aad?: Uint8Array): Promise<Uint8Array> {
+    return new Uint8Array(await crypto.subtle.decrypt(how(nonce, aad), this.key, sealed as BufferSource));
+  }
+}
+
+function how(nonce: Uint8Array, aad?: Uint8Array): AesGcmParams {
+  const given = { name: "AES-GCM", iv: nonce as BufferSource };
+  return aad ? { ...given, additionalData: aad as BufferSource } : given;
+}
