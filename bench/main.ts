@@ -31,7 +31,7 @@ async function medianCall(platform: Platform): Promise<number> {
 
 const folder = await mkdtemp(join(tmpdir(), "velmura-bench-"));
 const machine = await NodePlatform.open({ folder, log: console.error });
-const relay = await Relay.start(0);
+const relay = await Relay.start({ port: 0, folder: join(folder, "relay") });
 const browser = await chromium.launch(chromiumOptions());
 const velmura = await Velmura.start(relay.url, browser);
 const page = await velmura.open();

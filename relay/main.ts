@@ -1,27 +1,60 @@
+import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { relayPort } from "../src/build.ts";
+import { dataHome } from "../src/platform/node/data-home.ts";
 import { Relay } from "./relay.ts";
+
+const usage = `npm run relay -- [options]
+
+  --port PORT    listen on this port
+  --host HOST    listen on this address, so that others can reach it
+  --data DIR     keep everything in this folder
+  --work BITS    let strangers prove so much work before they register or send`;
 
 const { values } = parseArgs({
   options: {
     port: { type: "string", default: String(relayPort) },
+    host: { type: "string", default: "127.0.0.1" },
+    data: { type: "string", default: join(dataHome(), "velmura-relay") },
+    work: { type: "string", default: "0" },
     // Beside an application: takes over as soon as the relay that has the port ends.
     "stand-by": { type: "boolean", default: false },
+    help: { type: "boolean", default: false },
   },
 });
 
-for (;;) {
-  try {
-    const relay = await Relay.start(Number(values.port));
-    if (!values["stand-by"]) console.log(`The relay is at ${relay.url}`);
-    break;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
-    if (!values["stand-by"]) {
-      console.error(`Port ${values.port} is taken. Another relay may be running there.`);
-      process.exit(1);
+if (values.help) console.log(usage);
+else await run();
+
+async function run(): Promise<void> {
+  const relay = await start();
+  if (values["stand-by"]) return;
+  console.log(`The relay is at ${relay.url}`);
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+    process.once(signal, async () => {
+      await relay.stop();
+      process.exit();
+    });
+  }
+}
+
+async function start(): Promise<Relay> {
+  for (;;) {
+    try {
+      return await Relay.start({
+        port: Number(values.port),
+        host: values.host,
+        folder: resolve(values.data),
+        limits: { workBits: Number(values.work) },
+      });
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
+      if (!values["stand-by"]) {
+        console.error(`Port ${values.port} is taken. Another relay may be running there.`);
+        process.exit(1);
+      }
+      await sleep(500);
     }
-    await sleep(500);
   }
 }

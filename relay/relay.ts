@@ -1,36 +1,185 @@
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import type { Clock } from "../src/platform/clock.ts";
+import { machineClock } from "../src/platform/node/machine-clock.ts";
+import { Accounts } from "./accounts.ts";
+import { Approvals } from "./approvals.ts";
+import { Blobs } from "./blobs.ts";
+import { DeviceLists } from "./device-lists.ts";
+import { Devices } from "./devices.ts";
+import { Envelopes } from "./envelopes.ts";
+import { HttpDoor } from "./http.ts";
+import { Keys } from "./keys.ts";
+import { type Limits, usualLimits } from "./limits.ts";
+import { Linking } from "./linking.ts";
+import { Lost } from "./lost.ts";
+import { Notices } from "./notices.ts";
+import { Online } from "./online.ts";
+import { Pins } from "./pins.ts";
+import { Push } from "./push.ts";
+import { Rates } from "./rates.ts";
+import { Recoveries } from "./recoveries.ts";
+import { Refusal } from "./refusal.ts";
+import { SignIn } from "./sign-in.ts";
+import { Sockets } from "./sockets.ts";
+import { Store } from "./store.ts";
+import { Switches } from "./switches.ts";
+import { tables } from "./tables.ts";
+import { hour } from "./times.ts";
+import { Tokens } from "./tokens.ts";
+import { Work } from "./work.ts";
 
-/** Passes on envelopes without knowing who wrote them. For now it only says that it is there. */
-export class Relay {
-  #server: Server;
+export interface RelayOptions {
+  /** 0 takes a free one. */
+  port: number;
+  host?: string;
+  /** Everything that the relay keeps lies in here. */
+  folder: string;
+  clock?: Clock;
+  limits?: Partial<Limits>;
+  /** Adds the switches by which tests stage faults. */
+  testing?: boolean;
+  /** Told of faults of the relay's own, never of what somebody sent. */
+  log?: (what: string, error: unknown) => void;
+}
 
-  private constructor() {
-    this.#server = createServer((request, response) => this.#answer(request, response));
+const features = [
+  "send_batch",
+  "ephemeral",
+  "presence_many",
+  "chunked_media",
+  "sealed_only",
+  "link_v3",
+  "device_lists",
+  "session_v2",
+  "shed_words",
+] as const;
+export type Feature = (typeof features)[number];
+
+/** What every group of calls stands on; set before the first one is built. */
+class Ground {
+  readonly clock: Clock;
+  readonly limits: Limits;
+  readonly features: Set<string> = new Set(features);
+  readonly store: Store;
+  readonly rates: Rates;
+  readonly online = new Online();
+
+  constructor(protected readonly options: RelayOptions) {
+    this.clock = options.clock ?? machineClock((error) => this.failed("timer", error));
+    this.limits = { ...usualLimits, ...options.limits };
+    this.store = new Store(options.folder, tables);
+    this.rates = new Rates(this.clock);
   }
 
-  /** Port 0 takes a free one. Fails with EADDRINUSE when the port is taken. */
-  static async start(port: number): Promise<Relay> {
-    const relay = new Relay();
+  /** A fault of the relay's own. */
+  failed(what: string, error: unknown): void {
+    const log = this.options.log ?? ((what, error) => console.error(`relay: ${what}:`, error));
+    log(what, error);
+  }
+}
+
+export type TestRelay = Relay & { readonly test: Switches };
+
+/** Passes on envelopes without knowing who wrote them. */
+export class Relay extends Ground {
+  readonly tokens = new Tokens(this);
+  readonly work = new Work(this);
+  readonly accounts = new Accounts(this);
+  readonly signIn = new SignIn(this);
+  readonly keys = new Keys(this);
+  readonly devices = new Devices(this);
+  readonly approvals = new Approvals(this);
+  readonly deviceLists = new DeviceLists(this);
+  readonly linking = new Linking(this);
+  readonly pins = new Pins(this);
+  readonly recoveries = new Recoveries(this);
+  readonly notices = new Notices(this);
+  readonly lost = new Lost(this);
+  readonly push = new Push(this);
+  readonly blobs = new Blobs(this);
+  readonly envelopes = new Envelopes(this);
+  /** Only there for tests. */
+  readonly test: Switches | undefined = this.options.testing ? new Switches(this) : undefined;
+
+  #sockets = new Sockets(this);
+  #sweeps = this.clock.every(hour, () => this.#sweep());
+
+  private constructor(
+    private readonly server: Server,
+    options: RelayOptions,
+  ) {
+    super(options);
+    const { accounts, approvals, blobs, deviceLists, devices, keys, linking } = this;
+    const { lost, notices, pins, push, recoveries, signIn, work } = this;
+    const groups = [accounts, approvals, blobs, deviceLists, devices, keys, linking];
+    const others = [lost, notices, pins, push, recoveries, signIn, work];
+    const door = new HttpDoor(
+      this,
+      [...groups, ...others].map(({ calls }) => calls),
+    );
+    server.on("request", (request, response) => door.answer(request, response));
+    server.on("upgrade", (request, socket, head) => this.#sockets.open(request, socket, head));
+    // A large file may take its time on a slow line.
+    server.requestTimeout = hour;
+  }
+
+  /** Fails with EADDRINUSE when the port is taken. */
+  static start(options: RelayOptions & { testing: true }): Promise<TestRelay>;
+  static start(options: RelayOptions): Promise<Relay>;
+  static async start(options: RelayOptions): Promise<Relay> {
+    const server = createServer();
     await new Promise<void>((resolve, reject) => {
-      relay.#server.once("error", reject).listen(port, "127.0.0.1", resolve);
+      server.once("error", reject).listen(options.port, options.host ?? "127.0.0.1", resolve);
     });
-    return relay;
+    try {
+      // Not before: while another relay has the port, it has the file too.
+      return new Relay(server, options);
+    } catch (error) {
+      server.close();
+      throw error;
+    }
   }
 
   get url(): string {
-    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+    const { address, port } = this.server.address() as AddressInfo;
+    return `http://${address}:${port}`;
+  }
+
+  /** Does all that a caller asks for or none of it, and gives the answer once it can be relied on. */
+  async carryOut<T>(work: () => T): Promise<T> {
+    const outcome = this.store.whole(() => {
+      try {
+        return { answer: work() };
+      } catch (error) {
+        if (error instanceof Refusal) return { refusal: error };
+        throw error;
+      }
+    });
+    await this.store.onDisk();
+    if ("refusal" in outcome) throw outcome.refusal;
+    return outcome.answer;
+  }
+
+  /** Asks everybody to come back after so long, and closes their connections. */
+  drain(reconnectIn: number): void {
+    this.#sockets.drain(reconnectIn);
   }
 
   async stop(): Promise<void> {
-    const closed = new Promise((resolve) => this.#server.close(resolve));
-    this.#server.closeAllConnections();
+    this.#sweeps.stop();
+    const closed = new Promise((resolve) => this.server.close(resolve));
+    await this.#sockets.stop();
+    this.server.closeAllConnections();
     await closed;
+    await this.store.close();
   }
 
-  #answer({ method, url }: IncomingMessage, response: ServerResponse): void {
-    const known = method === "GET" && url === "/api/health";
-    response.writeHead(known ? 200 : 404, { "content-type": "application/json" });
-    response.end(JSON.stringify(known ? {} : { error: "not_found" }));
+  #sweep(): void {
+    this.store.whole(() => {
+      for (const group of [this.envelopes, this.devices, this.notices, this.linking, this.blobs])
+        group.sweep();
+    });
+    this.store.shrink();
   }
 }

@@ -1,5 +1,5 @@
 import { onTestFinished } from "vitest";
-import { Relay } from "../relay/relay.ts";
+import type { TestRelay } from "../relay/relay.ts";
 import type { AppState } from "../src/app/app-state.ts";
 import { Program } from "../src/app/program.ts";
 import { type Build, build } from "../src/build.ts";
@@ -9,6 +9,7 @@ import { NodePlatform } from "../src/platform/node/node-platform.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { TestClock } from "./clock.ts";
 import { emptyFolder } from "./folder.ts";
+import { startRelay } from "./relay.ts";
 
 export interface PhoneOptions {
   build?: Partial<Build>;
@@ -24,7 +25,7 @@ export class Phone {
 
   constructor(
     readonly folder: string,
-    readonly relay: Relay,
+    readonly relay: TestRelay,
     readonly clock: TestClock,
     private readonly options: PhoneOptions,
   ) {}
@@ -78,8 +79,7 @@ export async function phones(count: number, options: PhoneOptions = {}): Promise
   // The clock doesn't see its vectors being loaded, and would move on before the phone is ready.
   await pqKat.run();
   const clock = new TestClock();
-  const relay = await Relay.start(0);
-  onTestFinished(() => relay.stop());
+  const relay = await startRelay({ clock, folder: await emptyFolder() });
   const made = Array.from({ length: count }, async () => {
     const phone = new Phone(await emptyFolder(), relay, clock, options);
     onTestFinished(async () => {

@@ -3,6 +3,7 @@ import { chromium, type Page } from "playwright-core";
 import { expect, inject, onTestFinished } from "vitest";
 import { Relay } from "../relay/relay.ts";
 import { programFolder } from "../src/platform/node/thread.ts";
+import { emptyFolder } from "./folder.ts";
 import { Velmura } from "./velmura.ts";
 
 /**
@@ -10,7 +11,7 @@ import { Velmura } from "./velmura.ts";
  * its sources, with what only developers see.
  */
 export async function openWindow({ dev = false } = {}): Promise<{ velmura: Velmura; page: Page }> {
-  const relay = await Relay.start(0);
+  const relay = await Relay.start({ port: 0, folder: await emptyFolder() });
   onTestFinished(() => relay.stop());
   const address = inject("browser");
   if (!address)

@@ -21,7 +21,7 @@ export type PqPreKeyRefusal =
 type Log = (event: PqPreKeyRefusal, fields?: Record<string, string | number>) => void;
 
 /** The account's post-quantum prekeys: made again from its ring whenever they are needed, never stored. */
-export const pqPrekey = { keyPair, publishPayload, peerEk };
+export const pqPrekey = { keyPair, publishPayload, peerEk, signedMessage };
 
 async function keyPair(identity: VelmuraIdentity, keyId = published): Promise<PqKeyPair | undefined> {
   if (!(await pqKat.run()).ok) return undefined;

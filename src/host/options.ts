@@ -1,6 +1,6 @@
-import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
+import { dataHome } from "../platform/node/data-home.ts";
 
 export const usage = `npm start -- [options]
 
@@ -28,12 +28,4 @@ export function readOptions(args: string[]) {
     testing: values.testing,
     help: values.help,
   };
-}
-
-/** Where programs of this user keep their data. */
-function dataHome(): string {
-  const { APPDATA, XDG_DATA_HOME } = process.env;
-  if (process.platform === "win32") return APPDATA ?? join(homedir(), "AppData/Roaming");
-  if (process.platform === "darwin") return join(homedir(), "Library/Application Support");
-  return XDG_DATA_HOME || join(homedir(), ".local/share");
 }

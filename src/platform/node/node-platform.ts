@@ -1,6 +1,6 @@
 import type { DiallerTable } from "../../build.ts";
 import type { MessageStore } from "../../storage/message-store.ts";
-import { type Clock, MachineClock } from "../clock.ts";
+import type { Clock } from "../clock.ts";
 import { logError } from "../log-error.ts";
 import {
   type Abilities,
@@ -16,6 +16,7 @@ import { thisComputer } from "./device.ts";
 import { NodeFiles } from "./files.ts";
 import { NodeHttp } from "./http.ts";
 import { JobThreads } from "./jobs.ts";
+import { machineClock } from "./machine-clock.ts";
 import { machineKey } from "./machine-key.ts";
 import { NodeNet } from "./net.ts";
 import { NodeSecrets } from "./secrets.ts";
@@ -62,7 +63,7 @@ export class NodePlatform implements Platform {
   }
 
   static async open(options: NodePlatformOptions): Promise<NodePlatform> {
-    const clock = options.clock ?? machineClock(options.log);
+    const clock = options.clock ?? machineClock((error) => logError(options.log, "timer", error));
     const files = new NodeFiles(options.folder, options.link);
     await files.prepare();
     const secrets = await NodeSecrets.open(files, await machineKey(files, options.keyRing ?? false));
@@ -96,16 +97,6 @@ export class NodePlatform implements Platform {
   #failed(event: string): (error: unknown) => void {
     return (error) => logError(this.log, event, error);
   }
-}
-
-function machineClock(log: Platform["log"]): MachineClock {
-  return new MachineClock(
-    (ms, run) => {
-      const timer = setTimeout(run, ms);
-      return () => clearTimeout(timer);
-    },
-    (error) => logError(log, "timer", error),
-  );
 }
 
 async function closeStore(thread: Thread | undefined): Promise<void> {

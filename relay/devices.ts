@@ -1,0 +1,272 @@
+import { Answer, type Call, type Calls, type Fields } from "./calls.ts";
+import { type DeviceRecord, readRecord } from "./device-records.ts";
+import { Refusal } from "./refusal.ts";
+import type { Relay } from "./relay.ts";
+import { signedBy } from "./signatures.ts";
+import { day, hour, iso } from "./times.ts";
+import type { Caller } from "./tokens.ts";
+
+/** One device of an account, as it is kept. */
+export interface Device {
+  account: string;
+  id: string;
+  pub: string;
+  signature: string;
+  label: string;
+  is_primary: number;
+  role: "holder" | "linked";
+  spk: string | null;
+  spk_sig: string | null;
+  cert: string | null;
+  added_at: number;
+  settles_at: number;
+  seen_at: number;
+}
+
+interface Block {
+  account: string;
+  device: string;
+  until: number;
+  proof: string | null;
+}
+
+/** How long a newcomer waits until it may decide about the account. */
+const settlingTime = 72 * hour;
+const blockTime = 30 * day;
+/** Clocks of people's devices are often wrong, rarely by more. */
+const proofTolerance = day;
+
+/** The devices of each account: who joins, who leaves, and what the others are shown of them. */
+export class Devices {
+  constructor(private readonly relay: Relay) {}
+
+  readonly calls: Calls = {
+    "POST /api/devices": (call) => this.#register(call),
+
+    "GET /api/devices": (call) => {
+      const { approvals, deviceLists, features, tokens } = this.relay;
+      const { account } = tokens.caller(call);
+      return {
+        devices: this.#rows(account).map((device) => this.#shownToOwner(device)),
+        device_list: deviceLists.of(account) ?? null,
+        ...approvals.of(account),
+        link_v3: features.has("link_v3"),
+        device_lists: features.has("device_lists"),
+        session_v2: features.has("session_v2"),
+        shed_words: features.has("shed_words"),
+      };
+    },
+
+    "DELETE /api/devices/{id}": (call) => {
+      const device = this.relay.tokens.device(call, { blocked: true });
+      const leaves = call.part(0) === device.id;
+      if (!leaves) {
+        this.refuseBlocked(device.account, device.id);
+        this.refuseNew(device);
+      }
+      const gone = this.find(device.account, call.part(0));
+      if (gone) this.#remove(gone, leaves ? "dl_stale" : "device_removed");
+      return {};
+    },
+
+    "POST /api/devices/link": (call) => {
+      const { clock, features, keys, tokens } = this.relay;
+      const device = tokens.device(call);
+      if (!features.has("link_v3")) throw new Refusal(403, "link_v3_off");
+      const record = readRecord(call.body, device.account, keys.of(device.account), clock.now());
+      if (!record.cert) throw new Refusal(422, "cert_required");
+      this.refuseBlocked(record.account, record.id);
+      const known = this.find(record.account, record.id);
+      // A known device only gets a fresh certificate.
+      if (!known) this.refuseNew(device);
+      this.#put({ ...record, isPrimary: known?.is_primary === 1 }, known);
+      return {};
+    },
+  };
+
+  find(account: string, id: string): Device | undefined {
+    return this.relay.store.get<Device>("SELECT * FROM devices WHERE account = ? AND id = ?", account, id);
+  }
+
+  /** Who gets what is sent to the account, or to one device of it. */
+  addressed(account: string, device?: string): string[] {
+    return this.relay.store
+      .all<{ id: string }>(
+        `SELECT id FROM devices WHERE account = ? AND id = coalesce(?, id)
+         AND NOT EXISTS (SELECT 1 FROM blocks WHERE account = devices.account AND device = id)`,
+        ...[account, device ?? null],
+      )
+      .map(({ id }) => id);
+  }
+
+  shownToOthers(account: string): Fields[] {
+    return this.#rows(account)
+      .filter(({ id, spk }) => spk && !this.blocked(account, id))
+      .map(({ id, spk, spk_sig, cert }) => ({ device_id: id, spk, spk_sig, cert: cert && JSON.parse(cert) }));
+  }
+
+  blocked(account: string, id: string): Block | undefined {
+    return this.relay.store.get<Block>("SELECT * FROM blocks WHERE account = ? AND device = ?", account, id);
+  }
+
+  refuseBlocked(account: string, id: string): void {
+    const block = this.blocked(account, id);
+    if (block) throw new Refusal(403, "device_blocked", { until: iso(block.until) });
+  }
+
+  /** Somebody who found the words could join, and must not be able to throw the others out. */
+  refuseNew({ settles_at }: Device): void {
+    const left = settles_at - this.relay.clock.now();
+    if (left > 0) throw new Refusal(403, "device_too_new", { settles_in: Math.ceil(left / 1000) });
+  }
+
+  /** Turns a device away. With a proof that the account's people want it, the device erases itself. */
+  block(account: string, id: string, proof: string | null = null): number {
+    const { clock, keys, online, store } = this.relay;
+    const until = clock.now() + blockTime;
+    store.run("INSERT OR REPLACE INTO blocks VALUES (?, ?, ?, ?)", account, id, until, proof);
+    store.run("DELETE FROM envelopes WHERE account = ? AND device = ?", account, id);
+    keys.changed(account);
+    online.end(account, (socket) => socket.device === id);
+    return until;
+  }
+
+  /** Which device connects. Unknown before it has registered; refused when it can't show that it is the one. */
+  proven(caller: Caller, id: string, deviceToken: string | undefined): string | undefined {
+    const { approvals, tokens } = this.relay;
+    const { account } = caller;
+    for (const device of [id, caller.device]) if (device) this.refuseBlocked(account, device);
+    const request = approvals.pending(account, id);
+    if (request) throw new Refusal(403, "awaiting_approval", { request });
+    if (!this.find(account, id)) return undefined;
+    const proven = caller.device === id || tokens.deviceOf(account, deviceToken ?? "") === id;
+    if (!proven) throw new Refusal(403, "device_auth_required");
+    return id;
+  }
+
+  /** A device that was turned away is forgotten before it may ask again. */
+  sweep(): void {
+    const { clock, store } = this.relay;
+    for (const { account, device } of store.all<Block>(
+      "SELECT * FROM blocks WHERE until <= ?",
+      clock.now(),
+    )) {
+      const left = this.find(account, device);
+      if (left) this.#remove(left);
+      store.run("DELETE FROM blocks WHERE account = ? AND device = ?", account, device);
+    }
+  }
+
+  seen(account: string, id: string): void {
+    const { clock, store } = this.relay;
+    store.run("UPDATE devices SET seen_at = ? WHERE account = ? AND id = ?", clock.now(), account, id);
+  }
+
+  #register(call: Call): Fields | Answer {
+    const { approvals, clock, keys, online, tokens } = this.relay;
+    const caller = tokens.caller(call);
+    const { account } = caller;
+    const record = readRecord(call.body, account, keys.of(account), clock.now());
+    this.refuseBlocked(account, record.id);
+    const at = call.body.whole("device_ts");
+    const statement = `velmura.device-auth.v1|${account}|${record.id}|${at}`;
+    const late = Math.abs(at * 1000 - clock.now()) > proofTolerance;
+    if (late || !signedBy(record.pub, call.body.key("device_proof", 64), statement)) {
+      throw new Refusal(403, "device_auth_required");
+    }
+    const known = this.find(account, record.id);
+    if (known?.role === "linked" && !record.cert) throw new Refusal(422, "cert_required");
+    if (known?.role === "holder" && record.role === "linked" && !this.#otherHolder(known)) {
+      throw new Refusal(422, "cert_last_holder");
+    }
+    const request = known ? undefined : approvals.awaited(record);
+    if (request) return new Answer(202, { pending: true, request });
+
+    const replaced = this.#put(record, known);
+    tokens.bind(caller, record.id);
+    online.registered(caller, record.id);
+    const token = tokens.issue("device", account, record.id);
+    return { device_token: token, ...(replaced.length > 0 && { replaced }) };
+  }
+
+  /** Keeps the record, and gives the devices that had to make room for it. */
+  #put(record: DeviceRecord, known: Device | undefined): string[] {
+    const { clock, envelopes, keys, notices, store } = this.relay;
+    const { account, id } = record;
+    const now = clock.now();
+    const replaced = known ? [] : this.#makeRoom(account);
+    const first = !known && this.#rows(account).length === 0;
+    const cert = record.cert ? JSON.stringify(record.cert) : (known?.cert ?? null);
+    store.run(
+      `INSERT INTO devices VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT DO UPDATE SET signature = excluded.signature, label = excluded.label,
+       is_primary = excluded.is_primary, role = excluded.role, spk = excluded.spk, spk_sig = excluded.spk_sig,
+       cert = excluded.cert`,
+      ...[account, id, record.pub, record.signature, record.label, Number(record.isPrimary)],
+      ...[record.role, record.spk ?? null, record.spkSig ?? null, cert],
+      ...[now, first ? now : now + settlingTime, now],
+    );
+    if (known?.spk !== record.spk || known?.spk_sig !== record.spkSig || known?.cert !== cert)
+      keys.changed(account);
+    if (first) envelopes.claim(account, id);
+    if (!known) {
+      store.run("DELETE FROM requests WHERE account = ? AND device = ?", account, id);
+      const kind = replaced.length > 0 ? "device_replaced" : "device_added";
+      notices.write(account, kind, { device_id: id, label: record.label });
+    }
+    return replaced;
+  }
+
+  /** When the account is full, the device that was used longest ago gives up its place. */
+  #makeRoom(account: string): string[] {
+    const { limits, online } = this.relay;
+    const rows = this.#rows(account).sort((a, b) => a.seen_at - b.seen_at);
+    const tooMany = rows.length + 1 - limits.devices;
+    if (tooMany <= 0) return [];
+    const idle = rows.filter(({ id }) => !online.device(account, id)).slice(0, tooMany);
+    if (idle.length < tooMany) throw new Refusal(409, "device_cap");
+    for (const device of idle) this.#remove(device);
+    return idle.map(({ id }) => id);
+  }
+
+  #remove({ account, id, label }: Device, kind?: string): void {
+    const { keys, notices, online, store, tokens } = this.relay;
+    store.run("DELETE FROM devices WHERE account = ? AND id = ?", account, id);
+    tokens.endDevice(account, id);
+    keys.changed(account);
+    if (kind) notices.write(account, kind, { device_id: id, label });
+    online.end(account, (socket) => socket.device === id);
+  }
+
+  #otherHolder({ account, id }: Device): boolean {
+    return this.#rows(account).some(
+      (other) => other.id !== id && other.role === "holder" && !this.blocked(account, other.id),
+    );
+  }
+
+  #shownToOwner(device: Device): Fields {
+    const { account, id } = device;
+    const here = this.relay.online.device(account, id) !== undefined;
+    return {
+      device_id: id,
+      device_pub: device.pub,
+      signature: device.signature,
+      is_primary: device.is_primary === 1,
+      role: device.role,
+      label: device.label,
+      spk: device.spk,
+      spk_sig: device.spk_sig,
+      cert: device.cert && JSON.parse(device.cert),
+      ...(this.blocked(account, id) && { blocked: true }),
+      added_at: iso(device.added_at),
+      last_seen_at: iso(here ? this.relay.clock.now() : device.seen_at),
+    };
+  }
+
+  #rows(account: string): Device[] {
+    return this.relay.store.all<Device>(
+      "SELECT * FROM devices WHERE account = ? ORDER BY added_at, id",
+      account,
+    );
+  }
+}

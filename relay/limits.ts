@@ -1,0 +1,32 @@
+/** What one relay takes. Tests lower it. */
+export interface Limits {
+  /** The largest item that can be sent at all, and in one request. */
+  mediaBytes: number;
+  oneRequestBytes: number;
+  /** Of any other request. */
+  callBytes: number;
+  envelopeLength: number;
+  batchSize: number;
+  groupSize: number;
+  devices: number;
+  messagesPerMinute: number;
+  /** Calls without a token, by address. */
+  openCallsPerMinute: number;
+  linksPerMinute: number;
+  /** Proof of work that strangers have to do, in zero bits. */
+  workBits: number;
+}
+
+export const usualLimits: Limits = {
+  mediaBytes: 2_000_000_000,
+  oneRequestBytes: 50_000_000,
+  callBytes: 1_000_000,
+  envelopeLength: 1_000_000,
+  batchSize: 600,
+  groupSize: 2000,
+  devices: 16,
+  messagesPerMinute: 30_000,
+  openCallsPerMinute: 3000,
+  linksPerMinute: 10,
+  workBits: 0,
+};

@@ -1,0 +1,24 @@
+import type { Calls } from "./calls.ts";
+import type { Relay } from "./relay.ts";
+
+/** Tells a device that was turned away to erase itself. */
+export class Lost {
+  constructor(private readonly relay: Relay) {}
+
+  readonly calls: Calls = {
+    "PUT /api/lost/verifier": (call) => {
+      const { store, tokens } = this.relay;
+      const { account } = tokens.caller(call);
+      store.run("UPDATE accounts SET lost_verifier = ? WHERE id = ?", call.body.text("verifier"), account);
+      return {};
+    },
+
+    "GET /api/lost/check/{device}": (call) => {
+      const { devices, tokens } = this.relay;
+      const { account } = tokens.caller(call, { blocked: true });
+      const device = call.part(0);
+      const proof = devices.blocked(account, device)?.proof;
+      return proof ? { flag: { targets: [device], proof } } : {};
+    },
+  };
+}

@@ -1,0 +1,149 @@
+import type { WebSocket } from "ws";
+import type { Fields } from "./calls.ts";
+import { shown } from "./envelopes.ts";
+import { FrameSocket } from "./frames.ts";
+import type { Given } from "./given.ts";
+import { Refusal } from "./refusal.ts";
+import type { Relay } from "./relay.ts";
+import type { Caller } from "./tokens.ts";
+
+/** So many envelopes leave before the connection has taken the ones before. */
+const pageSize = 100;
+
+/** A device's live link: brings what waits for it, and takes what it has to say as itself. */
+export class QueueSocket extends FrameSocket {
+  readonly account: string;
+  /** Unknown until the device has proven which one it is. */
+  device: string | undefined;
+  hidden = false;
+  /** The last envelope that went out here. */
+  #sent = 0;
+  #more = false;
+  #delivering = false;
+
+  constructor(
+    relay: Relay,
+    socket: WebSocket,
+    readonly caller: Caller,
+  ) {
+    super(relay, socket, `queue:${caller.account}`);
+    this.account = caller.account;
+    socket.once("close", () => {
+      relay.online.remove(this);
+      if (this.device) relay.devices.seen(this.account, this.device);
+    });
+  }
+
+  /** From here on, the connection is this device's. */
+  become(device: string): void {
+    this.device = device;
+    this.deliver();
+  }
+
+  /** Sends what waits, in order and as fast as the connection takes it. */
+  async deliver(): Promise<void> {
+    this.#more = true;
+    if (this.#delivering || !this.joined) return;
+    this.#delivering = true;
+    const { envelopes, store } = this.relay;
+    await store.onDisk().catch(() => {});
+    while (this.#more && this.device && this.open) {
+      const page = envelopes.waiting(this.account, this.device, this.#sent, pageSize);
+      this.#more = page.length === pageSize;
+      this.#sent = page.at(-1)?.id ?? this.#sent;
+      await Promise.all(page.map((envelope) => this.tell("message:new", shown(envelope))));
+    }
+    this.#delivering = false;
+  }
+
+  async tell(event: string, payload: Fields): Promise<void> {
+    const { test } = this.relay;
+    if (!this.joined) return;
+    if (test) await test.pass(this.account, event, () => this.send(event, payload));
+    else await this.send(event, payload);
+  }
+
+  protected join(given: Given): Fields {
+    const { devices, features, limits, online, test } = this.relay;
+    test?.refuseJoin();
+    this.hidden = given.maybeText("pres") === "private";
+    const id = given.maybeText("device_id");
+    this.device = id && devices.proven(this.caller, id, given.maybeText("device_token", 100));
+    online.add(this);
+    if (this.device) devices.seen(this.account, this.device);
+    return {
+      caps: ["send_batch"],
+      sealed_only: features.has("sealed_only"),
+      limits: { media_bytes: limits.mediaBytes, one_request_bytes: limits.oneRequestBytes },
+      groups: { sender_keys: true },
+      proto: {
+        v: 1,
+        min: 1,
+        caps: ["send_batch", "ephemeral", "presence_many", "chunked_media"].filter((cap) =>
+          features.has(cap),
+        ),
+      },
+    };
+  }
+
+  protected override ready(): void {
+    this.deliver();
+  }
+
+  protected push(event: string, given: Given): Fields | undefined {
+    const { envelopes, limits, online, rates } = this.relay;
+    switch (event) {
+      case "message:send":
+      case "message:send_batch": {
+        const items = event === "message:send" ? [given] : given.objects("items", limits.batchSize);
+        rates.count(`send ${this.account}`, limits.messagesPerMinute, items.length);
+        envelopes.accept(items, this.account);
+        return undefined;
+      }
+      case "message:ack":
+        if (this.device) envelopes.acknowledge(this.account, this.device, given.text("id"));
+        return undefined;
+      case "receipt":
+        online.tell(given.text("to").toLowerCase(), "receipt", {
+          from: this.account,
+          id: given.text("id"),
+          kind: given.text("kind"),
+        });
+        return undefined;
+      case "typing":
+        online.tell(given.text("to").toLowerCase(), "typing", {
+          from: this.account,
+          state: given.text("state"),
+        });
+        return undefined;
+      case "ring:done":
+        // Nobody is woken for a call here, so there is nothing to end.
+        return undefined;
+      case "presence:mode":
+        this.hidden = given.flag("private");
+        return undefined;
+      case "presence:get":
+        this.tell("presence:state", this.#presence(given.text("account_id")));
+        return undefined;
+      case "presence:get_many":
+        this.tell("presence:states", {
+          states: given.texts("account_ids", 64).map((account) => this.#presence(account)),
+        });
+        return undefined;
+      default:
+        throw new Refusal(404, "unknown_event");
+    }
+  }
+
+  /** Whoever hides on one device is hidden. */
+  #presence(account: string): Fields {
+    const { keys, online } = this.relay;
+    const sockets = online.of(account.toLowerCase());
+    const version = keys.version(account.toLowerCase());
+    return {
+      account_id: account,
+      online: sockets.some(({ hidden }) => hidden) ? null : sockets.length > 0,
+      ...(version !== undefined && { kv: version }),
+    };
+  }
+}

@@ -1,0 +1,40 @@
+import type { WebSocket } from "ws";
+import type { Fields } from "./calls.ts";
+import { FrameSocket } from "./frames.ts";
+import type { Given } from "./given.ts";
+import { Refusal } from "./refusal.ts";
+import type { Relay } from "./relay.ts";
+
+/** Takes envelopes from nobody in particular. */
+export class SealedLane extends FrameSocket {
+  /** Counts what one connection sends, without a word on whose it is. */
+  readonly #name = `lane ${crypto.randomUUID()}`;
+
+  constructor(relay: Relay, socket: WebSocket) {
+    super(relay, socket, "sealed:lobby");
+  }
+
+  protected join(given: Given): Fields {
+    const { limits, work } = this.relay;
+    work.expect(given.maybeObject("pow"));
+    return { cap: limits.batchSize, caps: ["send_group"], group_cap: limits.groupSize };
+  }
+
+  protected push(event: string, given: Given): Fields | undefined {
+    const { envelopes, limits, rates } = this.relay;
+    const items = event === "sealed:send_batch" ? given.objects("items", limits.batchSize) : [given];
+    rates.count(this.#name, limits.messagesPerMinute, items.length);
+    switch (event) {
+      case "sealed:send":
+      case "sealed:send_batch":
+      case "sealed:send_group":
+        envelopes.accept(items);
+        return undefined;
+      case "sealed:knock":
+        // Nobody can be found by a number here yet.
+        throw new Refusal(404, "no_recipient");
+      default:
+        throw new Refusal(404, "unknown_event");
+    }
+  }
+}

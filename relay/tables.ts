@@ -1,0 +1,195 @@
+/**
+ * Everything that the relay knows. Tokens, PINs and whatever else lets somebody in are there as digests only, and
+ * all of an account goes with its row.
+ */
+export const tables = `
+CREATE TABLE IF NOT EXISTS accounts (
+  id TEXT PRIMARY KEY,
+  made_at INTEGER NOT NULL,
+  region TEXT,
+  moved_to TEXT,
+  approval INTEGER NOT NULL DEFAULT 0,
+  lost_verifier TEXT
+) STRICT, WITHOUT ROWID;
+
+CREATE TABLE IF NOT EXISTS keys (
+  account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+  identity_key TEXT NOT NULL UNIQUE,
+  signing_key TEXT NOT NULL UNIQUE,
+  registration_id INTEGER NOT NULL,
+  signed_prekey TEXT NOT NULL,
+  pq_signing_key TEXT,
+  pq_signed_prekey TEXT,
+  caps TEXT,
+  version INTEGER NOT NULL DEFAULT 1
+) STRICT, WITHOUT ROWID;
+
+CREATE TABLE IF NOT EXISTS one_time_prekeys (
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  key_id INTEGER NOT NULL,
+  public_key TEXT NOT NULL,
+  PRIMARY KEY (account, key_id)
+) STRICT, WITHOUT ROWID;
+
+-- kind: "account" lets somebody act for the account, "device" shows which of its devices it is.
+CREATE TABLE IF NOT EXISTS tokens (
+  id INTEGER PRIMARY KEY,
+  digest BLOB NOT NULL UNIQUE,
+  kind TEXT NOT NULL,
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  device TEXT
+) STRICT;
+CREATE INDEX IF NOT EXISTS tokens_of_account ON tokens (account, device);
+
+-- Tokens of accounts that were deleted: their other devices learn from them that the account is gone.
+CREATE TABLE IF NOT EXISTS gone (digest BLOB PRIMARY KEY) STRICT, WITHOUT ROWID;
+
+CREATE TABLE IF NOT EXISTS devices (
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  id TEXT NOT NULL,
+  pub TEXT NOT NULL,
+  signature TEXT NOT NULL,
+  label TEXT NOT NULL,
+  is_primary INTEGER NOT NULL,
+  role TEXT NOT NULL,
+  spk TEXT,
+  spk_sig TEXT,
+  cert TEXT,
+  added_at INTEGER NOT NULL,
+  settles_at INTEGER NOT NULL,
+  seen_at INTEGER NOT NULL,
+  PRIMARY KEY (account, id)
+) STRICT, WITHOUT ROWID;
+
+CREATE TABLE IF NOT EXISTS device_lists (
+  account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+  seq INTEGER NOT NULL,
+  list TEXT NOT NULL
+) STRICT, WITHOUT ROWID;
+
+-- A device that was turned away. With a proof, it is to erase itself.
+CREATE TABLE IF NOT EXISTS blocks (
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  device TEXT NOT NULL,
+  until INTEGER NOT NULL,
+  proof TEXT,
+  PRIMARY KEY (account, device)
+) STRICT, WITHOUT ROWID;
+
+-- Devices that wait until another one lets them in.
+CREATE TABLE IF NOT EXISTS requests (
+  id TEXT PRIMARY KEY,
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  device TEXT NOT NULL,
+  label TEXT NOT NULL,
+  at INTEGER NOT NULL,
+  until INTEGER NOT NULL,
+  approved INTEGER NOT NULL DEFAULT 0,
+  UNIQUE (account, device)
+) STRICT, WITHOUT ROWID;
+
+CREATE TABLE IF NOT EXISTS pins (
+  account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+  verifier BLOB NOT NULL,
+  previous_verifier BLOB,
+  share TEXT NOT NULL,
+  previous_share TEXT,
+  previous_share_from INTEGER,
+  reset_at INTEGER,
+  last_reset_done INTEGER NOT NULL DEFAULT 0,
+  recovery BLOB
+) STRICT, WITHOUT ROWID;
+
+-- Wrong PINs in a row, of one device or ("") of whoever signs in with the words.
+CREATE TABLE IF NOT EXISTS pin_tries (
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  device TEXT NOT NULL,
+  wrong INTEGER NOT NULL,
+  at INTEGER NOT NULL,
+  PRIMARY KEY (account, device)
+) STRICT, WITHOUT ROWID;
+
+CREATE TABLE IF NOT EXISTS notices (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  kind TEXT NOT NULL,
+  at INTEGER NOT NULL,
+  detail TEXT NOT NULL
+) STRICT;
+CREATE INDEX IF NOT EXISTS notices_of_account ON notices (account, id);
+
+-- Recovery words, sealed to a passkey. Only the same passkey knows the tag.
+CREATE TABLE IF NOT EXISTS recoveries (
+  key TEXT PRIMARY KEY,
+  tag BLOB NOT NULL,
+  blob TEXT NOT NULL
+) STRICT, WITHOUT ROWID;
+
+-- What two devices leave for each other while one links the other.
+CREATE TABLE IF NOT EXISTS links (
+  rid TEXT PRIMARY KEY,
+  offer TEXT,
+  blob TEXT,
+  until INTEGER NOT NULL
+) STRICT, WITHOUT ROWID;
+
+-- One text for all who get it. It goes with the last envelope that carries it.
+CREATE TABLE IF NOT EXISTS letters (
+  id INTEGER PRIMARY KEY,
+  ciphertext TEXT NOT NULL,
+  type TEXT NOT NULL,
+  sender TEXT,
+  at INTEGER NOT NULL
+) STRICT;
+
+-- One for each device that is to get the letter, in the order in which they came. Without a device, it waits for
+-- the account's first one.
+CREATE TABLE IF NOT EXISTS envelopes (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  letter INTEGER NOT NULL REFERENCES letters ON DELETE CASCADE,
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  device TEXT,
+  to_device INTEGER NOT NULL,
+  FOREIGN KEY (account, device) REFERENCES devices ON DELETE CASCADE
+) STRICT;
+CREATE INDEX IF NOT EXISTS envelopes_of_device ON envelopes (account, device, id);
+CREATE INDEX IF NOT EXISTS envelopes_of_letter ON envelopes (letter);
+CREATE TRIGGER IF NOT EXISTS last_envelope AFTER DELETE ON envelopes
+WHEN NOT EXISTS (SELECT 1 FROM envelopes WHERE letter = old.letter)
+BEGIN
+  DELETE FROM letters WHERE id = old.letter;
+END;
+-- Devices remember which ids they have seen, so a new file must not start over with the same ones.
+INSERT INTO sqlite_sequence (name, seq)
+SELECT 'envelopes', unixepoch() * 1000 WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = 'envelopes');
+
+-- Whose a blob is isn't kept: whoever knows its capability may read it.
+CREATE TABLE IF NOT EXISTS blobs (
+  id TEXT PRIMARY KEY,
+  capability BLOB NOT NULL,
+  type TEXT NOT NULL,
+  size INTEGER NOT NULL,
+  part_size INTEGER NOT NULL,
+  holders INTEGER,
+  until INTEGER NOT NULL,
+  root TEXT,
+  whole INTEGER NOT NULL
+) STRICT, WITHOUT ROWID;
+
+CREATE TABLE IF NOT EXISTS blob_parts (
+  blob TEXT NOT NULL REFERENCES blobs ON DELETE CASCADE,
+  part INTEGER NOT NULL,
+  digests BLOB,
+  bytes BLOB NOT NULL,
+  UNIQUE (blob, part)
+) STRICT;
+
+-- Who says that it has a blob now: a mark for the account, one for the device, and how many devices it has.
+CREATE TABLE IF NOT EXISTS blob_marks (
+  blob TEXT NOT NULL REFERENCES blobs ON DELETE CASCADE,
+  account_mark TEXT NOT NULL,
+  device_mark TEXT NOT NULL,
+  devices INTEGER NOT NULL,
+  PRIMARY KEY (blob, account_mark, device_mark)
+) STRICT, WITHOUT ROWID;
+`;

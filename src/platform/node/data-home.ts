@@ -1,0 +1,10 @@
+import { homedir } from "node:os";
+import { join } from "node:path";
+
+/** Where programs of this user keep their data. */
+export function dataHome(): string {
+  const { APPDATA, XDG_DATA_HOME } = process.env;
+  if (process.platform === "win32") return APPDATA ?? join(homedir(), "AppData/Roaming");
+  if (process.platform === "darwin") return join(homedir(), "Library/Application Support");
+  return XDG_DATA_HOME || join(homedir(), ".local/share");
+}

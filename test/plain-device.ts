@@ -1,0 +1,245 @@
+import { WebSocket } from "ws";
+import { type DeviceRole, deviceCertMsg } from "../src/crypto/device-cert.ts";
+import { deviceSpk } from "../src/crypto/device-spk.ts";
+import { b64u, toBase64, utf8 } from "../src/crypto/encoding.ts";
+import { ed25519Pair, ed25519Sign, randomBytes, sha256, x25519Pair } from "../src/crypto/primitives.ts";
+import type { Json } from "../src/platform/platform.ts";
+
+export type Fields = { [key: string]: Json };
+
+export interface Reply {
+  status: number;
+  // biome-ignore lint/suspicious/noExplicitAny: tests look into whatever came.
+  body: any;
+  headers: Headers;
+}
+
+/** An account's keys, as far as a relay asks for them. */
+export class PlainAccount {
+  readonly signing = ed25519Pair();
+  readonly identityKey = toBase64(x25519Pair().pub);
+  id = "";
+
+  sign(message: Uint8Array | string): string {
+    const bytes = typeof message === "string" ? utf8(message) : message;
+    return toBase64(ed25519Sign(bytes, this.signing.secret));
+  }
+
+  bundle({ oneTimePrekeys = 3 } = {}): Fields {
+    const prekey = x25519Pair().pub;
+    return {
+      identity_key: this.identityKey,
+      signing_key: toBase64(this.signing.pub),
+      registration_id: 7,
+      signed_prekey: { key_id: 1, public_key: toBase64(prekey), signature: this.sign(prekey) },
+      one_time_prekeys: Array.from({ length: oneTimePrekeys }, (_, index) => ({
+        key_id: index + 1,
+        public_key: toBase64(randomBytes(32)),
+      })),
+    };
+  }
+}
+
+/** A device that does nothing but speak to a relay. What it sends isn't sealed. */
+export class PlainDevice {
+  readonly keys = ed25519Pair();
+  readonly id = b64u(sha256(this.keys.pub).subarray(0, 9));
+  readonly spk = toBase64(randomBytes(32));
+  readonly dkem = randomBytes(1568);
+  token = "";
+  deviceToken = "";
+
+  constructor(
+    readonly relay: string,
+    readonly account = new PlainAccount(),
+    private readonly now: () => number = Date.now,
+  ) {}
+
+  /** The same relay and account, on another device. */
+  sibling(): PlainDevice {
+    return new PlainDevice(this.relay, this.account, this.now);
+  }
+
+  async call(
+    route: string,
+    body?: Fields | Uint8Array,
+    headers: Record<string, string> = {},
+  ): Promise<Reply> {
+    const [method = "GET", path = ""] = route.split(" ");
+    const answer = await fetch(this.relay + path, {
+      method,
+      headers: {
+        ...(this.token && { authorization: `Bearer ${this.token}` }),
+        ...(this.deviceToken && { "x-velmura-device": this.deviceToken }),
+        ...(body && !(body instanceof Uint8Array) && { "content-type": "application/json" }),
+        ...headers,
+      },
+      ...(body && { body: body instanceof Uint8Array ? (body as BodyInit) : JSON.stringify(body) }),
+    });
+    const bytes = new Uint8Array(await answer.arrayBuffer());
+    const json = answer.headers.get("content-type") === "application/json" && bytes.length > 0;
+    const read = json ? JSON.parse(new TextDecoder().decode(bytes)) : bytes;
+    return { status: answer.status, body: read, headers: answer.headers };
+  }
+
+  /** Makes the account, with this as its first device. */
+  async signUp(): Promise<this> {
+    const { body } = await this.call("POST /api/register", this.account.bundle());
+    this.account.id = body.account_id;
+    this.token = body.token;
+    await this.register();
+    return this;
+  }
+
+  /** Signs in with the account's key, as somebody does who has the words. */
+  async signIn(more: Fields = {}): Promise<Reply> {
+    const { body: asked } = await this.call("POST /api/login/challenge", {
+      identity_key: this.account.identityKey,
+    });
+    const signature = this.account.sign(`velmura.login.v2|${asked.challenge}|${asked.nonce}`);
+    const reply = await this.call("POST /api/login/verify", {
+      challenge: asked.challenge,
+      signature,
+      ...more,
+    });
+    if (reply.body.token) this.token = reply.body.token;
+    return reply;
+  }
+
+  async register(more: Fields = {}): Promise<Reply> {
+    const at = Math.floor(this.now() / 1000);
+    const proof = `velmura.device-auth.v1|${this.account.id}|${this.id}|${at}`;
+    const reply = await this.call("POST /api/devices", {
+      ...this.record(),
+      is_primary: true,
+      device_ts: at,
+      device_proof: toBase64(ed25519Sign(utf8(proof), this.keys.secret)),
+      ...more,
+    });
+    if (reply.body.device_token) this.deviceToken = reply.body.device_token;
+    return reply;
+  }
+
+  /** What the account says about this device. */
+  record({ label = "Linux PC", role }: { label?: string; role?: DeviceRole } = {}): Fields {
+    const pub = toBase64(this.keys.pub);
+    return {
+      device_id: this.id,
+      device_pub: pub,
+      label,
+      signature: this.account.sign(`velmura.device.v1|${this.id}|${pub}|${label}`),
+      spk: this.spk,
+      spk_sig: this.account.sign(deviceSpk.message(this.id, this.spk)),
+      cert: this.certificate(role),
+    };
+  }
+
+  certificate(role: DeviceRole = "holder"): Fields {
+    const msg = deviceCertMsg.cert({
+      account: this.account.id,
+      deviceId: this.id,
+      dsk: toBase64(this.keys.pub),
+      dik: toBase64(this.keys.pub),
+      dspk: this.spk,
+      dkem: this.dkem,
+      role,
+      identityEpoch: 0,
+      issuedAt: Math.floor(this.now() / 1000),
+    });
+    return { msg, dkem: toBase64(this.dkem), sig_ed: this.account.sign(msg) };
+  }
+
+  /** Joins the queue. */
+  async connect(more: Fields = {}): Promise<Line> {
+    const line = await Line.open(
+      `${this.relay}/socket/websocket?token=${this.token}`,
+      `queue:${this.account.id}`,
+    );
+    const proof = this.deviceToken && { device_token: this.deviceToken };
+    line.joining = await line.push("phx_join", { device_id: this.id, ...proof, ...more });
+    return line;
+  }
+
+  /** Joins the lane on which nobody says who they are. */
+  async lane(more: Fields = {}): Promise<Line> {
+    const line = await Line.open(`${this.relay}/sealed/websocket`, "sealed:lobby");
+    line.joining = await line.push("phx_join", more);
+    return line;
+  }
+}
+
+export interface FrameReply {
+  status: "ok" | "error";
+  // biome-ignore lint/suspicious/noExplicitAny: tests look into whatever came.
+  response: any;
+}
+
+/** One socket to the relay, frame by frame. */
+export class Line {
+  joining: FrameReply = { status: "error", response: {} };
+  readonly closed: Promise<void>;
+  #lastRef = 0;
+  #replies = new Map<string, (reply: FrameReply) => void>();
+  // biome-ignore lint/suspicious/noExplicitAny: tests look into whatever came.
+  #heard: { event: string; payload: any }[] = [];
+  #listeners = new Set<() => void>();
+
+  private constructor(
+    private readonly socket: WebSocket,
+    private readonly topic: string,
+  ) {
+    this.closed = new Promise((resolve) => socket.once("close", () => resolve()));
+    socket.on("message", (data) => {
+      const [, ref, , event, payload] = JSON.parse(String(data));
+      if (event === "phx_reply") this.#replies.get(ref)?.(payload);
+      else this.#heard.push({ event, payload });
+      for (const listen of this.#listeners) listen();
+    });
+    socket.on("error", () => {});
+  }
+
+  static async open(url: string, topic: string): Promise<Line> {
+    const socket = new WebSocket(`${url.replace("http", "ws")}`);
+    const line = new Line(socket, topic);
+    await new Promise((resolve, reject) => socket.once("open", resolve).once("error", reject));
+    return line;
+  }
+
+  /** Settles with the relay's reply. */
+  push(event: string, payload: Fields): Promise<FrameReply> {
+    const ref = String(++this.#lastRef);
+    return new Promise((resolve) => {
+      this.#replies.set(ref, resolve);
+      this.socket.send(JSON.stringify(["1", ref, this.topic, event, payload]));
+    });
+  }
+
+  /** Waits for so many events of a kind, and takes them. */
+  // biome-ignore lint/suspicious/noExplicitAny: tests look into whatever came.
+  async hears(event: string, count = 1): Promise<any[]> {
+    const mine = () => this.#heard.filter((one) => one.event === event);
+    while (mine().length < count) {
+      await new Promise<void>((resolve) => {
+        const listen = () => {
+          this.#listeners.delete(listen);
+          resolve();
+        };
+        this.#listeners.add(listen);
+      });
+    }
+    const taken = mine().slice(0, count);
+    this.#heard = this.#heard.filter((one) => !taken.includes(one));
+    return taken.map(({ payload }) => payload);
+  }
+
+  close(): Promise<void> {
+    this.socket.close();
+    return this.closed;
+  }
+
+  /** Ends without a word, as when a computer loses its network. */
+  break(): Promise<void> {
+    this.socket.terminate();
+    return this.closed;
+  }
+}

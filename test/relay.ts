@@ -1,0 +1,27 @@
+import { onTestFinished } from "vitest";
+import type { Limits } from "../relay/limits.ts";
+import { Relay, type TestRelay } from "../relay/relay.ts";
+import { TestClock } from "./clock.ts";
+import { emptyFolder } from "./folder.ts";
+import { PlainDevice } from "./plain-device.ts";
+
+/** A relay of the test's own, and devices that speak to it. A fault of the relay's fails the test. */
+export async function relayAlone(limits: Partial<Limits> = {}) {
+  const clock = new TestClock();
+  const relay = await startRelay({ clock, folder: await emptyFolder(), limits });
+  const device = () => new PlainDevice(relay.url, undefined, () => clock.now());
+  return { relay, clock, device };
+}
+
+export async function startRelay(
+  options: Pick<Parameters<typeof Relay.start>[0], "clock" | "folder" | "limits">,
+): Promise<TestRelay> {
+  const faults: string[] = [];
+  const log = (what: string, error: unknown) => faults.push(`${what}: ${error}`);
+  const relay = await Relay.start({ port: 0, testing: true, log, ...options });
+  onTestFinished(async () => {
+    await relay.stop();
+    if (faults.length > 0) throw new Error(`the relay failed:\n${faults.join("\n")}`);
+  });
+  return relay;
+}
