@@ -23,6 +23,8 @@ export interface Build {
   };
   /** The Ed25519 key, in base64, that signs whatever Velmura downloads. */
   readonly publisherKey: string;
+  /** Pages that answer wherever there is an internet. They tell whether it is the relay alone that is away. */
+  readonly connectivityChecks: readonly string[];
   readonly dialler: DiallerTable;
   /** Addresses of the relay's front ends, by its host: the way in when its name can't be looked up. */
   readonly frontends: Readonly<Record<string, readonly string[]>>;
@@ -46,6 +48,10 @@ export const build: Build = {
   },
   // Nothing is published yet, so nobody keeps its other half.
   publisherKey: "fXfd9iBAcNTKChfBIFCwjQOm/wedyiLid9tfzjGLYkQ=",
+  connectivityChecks: [
+    "https://connectivitycheck.gstatic.com/generate_204",
+    "https://www.cloudflare.com/cdn-cgi/trace",
+  ],
   dialler: {},
   frontends: {},
   testing: false,

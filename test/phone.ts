@@ -95,9 +95,10 @@ export async function phones(count: number, options: PhoneOptions = {}): Promise
 
 /** The clock sees what Node does by itself. Threads of our own it has to be told of: their work always ends. */
 function watched(machine: NodePlatform, clock: TestClock): Platform {
-  const { can, device, files, secrets, http, net, jobs, tasks, notices, desk, front, log } = machine;
+  const { can, device, files, secrets, http, net, jobs, tasks, notices, desk, pictures, front, log } =
+    machine;
   return {
-    ...{ can, device, clock, files, secrets, http, net, tasks, notices, desk, front, log },
+    ...{ can, device, clock, files, secrets, http, net, tasks, notices, desk, pictures, front, log },
     jobs: clock.watch(jobs),
     messageStore: (slot) => clock.watch(machine.messageStore(slot)),
   };

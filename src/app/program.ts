@@ -1,6 +1,8 @@
 import type { Build } from "../build.ts";
 import { CountedBlobs } from "../net/counted-blobs.ts";
 import { VelmuraHttp } from "../net/http-client.ts";
+import { LinkPreviewFetcher } from "../net/link-previews.ts";
+import { Links } from "../net/links.ts";
 import { PowSolver } from "../net/pow-solver.ts";
 import { Reachability } from "../net/reachability.ts";
 import type { Platform, Task } from "../platform/platform.ts";
@@ -19,6 +21,8 @@ export class Program extends ChangeNotifier {
   readonly reachability: Reachability;
   readonly http: VelmuraHttp;
   readonly powSolver: PowSolver;
+  readonly links: Links;
+  readonly linkPreviewFetcher: LinkPreviewFetcher;
   readonly countedBlobs = new CountedBlobs();
   /** Counts the accounts that were opened, so that views of one don't live on in the next. */
   openings = 1;
@@ -34,6 +38,8 @@ export class Program extends ChangeNotifier {
     this.reachability = new Reachability(platform);
     this.http = new VelmuraHttp(platform, build, this.reachability);
     this.powSolver = new PowSolver(platform);
+    this.links = new Links(build);
+    this.linkPreviewFetcher = new LinkPreviewFetcher(platform);
     this.app = new AppState(this, slot);
   }
 

@@ -19,6 +19,7 @@ export interface Platform {
   readonly tasks: Tasks;
   readonly notices: Notices;
   readonly desk: Desk;
+  readonly pictures: Pictures;
   readonly front: Front;
   /**
    * The encrypted history of one account slot, which runs in a thread beside its file. Each call gives a new one
@@ -152,6 +153,8 @@ export type Dial = (to: {
   secure: boolean;
   /** Milliseconds until it fails. */
   limit?: number;
+  /** Refuses this computer and the user's own network, by whatever name they are called. */
+  outside?: boolean;
 }) => Promise<Socket>;
 
 export interface HttpRequest {
@@ -220,6 +223,7 @@ export interface Net {
     port: number;
     serverName?: string;
     limit?: number;
+    outside?: boolean;
     signal?: AbortSignal;
   }): Promise<Socket>;
   /** All but loopback, under the names that phones use: "wlan0", "eth0". */
@@ -295,6 +299,12 @@ export interface Desk {
   paste(): Promise<string>;
   /** Opens the system's sharing sheet; false when the user closed it. */
   share(what: { title?: string; text?: string; url?: string }): Promise<boolean>;
+}
+
+/** What a browser knows about pictures. */
+export interface Pictures {
+  /** Fills a square of so many pixels with the picture, its overflow cut off. Gives a PNG. */
+  thumbnail(picture: Uint8Array, size: number): Promise<Uint8Array>;
 }
 
 /** Whether the user has the application before them. */

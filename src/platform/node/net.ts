@@ -7,6 +7,7 @@ import type { DiallerTable } from "../../build.ts";
 import type { Clock } from "../clock.ts";
 import { type Dial, type Net, PlatformError, type Socket } from "../platform.ts";
 import { platformError } from "./errors.ts";
+import { inOwnNetwork, lookUpOutside, ownNetwork } from "./own-network.ts";
 
 export class NodeNet implements Net {
   #open = new Set<net.Socket>();
@@ -29,18 +30,31 @@ export class NodeNet implements Net {
     }
   }
 
-  dial({ host, port, secure, ...how }: Parameters<Dial>[0]): Promise<NodeSocket> {
+  dial({ host, port, secure, outside = false, ...how }: Parameters<Dial>[0]): Promise<NodeSocket> {
     const known = this.#known(host);
-    const to = { ...how, address: known?.address ?? host, port: known?.port ?? port };
+    const to = {
+      ...how,
+      address: known?.address ?? host,
+      port: known?.port ?? port,
+      outside: outside && !known,
+    };
     return this.connect(secure ? { ...to, serverName: host } : to);
   }
 
-  connect({ address, port, serverName, limit, signal }: Parameters<Net["connect"]>[0]): Promise<NodeSocket> {
+  connect({
+    address,
+    port,
+    serverName,
+    limit,
+    outside,
+    signal,
+  }: Parameters<Net["connect"]>[0]): Promise<NodeSocket> {
     return new Promise((resolve, reject) => {
       if (this.#stopped) return reject(networkClosed());
       if (signal?.aborted) return reject(new PlatformError("aborted", "aborted"));
-      const raw =
-        serverName === undefined ? net.connect(port, address) : this.#secure(address, port, serverName);
+      if (outside && net.isIP(address) && inOwnNetwork(address)) return reject(ownNetwork(address));
+      const to = { host: address, port, ...(outside && { lookup: lookUpOutside }) };
+      const raw = serverName === undefined ? net.connect(to) : this.#secure(to, serverName);
       raw.setNoDelay();
       this.#open.add(raw);
       const timer =
@@ -97,11 +111,11 @@ export class NodeNet implements Net {
     return Object.hasOwn(this.table, host) ? this.table[host] : undefined;
   }
 
-  #secure(address: string, port: number, serverName: string): tls.TLSSocket {
+  #secure(to: net.TcpNetConnectOpts, serverName: string): tls.TLSSocket {
     const known = this.#known(serverName);
     return tls.connect({
-      host: address,
-      port: known?.port ?? port,
+      ...to,
+      port: known?.port ?? to.port,
       ...(known?.ca && { ca: known.ca }),
       ...(!net.isIP(serverName) && { servername: serverName }),
       checkServerIdentity: (_, certificate) => tls.checkServerIdentity(serverName, certificate),

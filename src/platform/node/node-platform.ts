@@ -8,6 +8,7 @@ import {
   type Device,
   type Front,
   type Notices,
+  type Pictures,
   type Platform,
   PlatformError,
   type Remote,
@@ -43,6 +44,7 @@ export class NodePlatform implements Platform {
   readonly jobs: JobThreads;
   readonly notices: Notices = { allowed: async () => false, show: noWindow, cancel: noWindow };
   readonly desk: Desk = { copy: noWindow, paste: noWindow, share: noWindow };
+  readonly pictures: Pictures = { thumbnail: noWindow };
   readonly front: Front = { inFront: false, follow: () => () => {} };
   readonly log: Platform["log"];
   #store: Thread | undefined;

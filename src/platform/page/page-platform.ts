@@ -19,6 +19,7 @@ import type {
 import { pageDesk, pageNotices } from "./desk.ts";
 import { pageFiles } from "./files.ts";
 import { pageFront } from "./front.ts";
+import { pagePictures } from "./pictures.ts";
 import { workerTicks } from "./ticks.ts";
 
 /** The machine as a page has it: what a browser does well, and the host's answers for the rest. */
@@ -38,6 +39,7 @@ export class PagePlatform implements Platform {
   readonly tasks: Tasks;
   readonly notices = pageNotices();
   readonly desk = pageDesk;
+  readonly pictures = pagePictures;
   readonly front = pageFront;
   #stores: Remote<MessageStores>;
   #journal: Remote<Pick<Platform, "log">>;

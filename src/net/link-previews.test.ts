@@ -1,0 +1,70 @@
+import type { RequestListener } from "node:http";
+import { expect, test } from "vitest";
+import { phones } from "../../test/phone.ts";
+import { serve, servePublic } from "../../test/server.ts";
+
+/** A phone that finds the web of the test at its public name. */
+async function web(answer: RequestListener) {
+  const { url, dialler } = await servePublic(answer, "web.velmura.invalid");
+  const pictures = {
+    thumbnail: async (picture: Uint8Array, size: number) =>
+      new Uint8Array(size === 144 ? 65_537 : picture.length),
+  };
+  const [phone] = await phones(1, { build: { dialler }, parts: { pictures } });
+  return { phone, url, preview: (path = "") => phone.program.linkPreviewFetcher.fetch(url + path) };
+}
+
+test("a preview shows what the page says, from wherever it was sent on to", async () => {
+  const { preview, url } = await web((request, response) => {
+    const path = request.url ?? "";
+    const left = Number(/^\/moved(\d)/.exec(path)?.[1]);
+    if (left > 0) response.writeHead(302, { location: `moved${left - 1}` }).end();
+    else if (path === "/picture") response.end("1234");
+    else if (path === "/huge") response.end(Buffer.alloc(3_145_729));
+    else if (path === "/gone") response.writeHead(404).end("<title>Gone</title>");
+    else {
+      const picture = path === "/long" ? "/huge" : "picture";
+      response.write(
+        `<title>${request.headers["user-agent"]}</title><meta property="og:image" content="${picture}">`,
+      );
+      response.end(
+        path === "/long"
+          ? Buffer.alloc(1_000_000)
+          : `<meta name="description" content="${"a  ".repeat(300)}">`,
+      );
+    }
+  });
+  const title = expect.stringMatching(/^Mozilla.*Velmura$/);
+  expect(await preview("/moved4")).toEqual({
+    url: `${url}/moved4`,
+    host: "web.velmura.invalid",
+    title,
+    description: `${"a ".repeat(109)}a…`,
+    image: new Uint8Array(4),
+  });
+  expect(await preview("/long")).toMatchObject({ title, description: "", image: undefined });
+  expect([await preview("/moved5"), await preview("/gone")]).toEqual([undefined, undefined]);
+});
+
+test("neither a page nor a server can make this computer look into its own network", async () => {
+  let asked = 0;
+  const own = await serve((_, response) => {
+    asked++;
+    response.end("<title>The printer</title>");
+  });
+  const { port } = new URL(own.url);
+  const inside = ["127.0.0.1", "localhost", "[::ffff:127.0.0.1]", "0.0.0.0"].map(
+    (host) => `http://${host}:${port}/`,
+  );
+  const { phone, preview } = await web((request, response) => {
+    const target = inside[Number(request.url?.at(-1))] ?? "";
+    if (request.url?.startsWith("/moved")) response.writeHead(307, { location: target }).end();
+    else response.end(`<title>Page</title><meta property="og:image" content="${target}">`);
+  });
+  for (const [index, url] of inside.entries()) {
+    expect(await phone.program.linkPreviewFetcher.fetch(url)).toBeUndefined();
+    expect(await preview(`/moved${index}`)).toBeUndefined();
+    expect(await preview(`/page${index}`)).toMatchObject({ title: "Page", image: undefined });
+  }
+  expect(asked).toBe(0);
+});

@@ -1,0 +1,16 @@
+import type { Pictures } from "../platform.ts";
+
+export const pagePictures: Pictures = {
+  async thumbnail(picture, size) {
+    const decoded = await createImageBitmap(new Blob([picture as BlobPart]));
+    const canvas = new OffscreenCanvas(size, size);
+    const context = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
+    context.imageSmoothingQuality = "high";
+    const scale = size / Math.min(decoded.width, decoded.height);
+    const [width, height] = [decoded.width * scale, decoded.height * scale];
+    context.drawImage(decoded, (size - width) / 2, (size - height) / 2, width, height);
+    decoded.close();
+    const png = await canvas.convertToBlob({ type: "image/png" });
+    return new Uint8Array(await png.arrayBuffer());
+  },
+};
