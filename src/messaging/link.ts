@@ -10,16 +10,11 @@ export class RelayLink extends Family {
   }
 
   async #askRelay(): Promise<void> {
-    const { build, platform } = this.app.program;
+    const { build, http, platform } = this.app.program;
     try {
-      const answer = await platform.http.send({
-        method: "GET",
-        url: `${build.relay}/api/health`,
-        limits: { connect: 5000, answer: 5000 },
-        signal: this.app.ended,
-      });
-      await answer.close();
-      this.relayAnswers = answer.status === 200;
+      const request = { method: "GET", url: `${build.relay}/api/health`, signal: this.app.ended };
+      const reply = await http.ask(request, 6000);
+      this.relayAnswers = reply.status === 200;
     } catch (error) {
       this.relayAnswers = false;
       platform.log("relay", "no_answer", { err: String(error) });

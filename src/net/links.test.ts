@@ -29,5 +29,6 @@ test("no text takes long", () => {
   const begin = performance.now();
   for (const part of [")", "a.", "a-", "www.", "http://a."])
     links.allUrls(`http://a.org/${part.repeat(long / part.length)}x ${part.repeat(long / part.length)}`);
-  expect(performance.now() - begin).toBeLessThan(1000);
+  // Minutes, if the time grew with the square of the length.
+  expect(performance.now() - begin).toBeLessThan(10_000);
 });

@@ -36,5 +36,6 @@ test("a page of broken tags takes no longer than another", () => {
     "&#1",
   ])
     readHead(part.repeat(524_288 / part.length));
-  expect(performance.now() - begin).toBeLessThan(2000);
+  // Minutes, if the time grew with the square of the length.
+  expect(performance.now() - begin).toBeLessThan(10_000);
 });

@@ -110,7 +110,7 @@ export class LangStore {
       throw new PackError(`${this.#host} answered ${answer.status} for ${english}`);
     }
     const pack = await answer.bytes({ most: bytes }).catch((error) => {
-      if (error instanceof PlatformError && error.code === "full")
+      if (error instanceof PlatformError && error.code === "too-long")
         throw new PackError(`${english} is larger than the list says — not kept`);
       throw error;
     });
