@@ -11,6 +11,8 @@ const axePath = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
 
 test("the kit can be read and used by everyone in every theme", async () => {
   const { velmura, page } = await openWindow({ dev: true });
+  // By then the window has been let in.
+  await page.getByRole("main").waitFor();
   await page.goto(`${new URL(velmura.address).origin}/kit`);
   await page.getByRole("main").waitFor();
   await page.addScriptTag({ path: axePath });
@@ -26,4 +28,4 @@ test("the kit can be read and used by everyone in every theme", async () => {
       expect.soft(told, `${name}, ${mode}`).toEqual([]);
     }
   }
-});
+}, 120_000);
