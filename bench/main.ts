@@ -6,12 +6,8 @@ import { Relay } from "../relay/relay.ts";
 import { NodePlatform } from "../src/platform/node/node-platform.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { chromiumOptions, Velmura } from "../test/velmura.ts";
-
-/** Machines are noisy and differ, so what counts is how two figures of one run compare. */
-function report(what: string, [one, ms]: [string, number], [other, otherMs]: [string, number]): void {
-  const show = (name: string, value: number) => `${name} ${value.toFixed(3)} ms`;
-  console.log(`${what}: ${(ms / otherMs).toFixed(1)} times (${show(one, ms)}, ${show(other, otherMs)})`);
-}
+import { report } from "./report.ts";
+import { benchSession } from "./session.ts";
 
 /** The median of many calls to the history, one after the other. It also runs inside the page. */
 async function medianCall(platform: Platform): Promise<number> {
@@ -28,6 +24,8 @@ async function medianCall(platform: Platform): Promise<number> {
   }
   return times.sort((a, b) => a - b)[100] ?? 0;
 }
+
+await benchSession();
 
 const folder = await mkdtemp(join(tmpdir(), "velmura-bench-"));
 const machine = await NodePlatform.open({ folder, log: console.error });
