@@ -5,7 +5,7 @@ import { hkdf as deriveKey } from "@noble/hashes/hkdf.js";
 import { hmac } from "@noble/hashes/hmac.js";
 import { sha256 as digest } from "@noble/hashes/sha2.js";
 import { concatBytes, randomBytes } from "@noble/hashes/utils.js";
-import { utf8 } from "./encoding.ts";
+import { toHex, utf8 } from "./encoding.ts";
 
 export { concatBytes, randomBytes };
 
@@ -16,6 +16,11 @@ export interface KeyPair {
 
 export function sha256(...parts: Uint8Array[]): Uint8Array {
   return digest(parts.length === 1 ? (parts[0] as Uint8Array) : concatBytes(...parts));
+}
+
+/** How long and free texts are named where they would be in the way: by their SHA-256 in hex. */
+export function shaHex(text: string): string {
+  return toHex(sha256(utf8(text)));
 }
 
 export function hmacSha256(key: Uint8Array, data: Uint8Array): Uint8Array {

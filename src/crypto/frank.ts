@@ -1,0 +1,53 @@
+import { asObject, readJsonObject, utf8 } from "./encoding.ts";
+import { concatBytes, hkdf, hmacSha256, type KeyPair, x25519Shared } from "./primitives.ts";
+
+const label = "velmura/frank/v2";
+
+/** What the abuse desk needs to see that a message was really sent like this. */
+export interface FrankMaterial {
+  /** The body that the sender committed to. */
+  readonly p: string;
+  readonly k: string;
+  readonly t: string;
+  readonly b: string;
+  readonly s: string;
+}
+
+/**
+ * Lets a recipient prove what a sender wrote, and nobody else. The sender commits to each body with a fresh key, and
+ * binds the commitment to both accounts.
+ */
+export const frank = { bindKey, bindTag, committed, material };
+
+/** The desk derives the same key from its own secret and the sender's identity key. */
+function bindKey(identity: KeyPair, abusePub: Uint8Array, abuseKeyId: string): Uint8Array {
+  return hkdf(x25519Shared(identity.secret, abusePub), label, 32, utf8(abuseKeyId));
+}
+
+function bindTag(
+  key: Uint8Array,
+  { abuseKeyId, from, to }: { abuseKeyId: string; from: string; to: string },
+  commitment: Uint8Array,
+): Uint8Array {
+  return hmacSha256(key, concatBytes(utf8(`${label}|${abuseKeyId}|${from}|${to}|`), commitment));
+}
+
+/**
+ * The text of a body as it was before the sender added "v" and "fr", which come last. It is cut from what arrived,
+ * since numbers and the order of keys may change when it is read and written again.
+ */
+function committed(body: string): string {
+  const { v: _, fr: __, ...rest } = readJsonObject(body) ?? {};
+  const read = JSON.stringify(rest);
+  const cut = `${body.slice(0, body.lastIndexOf(',"v":'))}}`;
+  // Something else may stand behind the stamp, and would count when the body is read.
+  return JSON.stringify(readJsonObject(cut)) === read ? cut : read;
+}
+
+/** Nothing for a body that can't be reported, since its sender knew no abuse key. */
+function material(body: string): FrankMaterial | undefined {
+  const { k, t, b, s } = asObject(readJsonObject(body)?.fr) ?? {};
+  if (typeof k !== "string" || typeof t !== "string") return undefined;
+  if (typeof b !== "string" || typeof s !== "string") return undefined;
+  return { p: committed(body), k, t, b, s };
+}
