@@ -151,7 +151,7 @@ function parse(text: string): RotationFields | undefined {
  * signature takes a while to check, so that has to be asked for. The old one is for the caller, who knows it.
  */
 function verify(
-  signed: Readonly<Record<string, unknown>>,
+  signed: { readonly [Field in keyof SignedRotation]?: unknown },
   { devicePub, pq = false }: { devicePub?: string | undefined; pq?: boolean } = {},
 ): boolean {
   const { msg, sig_old_ed, sig_new_ed, sig_dev, new_pq_sk, sig_new_pq } = signed;
