@@ -107,6 +107,22 @@ test.each(starts)("two devices talk, started as %s", async (how) => {
   expect(b.read(a.write("still me"))).toBe("still me");
 });
 
+test("what starts no session is refused, and says why", async () => {
+  const [a, b] = [new Device("a"), new Device("b")];
+  await a.start(b, "ML-KEM-1024");
+  const { fields } = a.write("hello").fields;
+  const cases: [string, object][] = [
+    ["not a prekey message", { t: "msg" }],
+    ["pq_ct_size: 1000", { pqct: toBase64(new Uint8Array(1_000)) }],
+    ["tag", { pqct: undefined }],
+    ["tag", { ik: toBase64(b.identity.identityPub) }],
+  ];
+  for (const [why, change] of cases) {
+    const envelope = Envelope.read(Envelope.write({ ...fields, ...change }));
+    await expect(b.answer(envelope), why).rejects.toThrow(why);
+  }
+});
+
 test.each<[Start, Start, "a" | "b"]>([
   ["classic", "classic", "a"],
   ["classic", "ML-KEM-1024", "b"],

@@ -60,18 +60,11 @@ export class RatchetSession {
 
   static fromJson(value: unknown): RatchetSession {
     const json = new JsonObject(value);
-    const [at, ek] = [json.get("made_at"), json.get("made_ek")];
-    const made = typeof at === "number" && {
-      at: Math.trunc(at),
-      ek: typeof ek === "string" && ek ? ek : undefined,
-      pq: json.get("made_pq") === true,
-      rk: json.get("made_rk") === true,
-    };
     return new RatchetSession(
       json.get("x3dh") === 2 ? 2 : 1,
       DoubleRatchet.fromJson(json.get("ratchet")),
       json.textOrNone("origin_ek"),
-      made || undefined,
+      readStart(json),
       json.get("pending") ? readPending(json.object("pending")) : undefined,
     );
   }
@@ -123,6 +116,17 @@ function opening(pending: PendingPrekey | undefined): object {
   const { ik, ek, spk, otk, dspk, pqct, v2 } = pending;
   if (v2) return { t: "pkm", v: 2, ik, ek, ...v2, pqct };
   return { t: "pkm", ik, ek, spk, otk, dspk: dspk || undefined, pqct };
+}
+
+function readStart(json: JsonObject): SessionStart | undefined {
+  const [at, ek] = [json.get("made_at"), json.get("made_ek")];
+  if (typeof at !== "number") return undefined;
+  return {
+    at: Math.trunc(at),
+    ek: typeof ek === "string" && ek ? ek : undefined,
+    pq: json.get("made_pq") === true,
+    rk: json.get("made_rk") === true,
+  };
 }
 
 function readPending(json: JsonObject): PendingPrekey {
