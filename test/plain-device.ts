@@ -50,7 +50,8 @@ export class PlainDevice {
   deviceToken = "";
 
   constructor(
-    readonly relay: string,
+    /** Where it is. */
+    public relay: string,
     readonly account = new PlainAccount(),
     private readonly now: () => number = Date.now,
   ) {}
@@ -93,9 +94,11 @@ export class PlainDevice {
 
   /** Signs in with the account's key, as somebody does who has the words. */
   async signIn(more: Fields = {}): Promise<Reply> {
-    const { body: asked } = await this.call("POST /api/login/challenge", {
+    const challenge = await this.call("POST /api/login/challenge", {
       identity_key: this.account.identityKey,
     });
+    if (challenge.status !== 200) return challenge;
+    const asked = challenge.body;
     const signature = this.account.sign(`velmura.login.v2|${asked.challenge}|${asked.nonce}`);
     const reply = await this.call("POST /api/login/verify", {
       challenge: asked.challenge,
@@ -103,6 +106,17 @@ export class PlainDevice {
       ...more,
     });
     if (reply.body.token) this.token = reply.body.token;
+    return reply;
+  }
+
+  /** Signs in with the device's own key, as a linked one does. */
+  async signInAsDevice(): Promise<Reply> {
+    const who = { account_id: this.account.id, device_id: this.id };
+    const { challenge, nonce } = (await this.call("POST /api/login/device/challenge", who)).body;
+    const signed = utf8(`velmura.login-device.v1|${this.account.id}|${this.id}|${nonce}`);
+    const sig = toBase64(ed25519Sign(signed, this.keys.secret));
+    const reply = await this.call("POST /api/login/device/verify", { challenge, sig });
+    if (reply.status === 200) [this.token, this.deviceToken] = [reply.body.token, reply.body.device_token];
     return reply;
   }
 

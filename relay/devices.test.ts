@@ -1,0 +1,163 @@
+import { expect, test } from "vitest";
+import { deviceCertMsg } from "../src/crypto/device-cert.ts";
+import { toBase64 } from "../src/crypto/encoding.ts";
+import { randomBytes } from "../src/crypto/primitives.ts";
+import { hours } from "../test/clock.ts";
+import type { Fields, PlainDevice } from "../test/plain-device.ts";
+import { relayAlone } from "../test/relay.ts";
+
+/** The list in which a holder states the account's devices. */
+function deviceList(holder: PlainDevice, seq: number, devices: PlainDevice[]): Fields {
+  const arkKem = randomBytes(1568);
+  const msg = deviceCertMsg.list({
+    account: holder.account.id,
+    seq,
+    identityEpoch: 0,
+    issuedAt: 0,
+    arkEpoch: 1,
+    arkX: toBase64(randomBytes(32)),
+    arkKem,
+    certs: new Map(devices.map((device) => [device.id, String(device.certificate().msg)])),
+    revoked: new Map(),
+  });
+  return { dl: { msg, ark_kem: toBase64(arkKem), sig_ed: holder.account.sign(msg) } };
+}
+
+async function kinds(device: PlainDevice): Promise<string[]> {
+  const { body } = await device.call("GET /api/security/notices?after=0");
+  return body.notices.map(({ kind }: { kind: string }) => kind);
+}
+
+test("a device joins with records that the account has signed, as often as it likes", async () => {
+  const { device, clock } = await relayAlone();
+  const a = await device().signUp();
+  const { sig_ed, ...unsigned } = a.certificate();
+  const forged = {
+    bad_signature: { label: "Mac" },
+    bad_device_id: { device_id: "aaaaaaaaaaaa" },
+    cert_sig: { cert: { ...unsigned, sig_ed: a.account.sign("another text") } },
+    cert_device: { cert: a.sibling().certificate() },
+    cert_dkem: { cert: { ...unsigned, sig_ed: sig_ed as string, dkem: toBase64(randomBytes(1568)) } },
+    device_auth_required: { device_ts: Math.floor((clock.now() - hours(48)) / 1000) },
+  };
+  for (const [error, change] of Object.entries(forged)) {
+    expect((await a.register(change)).body.error).toBe(error);
+  }
+  const version = async () => (await a.call(`GET /api/keys/${a.account.id}`)).body.keymap_v;
+  const before = await version();
+  expect((await a.register()).status).toBe(200);
+  expect(await version()).toBe(before);
+  expect(await kinds(a)).toEqual(["device_added"]);
+  await clock.jump(hours(61 * 24));
+  expect((await a.register({ cert: a.certificate("linked") })).body.error).toBe("cert_last_holder");
+});
+
+test("a device list is signed, and follows on the one before", async () => {
+  const { device } = await relayAlone();
+  const a = await device().signUp();
+  const put = async (list: Fields) => (await a.call("PUT /api/devices/list", list)).body;
+  expect(await put(deviceList(a, 1, [a]))).toEqual({ seq: 1 });
+  expect(await put(deviceList(a, 1, []))).toEqual({ error: "dl_seq" });
+  const list = deviceList(a, 2, [a]);
+  const forged = { dl: { ...(list.dl as Fields), sig_ed: a.account.sign("another text") } };
+  expect(await put(forged)).toEqual({ error: "dl_sig" });
+  expect(await put(list)).toEqual({ seq: 2 });
+  expect((await a.call("GET /api/devices")).body.device_list).toMatchObject({
+    ...(list.dl as Fields),
+    seq: 2,
+  });
+});
+
+test("a newcomer can't throw out the others, and a removed device is out", async () => {
+  const { device, clock } = await relayAlone();
+  const a = await device().signUp();
+  const b = a.sibling();
+  await b.signIn();
+  await b.register();
+  const early = await b.call(`DELETE /api/devices/${a.id}`);
+  expect(early.body).toEqual({ error: "device_too_new", settles_in: 72 * 3600 });
+  await clock.jump(hours(72));
+
+  const line = await a.connect();
+  expect((await b.call(`DELETE /api/devices/${a.id}`)).status).toBe(200);
+  await line.closed;
+  expect((await a.call("GET /api/me")).body.error).toBe("unauthorized");
+  expect((await b.call(`GET /api/keys/${a.account.id}`)).body.devices).toHaveLength(1);
+  await b.call(`DELETE /api/devices/${b.id}`);
+  await b.signIn();
+  await b.register();
+  expect(await kinds(b)).toEqual([
+    "device_added",
+    "device_added",
+    "device_removed",
+    "dl_stale",
+    "device_added",
+  ]);
+});
+
+test("where devices approve each other, a new one waits for an answer or for three days", async () => {
+  const { device, clock } = await relayAlone();
+  const a = await device().signUp();
+  await a.call("PUT /api/devices/approval", { on: true });
+  const [asked, denied, patient] = [a.sibling(), a.sibling(), a.sibling()];
+  for (const one of [asked, denied, patient]) {
+    await one.signIn();
+    expect(await one.register()).toMatchObject({ status: 202, body: { pending: true } });
+    expect((await one.connect()).joining.response.reason).toBe("awaiting_approval");
+  }
+  const { requests } = (await a.call("GET /api/devices")).body;
+  const answer = (to: PlainDevice, how: string) => {
+    const { request } = requests.find((one: Fields) => one.device_id === to.id);
+    return a.call(`POST /api/devices/requests/${request}/${how}`);
+  };
+  await answer(asked, "approve");
+  expect((await asked.register()).status).toBe(200);
+  expect((await answer(asked, "deny")).status).toBe(404);
+  await answer(denied, "deny");
+  expect((await denied.register()).body.error).toBe("device_blocked");
+  await clock.jump(hours(72));
+  expect((await patient.register()).status).toBe(200);
+  expect((await denied.connect()).joining.response.reason).toBe("device_blocked");
+  await clock.jump(hours(30 * 24));
+  expect((await denied.register()).status).toBe(202);
+});
+
+test("a device without the words is linked by one that has them, and signs in with its own key", async () => {
+  const { device } = await relayAlone();
+  const a = await device().signUp();
+  const b = a.sibling();
+  await b.call("POST /api/provision/rid/offer", { offer: "keys" });
+  expect((await b.call("POST /api/provision/rid/offer", { offer: "other keys" })).status).toBe(409);
+  expect((await a.call("GET /api/provision/rid/offer")).body).toEqual({ offer: "keys" });
+  expect((await b.call("GET /api/provision/rid")).status).toBe(404);
+  const record = b.record({ label: "Mac (linked)", role: "linked" });
+  expect((await a.call("POST /api/devices/link", { ...record, cert: null })).body.error).toBe(
+    "cert_required",
+  );
+  expect((await a.call("POST /api/devices/link", record)).status).toBe(200);
+  await a.call("POST /api/provision", { rid: "rid", blob: "sealed" });
+  for (const _ of [1, 2]) expect((await b.call("GET /api/provision/rid")).body).toEqual({ blob: "sealed" });
+
+  expect((await b.signInAsDevice()).status).toBe(200);
+  expect((await a.signInAsDevice()).status).toBe(401);
+  const more = { ...record, is_primary: false };
+  expect((await b.register({ ...more, cert: null })).body.error).toBe("cert_required");
+  expect((await b.register(more)).status).toBe(200);
+  expect((await b.connect()).joining.status).toBe("ok");
+  await a.call(`DELETE /api/devices/${b.id}`);
+  expect((await b.signInAsDevice()).status).toBe(401);
+});
+
+test("in a full account, the device that was used longest ago gives up its place", async () => {
+  const { device, clock } = await relayAlone({ devices: 2 });
+  const a = await device().signUp();
+  const [b, c, d] = [a.sibling(), a.sibling(), a.sibling()];
+  for (const one of [b, c, d]) await one.signIn();
+  await clock.jump(1000);
+  await b.register();
+  expect((await c.register()).body.replaced).toEqual([a.id]);
+  const lines = [await b.connect(), await c.connect()];
+  expect((await d.register()).status).toBe(409);
+  await lines[1]?.close();
+  expect((await d.register()).body.replaced).toEqual([c.id]);
+});
