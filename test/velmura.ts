@@ -57,6 +57,7 @@ export class Velmura {
     const context = await this.browser.newContext({ viewport: { width: 900, height: 640 } });
     this.#windows.push(context);
     const page = await context.newPage();
+    page.on("pageerror", (error) => console.error(error));
     await page.goto(address);
     return page;
   }

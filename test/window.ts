@@ -7,10 +7,10 @@ import { emptyFolder } from "./folder.ts";
 import { Velmura } from "./velmura.ts";
 
 /**
- * A started Velmura with its first window open. Its last picture stays in test-results. `dev` serves the page from
- * its sources, with what only developers see.
+ * A started Velmura with its first window open. Its last picture stays in test-results. Whatever lies at another path
+ * is only for developers, and comes from its sources.
  */
-export async function openWindow({ dev = false } = {}): Promise<{ velmura: Velmura; page: Page }> {
+export async function openWindow(path = "/"): Promise<{ velmura: Velmura; page: Page }> {
   const relay = await Relay.start({ port: 0, folder: await emptyFolder() });
   onTestFinished(() => relay.stop());
   const address = inject("browser");
@@ -18,9 +18,9 @@ export async function openWindow({ dev = false } = {}): Promise<{ velmura: Velmu
     throw new Error("Window tests need Chrome or Chromium: install one, or name it in VELMURA_BROWSER.");
   const browser = await chromium.connect(address);
   onTestFinished(() => browser.close());
-  const velmura = await Velmura.start(relay.url, browser, dev);
+  const velmura = await Velmura.start(relay.url, browser, path !== "/");
   onTestFinished(() => velmura.stop());
-  const page = await velmura.open();
+  const page = await velmura.open(velmura.address.replace("/#", `${path}#`));
   const name = expect.getState().currentTestName?.replace(/\W+/g, "-");
   onTestFinished(async () => {
     await page.screenshot({ path: join(programFolder, `test-results/${name}.png`) });

@@ -3,6 +3,7 @@ import {
   black,
   type Colour,
   contrast,
+  faded,
   inkOn,
   luminance,
   markContrast,
@@ -62,19 +63,18 @@ export function resolveBubble({
   const card = part("card") ?? cardOn(fill, base, text);
   const ownInks = themeFill && !chosen.has("card") && !chosen.has("text");
   const cardInk = readable(text, card, inkOn(card), ownInks ? markContrast : textContrast);
-  const cardMuted = withAlpha(cardInk, 0.72);
   const quote = part("quote");
   return {
     fill,
     text,
-    time: part("time") ?? withAlpha(base, 0.8),
+    time: part("time") ?? faded(base, 0.8, fill),
     name: part("name") ?? readable(accent, fill, base, markContrast),
     quote: quote ?? 0xffd4d4d4,
     quoteInk: quote === undefined ? 0xff141414 : inkOn(quote),
     quoteBar: part("quoteBar") ?? warn,
     card,
     cardInk,
-    cardMuted: contrast(over(cardMuted, card), card) >= markContrast ? cardMuted : cardInk,
+    cardMuted: faded(cardInk, 0.72, card),
     border: part("border"),
     shadow,
   };

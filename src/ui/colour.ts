@@ -46,6 +46,12 @@ export function readable(colour: Colour, ground: Colour, fallback: Colour, least
   return contrast(colour, ground) >= least ? colour : fallback;
 }
 
+/** The ink at this opacity, unless it would be lost on its ground. */
+export function faded(ink: Colour, alpha: number, ground: Colour): Colour {
+  const quiet = withAlpha(ink, alpha);
+  return contrast(over(quiet, ground), ground) >= markContrast ? quiet : ink;
+}
+
 /** What can be read on any fill: soft black, or white where that stands out more. */
 export function inkOn(fill: Colour): Colour {
   const light = luminance(fill) + 0.05;

@@ -1,5 +1,5 @@
 import { chromeOf, dangerOn, type VelmuraChrome } from "./chrome.ts";
-import { type Colour, inkOn, markContrast, mix, over, readable, white, withAlpha } from "./colour.ts";
+import { type Colour, faded, inkOn, markContrast, mix, over, readable, white, withAlpha } from "./colour.ts";
 import type { ThemePalette } from "./palettes.ts";
 import { paintsAny } from "./surface-skin.ts";
 
@@ -96,8 +96,8 @@ export function tokensOnTint(tokens: VelmuraTokens, tint: Colour): VelmuraTokens
     surface: tint,
     surface2: over(withAlpha(on, 0.08), tint),
     ink: on,
-    ink2: withAlpha(on, 0.82),
-    muted: withAlpha(on, 0.64),
+    ink2: faded(on, 0.82, tint),
+    muted: faded(on, 0.64, tint),
     border: withAlpha(on, 0.22),
     green: readable(tokens.green, tint, on, markContrast),
   });

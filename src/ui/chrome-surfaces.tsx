@@ -1,0 +1,24 @@
+import type { ReactNode } from "react";
+import styles from "./chrome-surfaces.module.css";
+import { type Colour, css } from "./colour.ts";
+import { PopupScope } from "./themed.tsx";
+
+/** The surface of every dialog, kept clear of the edges of the window. */
+export function ChromeDialog({ children }: { children: ReactNode }) {
+  return (
+    <div className={styles.place}>
+      <div className={styles.dialog} data-testid="chrome-dialog">
+        <PopupScope>{children}</PopupScope>
+      </div>
+    </div>
+  );
+}
+
+/** One row on the ground of the popups, or on a fill of its own. */
+export function ChromePanel({ fill, children }: { fill?: Colour | undefined; children: ReactNode }) {
+  return (
+    <div className={styles.panel} style={{ background: fill === undefined ? undefined : css(fill) }}>
+      {children}
+    </div>
+  );
+}
