@@ -12,7 +12,7 @@ import { benchSession } from "./session.ts";
 /** The median of many calls to the history, one after the other. It also runs inside the page. */
 async function medianCall(platform: Platform): Promise<number> {
   const store = platform.messageStore("bench");
-  await store.open("key");
+  await store.open("key", Date.now());
   await store.saveSession("peer|1", "{}");
   const batch = 20;
   const times: number[] = [];

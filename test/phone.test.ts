@@ -7,10 +7,10 @@ test("two phones start against one relay and keep what they stored", async () =>
   expect([a.app.link.relayAnswers, b.app.link.relayAnswers]).toEqual([true, true]);
 
   await a.platform.secrets.write("velmura.locale", "en");
-  await a.app.messageStore.open("key");
+  await a.app.messageStore.open("key", 0);
   await a.app.messageStore.saveSession("peer|1", "{}");
   await a.restart();
-  await a.app.messageStore.open("key");
+  await a.app.messageStore.open("key", 0);
   expect(await a.app.messageStore.loadSession("peer|1")).toBe("{}");
   expect(await a.platform.secrets.readAll()).toEqual([["velmura.locale", "en"]]);
   expect(await b.platform.secrets.readAll()).toEqual([]);

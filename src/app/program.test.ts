@@ -6,7 +6,7 @@ test("an account that is left does nothing more, and doesn't hold up the next", 
   const [phone] = await phones(1);
   const { program } = phone;
   const left = program.app;
-  await left.messageStore.open("key");
+  await left.messageStore.open("key", 0);
   const late: string[] = [];
   left.clock.after(seconds(1), () => late.push("a timer"));
   const sleeper = left.clock.sleep(seconds(1)).catch((error) => error.code);
@@ -20,6 +20,6 @@ test("an account that is left does nothing more, and doesn't hold up the next", 
   await phone.clock.skip(seconds(5));
   expect([await answer, await sleeper, late]).toEqual([undefined, "aborted", []]);
   expect(program.app.slot).toBe("b");
-  await expect(left.messageStore.open("key")).rejects.toMatchObject({ code: "gone" });
-  await program.app.messageStore.open("key");
+  await expect(left.messageStore.open("key", 0)).rejects.toMatchObject({ code: "gone" });
+  await program.app.messageStore.open("key", 0);
 });

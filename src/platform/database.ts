@@ -5,9 +5,30 @@ export interface Database {
   run(sql: string, ...values: SqlValue[]): { changes: number; lastId: number };
   get<Row>(sql: string, ...values: SqlValue[]): Row | undefined;
   all<Row>(sql: string, ...values: SqlValue[]): Row[];
+  /** Rows as lists, in the order of the columns: for wide tables twice as fast. */
+  lists(sql: string, ...values: SqlValue[]): SqlValue[][];
   /** All of the work is kept, or none of it. */
   transaction<T>(work: () => T): T;
   close(): void;
 }
 
-export type OpenDatabase = (path: string, key: string) => Database;
+/** Stands in for a file that isn't open: nothing is there, and nothing is kept. */
+export const closed: Database = {
+  run: () => ({ changes: 0, lastId: -1 }),
+  get: () => undefined,
+  all: () => [],
+  lists: () => [],
+  transaction: (work) => work(),
+  close() {},
+};
+
+/** The folder in which the encrypted files lie. */
+export interface Databases {
+  readonly folder: string;
+  /** Opens or creates a file. Fails with "damaged" when there is one that this key can't read. */
+  open(name: string, key: string): Database;
+  /** Nothing when there is no such file. */
+  size(name: string): number | undefined;
+  rename(name: string, to: string): void;
+  remove(name: string): void;
+}

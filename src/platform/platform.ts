@@ -77,6 +77,7 @@ export type PlatformErrorCode =
   | "exists"
   | "outside"
   | "full"
+  | "damaged"
   | "too-long"
   | "not-available"
   | "aborted"

@@ -62,6 +62,12 @@ export function isSaved({ id }: Contact): boolean {
   return id === "saved-self";
 }
 
+/** Names a chat on all devices of an account, which have ids of their own for it. Notebooks have none. */
+export function syncKeyFor(conversation: string, accountId: string | undefined): string | undefined {
+  if (conversation.startsWith("g:")) return conversation;
+  return accountId ? `a:${accountId}` : undefined;
+}
+
 export function isCallOnly({ group }: Conversation): boolean {
   return group !== undefined && (group.flags & callOnly) !== 0;
 }

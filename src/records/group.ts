@@ -76,3 +76,9 @@ export function echoMetaFromJson(value: unknown): EchoMeta | undefined {
   const topics = Array.isArray(tp) ? tp.filter((topic) => typeof topic === "string") : [];
   return { hd, k, v: v ?? undefined, tp: topics };
 }
+
+/** The handle of a Varo as people type it, in the one form that it's kept in. */
+export function normalizeHandle(text: string): string | undefined {
+  const handle = text.trim().toLowerCase().replace(/^:+/, "");
+  return /^[a-z0-9_]{3,24}$/.test(handle) ? handle : undefined;
+}

@@ -1,41 +1,331 @@
-import type { Database, OpenDatabase } from "../platform/database.ts";
+import { closed, type Database, type Databases, type SqlValue } from "../platform/database.ts";
+import type { Contact } from "../records/conversation.ts";
+import type { Message } from "../records/message.ts";
+import * as calls from "./call-rows.ts";
+import * as chats from "./chats.ts";
+import * as contacts from "./contact-rows.ts";
+import * as deletions from "./deletions.ts";
+import { foldContactRows } from "./fold-chats.ts";
+import * as groups from "./group-rows.ts";
+import { historyBytes, type Opening, openHistory, removeHistory } from "./history-file.ts";
+import * as changes from "./message-changes.ts";
+import * as search from "./message-search.ts";
+import * as proofs from "./proofs.ts";
+import { QuietCopy } from "./quiet-copy.ts";
+import { attempt, type Report } from "./report.ts";
+import * as restore from "./restore.ts";
+import * as sessions from "./session-rows.ts";
+import * as stories from "./story-rows.ts";
+import { syncTombstones, type Tombstones } from "./sync-rows.ts";
+
+type Operation<Arguments extends unknown[], Result> = (db: Database, ...args: Arguments) => Result;
+
+/** What is written together with a message. */
+export interface WithMessage {
+  unread?: number | undefined;
+  /** Whether the quiet history may have it too. */
+  toDecoy?: boolean;
+}
+
+/** Sizes in bytes. */
+export interface WalHealth {
+  db: number;
+  wal: number;
+  shm: number;
+  freelist: number;
+  pageSize: number;
+  journal: string;
+  checkpointed: boolean;
+  walAfter: number;
+}
 
 /**
- * The encrypted history of one account. It lives in a thread beside its file; the application calls its
- * operations from wherever it runs. Each is one call, and what it writes is one transaction.
+ * The encrypted history of one account. It lives in a thread beside its file; the application calls its operations
+ * from wherever it runs. Each is one call, and what it writes is one transaction. While the history is closed they
+ * do nothing and give their empty result. Chats are named by the id of their contact.
  */
 export class MessageStore {
-  #db: Database | undefined;
+  #db = closed;
+  /** Of the file that was opened last. */
+  #name: string;
+  #opening: Opening = { open: false, path: "", existed: false, reset: false };
+  readonly #main: string;
+  readonly #copy: QuietCopy;
+  #report: Report = () => {};
+  #toldClosed = false;
 
   constructor(
-    private readonly folder: string,
-    private readonly slot: string,
-    private readonly openDatabase: OpenDatabase,
-  ) {}
+    slot: string,
+    private readonly databases: Databases,
+  ) {
+    const suffix = slot && `-${slot}`;
+    this.#main = `velmura_messages${suffix}.db`;
+    this.#name = this.#main;
+    this.#copy = new QuietCopy(databases, `velmura_messages_b${suffix}.db`);
+  }
 
-  open(key: string): void {
-    if (this.#db) return;
-    const db = this.openDatabase(`${this.folder}/velmura_messages${this.slot && `-${this.slot}`}.db`, key);
-    db.run("CREATE TABLE IF NOT EXISTS sessions (account_id TEXT PRIMARY KEY, state TEXT NOT NULL)");
+  /** Hears of what couldn't be kept or had to be mended, where no caller learns of it. */
+  onError(report: Report): void {
+    this.#report = report;
+  }
+
+  /** A history that is open already stays open. */
+  open(key: string, now: number): Opening {
+    return this.#db === closed ? this.#openFile(this.#main, key, now) : this.#opening;
+  }
+
+  /** Shows the quiet history in the place of the real one, until it is closed. */
+  openStoreB(key: string, now: number): Opening {
+    this.close();
+    return this.#openFile(this.#copy.name, key, now);
+  }
+
+  #openFile(name: string, key: string, now: number): Opening {
+    this.#name = name;
+    const { db, opening } = openHistory(this.databases, name, key, now, this.#report);
     this.#db = db;
+    this.#opening = opening;
+    return opening;
+  }
+
+  get #quiet(): boolean {
+    return this.#name === this.#copy.name;
   }
 
   close(): void {
-    this.#db?.close();
-    this.#db = undefined;
+    this.#copy.stop();
+    this.#db.close();
+    this.#db = closed;
   }
 
-  saveSession(address: string, state: string): void {
-    this.#db?.run("INSERT OR REPLACE INTO sessions (account_id, state) VALUES (?, ?)", address, state);
+  /** Takes both histories of the account off the disk. */
+  closeAndDelete(): void {
+    this.close();
+    removeHistory(this.databases, this.#main);
+    removeHistory(this.databases, this.#copy.name);
   }
 
-  loadSession(address: string): string | undefined {
-    return this.#db?.get<{ state: string }>("SELECT state FROM sessions WHERE account_id = ?", address)
-      ?.state;
+  /** True when the quiet history had to be begun. */
+  ensureStoreB(key: string, now: number): boolean {
+    return !this.#quiet && this.#copy.ensure(key, now);
   }
 
-  /** "ok" for a sound file. */
+  /** Copies these chats into the quiet history from now on, and takes out those that were chosen before. */
+  enableMirror(key: string, conversations: Set<string>): void {
+    if (!this.#quiet) this.#copy.choose(key, conversations);
+  }
+
+  disableMirror(): void {
+    this.#copy.stop();
+  }
+
   quickCheck(): string {
-    return this.#db?.get<{ quick_check: string }>("PRAGMA quick_check(1)")?.quick_check ?? "unavailable";
+    return String(this.#pragma("quick_check(1)") ?? "unavailable");
+  }
+
+  vacuum(): boolean {
+    return this.#db !== closed && attempt("vacuum", this.#report, () => this.#db.run("VACUUM")) !== undefined;
+  }
+
+  databaseBytes(): number {
+    return historyBytes(this.databases, this.#name);
+  }
+
+  /** Nothing while the history is closed. */
+  walHealth(checkpoint = false): WalHealth | undefined {
+    if (this.#db === closed) return undefined;
+    const size = (part: string) => this.databases.size(this.#name + part) ?? 0;
+    const pageSize = Number(this.#pragma("page_size") ?? 0);
+    const wal = size("-wal");
+    return {
+      db: size(""),
+      wal,
+      shm: size("-shm"),
+      freelist: Number(this.#pragma("freelist_count") ?? 0) * pageSize,
+      pageSize,
+      journal: String(this.#pragma("journal_mode") ?? "?"),
+      checkpointed: checkpoint && wal > 0 && this.#pragma("wal_checkpoint(TRUNCATE)") === 0,
+      walAfter: size("-wal"),
+    };
+  }
+
+  /** The first value of the answer; nothing when there is none. */
+  #pragma(name: string): SqlValue | undefined {
+    try {
+      return this.#db.lists(`PRAGMA ${name}`)[0]?.[0];
+    } catch {
+      return undefined;
+    }
+  }
+
+  readonly clearAll = this.#writes(deletions.clearAll);
+
+  /** False when the message is in memory only. */
+  insertMessage(
+    conversation: string,
+    message: Message,
+    { unread, toDecoy = true }: WithMessage = {},
+  ): boolean {
+    const kept = this.#keep("insertMessage", () => {
+      changes.insertMessage(this.#db, conversation, message, unread);
+      return true;
+    });
+    if (kept && toDecoy) this.#copy.add(this.#db, conversation, message);
+    return kept ?? false;
+  }
+
+  setMediaGone(conversation: string, id: string, gone: boolean): void {
+    this.#keep("setMediaGone", () => changes.setMediaGone(this.#db, conversation, id, gone));
+  }
+
+  readonly updateMessageStatus = this.#writes(changes.updateMessageStatus);
+  readonly upgradeStatusByWire = this.#writes(changes.upgradeStatusByWire);
+  readonly setReceiptTimes = this.#writes(changes.setReceiptTimes);
+  readonly markReadReceiptSent = this.#writes(changes.markReadReceiptSent);
+  readonly setDeliveredBy = this.#writes(changes.setDeliveredBy);
+  readonly setReadBy = this.#writes(changes.setReadBy);
+  readonly setReactionsBy = this.#writes(changes.setReactionsBy);
+  readonly setReaction = this.#writes(changes.setReaction);
+  readonly updateMessageText = this.#writes(changes.updateMessageText);
+  readonly updateMessageBody = this.#writes(changes.updateMessageBody);
+  readonly setPreview = this.#writes(changes.setPreview);
+  readonly updateMediaPath = this.#writes(changes.updateMediaPath);
+  readonly updateMediaName = this.#writes(changes.updateMediaName);
+  readonly addMessagePerms = this.#writes(changes.addMessagePerms);
+  readonly migrateNoSaveWires = this.#writes(changes.migrateNoSaveWires);
+
+  readonly markDeleted = this.#erases(changes.markDeleted);
+  readonly burnMessage = this.#erases(changes.burnMessage);
+  readonly deleteMessage = this.#erases(deletions.deleteMessage);
+  readonly clearMessages = this.#erases(deletions.clearMessages);
+  readonly deleteContact = this.#erases(deletions.deleteContact);
+  readonly purgeExpiredMessages = this.#erases(deletions.purgeExpiredMessages);
+  readonly loadExpiredMessages = this.#reads(deletions.loadExpiredMessages);
+
+  readonly keepFrank = this.#tries("keep_frank", proofs.keepFrank);
+  readonly keepOrigin = this.#tries("keep_origin", proofs.keepOrigin);
+  readonly franksByWire = this.#reads(proofs.franksByWire);
+  readonly originOf = this.#reads(proofs.originOf);
+  readonly pruneProofs = this.#writes(proofs.pruneProofs);
+
+  readonly loadConversations = this.#reads(chats.loadConversations);
+  readonly loadWindows = this.#reads(chats.loadWindows);
+  readonly loadOlderMessages = this.#reads(chats.loadOlderMessages);
+  readonly loadMessagesFrom = this.#reads(chats.loadMessagesFrom);
+  readonly loadAllMessages = this.#reads(chats.loadAllMessages);
+
+  readonly searchMessages = this.#reads(search.searchMessages);
+  readonly searchAllMessages = this.#reads(search.searchAllMessages);
+  readonly messagesWithLabel = this.#reads(search.messagesWithLabel);
+  readonly labelVocabulary = this.#reads(search.labelVocabulary);
+  readonly loadMediaFor = this.#reads(search.loadMediaFor);
+  readonly loadAllMediaMessages = this.#reads(search.loadAllMediaMessages);
+  readonly loadAllLinkMessages = this.#reads(search.loadAllLinkMessages);
+  readonly mediaPathsFor = this.#reads(search.mediaPathsFor);
+  readonly messageByWire = this.#reads(search.messageByWire);
+  readonly knownWire = this.#reads(search.knownWire);
+  readonly lastSentFrom = this.#reads(search.lastSentFrom);
+  readonly firstTs = this.#reads(search.firstTs);
+  readonly largestNumber = this.#reads(search.largestNumber);
+
+  /** `ok` tells a message that isn't there from a history that couldn't be asked. */
+  messageRef(conversation: string, reference: string): { ok: boolean; message: Message | undefined } {
+    return { ok: this.#db !== closed, message: search.messageRef(this.#db, conversation, reference) };
+  }
+
+  upsertContact(contact: Contact, standing: contacts.Standing = {}): boolean {
+    return this.upsertContactId(contact, standing) !== undefined;
+  }
+
+  /** Gives the id under which the chat is kept; nothing when it isn't. */
+  upsertContactId(contact: Contact, standing: contacts.Standing = {}): string | undefined {
+    return this.#keep("upsertContact", () => contacts.writeContact(this.#db, contact, standing));
+  }
+
+  /** Gives how many messages were moved, or -1 when they couldn't be. */
+  mergeContactRows(from: string, into: string): number {
+    return this.#keep("mergeContactRows", () => foldContactRows(this.#db, from, into)) ?? -1;
+  }
+
+  readonly renameContact = this.#writes(contacts.renameContact);
+  readonly setUnread = this.#writes(contacts.setUnread);
+  readonly accountIdOfContact = this.#reads(contacts.accountIdOfContact);
+  readonly isEmpty = this.#reads(contacts.isEmpty);
+  readonly upsertGroup = this.#writes(groups.writeGroup);
+  readonly deleteGroup = this.#writes(groups.deleteGroup);
+  readonly loadGroups = this.#reads(groups.loadGroups);
+  readonly seedAll = this.#writes(restore.seedAll);
+  readonly restoreBackup = this.#writes(restore.restoreBackup);
+  readonly migrateLegacySavedToFocus = this.#tries(
+    "migrateLegacySavedToFocus",
+    restore.migrateLegacySavedToFocus,
+  );
+
+  readonly loadSession = this.#reads(sessions.loadSession);
+  readonly loadSessionsByPrefix = this.#reads(sessions.loadSessionsByPrefix);
+  readonly saveSession = this.#writesInReal(sessions.saveSession);
+  readonly saveSessions = this.#writesInReal(sessions.saveSessions);
+  readonly deleteSession = this.#writesInReal(sessions.deleteSession);
+
+  readonly insertCallLog = this.#writes(calls.insertCallLog);
+  readonly updateCallLogReason = this.#writes(calls.updateCallLogReason);
+  readonly loadCallLog = this.#reads(calls.loadCallLog);
+  readonly deleteCallLogEntry = this.#writes(calls.deleteCallLogEntry);
+  readonly clearCallLog = this.#writes(calls.clearCallLog);
+
+  readonly insertStory = this.#writes(stories.insertStory);
+  readonly loadStories = this.#reads(stories.loadStories);
+  readonly markStoryViewed = this.#writes(stories.markStoryViewed);
+  readonly setStoryViewers = this.#writes(stories.setStoryViewers);
+  readonly setStoryReactions = this.#writes(stories.setStoryReactions);
+  readonly setStoryRepliers = this.#writes(stories.setStoryRepliers);
+  readonly expireStory = this.#writes(stories.expireStory);
+  readonly deleteStory = this.#writes(stories.deleteStory);
+  readonly purgeExpiredStories = this.#writes(stories.purgeExpiredStories);
+  readonly addPendingStoryDel = this.#writes(stories.addPendingStoryDel);
+  readonly removePendingStoryDel = this.#writes(stories.removePendingStoryDel);
+  readonly loadPendingStoryDel = this.#reads(stories.loadPendingStoryDel);
+  readonly purgeStalePendingStoryDel = this.#writes(stories.purgeStalePendingStoryDel);
+
+  syncTombstones(): Tombstones {
+    const read = attempt("sync_tombs_read", this.#report, () => syncTombstones(this.#db));
+    return read ?? { cleared: new Map(), tombs: new Set() };
+  }
+
+  #reads<A extends unknown[], R>(operation: Operation<A, R>): (...args: A) => R {
+    return (...args) => operation(this.#db, ...args);
+  }
+
+  #writes<A extends unknown[], R>(operation: Operation<A, R>): (...args: A) => R {
+    return (...args) => this.#db.transaction(() => operation(this.#db, ...args));
+  }
+
+  /** The quiet session talks to nobody, so it has nothing to write here. */
+  #writesInReal<A extends unknown[]>(operation: Operation<A, void>): (...args: A) => void {
+    const write = this.#writes(operation);
+    return (...args) => {
+      if (!this.#quiet) write(...args);
+    };
+  }
+
+  /** What is gone here must not come back in the quiet history. */
+  #erases<A extends unknown[]>(operation: Operation<A, void>): (...args: A) => void {
+    return (...args) => {
+      this.#db.transaction(() => operation(this.#db, ...args));
+      this.#copy.follow((copy) => operation(copy, ...args));
+    };
+  }
+
+  #tries<A extends unknown[]>(name: string, operation: Operation<A, void>): (...args: A) => void {
+    return (...args) =>
+      attempt(name, this.#report, () => this.#db.transaction(() => operation(this.#db, ...args)));
+  }
+
+  /** For what somebody would miss: it is reported when it can't be kept. */
+  #keep<R>(name: string, work: () => R): R | undefined {
+    if (this.#db !== closed) return attempt(name, this.#report, () => this.#db.transaction(work));
+    if (!this.#toldClosed) this.#report(name, "db_not_open — write dropped");
+    this.#toldClosed = true;
+    return undefined;
   }
 }

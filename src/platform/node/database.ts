@@ -1,36 +1,74 @@
+import { renameSync, rmSync, statSync } from "node:fs";
+import { join } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
-import type { Database, SqlValue } from "../database.ts";
+import type { Database, Databases, SqlValue } from "../database.ts";
+import { PlatformError } from "../platform.ts";
 
 /** How long a write waits for another process that has the file open. */
 const busyMs = 10_000;
 
-/** Opens or creates a file in the format of SQLCipher 4. */
-export function openDatabase(path: string, key: string): Database {
+/** Encrypted files in the format of SQLCipher 4. */
+export function databasesIn(folder: string): Databases {
+  const path = (name: string) => join(folder, name);
+  return {
+    folder,
+    open: (name, key) => telling(() => openDatabase(path(name), key)),
+    size: (name) => statSync(path(name), { throwIfNoEntry: false })?.size,
+    rename: (name, to) => renameSync(path(name), path(to)),
+    remove: (name) => rmSync(path(name), { force: true }),
+  };
+}
+
+function openDatabase(path: string, key: string): Database {
   const db = new Sqlite(path, { timeout: busyMs });
   try {
     db.pragma("cipher = 'sqlcipher'");
     db.pragma("legacy = 4");
     db.key(Buffer.from(key));
-    db.pragma("journal_mode = WAL");
     db.pragma("synchronous = FULL");
+    // The first look into the file, which a wrong key doesn't survive.
+    db.pragma("user_version");
   } catch (error) {
     db.close();
     throw error;
   }
   const statements = new Map<string, Sqlite.Statement<SqlValue[]>>();
-  const prepared = (sql: string) => {
-    const statement = statements.get(sql) ?? db.prepare<SqlValue[]>(sql);
-    statements.set(sql, statement);
+  const prepared = (sql: string, kind = "") => {
+    const known = statements.get(kind + sql);
+    if (known) return known;
+    const statement = db.prepare<SqlValue[]>(sql);
+    statements.set(kind + sql, statement);
     return statement;
   };
   return {
-    run(sql, ...values) {
-      const { changes, lastInsertRowid } = prepared(sql).run(...values);
-      return { changes, lastId: Number(lastInsertRowid) };
-    },
-    get: <Row>(sql: string, ...values: SqlValue[]) => prepared(sql).get(...values) as Row | undefined,
-    all: <Row>(sql: string, ...values: SqlValue[]) => prepared(sql).all(...values) as Row[],
-    transaction: (work) => db.transaction(work).immediate(),
+    run: (sql, ...values) =>
+      telling(() => {
+        const { changes, lastInsertRowid } = prepared(sql).run(...values);
+        return { changes, lastId: Number(lastInsertRowid) };
+      }),
+    get: <Row>(sql: string, ...values: SqlValue[]) =>
+      telling(() => prepared(sql).get(...values) as Row | undefined),
+    all: <Row>(sql: string, ...values: SqlValue[]) => telling(() => prepared(sql).all(...values) as Row[]),
+    lists: (sql, ...values) =>
+      telling(
+        () =>
+          prepared(sql, "lists: ")
+            .raw()
+            .all(...values) as unknown as SqlValue[][],
+      ),
+    transaction: (work) => telling(() => db.transaction(work).immediate()),
     close: () => void db.close(),
   };
+}
+
+/** Tells a file that can't be read from whatever may pass, such as another process that has it locked. */
+function telling<T>(work: () => T): T {
+  try {
+    return work();
+  } catch (error) {
+    const code = error instanceof Sqlite.SqliteError ? error.code : "";
+    if (/^SQLITE_(NOTADB|CORRUPT)/.test(code)) throw new PlatformError("damaged", String(error));
+    if (code === "SQLITE_FULL") throw new PlatformError("full", "the disk is full");
+    throw error;
+  }
 }

@@ -1,0 +1,103 @@
+import type { Database } from "../platform/database.ts";
+import { type Conversation, newConversation } from "../records/conversation.ts";
+import type { Message } from "../records/message.ts";
+import { loadGroups } from "./group-rows.ts";
+import { findMessages } from "./message-rows.ts";
+
+/** A place in a chat: the time that the order goes by, and the id, which decides between equal times. */
+export interface Place {
+  at: number;
+  id: string;
+}
+
+/** The newest messages of a chat, the oldest of them first. */
+export interface Window {
+  messages: Message[];
+  /** There are no older ones. */
+  complete: boolean;
+}
+
+const windowSize = 80;
+
+/** Chats are read by the time of arrival, or by the time at which the author sent a message. */
+function orderColumn(received: boolean): string {
+  return received ? "ts" : "sent_ts";
+}
+
+/** Every chat with its last message only, the latest chat first: enough to show the list at once. */
+export function loadConversations(db: Database, received: boolean): Conversation[] {
+  const groups = loadGroups(db);
+  const rows = db.all<{
+    id: string;
+    nickname: string;
+    handle: string;
+    online: number;
+    account_id: string | null;
+    unread: number;
+    sort_ts: number;
+  }>("SELECT * FROM contacts ORDER BY sort_ts DESC");
+  return rows.map(({ id, nickname, handle, online, account_id, unread, sort_ts }) => {
+    const contact = { id, nickname, handle, online: online === 1, accountId: account_id ?? undefined };
+    const { messages, complete } = loadWindow(db, id, received, 1);
+    const group = id.startsWith("g:") ? groups.get(id.slice(2)) : undefined;
+    return newConversation(contact, sort_ts || undefined, messages, {
+      unread,
+      historyComplete: complete,
+      group,
+    });
+  });
+}
+
+/** What each of these chats begins with when it is opened. */
+export function loadWindows(db: Database, conversations: string[], received: boolean): Map<string, Window> {
+  return new Map(conversations.map((id) => [id, loadWindow(db, id, received, windowSize)]));
+}
+
+function loadWindow(db: Database, conversation: string, received: boolean, size: number): Window {
+  const messages = findMessages(
+    db,
+    `WHERE contact_id = ? ORDER BY ${orderColumn(received)} DESC, id DESC LIMIT ?`,
+    ...[conversation, size + 1],
+  );
+  const complete = messages.length <= size;
+  return { messages: messages.slice(0, size).reverse(), complete };
+}
+
+/** The 80 messages before a place, the oldest first. */
+export function loadOlderMessages(
+  db: Database,
+  conversation: string,
+  before: Place,
+  received: boolean,
+): Message[] {
+  const column = orderColumn(received);
+  return findMessages(
+    db,
+    `WHERE contact_id = ? AND (${column}, id) < (?, ?) ORDER BY ${column} DESC, id DESC LIMIT ${windowSize}`,
+    ...[conversation, before.at, before.id],
+  ).reverse();
+}
+
+/** Up to 400 messages from a time on, the oldest first. */
+export function loadMessagesFrom(
+  db: Database,
+  conversation: string,
+  at: number,
+  received: boolean,
+): Message[] {
+  const column = orderColumn(received);
+  return findMessages(
+    db,
+    `WHERE contact_id = ? AND ${column} >= ? ORDER BY ${column}, id LIMIT 400`,
+    ...[conversation, at],
+  );
+}
+
+/** A whole chat in the order of arrival, up to 5,000 messages a call: go on after the last one until none come. */
+export function loadAllMessages(db: Database, conversation: string, after?: Place): Message[] {
+  return findMessages(
+    db,
+    "WHERE contact_id = ? AND (ts, id) > (?, ?) ORDER BY ts, id LIMIT 5000",
+    ...[conversation, after?.at ?? -Infinity, after?.id ?? ""],
+  );
+}

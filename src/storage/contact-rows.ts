@@ -1,0 +1,58 @@
+import type { Database } from "../platform/database.ts";
+import type { Contact } from "../records/conversation.ts";
+import { flag } from "./message-rows.ts";
+
+/** What isn't given stays as it is, or is 0 in a new row. */
+export interface Standing {
+  unread?: number | undefined;
+  /** The latest activity, by which the chats are ordered. */
+  sortTs?: number | undefined;
+}
+
+/** Gives the id under which the chat is kept: one with the same account keeps its own id and name. */
+export function writeContact(db: Database, contact: Contact, { unread, sortTs }: Standing): string {
+  const online = flag(contact.online);
+  const there = otherChatOf(db, contact);
+  if (there !== undefined) {
+    db.run(
+      "UPDATE contacts SET handle = ?, online = ?, sort_ts = COALESCE(?, sort_ts) WHERE id = ?",
+      ...[contact.handle, online, sortTs ?? null, there],
+    );
+    return there;
+  }
+  db.run(
+    `INSERT INTO contacts (id, nickname, handle, online, account_id, unread, sort_ts) VALUES (?, ?, ?, ?, ?, ?, ?)
+    ON CONFLICT (id) DO UPDATE SET nickname = excluded.nickname, handle = excluded.handle, online = excluded.online,
+      account_id = excluded.account_id, unread = COALESCE(?, unread), sort_ts = COALESCE(?, sort_ts)`,
+    ...[contact.id, contact.nickname, contact.handle, online, contact.accountId ?? null],
+    ...[unread ?? 0, sortTs ?? 0, unread ?? null, sortTs ?? null],
+  );
+  return contact.id;
+}
+
+/** Another chat with the same account. */
+export function otherChatOf(db: Database, { id, accountId }: Contact): string | undefined {
+  if (!accountId) return undefined;
+  return db.get<{ id: string }>("SELECT id FROM contacts WHERE account_id = ? AND id <> ?", accountId, id)
+    ?.id;
+}
+
+export function renameContact(db: Database, conversation: string, nickname: string): void {
+  db.run("UPDATE contacts SET nickname = ? WHERE id = ?", nickname, conversation);
+}
+
+export function setUnread(db: Database, conversation: string, count: number): void {
+  db.run("UPDATE contacts SET unread = ? WHERE id = ?", count, conversation);
+}
+
+export function accountIdOfContact(db: Database, conversation: string): string | undefined {
+  const row = db.get<{ id: string | null }>(
+    "SELECT account_id AS id FROM contacts WHERE id = ?",
+    conversation,
+  );
+  return row?.id || undefined;
+}
+
+export function isEmpty(db: Database): boolean {
+  return db.get("SELECT 1 FROM contacts") === undefined;
+}

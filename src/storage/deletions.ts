@@ -1,0 +1,60 @@
+import type { Database, SqlValue } from "../platform/database.ts";
+import { syncKeyFor } from "../records/conversation.ts";
+import { accountIdOfContact } from "./contact-rows.ts";
+import { deleteGroup } from "./group-rows.ts";
+import { dropProofs } from "./proofs.ts";
+
+/** Leaves a mark by which a repeat is known, here and on the account's other devices. */
+export function deleteMessage(db: Database, conversation: string, id: string, now: number): void {
+  const one = "contact_id = ? AND id = ?";
+  db.run(
+    `INSERT OR REPLACE INTO sync_tombs (wire, at) SELECT wire_id, ? FROM messages WHERE ${one} AND wire_id <> ''`,
+    ...[now, conversation, id],
+  );
+  erase(db, one, conversation, id);
+}
+
+/** The chat itself stays, empty. */
+export function clearMessages(db: Database, conversation: string, now: number): void {
+  const key = syncKeyFor(conversation, accountIdOfContact(db, conversation));
+  if (key) db.run("INSERT OR REPLACE INTO sync_cleared (k, at) VALUES (?, ?)", key, now);
+  erase(db, "contact_id = ?", conversation);
+}
+
+export function deleteContact(db: Database, conversation: string, now: number): void {
+  clearMessages(db, conversation, now);
+  db.run("DELETE FROM contacts WHERE id = ?", conversation);
+  if (conversation.startsWith("g:")) deleteGroup(db, conversation.slice(2));
+}
+
+const expired = "expires_at > 0 AND expires_at <= ?";
+
+export interface Expired {
+  conversation: string;
+  id: string;
+  mediaPath: string | null;
+}
+
+/** Those that `purgeExpiredMessages` takes away, so that their files can go first. */
+export function loadExpiredMessages(db: Database, now: number): Expired[] {
+  return db.all<Expired>(
+    `SELECT contact_id AS conversation, id, media_path AS mediaPath FROM messages WHERE ${expired}`,
+    now,
+  );
+}
+
+export function purgeExpiredMessages(db: Database, now: number): void {
+  erase(db, expired, now);
+}
+
+function erase(db: Database, which: string, ...values: SqlValue[]): void {
+  dropProofs(db, which, ...values);
+  db.run(`DELETE FROM messages WHERE ${which}`, ...values);
+}
+
+/** Calls, stories and the marks of deletions stay. */
+export function clearAll(db: Database): void {
+  for (const table of ["messages", "franks", "contacts", "sessions", "groups", "group_members"]) {
+    db.run(`DELETE FROM ${table}`);
+  }
+}

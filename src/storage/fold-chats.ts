@@ -1,0 +1,25 @@
+import type { Database } from "../platform/database.ts";
+
+/** Moves the messages of one chat into another, takes the first one away, and tells how many were moved. */
+export function foldContactRows(db: Database, from: string, into: string): number {
+  if (from === into) return 0;
+  const known = "SELECT wire_id FROM messages WHERE contact_id = ? AND wire_id IS NOT NULL";
+  db.run(`DELETE FROM messages WHERE contact_id = ? AND wire_id IN (${known})`, from, into);
+  const taken = "SELECT id FROM messages WHERE contact_id = ?";
+  db.run(
+    `UPDATE messages SET id = ? || '~' || id WHERE contact_id = ? AND id IN (${taken})`,
+    from,
+    from,
+    into,
+  );
+  const { changes } = db.run(
+    "UPDATE OR REPLACE messages SET contact_id = ? WHERE contact_id = ?",
+    into,
+    from,
+  );
+  db.run("UPDATE OR REPLACE franks SET contact_id = ? WHERE contact_id = ?", into, from);
+  const latest = "SELECT MAX(ts) FROM messages WHERE contact_id = ?";
+  db.run(`UPDATE contacts SET sort_ts = MAX(sort_ts, COALESCE((${latest}), 0)) WHERE id = ?`, into, into);
+  db.run("DELETE FROM contacts WHERE id = ?", from);
+  return changes;
+}

@@ -1,0 +1,75 @@
+import { readJsonObject } from "../crypto/encoding.ts";
+import type { Database } from "../platform/database.ts";
+import { echoMetaFromJson, echoMetaToJson, type Group } from "../records/group.ts";
+import { flag, listOf, listText } from "./message-rows.ts";
+
+interface GroupRow {
+  gid: string;
+  name: string | null;
+  epoch: number | null;
+  created_by: string | null;
+  description: string | null;
+  avatar_path: string | null;
+  ended: number | null;
+  pins: string | null;
+  flags: number | null;
+  echo: string | null;
+}
+
+export function writeGroup(db: Database, group: Group): void {
+  db.run(
+    `INSERT OR REPLACE INTO groups
+      (gid, name, epoch, created_by, description, avatar_path, ended, pins, flags, echo)
+      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+    group.id,
+    group.name,
+    group.epoch,
+    group.createdBy,
+    group.description,
+    group.avatarPath ?? null,
+    flag(group.ended),
+    listText(group.pins),
+    group.flags,
+    group.echo ? JSON.stringify(echoMetaToJson(group.echo)) : null,
+  );
+  db.run("DELETE FROM group_members WHERE gid = ?", group.id);
+  for (const member of group.members) {
+    db.run(
+      "INSERT OR REPLACE INTO group_members (gid, account_id, is_admin) VALUES (?, ?, ?)",
+      ...[group.id, member, flag(group.admins.includes(member))],
+    );
+  }
+}
+
+export function loadGroups(db: Database): Map<string, Group> {
+  const groups = new Map<string, Group>();
+  for (const row of db.all<GroupRow>("SELECT * FROM groups")) {
+    groups.set(row.gid, {
+      id: row.gid,
+      name: row.name ?? "Group",
+      members: [],
+      admins: [],
+      epoch: row.epoch ?? 0,
+      createdBy: row.created_by ?? "",
+      description: row.description ?? "",
+      avatarPath: row.avatar_path ?? undefined,
+      ended: row.ended === 1,
+      pins: listOf(row.pins),
+      flags: row.flags ?? 0,
+      echo: row.echo ? echoMetaFromJson(readJsonObject(row.echo)) : undefined,
+    });
+  }
+  const members = db.all<{ gid: string; account_id: string; is_admin: number }>(
+    "SELECT * FROM group_members ORDER BY rowid",
+  );
+  for (const { gid, account_id, is_admin } of members) {
+    groups.get(gid)?.members.push(account_id);
+    if (is_admin === 1) groups.get(gid)?.admins.push(account_id);
+  }
+  return groups;
+}
+
+export function deleteGroup(db: Database, group: string): void {
+  db.run("DELETE FROM groups WHERE gid = ?", group);
+  db.run("DELETE FROM group_members WHERE gid = ?", group);
+}

@@ -1,0 +1,154 @@
+import type { Database } from "../platform/database.ts";
+import { type LinkPreview, linkPreviewToJson } from "../records/link-preview.ts";
+import { type Message, type MessageStatus, messageStatuses, noSave } from "../records/message.ts";
+import { setUnread } from "./contact-rows.ts";
+import { changeMessages, flag, listText, mapText, writeMessage } from "./message-rows.ts";
+import { dropFranks, dropProofs } from "./proofs.ts";
+
+/** One message of a chat, or several that change alike. */
+type Ids = string | string[];
+
+const one = "contact_id = ? AND id = ?";
+
+/** Replaces one of the same id. It moves its chat up the list, never down. */
+export function insertMessage(db: Database, conversation: string, message: Message, unread?: number): void {
+  writeMessage(db, conversation, message);
+  db.run("UPDATE contacts SET sort_ts = MAX(sort_ts, ?) WHERE id = ?", message.ts, conversation);
+  if (unread !== undefined) setUnread(db, conversation, unread);
+}
+
+export function updateMessageStatus(
+  db: Database,
+  conversation: string,
+  ids: Ids,
+  status: MessageStatus,
+): void {
+  changeMessages(db, conversation, ids, { status: messageStatuses.indexOf(status) });
+}
+
+/**
+ * Raises the status of own messages, loaded or not, and notes the time. With `from`, only in chats with that account:
+ * others may guess a wire id.
+ */
+export function upgradeStatusByWire(
+  db: Database,
+  wires: string | string[],
+  status: MessageStatus,
+  now: number,
+  from?: string,
+): void {
+  const index = messageStatuses.indexOf(status);
+  const times: string[] = [];
+  if (status === "delivered" || status === "read") times.push("delivered_ts");
+  if (status === "read") times.push("read_ts");
+  const chats = `SELECT id FROM contacts WHERE account_id = ?
+    UNION ALL SELECT 'g:' || gid FROM group_members WHERE account_id = ?`;
+  db.run(
+    `UPDATE messages SET status = ?${times.map((time) => `, ${time} = COALESCE(${time}, ?)`).join("")}
+    WHERE wire_id IN (SELECT value FROM json_each(?)) AND mine = 1 AND status < ?
+      ${from === undefined ? "" : `AND +contact_id IN (${chats})`}`,
+    ...[index, ...times.map(() => now), JSON.stringify([wires].flat()), index],
+    ...(from === undefined ? [] : [from, from]),
+  );
+}
+
+export interface ReceiptTimes {
+  delivered?: number | undefined;
+  read?: number | undefined;
+  seen?: number | undefined;
+}
+
+/** Sets those that are given. */
+export function setReceiptTimes(db: Database, conversation: string, ids: Ids, times: ReceiptTimes): void {
+  changeMessages(db, conversation, ids, {
+    delivered_ts: times.delivered,
+    read_ts: times.read,
+    seen_ts: times.seen,
+  });
+}
+
+export function setDeliveredBy(db: Database, conversation: string, id: string, members: Set<string>): void {
+  changeMessages(db, conversation, id, { delivered_by: listText(members) });
+}
+
+export function setReadBy(db: Database, conversation: string, id: string, members: Set<string>): void {
+  changeMessages(db, conversation, id, { read_by: listText(members) });
+}
+
+export function setReactionsBy(
+  db: Database,
+  conversation: string,
+  id: string,
+  reactions: Map<string, string>,
+): void {
+  changeMessages(db, conversation, id, { reactions_by: mapText(reactions) });
+}
+
+export function setReaction(db: Database, conversation: string, id: string, reaction?: string): void {
+  changeMessages(db, conversation, id, { reaction: reaction ?? null });
+}
+
+export function markReadReceiptSent(db: Database, conversation: string, ids: Ids): void {
+  changeMessages(db, conversation, ids, { read_receipt_sent: 1 });
+}
+
+/** The author changed it. */
+export function updateMessageText(db: Database, conversation: string, id: string, text: string): void {
+  dropFranks(db, one, conversation, id);
+  changeMessages(db, conversation, id, { body: text, edited: 1 });
+}
+
+/** What the application itself keeps in a text changed, such as a live location. */
+export function updateMessageBody(db: Database, conversation: string, id: string, body: string): void {
+  dropFranks(db, one, conversation, id);
+  changeMessages(db, conversation, id, { body });
+}
+
+/** The author took it back; its place stays. */
+export function markDeleted(db: Database, conversation: string, id: string): void {
+  dropProofs(db, one, conversation, id);
+  changeMessages(db, conversation, id, { deleted: 1, body: "", reaction: null });
+}
+
+/** A view-once message has been seen. */
+export function burnMessage(db: Database, conversation: string, id: string): void {
+  dropFranks(db, one, conversation, id);
+  changeMessages(db, conversation, id, { viewed: 1, body: "", media_path: null, media_key: null });
+}
+
+export function setPreview(db: Database, conversation: string, id: string, preview: LinkPreview): void {
+  changeMessages(db, conversation, id, { preview: JSON.stringify(linkPreviewToJson(preview)) });
+}
+
+export interface MediaPlace {
+  path?: string | undefined;
+  blobId?: string | undefined;
+  mediaKey?: string | undefined;
+}
+
+/** Sets those that are given. */
+export function updateMediaPath(db: Database, conversation: string, id: string, place: MediaPlace): void {
+  const { path, blobId, mediaKey } = place;
+  changeMessages(db, conversation, id, { media_path: path, blob_id: blobId, media_key: mediaKey });
+}
+
+export function updateMediaName(db: Database, conversation: string, id: string, name: string): void {
+  changeMessages(db, conversation, id, { media_name: name });
+}
+
+export function setMediaGone(db: Database, conversation: string, id: string, gone: boolean): void {
+  changeMessages(db, conversation, id, { media_gone: flag(gone) });
+}
+
+/** Adds to what the sender doesn't want done with a message, in whatever chats it is. */
+export function addMessagePerms(db: Database, wire: string, perms: number): void {
+  if (perms !== 0) db.run("UPDATE messages SET perms = perms | ? WHERE wire_id = ?", perms, wire);
+}
+
+/** Gives how many messages were marked. */
+export function migrateNoSaveWires(db: Database, wires: string[]): number {
+  return db.run(
+    "UPDATE messages SET perms = perms | ? WHERE wire_id IN (SELECT value FROM json_each(?))",
+    ...[noSave, JSON.stringify(wires)],
+  ).changes;
+}

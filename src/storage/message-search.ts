@@ -1,0 +1,137 @@
+import type { Database, SqlValue } from "../platform/database.ts";
+import { type MediaKind, type Message, mediaKinds } from "../records/message.ts";
+import { findInChats, findMessages, listOf } from "./message-rows.ts";
+import { idNumber, idWord } from "./schema.ts";
+
+/** A message with the id of its chat. */
+export type Found = [conversation: string, message: Message];
+
+/** What people search and browse. */
+const visible = "deleted = 0 AND view_once = 0";
+
+const found = `${visible} AND (body LIKE ? ESCAPE '\\' OR media_name LIKE ? ESCAPE '\\')`;
+
+/** The newest 200 that hold the text, in capitals or not. */
+export function searchMessages(db: Database, conversation: string, query: string): Message[] {
+  const text = containing(query.trim());
+  if (!text) return [];
+  return findMessages(
+    db,
+    `WHERE contact_id = ? AND ${found} ORDER BY ts DESC LIMIT 200`,
+    ...[conversation, text, text],
+  );
+}
+
+export function searchAllMessages(db: Database, query: string): Found[] {
+  const text = containing(query.trim());
+  return text ? findInChats(db, `WHERE ${found} ORDER BY ts DESC LIMIT 400`, text, text) : [];
+}
+
+export function messagesWithLabel(db: Database, label: string, conversation: string): Found[] {
+  return findInChats(
+    db,
+    `WHERE contact_id = ? AND ${visible} AND labels LIKE ? ESCAPE '\\' ORDER BY ts DESC LIMIT 400`,
+    ...[conversation, containing(JSON.stringify(label))],
+  );
+}
+
+/** As a pattern in which nothing but the text itself has a meaning. */
+function containing(text: string): string {
+  return text && `%${text.replace(/[\\%_]/g, "\\$&")}%`;
+}
+
+/** Every label in use. */
+export function labelVocabulary(db: Database): Set<string> {
+  const rows = db.all<{ labels: string }>("SELECT DISTINCT labels FROM messages WHERE labels IS NOT NULL");
+  return new Set(rows.flatMap(({ labels }) => listOf(labels)));
+}
+
+/** The pictures and videos of a chat, the oldest first. */
+export function loadMediaFor(db: Database, conversation: string): Message[] {
+  const kinds = (["image", "video"] satisfies MediaKind[]).map((kind) => mediaKinds.indexOf(kind));
+  return findMessages(
+    db,
+    `WHERE contact_id = ? AND ${visible} AND media_kind IN (${kinds}) ORDER BY ts`,
+    conversation,
+  );
+}
+
+/** A reference in a notebook shows the file of another message. */
+const ownFile = "media_path IS NOT NULL AND ref_wire IS NULL";
+
+export function loadAllMediaMessages(db: Database): Found[] {
+  return findInChats(db, `WHERE ${ownFile} AND ${visible} ORDER BY ts DESC`);
+}
+
+/** The files that go with a chat. */
+export function mediaPathsFor(db: Database, conversation: string): string[] {
+  const rows = db.all<{ media_path: string }>(
+    `SELECT media_path FROM messages WHERE contact_id = ? AND ${ownFile}`,
+    conversation,
+  );
+  return rows.map(({ media_path }) => media_path);
+}
+
+export function loadAllLinkMessages(db: Database): Found[] {
+  const links = "body LIKE '%http://%' OR body LIKE '%https://%' OR body LIKE '%www.%'";
+  return findInChats(db, `WHERE ${visible} AND system = 0 AND (${links}) ORDER BY ts DESC`);
+}
+
+/** The plus keeps the engine from reading the whole chat in place of the one wire id. */
+const byWire = "WHERE +contact_id = ? AND wire_id = ? LIMIT 1";
+
+export function messageByWire(db: Database, conversation: string, wire: string): Message | undefined {
+  return findMessages(db, byWire, conversation, wire)[0];
+}
+
+/** By a wire id, or by "local:" and the id in its chat. */
+export function messageRef(db: Database, conversation: string, reference: string): Message | undefined {
+  if (!reference.startsWith("local:")) return messageByWire(db, conversation, reference);
+  const id = reference.slice("local:".length);
+  return findMessages(db, "WHERE contact_id = ? AND id = ?", conversation, id)[0];
+}
+
+/** What became of a wire id, so that a repeat is known whether its message is loaded or not. */
+export function knownWire(
+  db: Database,
+  conversation: string,
+  wire: string,
+): "received" | "mine" | "deleted" | undefined {
+  const message = db.get<{ mine: number }>(`SELECT mine FROM messages ${byWire}`, conversation, wire);
+  if (message) return message.mine === 1 ? "mine" : "received";
+  return db.get("SELECT 1 FROM sync_tombs WHERE wire = ?", wire) ? "deleted" : undefined;
+}
+
+/** When somebody last wrote in a chat. */
+export function lastSentFrom(db: Database, conversation: string, sender: string): number | undefined {
+  return time(
+    db,
+    "SELECT MAX(COALESCE(sent_ts, ts)) AS time FROM messages WHERE contact_id = ? AND sender_id = ?",
+    ...[conversation, sender],
+  );
+}
+
+export function firstTs(db: Database, conversation: string): number | undefined {
+  return time(db, "SELECT MIN(ts) AS time FROM messages WHERE contact_id = ?", conversation);
+}
+
+function time(db: Database, sql: string, ...values: SqlValue[]): number | undefined {
+  const found = db.get<{ time: SqlValue }>(sql, ...values)?.time;
+  return typeof found === "number" ? Math.trunc(found) : undefined;
+}
+
+/** An id from elsewhere may hold a larger number than can be counted on from. */
+const countable = Number.MAX_SAFE_INTEGER / 2;
+
+/**
+ * The largest number that follows one of these words in the id of a message or of a chat, or 0: "m1005" counts for
+ * "m". Whoever numbers new ones begins above it.
+ */
+export function largestNumber(db: Database, words: string[]): number {
+  const largest = (table: string, word: string) =>
+    db.get<{ largest: number | null }>(
+      `SELECT MAX(${idNumber}) AS largest FROM ${table} WHERE ${idWord} = ? AND ${idNumber} < ?`,
+      ...[word, countable],
+    )?.largest ?? 0;
+  return Math.max(0, ...words.flatMap((word) => [largest("messages", word), largest("contacts", word)]));
+}

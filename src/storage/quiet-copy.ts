@@ -1,0 +1,88 @@
+import { closed, type Database, type Databases, type SqlValue } from "../platform/database.ts";
+import type { Message } from "../records/message.ts";
+import { openFile, openHistory } from "./history-file.ts";
+import { insertMessage } from "./message-changes.ts";
+
+/**
+ * The second history, which the quiet session shows: chosen chats are copied into it as they go on. Whatever fails
+ * here fails silently, so that it neither holds up the real one nor gives itself away.
+ */
+export class QuietCopy {
+  #db = closed;
+  #chosen = new Set<string>();
+
+  constructor(
+    private readonly databases: Databases,
+    readonly name: string,
+  ) {}
+
+  /** Begins the file, unless there is one that opens with the key. True when it did. */
+  ensure(key: string, now: number): boolean {
+    if (key.length < 32 || this.#db !== closed) return false;
+    return silently(() => {
+      const { db, opening } = openHistory(this.databases, this.name, key, now, () => {});
+      db.close();
+      return opening.open && (!opening.existed || opening.reset);
+    });
+  }
+
+  /** From now on these chats are copied. One that was chosen before and isn't any more leaves the quiet history. */
+  choose(key: string, chosen: Set<string>): void {
+    silently(() => {
+      if (this.#db === closed && this.databases.size(this.name) !== undefined) {
+        this.#db = openFile(this.databases, this.name, key, () => {});
+      }
+    });
+    for (const chat of this.#chosen) if (!chosen.has(chat)) this.follow((db) => dropChat(db, chat));
+    this.#chosen = chosen;
+  }
+
+  stop(): void {
+    const db = this.#db;
+    this.#db = closed;
+    silently(() => db.close());
+  }
+
+  add(real: Database, conversation: string, message: Message): void {
+    if (!this.#chosen.has(conversation)) return;
+    this.follow((db) => {
+      copyChat(real, db, conversation);
+      insertMessage(db, conversation, message);
+    });
+  }
+
+  /** What is deleted from the real history must not come back here. */
+  follow(deletion: (db: Database) => void): void {
+    silently(() => this.#db.transaction(() => deletion(this.#db)));
+  }
+}
+
+function silently<T>(work: () => T): T | false {
+  try {
+    return work();
+  } catch {
+    return false;
+  }
+}
+
+/** The rows without which the quiet session wouldn't show the chat. */
+function copyChat(from: Database, to: Database, chat: string): void {
+  if (to.get("SELECT 1 FROM contacts WHERE id = ?", chat)) return;
+  copyRows(from, to, "contacts", "id", chat);
+  if (!chat.startsWith("g:")) return;
+  copyRows(from, to, "groups", "gid", chat.slice(2));
+  copyRows(from, to, "group_members", "gid", chat.slice(2));
+}
+
+function copyRows(from: Database, to: Database, table: string, column: string, value: string): void {
+  for (const row of from.all<Record<string, SqlValue>>(`SELECT * FROM ${table} WHERE ${column} = ?`, value)) {
+    const names = Object.keys(row);
+    const marks = names.map(() => "?");
+    to.run(`INSERT OR IGNORE INTO ${table} (${names}) VALUES (${marks})`, ...Object.values(row));
+  }
+}
+
+function dropChat(db: Database, chat: string): void {
+  db.run("DELETE FROM messages WHERE contact_id = ?", chat);
+  db.run("DELETE FROM contacts WHERE id = ?", chat);
+}

@@ -1,0 +1,52 @@
+import type { Database } from "../platform/database.ts";
+import type { Contact, Conversation } from "../records/conversation.ts";
+import type { Message } from "../records/message.ts";
+import { otherChatOf, writeContact } from "./contact-rows.ts";
+import { foldContactRows } from "./fold-chats.ts";
+import { writeMessage } from "./message-rows.ts";
+
+/** Fills an empty history with the chats that are in memory. */
+export function seedAll(db: Database, conversations: Conversation[]): void {
+  for (const { contact, unread, messages } of conversations) {
+    writeContact(db, contact, { unread, sortTs: messages.at(-1)?.ts });
+    for (const message of messages) writeMessage(db, contact.id, message);
+  }
+}
+
+/** Adds what isn't there. What is there stays as it is, so restoring twice changes nothing. */
+export function restoreBackup(db: Database, contacts: Contact[], messages: Map<string, Message[]>): void {
+  const kept = new Map<string, string>();
+  for (const contact of contacts) {
+    const latest = (messages.get(contact.id) ?? []).reduce((last, { ts }) => Math.max(last, ts), 0);
+    const there = otherChatOf(db, contact);
+    if (there !== undefined) {
+      kept.set(contact.id, there);
+      db.run("UPDATE contacts SET sort_ts = MAX(sort_ts, ?) WHERE id = ?", latest, there);
+    } else if (!db.get("SELECT 1 FROM contacts WHERE id = ?", contact.id)) {
+      writeContact(db, contact, { sortTs: latest });
+    }
+  }
+  for (const [from, list] of messages) {
+    for (const message of list) restoreMessage(db, kept.get(from) ?? from, message, from);
+  }
+}
+
+/** Every installation numbers its messages alike, so another message may have the id already. */
+function restoreMessage(db: Database, chat: string, message: Message, from: string): void {
+  const { id, ts, wireId } = message;
+  if (wireId && db.get("SELECT 1 FROM messages WHERE +contact_id = ? AND wire_id = ?", chat, wireId)) return;
+  const taken = db.get("SELECT 1 FROM messages WHERE contact_id = ? AND id = ? AND ts <> ?", chat, id, ts);
+  writeMessage(db, chat, taken ? { ...message, id: `${from}~${id}` } : message, "IGNORE");
+}
+
+/** Notes to oneself are a notebook now. */
+export function migrateLegacySavedToFocus(db: Database): void {
+  if (!db.get("SELECT 1 FROM contacts WHERE id = 'saved-self'")) return;
+  const notebook = "f:legacy-saved";
+  db.run(
+    `INSERT OR IGNORE INTO contacts (id, nickname, handle, online, unread, sort_ts)
+      SELECT ?, 'Saved', handle, online, unread, sort_ts FROM contacts WHERE id = 'saved-self'`,
+    notebook,
+  );
+  foldContactRows(db, "saved-self", notebook);
+}

@@ -1,0 +1,34 @@
+import type { Database } from "../platform/database.ts";
+
+/**
+ * Texts by key: the ratchet with each device of a peer, the keys of groups, and whatever else has to be written
+ * together with them. What the keys mean is their owners' concern.
+ */
+export function saveSession(db: Database, address: string, state: string): void {
+  db.run("INSERT OR REPLACE INTO sessions (account_id, state) VALUES (?, ?)", address, state);
+}
+
+/** Writes several at once; null takes one away. So a session never moves on without the message that it opened. */
+export function saveSessions(db: Database, changes: ReadonlyMap<string, string | null>): void {
+  for (const [address, state] of changes) {
+    if (state === null) deleteSession(db, address);
+    else saveSession(db, address, state);
+  }
+}
+
+export function loadSession(db: Database, address: string): string | undefined {
+  return db.get<{ state: string }>("SELECT state FROM sessions WHERE account_id = ?", address)?.state;
+}
+
+/** In the order in which they were last written. */
+export function loadSessionsByPrefix(db: Database, prefix: string): Map<string, string> {
+  const rows = db.all<{ account_id: string; state: string }>(
+    "SELECT * FROM sessions WHERE substr(account_id, 1, length(?)) = ? ORDER BY rowid",
+    ...[prefix, prefix],
+  );
+  return new Map(rows.map(({ account_id, state }) => [account_id, state]));
+}
+
+export function deleteSession(db: Database, address: string): void {
+  db.run("DELETE FROM sessions WHERE account_id = ?", address);
+}
