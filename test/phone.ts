@@ -52,7 +52,7 @@ export class Phone {
       log: (category, event, fields) => this.log.push(logLine(category, event, fields)),
     });
     const platform = { ...watched(this.#machine, this.clock), ...this.options.parts };
-    this.#program = new Program(platform, thisBuild, "");
+    this.#program = await Program.open(platform, thisBuild);
     await this.#program.start();
     await this.clock.settle();
   }

@@ -22,6 +22,7 @@ import { AccountPin } from "../security/account-pin.ts";
 import { AppLock } from "../security/app-lock.ts";
 import { Onboarding } from "../security/onboarding.ts";
 import { Recovery } from "../security/recovery.ts";
+import { VelmuraStorage } from "../storage/velmura-storage.ts";
 import { Accounts } from "./accounts.ts";
 import { Appearance } from "./appearance.ts";
 import { ChangeNotifier } from "./change-notifier.ts";
@@ -56,6 +57,8 @@ class Ground extends ChangeNotifier {
 /** The application of one account: a hall from which every family of operations is reached by its name. */
 export class AppState extends Ground {
   #closed: Promise<void> | undefined;
+  readonly secureStore = this.program.secureStoreOf(this.slot);
+  readonly storage = new VelmuraStorage(this.program.platform, this.slot);
   readonly messageStore = this.program.platform.messageStore(this.slot);
 
   readonly pages = new Pages(this);
@@ -119,6 +122,8 @@ export class AppState extends Ground {
     // First of all, or what is still loading could wait for ever for something that only this ends.
     this.end.abort();
     await this.tell("stop");
+    this.secureStore.close();
+    this.storage.close();
     // Its thread, or the way to it, may be gone already.
     await this.messageStore.close().catch(() => {});
   }

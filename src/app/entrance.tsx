@@ -27,14 +27,13 @@ export function Entrance() {
   const enter = useCallback(async (insists: boolean) => {
     const arrived = await arrive(insists).catch((error: Error) => error);
     if (arrived instanceof Error || typeof arrived === "string") return setHere(arrived);
-    const program = new Program(arrived.platform, arrived.build, "");
+    const program = await Program.open(arrived.platform, arrived.build).catch((error: Error) => error);
+    setHere(program);
+    arrived.ended.then(setHere);
+    if (program instanceof Error) return;
     if (arrived.build.testing) window.velmura = program;
     setLang(program.lang);
-    setHere(program);
-    arrived.ended.then((apart) => {
-      program.stop();
-      setHere(apart);
-    });
+    arrived.ended.then(() => program.stop());
     await program.start();
   }, []);
 

@@ -15,7 +15,8 @@ test("an account that is left does nothing more, and doesn't hold up the next", 
     new Promise<void>((resolve) => left.ended.addEventListener("abort", () => resolve()));
   const loading = program.start();
 
-  await program.open("b");
+  await program.accountSlots.setActive("b", true);
+  await program.restart();
   await loading;
   await phone.clock.skip(seconds(5));
   expect([await answer, await sleeper, late]).toEqual([undefined, "aborted", []]);

@@ -7,6 +7,9 @@ import { PowSolver } from "../net/pow-solver.ts";
 import { Reachability } from "../net/reachability.ts";
 import type { Platform, Task } from "../platform/platform.ts";
 import { Serial } from "../platform/serial.ts";
+import { AccountSlots } from "../storage/account-slots.ts";
+import { GlobalStore } from "../storage/global-store.ts";
+import { SecureStore } from "../storage/secure-store.ts";
 import { Lang } from "../ui/lang.ts";
 import { LangStore } from "../ui/lang-store.ts";
 import { AppState } from "./app-state.ts";
@@ -24,14 +27,16 @@ export class Program extends ChangeNotifier {
   readonly links: Links;
   readonly linkPreviewFetcher: LinkPreviewFetcher;
   readonly countedBlobs = new CountedBlobs();
+  readonly globalStore: GlobalStore;
   /** Counts the accounts that were opened, so that views of one don't live on in the next. */
   openings = 1;
   #turns = new Serial();
   #stopped = false;
 
-  constructor(
+  private constructor(
     readonly platform: Platform,
     readonly build: Build,
+    readonly accountSlots: AccountSlots,
     slot: string,
   ) {
     super();
@@ -40,7 +45,15 @@ export class Program extends ChangeNotifier {
     this.powSolver = new PowSolver(platform);
     this.links = new Links(build);
     this.linkPreviewFetcher = new LinkPreviewFetcher(platform);
+    this.globalStore = new GlobalStore(platform.secrets, build.flavour);
     this.app = new AppState(this, slot);
+  }
+
+  /** Opens the account that this computer is set to, unless it is told which. */
+  static async open(platform: Platform, build: Build, slot?: string): Promise<Program> {
+    const accountSlots = new AccountSlots(platform, build.flavour);
+    await accountSlots.load();
+    return new Program(platform, build, accountSlots, slot ?? accountSlots.scope);
   }
 
   /** Comes to life for its user, and takes over what falls due in the background. */
@@ -54,18 +67,24 @@ export class Program extends ChangeNotifier {
     });
   }
 
-  /** Closes the account that is open and puts the one of another slot in its place. */
-  open(slot: string): Promise<void> {
+  /** Closes the account that is open, and opens the one that the computer is set to by now. */
+  restart(): Promise<void> {
     // At once, since the turn before may be waiting for something that only this ends.
     this.app.close();
     return this.#turns.run(async () => {
       await this.app.close();
       if (this.#stopped) return;
-      this.app = new AppState(this, slot);
+      await this.accountSlots.load();
+      this.app = new AppState(this, this.accountSlots.scope);
       this.openings++;
       this.changed();
       await this.app.tell("load");
     });
+  }
+
+  /** The settings and secrets of any account, also of one that isn't open. */
+  secureStoreOf(slot: string): SecureStore {
+    return new SecureStore(this.platform, this.build.flavour, slot);
   }
 
   stop(): Promise<void> {
@@ -82,10 +101,11 @@ export async function runAlone(
   task: Task,
   stop: AbortSignal,
 ): Promise<void> {
-  const program = new Program(platform, build, task.slot);
+  const program = await Program.open(platform, build, task.slot);
   const end = () => program.stop();
   stop.addEventListener("abort", end);
   try {
+    stop.throwIfAborted();
     await program.app.tell("load");
     await runTask(program.app, task);
   } finally {

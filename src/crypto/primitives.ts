@@ -104,3 +104,15 @@ export function sameBytes(a: Uint8Array, b: Uint8Array): boolean {
   for (let index = 0; index < a.length; index++) difference |= (a[index] as number) ^ (b[index] as number);
   return difference === 0;
 }
+
+/** Letters drawn one by one, each as likely as any other. */
+export function randomLetters(letters: string, count: number): string {
+  // Beyond the last whole round some letters would come up more often.
+  const rounds = 256 - (256 % letters.length);
+  let drawn = "";
+  while (drawn.length < count) {
+    const [byte = 0] = randomBytes(1);
+    if (byte < rounds) drawn += letters[byte % letters.length];
+  }
+  return drawn;
+}

@@ -9,7 +9,7 @@ import { Kit } from "./kit.tsx";
 /** Only served while one develops, at /kit. It takes the place of a window that is open. */
 const arrived = await arrive(true);
 if (typeof arrived === "string") throw new Error(`no application for this page: ${arrived}`);
-const program = new Program(arrived.platform, arrived.build, "");
+const program = await Program.open(arrived.platform, arrived.build);
 createRoot(document.getElementById("root") as HTMLElement).render(
   <LangScope lang={program.lang}>
     <AppScope app={program.app}>

@@ -1,0 +1,56 @@
+import { expect, test } from "vitest";
+import { minutes } from "../../test/clock.ts";
+import { phones } from "../../test/phone.ts";
+import { accountLabel } from "./account-entry.ts";
+
+test("the computer opens the account that it was set to, and a place apart while signed out", async () => {
+  const [phone] = await phones(1);
+  const { accountSlots } = phone.program;
+  const slot = accountSlots.newSlot();
+  expect(slot).toMatch(/^a[a-hj-km-np-z2-9]{6}$/);
+  await accountSlots.remember({ slot, handle: "me" });
+  await accountSlots.setActive(slot, true);
+  expect(phone.app.slot).toBe("");
+  await phone.restart();
+  expect([phone.app.slot, phone.program.accountSlots.showChooser]).toEqual([slot, false]);
+
+  await phone.program.accountSlots.setActive(slot, false);
+  await phone.restart();
+  expect([phone.app.slot, phone.program.accountSlots.showChooser]).toEqual(["out", true]);
+  expect(phone.app.storage.root).toMatch(/\/velmura-out$/);
+
+  await phone.program.globalStore.write("accounts", "{");
+  await phone.restart();
+  expect([phone.app.slot, phone.program.accountSlots.entries]).toEqual(["", []]);
+});
+
+test("a computer whose keys can't be read signs nobody in", async () => {
+  const [phone] = await phones(1);
+  const { secrets } = phone.platform;
+  await phone.program.accountSlots.setActive("a234567", false);
+  Object.assign(secrets, { read: () => Promise.reject(new Error("unreadable")) });
+  await expect(phone.program.restart()).rejects.toThrow("unreadable");
+  expect(phone.program.accountSlots.signedIn).toBe(false);
+});
+
+test("an account is remembered by what was last known of it", async () => {
+  const [phone] = await phones(1);
+  const { accountSlots, platform } = phone.program;
+  const account = { slot: "", accountId: "0123456789", orgId: "o", orgName: "Works" };
+  await accountSlots.remember({ slot: "b" });
+  await accountSlots.remember(account);
+  const at = phone.clock.now();
+  await phone.clock.skip(minutes(1));
+  await accountSlots.remember({ slot: "", handle: "new" });
+  expect(accountSlots.entries).toEqual([
+    { slot: "b", at },
+    { ...account, handle: "new", at },
+  ]);
+  await accountSlots.forget("b");
+  expect(await platform.secrets.read("flv:beta:g:accounts")).toBe(
+    `[{"s":"","h":"new","a":"0123456789","at":${at},"o":"o","on":"Works"}]`,
+  );
+  expect(accountSlots.entries.map(accountLabel)).toEqual(["Works · :new"]);
+  expect(accountLabel({ slot: "", at: 0, accountId: "0123456789" })).toBe("Account 012345");
+  expect(accountLabel({ slot: "", at: 0 })).toBe("Account");
+});

@@ -1,0 +1,112 @@
+import { randomLetters } from "../crypto/primitives.ts";
+import { logError } from "../platform/log-error.ts";
+import type { Platform } from "../platform/platform.ts";
+import { type AccountEntry, decodeAccounts, encodeAccounts } from "./account-entry.ts";
+import { GlobalStore } from "./global-store.ts";
+
+/** None that could be read as another. */
+const slotLetters = "abcdefghjkmnpqrstuvwxyz23456789";
+
+/** Where everything lies that is kept while nobody is signed in. */
+const signedOut = "out";
+
+/**
+ * The accounts that live side by side on this computer. Each has a slot, under whose name its keys, files and history
+ * lie apart from those of the others.
+ */
+export class AccountSlots {
+  /** In the order in which they were first remembered. */
+  entries: readonly AccountEntry[] = [];
+  /** The one that the computer is set to. */
+  activeSlot = "";
+  signedIn = true;
+  /** What is open in this run. A change of account shows here when the slots are loaded again. */
+  scope = "";
+
+  #store: GlobalStore;
+
+  constructor(
+    private readonly platform: Pick<Platform, "clock" | "log" | "secrets">,
+    flavour: string,
+  ) {
+    this.#store = new GlobalStore(platform.secrets, flavour);
+  }
+
+  /**
+   * Fails when the key store can't be read: taking that for a computer without accounts would sign somebody in, and
+   * the next change would write over the list.
+   */
+  async load(): Promise<void> {
+    const [accounts, activeSlot = "", signedIn] = await Promise.all([
+      this.#store.read("accounts"),
+      this.#store.read("active_slot"),
+      this.#store.read("signed_in"),
+    ]);
+    try {
+      this.entries = accounts ? decodeAccounts(accounts) : [];
+      this.activeSlot = activeSlot;
+      this.signedIn = signedIn !== "0";
+    } catch (error) {
+      logError(this.platform.log, "accounts_bad", error);
+      this.entries = [];
+      this.activeSlot = "";
+      this.signedIn = true;
+    }
+    this.scope = this.signedIn ? this.activeSlot : signedOut;
+  }
+
+  /** The start lets people choose who they are. */
+  get showChooser(): boolean {
+    return !this.signedIn && this.entries.length > 0;
+  }
+
+  newSlot(): string {
+    return `a${randomLetters(slotLetters, 6)}`;
+  }
+
+  /** What is open stays open: `Program.restart` brings the change about. */
+  async setActive(slot: string, signedIn: boolean): Promise<void> {
+    this.activeSlot = slot;
+    this.signedIn = signedIn;
+    await Promise.all([
+      this.#store.write("active_slot", slot),
+      this.#store.write("signed_in", signedIn ? "1" : "0"),
+    ]);
+  }
+
+  /** Keeps what was known of the account and isn't given anew. */
+  async remember(account: Omit<AccountEntry, "at">): Promise<void> {
+    const known = this.entries.find(({ slot }) => slot === account.slot);
+    const entry: AccountEntry = {
+      slot: account.slot,
+      handle: account.handle ?? known?.handle,
+      accountId: account.accountId ?? known?.accountId,
+      at: known?.at || this.platform.clock.now(),
+      orgId: account.orgId ?? known?.orgId,
+      orgName: account.orgName ?? known?.orgName,
+    };
+    if (known && encodeAccounts([known]) === encodeAccounts([entry])) return;
+    this.entries = known
+      ? this.entries.map((one) => (one === known ? entry : one))
+      : [...this.entries, entry];
+    await this.#save();
+  }
+
+  async forget(slot: string): Promise<void> {
+    this.entries = this.entries.filter((entry) => entry.slot !== slot);
+    await this.#save();
+  }
+
+  /** An organisation that waits for the next new account. */
+  orgPending(): Promise<string | undefined> {
+    return this.#store.read("org_pending");
+  }
+
+  setOrgPending(pending: string | undefined): Promise<void> {
+    return this.#store.write("org_pending", pending);
+  }
+
+  #save(): Promise<void> {
+    return this.#store.write("accounts", encodeAccounts(this.entries));
+  }
+}

@@ -1,0 +1,23 @@
+import type { Secrets } from "../platform/platform.ts";
+import { globalKey } from "./key-scope.ts";
+
+type GlobalName =
+  "accounts" | "active_slot" | "signed_in" | "org_pending" | "ab_owner" | "fresh_start_notice";
+
+/** The few values that all accounts of this computer share. */
+export class GlobalStore {
+  constructor(
+    private readonly secrets: Secrets,
+    private readonly flavour: string,
+  ) {}
+
+  read(name: GlobalName): Promise<string | undefined> {
+    return this.secrets.read(globalKey(this.flavour, name));
+  }
+
+  /** Nothing deletes it. */
+  write(name: GlobalName, text: string | undefined): Promise<void> {
+    const key = globalKey(this.flavour, name);
+    return text === undefined ? this.secrets.remove(key) : this.secrets.write(key, text);
+  }
+}

@@ -1,0 +1,379 @@
+import { toHex } from "../crypto/encoding.ts";
+import { randomBytes } from "../crypto/primitives.ts";
+import {
+  due,
+  type Form,
+  filledText,
+  integer,
+  integerOr,
+  lines,
+  mark,
+  off,
+  on,
+  oneOf,
+  readList,
+  StoredValue,
+  type Texts,
+  text,
+  textList,
+  textOrEmpty,
+  undecided,
+} from "./stored-value.ts";
+
+/** One for each phone number that a user may have. */
+type Pair = [string | undefined, string | undefined];
+
+/**
+ * Every value that is kept for an account, by the name under which it is stored:
+ *
+ *     await app.secureStore.calmMode.save(true);
+ *
+ * Lists and maps are JSON texts; what is in them is up to the code that writes them.
+ */
+export abstract class KeyCatalogue implements Texts {
+  // Account, identity and secrets
+  readonly accountId = this.value("velmura.account_id", text);
+  readonly token = this.value("velmura.token", text);
+  readonly deviceToken = this.value("velmura.device_token", text);
+  readonly deviceSeed = this.value("velmura.device_seed", text);
+  readonly mnemonic = this.value("velmura.mnemonic", text);
+  readonly dbKey = this.value("velmura.db_key", text);
+  readonly wordsDbKey = this.value("velmura.words_db_key", text);
+  readonly linkedSecrets = this.value("velmura.linked_secrets", text);
+  readonly ark = this.value("velmura.ark", text);
+  readonly npk = this.value("velmura.npk", text);
+  readonly webKey = this.value("velmura.web_key", text);
+  readonly relayUrl = this.value("velmura.relay_url", text);
+  readonly handle = this.value("velmura.handle", text);
+  readonly inSim = this.value("velmura.in_sim", text);
+  readonly linkedDevice = this.value("velmura.is_linked", mark);
+  readonly connected = this.value("velmura.connected", undecided);
+  readonly linkSession = this.value("velmura.link_session", text);
+  readonly onboarded = this.value("velmura.onboarded", mark);
+  readonly eulaAccepted = this.value("velmura.eula_accepted", mark);
+  readonly rulesNoticeAt = this.value("velmura.rules_notice_at", integer);
+  readonly tourSeen = this.value("velmura.tour_seen", on);
+  readonly preAuth = this.value("velmura.preauth", text);
+  readonly corpus = this.value("velmura.corpus", text);
+  readonly frontends = this.value("velmura.frontends", text);
+
+  // PIN, app lock and duress
+  readonly appPin = this.value("velmura.app_pin", text);
+  readonly appPinFail = this.value("velmura.app_pin_fail", text);
+  readonly appLock = this.value("velmura.app_lock", off);
+  readonly locked = this.value("velmura.locked", off);
+  readonly pinVerifier = this.value("velmura.pin_verifier", text);
+  readonly pinShare = this.value("velmura.pin_share", text);
+  readonly pinSharePrev = this.value("velmura.pin_share_prev", text);
+  readonly pinPending = this.value("velmura.pin_pending", text);
+  readonly pinRecoveryPending = this.value("velmura.pin_recovery_pending", text);
+  readonly pinResetDue = this.value("velmura.pin_reset_due", due);
+  readonly pinMustChange = this.value("velmura.pin_must_change", mark);
+  readonly pinLastTyped = this.value("velmura.pin_last_typed", integerOr(0));
+  readonly noticeCursor = this.value("velmura.security_notice_cursor", integerOr(0));
+  readonly duressCheck = this.value("velmura.duress_check", text);
+  readonly duressContact = this.value("velmura.duress_contact", text);
+  readonly duressVisible = this.value("velmura.duress_visible", lines);
+
+  // Recovery and restore
+  readonly recoveryCodeAt = this.value("velmura.recovery_code_at", integer);
+  readonly phrasePending = this.value("velmura.phrase_pending", integer);
+  readonly phraseNudgeOff = this.value("velmura.phrase_nudge_off", mark);
+  readonly restoreOfferDue = this.value("velmura.restore_offer_due", mark);
+  readonly postRestoreNotice = this.value("velmura.post_restore_notice", off);
+  readonly bioRecovery = this.value("velmura.bio_recovery", off);
+  readonly heldShares = this.value("velmura.held_shares", text);
+  readonly shareHolders = this.value("velmura.share_holders", text);
+  readonly passkeyCred = this.value("velmura.passkey_cred", text);
+  readonly lostVerifierFor = this.value("velmura.lost_verifier_for", text);
+
+  // Own devices, certificates and key rotation
+  readonly devCert = this.value("velmura.dev_cert", text);
+  readonly ownCertHashes = this.value("velmura.own_cert_hashes", text);
+  readonly shedStage = this.value("velmura.shed_stage", text);
+  readonly identityEpoch = this.value("velmura.identity_epoch", integerOr(0));
+  readonly rotationPending = this.value("velmura.rotation_pending", text);
+  readonly rotationKeysOwed = this.value("velmura.rotation_keys_owed", text);
+  readonly rotationOldCloud = this.value("velmura.rotation_old_cloud", text);
+  readonly echoSuccessions = this.value("velmura.echo_successions", text);
+  readonly rosterAsked = this.value("velmura.roster_asked", text);
+
+  // Peers' keys and devices
+  readonly peerIdKeys = this.value("velmura.peer_idkeys", text);
+  readonly peerSigningKeys = this.value("velmura.peer_signkeys", text);
+  readonly peerPqSigningKeys = this.value("velmura.peer_pqsignkeys", text);
+  readonly peerPqPinned = this.value("velmura.peer_pqpinned", text);
+  readonly peerKeymaps = this.value("velmura.peer_keymaps", text);
+  readonly peerDevices = this.value("velmura.peer_devices", text);
+  readonly peerDeviceSpk = this.value("velmura.peer_device_spk", text);
+  readonly peerSignedDevices = this.value("velmura.peer_signed_devices", text);
+  readonly peerDeviceLists = this.value("velmura.peer_devlists", text);
+  readonly peerDevSeen = this.value("velmura.peer_dev_seen", text);
+  readonly peerRotations = this.value("velmura.peer_rotations", text);
+  readonly peerSeal = this.value("velmura.peer_seal", text);
+  readonly peerNpks = this.value("velmura.peer_npks", text);
+  readonly sealAnnounced = this.value("velmura.sealed_announced", text);
+  readonly x3v2Devs = this.value("velmura.x3v2_devs", text);
+  readonly sb2Devs = this.value("velmura.sb2_devs", text);
+  readonly pv3Devs = this.value("velmura.pv3_devs", text);
+  readonly verified = this.value("velmura.verified", text);
+  readonly verifySeen = this.value("velmura.verify_seen", text);
+
+  // People, conversations and presence
+  readonly peerHandles = this.value("velmura.peer_handles", text);
+  readonly renamedContacts = this.value("velmura.renamed_contacts", text);
+  readonly requests = this.value("velmura.requests", text);
+  readonly blocked = this.value("velmura.blocked", text);
+  readonly blockFlags = this.value("velmura.block_flags", text);
+  readonly archived = this.value("velmura.archived", text);
+  readonly peerArchived = this.value("velmura.peer_archived", text);
+  readonly muted = this.value("velmura.muted", text);
+  readonly pins = this.value("velmura.pins", text);
+  readonly starred = this.value("velmura.starred", text);
+  readonly circles = this.value("velmura.circles", text);
+  readonly circleOf = this.value("velmura.circle_of", text);
+  readonly disappearing = this.value("velmura.disappearing", text);
+  readonly noSave = this.value("velmura.nosave", text);
+  readonly keepOriginals = this.value("velmura.keep_originals", text);
+  readonly peersKeepOriginals = this.value("velmura.peers_keep_originals", text);
+  readonly protectedByMe = this.value("velmura.protected_me", text);
+  readonly protectedByPeer = this.value("velmura.protected_peer", text);
+  readonly protectOverridden = this.value("velmura.protect_overridden", text);
+  readonly protectDefault = this.value("velmura.protect_default", off);
+  readonly chatPictures = this.value("velmura.chat_pictures", text);
+  readonly groupMetas = this.value("velmura.group_metas", text);
+  readonly groupAvatars = this.value("velmura.group_avatars", text);
+  readonly scheduledSends = this.value("velmura.scheduled_sends", text);
+  readonly outboxFails = this.value("velmura.outbox_fails", text);
+  readonly knocks = this.value("velmura.knocks", text);
+  readonly safetyMuted = this.value("velmura.safety_muted", text);
+  readonly galleryByHandle = this.value("velmura.gallery_by_handle", text);
+  readonly contactRingtones = this.value("velmura.contact_ringtones", text);
+  readonly peerCallerTunes = this.value("velmura.peer_caller_tunes", text);
+  readonly peerStatuses = this.value("velmura.peer_statuses", text);
+  readonly peerLastSeen = this.value("velmura.peer_last_seen", text);
+  readonly presPolicy = this.value("velmura.pres_policy", text);
+  readonly presShare = this.value("velmura.pres_share", on);
+  readonly lsShare = this.value("velmura.ls_share", on);
+  readonly presHidden = this.value("velmura.pres_hidden", text);
+  readonly pings = this.value("velmura.pings", text);
+  readonly upiVpa = this.value("velmura.upi_vpa", text);
+
+  // Profile, faces and stickers
+  readonly myStatus = this.value("velmura.my_status", filledText);
+  readonly myStatusPast = this.value("velmura.my_status_past", text);
+  readonly selfAvatar = this.value("velmura.self_avatar", text);
+  readonly avatarKeys = this.value("velmura.avatar_keys", text);
+  readonly avatarSent = this.value("velmura.avatar_sent", text);
+  readonly peerAvatars = this.value("velmura.peer_avatars", text);
+  readonly pfpViews = this.value("velmura.pfp_views", text);
+  readonly selfFaceCard = this.value("velmura.self_face_card", text);
+  readonly peerFaceCards = this.value("velmura.peer_face_cards", text);
+  readonly faceAudience = this.value("velmura.face_audience", text);
+  readonly faceStyle = this.value("velmura.face_style", text);
+  readonly flashAudience = this.value("velmura.flash_audience", text);
+  readonly stickerPacks = this.value("velmura.sticker_packs", text);
+
+  // Discovery and address book
+  readonly abOn = this.value("velmura.ab_on", undecided);
+  readonly abOffered = this.value("velmura.ab_offered", mark);
+  readonly abLinks = this.value("velmura.ab_links", text);
+  readonly discAsked = this.value("velmura.disc_asked", mark);
+  readonly discNumber = this.value("velmura.disc_number", filledText);
+  readonly discMyTokens = this.value("velmura.disc_my_tokens", textList);
+  readonly discTokens = this.value("velmura.disc_tokens", text);
+  readonly discKeyFp = this.value("velmura.disc_key_fp", filledText);
+  readonly discKnock = this.value("velmura.disc_knock", text);
+  readonly discBoxV = this.value("velmura.disc_box_v", integer);
+
+  // Backup
+  readonly backupPlan = this.value("velmura.backup_plan", text);
+  readonly backupPlaces = this.value("velmura.backup_places", text);
+  readonly backupStatus = this.value("velmura.backup_status", text);
+  readonly backupRunAt = this.value("velmura.backup_run_at", integer);
+  readonly backupRetryAt = this.value("velmura.backup_retry_at", due);
+  readonly relayBackupEnabled = this.value("velmura.relay_backup", off);
+  readonly backupTarget = this.value("velmura.backup_target", text);
+  readonly backupFolder = this.value("velmura.backup_folder", filledText);
+
+  // Calls
+  readonly callAttachments = this.value("velmura.call_attachments", text);
+  readonly callNotes = this.value("velmura.call_notes", text);
+  readonly transcripts = this.value("velmura.transcripts", text);
+  readonly recIndex = this.value("velmura.rec_index", text);
+  readonly callSchedules = this.value("velmura.call_schedules", text);
+  readonly scheduleReminderMin = this.value("velmura.schedule_reminder_min", integerOr(5));
+  readonly callsSeenAt = this.value("velmura.calls_seen_at", integer);
+  readonly callerTune = this.value("velmura.caller_tune", text);
+  readonly ringtone = this.value("velmura.ringtone", text);
+  readonly callToolsOff = this.value("velmura.call_tools_off", text);
+  readonly answerNoUnlock = this.value("velmura.call_answer_no_unlock", on);
+  readonly callHideMyId = this.value("velmura.call_hide_my_id", off);
+  readonly callHidePeerId = this.value("velmura.call_hide_peer_id", off);
+  readonly blockCallRec = this.value("velmura.block_call_rec", off);
+  readonly noiseCancel = this.value("velmura.noise_cancel", on);
+  readonly fsiAskedAt = this.value("velmura.fsi_asked_at", integerOr(0));
+  readonly fsiSeenOn = this.value("velmura.fsi_seen_on", mark);
+  readonly ringOemCheckAsked = this.value("velmura.ring_oem_check_asked", mark);
+
+  // Zidure
+  readonly echoesV4 = this.value("velmura.echoes_v4", text);
+  readonly echoPublic = this.value("velmura.echo_public", text);
+  readonly echoHandles = this.value("velmura.echo_handles", text);
+  readonly echoRequests = this.value("velmura.echo_requests", text);
+  readonly echoOptOut = this.value("velmura.echo_optout", text);
+  readonly echoConsent = this.value("velmura.echo_consent", textOrEmpty);
+  readonly echoHintsSeen = this.value("velmura.echo_hints", off);
+
+  // Display and behaviour settings
+  readonly themeMode = this.value("velmura.theme_mode", text);
+  readonly themeId = this.value("velmura.theme_id", text);
+  readonly chatSkin = this.value("velmura.chat_skin", text);
+  readonly surfaceSkin = this.value("velmura.surface_skin", text);
+  readonly chatLine2 = this.value("velmura.chat_line2", text);
+  readonly chatSwipe = this.value("velmura.chat_swipe", text);
+  readonly doubleTapAction = this.value("velmura.double_tap", text);
+  readonly quickActions = this.value("velmura.quick_actions", text);
+  readonly messageMenuOff = this.value("velmura.msg_menu_off", text);
+  readonly messageOrder = this.value("velmura.message_order", text);
+  readonly locale = this.value("velmura.locale", text);
+  readonly transcriptLang = this.value("velmura.transcript_lang", text);
+  readonly transcriptTranslateTo = this.value("velmura.transcript_translate", text);
+  readonly notifySound = this.value("velmura.notify_sound", text);
+  readonly notifyPolicy = this.value("notify_policy", oneOf("all", "bg", "off"));
+  readonly viewOnceRevealSec = this.value("view_once_reveal_sec", integerOr(0));
+  readonly msgPreviews = this.value("velmura.msg_previews", on);
+  readonly notifAvatars = this.value("velmura.notif_avatars", on);
+  readonly richPreviews = this.value("velmura.rich_previews", on);
+  readonly linkPreviews = this.value("velmura.link_previews", on);
+  readonly e2eBanner = this.value("velmura.e2e_banner", on);
+  readonly calmMode = this.value("velmura.calm_mode", off);
+  readonly lowPower = this.value("velmura.low_power", off);
+  readonly confirmDeletes = this.value("velmura.confirm_deletes", on);
+  readonly switcherPrivacy = this.value("velmura.switcher_privacy", on);
+  readonly sendFullQuality = this.value("velmura.send_full_quality", on);
+  readonly saveToGallery = this.value("velmura.save_to_gallery", off);
+  readonly autoDownloadCellular = this.value("velmura.auto_dl_cellular", off);
+  readonly safetyBlur = this.value("velmura.safety_blur", undecided);
+  readonly safetyMediaBlur = this.value("velmura.safety_media_blur", on);
+  readonly safetyNudge = this.value("velmura.safety_nudge", undecided);
+  readonly testingTools = this.value("velmura.testing_tools", off);
+  readonly desktopListHidden = this.value("velmura.desktop_list_hidden", off);
+  readonly mediaMaxBytes = this.value("velmura.media_max_bytes", integer);
+  readonly dataCards = this.value("velmura.data_cards", text);
+  readonly actionSounds = this.value("velmura.action_sounds", text);
+
+  #dataRegion = this.value("velmura.data_region", text);
+  #discNumbers = this.value("velmura.disc_numbers", text);
+
+  abstract read(name: string): Promise<string | undefined>;
+  abstract write(name: string, text: string): Promise<void>;
+  abstract remove(name: string): Promise<void>;
+
+  /** What opens one place for backups. */
+  backupSecret(place: string): StoredValue<string | undefined> {
+    return this.value(`velmura.backup_secret.${place}`, text);
+  }
+
+  /** What an organisation keeps with its member. */
+  org(name: string): StoredValue<string | undefined> {
+    return this.value(`org_${name}`, text);
+  }
+
+  async saveAccount(accountId: string, token: string): Promise<void> {
+    await Promise.all([this.accountId.save(accountId), this.token.save(token)]);
+  }
+
+  async clearAccount(): Promise<void> {
+    await removeAll(this.accountId, this.token, this.deviceToken);
+  }
+
+  /** Forgets what this device could do for the account before it was restored or linked. */
+  async clearAccountControl(): Promise<void> {
+    await removeAll(
+      this.pinVerifier,
+      this.pinShare,
+      this.noticeCursor,
+      this.pinPending,
+      this.pinRecoveryPending,
+      this.pinSharePrev,
+      this.pinResetDue,
+      this.pinMustChange,
+      this.webKey,
+      this.devCert,
+      this.ark,
+      this.ownCertHashes,
+      this.shedStage,
+      this.rotationPending,
+      this.identityEpoch,
+      this.rotationKeysOwed,
+      this.rotationOldCloud,
+      this.echoSuccessions,
+    );
+  }
+
+  /** Once the settings of the time when there was a single place for backups are carried over. */
+  async clearOldBackupKeys(): Promise<void> {
+    const lastRelayBackup = this.value("velmura.last_relay_backup", text);
+    await removeAll(this.relayBackupEnabled, lastRelayBackup, this.backupTarget, this.backupFolder);
+  }
+
+  saveDataRegion(accountId: string, region: string): Promise<void> {
+    return this.#dataRegion.save(`${accountId}|${region}`);
+  }
+
+  /** Nothing when it was kept for another account. */
+  async readDataRegion(accountId: string | undefined): Promise<string | undefined> {
+    const stored = await this.#dataRegion.read();
+    return accountId && stored?.startsWith(`${accountId}|`) ? stored.slice(accountId.length + 1) : undefined;
+  }
+
+  async saveDiscNumbers([first, second]: readonly (string | undefined)[]): Promise<void> {
+    const one = first ?? second;
+    await Promise.all([
+      this.#discNumbers.save(one === undefined ? "" : JSON.stringify([first ?? null, second ?? null])),
+      // Where earlier versions kept the only one.
+      this.write(this.discNumber.name, one ?? ""),
+    ]);
+  }
+
+  async readDiscNumbers(): Promise<Pair> {
+    const stored = readList(await this.#discNumbers.read());
+    return stored ? pairOf(stored) : [await this.discNumber.read(), undefined];
+  }
+
+  /** By the phone number that each belongs to. */
+  async readDiscMyTokensBySlot(): Promise<Pair> {
+    return pairOf(readList(await this.read(this.discMyTokens.name)) ?? []);
+  }
+
+  readOrCreateStoreBKey(): Promise<string> {
+    return this.#readOrCreate("velmura.store_b_key", 32);
+  }
+
+  readOrCreateDuressSalt(): Promise<string> {
+    return this.#readOrCreate("velmura.duress_salt", 16);
+  }
+
+  /** So many random bytes in hex, made when they are missing. */
+  async #readOrCreate(name: string, length: number): Promise<string> {
+    const stored = await this.read(name);
+    if (stored?.length === 2 * length) return stored;
+    const fresh = toHex(randomBytes(length));
+    await this.write(name, fresh);
+    return fresh;
+  }
+
+  private value<Value, Given>(name: string, form: Form<Value, Given>): StoredValue<Value, Given> {
+    return new StoredValue(this, name, form);
+  }
+}
+
+async function removeAll(...values: { remove(): Promise<void> }[]): Promise<void> {
+  await Promise.all(values.map((value) => value.remove()));
+}
+
+function pairOf([first, second]: unknown[]): Pair {
+  const textOf = (value: unknown) => (typeof value === "string" && value ? value : undefined);
+  return [textOf(first), textOf(second)];
+}

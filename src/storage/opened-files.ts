@@ -1,0 +1,47 @@
+const mostFiles = 24;
+const mostBytes = 48 << 20;
+
+/** The plain bytes of the files that were opened last. They are only ever in memory. */
+export class OpenedFiles {
+  /** Whoever began to read a file before this changed may hold what is no longer in it. */
+  changes = 0;
+  /** The one that was used last comes last. */
+  #files = new Map<string, { key: string; bytes: Uint8Array }>();
+  #size = 0;
+
+  /** A file that was written anew has another key. */
+  get(path: string, key: string): Uint8Array | undefined {
+    const file = this.#files.get(path);
+    if (file?.key !== key) return undefined;
+    this.#files.delete(path);
+    this.#files.set(path, file);
+    return file.bytes;
+  }
+
+  put(path: string, key: string, bytes: Uint8Array): void {
+    if (bytes.length > mostBytes) return;
+    this.#drop(path);
+    this.#files.set(path, { key, bytes });
+    this.#size += bytes.length;
+    for (const oldest of this.#files.keys()) {
+      if (this.#files.size <= mostFiles && this.#size <= mostBytes) break;
+      this.#drop(oldest);
+    }
+  }
+
+  evict(path: string): void {
+    this.changes++;
+    this.#drop(path);
+  }
+
+  clear(): void {
+    this.changes++;
+    this.#files.clear();
+    this.#size = 0;
+  }
+
+  #drop(path: string): void {
+    this.#size -= this.#files.get(path)?.bytes.length ?? 0;
+    this.#files.delete(path);
+  }
+}

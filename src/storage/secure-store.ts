@@ -1,0 +1,138 @@
+import { logError } from "../platform/log-error.ts";
+import { type Platform, PlatformError } from "../platform/platform.ts";
+import { KeyCatalogue } from "./key-catalogue.ts";
+import { KeyScope } from "./key-scope.ts";
+import { noteSetting } from "./settings-journal.ts";
+
+/** Whoever believed that these were kept would stand before a locked door at the next start, or before an open one. */
+const vital = new Set([
+  "velmura.mnemonic",
+  "velmura.linked_secrets",
+  "velmura.app_pin",
+  "velmura.pin_verifier",
+  "velmura.duress_check",
+  "velmura.store_b_key",
+]);
+
+/**
+ * The settings and secrets of one account. It keeps the account that it was built for, and takes nothing more once
+ * it is closed, so late work of one can't write into the next.
+ */
+export class SecureStore extends KeyCatalogue {
+  #scope: KeyScope;
+  /** All that is stored, once it has been read. */
+  #stored: Map<string, string> | undefined;
+  /** What changed before that. */
+  #early = new Map<string, string | undefined>();
+  #priming: Promise<void> | undefined;
+  #memoryOnly = false;
+  #closed = false;
+
+  constructor(
+    private readonly platform: Pick<Platform, "secrets" | "log">,
+    flavour: string,
+    slot: string,
+  ) {
+    super();
+    this.#scope = new KeyScope(flavour, slot);
+  }
+
+  /** The disk didn't answer in time: changes last until the end of this run, and some are refused. */
+  get memoryOnly(): boolean {
+    return this.#memoryOnly;
+  }
+
+  /** Whether all that was stored is at hand. With `memoryOnly`, values that aren't yet read as never set. */
+  get primed(): boolean {
+    return this.#stored !== undefined;
+  }
+
+  async read(name: string): Promise<string | undefined> {
+    if (this.#early.has(name)) return this.#early.get(name);
+    if (this.#stored || this.#memoryOnly) return this.#stored?.get(name);
+    return this.platform.secrets.read(this.#scope.keyOf(name));
+  }
+
+  async write(name: string, text: string): Promise<void> {
+    this.#mustBeOpen();
+    if (this.#memoryOnly && vital.has(name)) throw wouldBeLost();
+    const { log, secrets } = this.platform;
+    noteSetting(log, name, text);
+    try {
+      if (!this.#memoryOnly) await secrets.write(this.#scope.keyOf(name), text);
+    } catch (error) {
+      logError(log, "store_write", error, { k: name.replace("velmura.", "") });
+      throw error;
+    }
+    this.#remember(name, text);
+  }
+
+  async remove(name: string): Promise<void> {
+    this.#mustBeOpen();
+    const { log, secrets } = this.platform;
+    noteSetting(log, name);
+    if (!this.#memoryOnly) await secrets.remove(this.#scope.keyOf(name));
+    this.#remember(name, undefined);
+  }
+
+  /** Reads all that is stored. From then on nobody waits for the disk; if it fails, each value is read there. */
+  async primeCache(): Promise<void> {
+    if (this.#stored) return;
+    this.#priming ??= this.#prime();
+    await this.#priming;
+    this.#priming = undefined;
+  }
+
+  /** Goes on without the disk. What `primeCache` still brings counts, but for what was changed meanwhile. */
+  degradeToMemory(): void {
+    this.#memoryOnly = true;
+  }
+
+  /** Deletes all that is stored for this account. */
+  async clear(): Promise<void> {
+    this.#mustBeOpen();
+    await this.#priming;
+    const { secrets } = this.platform;
+    const own = (await secrets.readAll()).filter(([key]) => this.#scope.nameOf(key) !== undefined);
+    await Promise.all(own.map(([key]) => secrets.remove(key)));
+    this.#stored = new Map();
+    this.#early.clear();
+  }
+
+  close(): void {
+    this.#closed = true;
+  }
+
+  async #prime(): Promise<void> {
+    const { log, secrets } = this.platform;
+    try {
+      const stored = new Map<string, string>();
+      for (const [key, text] of await secrets.readAll()) {
+        const name = this.#scope.nameOf(key);
+        if (name !== undefined) stored.set(name, text);
+      }
+      this.#stored = stored;
+      for (const [name, text] of this.#early) this.#remember(name, text);
+      this.#early.clear();
+    } catch (error) {
+      logError(log, "store_prime", error);
+    }
+  }
+
+  #remember(name: string, text: string | undefined): void {
+    if (!this.#stored) this.#early.set(name, text);
+    else if (text === undefined) this.#stored.delete(name);
+    else this.#stored.set(name, text);
+  }
+
+  #mustBeOpen(): void {
+    if (this.#closed) throw new PlatformError("gone", "this account is closed");
+  }
+}
+
+function wouldBeLost(): PlatformError {
+  return new PlatformError(
+    "not-available",
+    "Velmura can't store anything right now, and this must not be lost. Close Velmura and open it again.",
+  );
+}

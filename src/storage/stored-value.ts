@@ -1,0 +1,111 @@
+import { readInteger } from "../crypto/encoding.ts";
+
+/** Texts under their names, as the key store holds them. */
+export interface Texts {
+  read(name: string): Promise<string | undefined>;
+  write(name: string, text: string): Promise<void>;
+  remove(name: string): Promise<void>;
+}
+
+/** What a stored text stands for, also when there is none, and how a value is written. */
+export interface Form<Value, Given = Value> {
+  decode(text: string | undefined): Value;
+  /** Nothing deletes what is stored. */
+  encode(value: Given): string | undefined;
+}
+
+/** One value in the key store. Writing is done once it is on disk. */
+export class StoredValue<Value, Given = Value> {
+  constructor(
+    private readonly texts: Texts,
+    readonly name: string,
+    private readonly form: Form<Value, Given>,
+  ) {}
+
+  async read(): Promise<Value> {
+    return this.form.decode(await this.texts.read(this.name));
+  }
+
+  save(value: Given): Promise<void> {
+    const text = this.form.encode(value);
+    return text === undefined ? this.remove() : this.texts.write(this.name, text);
+  }
+
+  remove(): Promise<void> {
+    return this.texts.remove(this.name);
+  }
+}
+
+const flag = (on: boolean) => (on ? "1" : "0");
+
+export const text: Form<string | undefined> = { decode: (text) => text, encode: (value) => value };
+
+/** An empty text is none. */
+export const filledText: Form<string | undefined> = {
+  decode: (text) => text || undefined,
+  encode: (value) => value || undefined,
+};
+
+export const textOrEmpty: Form<string> = { decode: (text = "") => text, encode: (value) => value };
+
+/** On unless the user switched it off. */
+export const on: Form<boolean> = { decode: (text) => text !== "0", encode: flag };
+
+/** Off unless the user switched it on. */
+export const off: Form<boolean> = { decode: (text) => text === "1", encode: flag };
+
+/** Nothing until the user has decided. */
+export const undecided: Form<boolean | undefined, boolean> = {
+  decode: (text) => (text === undefined ? undefined : text === "1"),
+  encode: flag,
+};
+
+/** There or not there. */
+export const mark: Form<boolean> = {
+  decode: (text) => text === "1",
+  encode: (set) => (set ? "1" : undefined),
+};
+
+export const integer: Form<number | undefined> = {
+  decode: readInteger,
+  encode: (value) => value?.toString(),
+};
+
+export function integerOr(usual: number): Form<number> {
+  return { decode: (text) => readInteger(text) ?? usual, encode: String };
+}
+
+/** A time to come; 0 when there is none. */
+export const due: Form<number> = {
+  decode: (text) => readInteger(text) ?? 0,
+  encode: (time) => (time ? String(time) : undefined),
+};
+
+/** Anything else counts as the first. */
+export function oneOf<Choice extends string>(...choices: readonly [Choice, ...Choice[]]): Form<Choice> {
+  return {
+    decode: (text) => choices.find((choice) => choice === text) ?? choices[0],
+    encode: (choice) => choice,
+  };
+}
+
+export const lines: Form<string[]> = {
+  decode: (text = "") => text.split("\n").filter(Boolean),
+  encode: (values) => values.filter(Boolean).join("\n"),
+};
+
+export const textList: Form<string[]> = {
+  decode: (text) =>
+    (readList(text)?.filter((item) => typeof item === "string" && item !== "") as string[]) ?? [],
+  encode: (values) => JSON.stringify(values),
+};
+
+/** Nothing for whatever isn't the JSON text of a list. */
+export function readList(text: string | undefined): unknown[] | undefined {
+  try {
+    const value: unknown = JSON.parse(text ?? "");
+    return Array.isArray(value) ? value : undefined;
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,244 @@
+import { openMedia, sealMedia } from "../crypto/media.ts";
+import { decodeMediaKey, isMediaV2 } from "../crypto/media-key.ts";
+import { logError } from "../platform/log-error.ts";
+import { type FileFacts, type Platform, PlatformError } from "../platform/platform.ts";
+import { OpenedFiles } from "./opened-files.ts";
+
+const folders = [
+  "media",
+  "files",
+  "profile",
+  "status",
+  "diagnostics",
+  "recordings",
+  "transcripts",
+  "tmp",
+  "backup",
+] as const;
+export type StorageFolder = (typeof folders)[number];
+
+type Index = Map<string, Record<string, unknown>>;
+
+/** Anything larger is only ever opened into a file. */
+const mostInMemory = 64 << 20;
+
+/** Disks take names of 255 bytes, and the time comes before this one. */
+const longestName = 200;
+
+/** How long a backup may take before its work files count as left behind. */
+const backupPatience = 3 * 3_600_000;
+
+/**
+ * The files of one account. They lie on disk sealed, each with a key of its own; plain copies exist for as long as a
+ * player or another program needs one. Like the key store it keeps its account, and writes nothing once it is closed.
+ */
+export class VelmuraStorage {
+  readonly root: string;
+  /** The keys of sealed profile pictures, by the names of their files. */
+  readonly avatarKeys = new Map<string, string>();
+  readonly recordingIndex: Index = new Map();
+  readonly callNotes: Index = new Map();
+  readonly transcriptIndex: Index = new Map();
+  /** Why files couldn't be opened in this run; each reason is logged once. */
+  readonly sealedReadFailures = new Set<string>();
+  #opened = new OpenedFiles();
+  #closed = false;
+
+  constructor(
+    private readonly platform: Pick<Platform, "clock" | "files" | "jobs" | "log">,
+    private readonly slot: string,
+  ) {
+    this.root = `${platform.files.documents}/velmura${slot && `-${slot}`}`;
+  }
+
+  async init({ sweep = true } = {}): Promise<void> {
+    try {
+      await this.#makeFolders();
+      if (sweep) await this.#sweepTmp();
+    } catch (error) {
+      logError(this.platform.log, "storage_init", error);
+    }
+  }
+
+  dirFor(folder: StorageFolder): string {
+    return `${this.root}/${folder}`;
+  }
+
+  sealedBlobPath(folder: StorageFolder, name: string): string {
+    return `${this.dirFor(folder)}/${safeName(name)}`;
+  }
+
+  async hasSealed(path: string | undefined): Promise<boolean> {
+    return path ? (await this.#factsOf(path)) !== undefined : false;
+  }
+
+  /** The bytes as they lie on disk. */
+  async readRaw(path: string): Promise<Uint8Array | undefined> {
+    return this.platform.files.read(path).catch(() => undefined);
+  }
+
+  /** What is in a sealed file, or nothing. The bytes are shared: don't change them. */
+  async readSealed(path: string, key: string | undefined): Promise<Uint8Array | undefined> {
+    if (!key) return this.#failed("no_key");
+    const known = this.#opened.get(path, key);
+    if (known) return known;
+    const { changes } = this.#opened;
+    if (isMediaV2(key) && ((await this.#factsOf(path))?.size ?? 0) > mostInMemory)
+      return this.#failed("v2_too_large_in_memory");
+    const sealed = await this.readRaw(path);
+    if (!sealed) return this.#failed((await this.hasSealed(path)) ? "read_io" : "missing");
+    try {
+      const plain = await openMedia(sealed, key);
+      if (changes === this.#opened.changes) this.#opened.put(path, key, plain);
+      return plain;
+    } catch {
+      return this.#failed("open_fail");
+    }
+  }
+
+  /** Puts the sealed bytes in the place of what the file held. */
+  async writeSealedBlob(folder: StorageFolder, name: string, sealed: Uint8Array): Promise<string> {
+    this.#mustBeOpen();
+    const path = this.sealedBlobPath(folder, name);
+    await this.platform.files.write(path, sealed);
+    this.evict(path);
+    return path;
+  }
+
+  async sealAndWrite(
+    folder: StorageFolder,
+    name: string,
+    plain: Uint8Array,
+  ): Promise<{ key: string; path: string }> {
+    const { blob, keyB64 } = await sealMedia(plain);
+    return { key: keyB64, path: await this.writeSealedBlob(folder, name, blob) };
+  }
+
+  /** A copy that players and other programs can read. Whoever asked for it disposes of it. */
+  async tmpPlainCopy(path: string, key: string, name: string): Promise<string | undefined> {
+    this.#mustBeOpen();
+    const { files, jobs } = this.platform;
+    const inParts = decodeMediaKey(key) !== undefined;
+    const plain = inParts ? undefined : await this.readSealed(path, key);
+    if (!inParts && !plain) return undefined;
+    const copy = await this.#newTmp(name);
+    try {
+      if (plain) await files.write(copy, plain);
+      else await jobs.openFile({ sealed: path, plain: copy, key });
+      return copy;
+    } catch (error) {
+      await this.disposeTmp(copy);
+      if (plain) throw error;
+      return this.#failed("v2_open_fail");
+    }
+  }
+
+  async disposeTmp(path: string | undefined): Promise<void> {
+    if (path) await this.platform.files.remove(path).catch(() => {});
+  }
+
+  /** Deletes the file and the still picture that belongs to it. */
+  async deleteSealed(path: string | undefined): Promise<void> {
+    if (!path || this.#closed) return;
+    for (const one of [path, posterPathFor(path)]) {
+      await this.platform.files.remove(one).catch(() => {});
+      this.evict(one);
+    }
+  }
+
+  evict(path: string): void {
+    this.#opened.evict(path);
+  }
+
+  avatarKeyFor(path: string): string | undefined {
+    return this.avatarKeys.get(path.slice(path.lastIndexOf("/") + 1));
+  }
+
+  /** Gives how many bytes it has freed. */
+  async sweepTmpOlderThan(age: number): Promise<number> {
+    const limit = this.platform.clock.now() - age;
+    return this.#deleteTmp(({ modifiedAt }) => modifiedAt <= limit);
+  }
+
+  async wipeAll(): Promise<void> {
+    this.#mustBeOpen();
+    const { files } = this.platform;
+    try {
+      await files.remove(this.root);
+    } finally {
+      this.#opened.clear();
+    }
+    // From the time when there was one account only, which is the first.
+    const older = this.slot ? [] : ["velmura_media", "velmura_diag"];
+    for (const name of older) await files.remove(`${files.documents}/${name}`).catch(() => {});
+    await this.#makeFolders();
+  }
+
+  close(): void {
+    this.#closed = true;
+    this.#opened.clear();
+  }
+
+  async #makeFolders(): Promise<void> {
+    for (const folder of folders) await this.platform.files.makeFolder(this.dirFor(folder));
+  }
+
+  /** What an earlier run left behind, but for the files of a backup that may still go on. */
+  async #sweepTmp(): Promise<void> {
+    const lock = await this.#factsOf(`${this.root}/backup.lock`);
+    const backingUp = lock && lock.modifiedAt > this.platform.clock.now() - backupPatience;
+    await this.#deleteTmp(({ name }) => !(backingUp && name.startsWith("velmura-backup-")));
+  }
+
+  async #deleteTmp(due: (entry: FileFacts) => boolean): Promise<number> {
+    const { files } = this.platform;
+    const folder = this.dirFor("tmp");
+    let freed = 0;
+    for (const entry of (await files.list(folder).catch(() => [])).filter(due)) {
+      try {
+        await files.remove(`${folder}/${entry.name}`);
+        freed += entry.size;
+      } catch {
+        // Another program may still have it open.
+      }
+    }
+    return freed;
+  }
+
+  /** An empty file of its own: copies of the same name may be asked for in the same millisecond. */
+  async #newTmp(name: string): Promise<string> {
+    const { clock, files } = this.platform;
+    for (let at = clock.now(); ; at++) {
+      const path = `${this.dirFor("tmp")}/${at}_${safeName(name).slice(-longestName)}`;
+      try {
+        await (await files.open(path, "create")).close();
+        return path;
+      } catch (error) {
+        if (!(error instanceof PlatformError && error.code === "exists")) throw error;
+      }
+    }
+  }
+
+  async #factsOf(path: string): Promise<FileFacts | undefined> {
+    return this.platform.files.stat(path).catch(() => undefined);
+  }
+
+  #failed(why: string): undefined {
+    if (this.sealedReadFailures.has(why)) return;
+    this.sealedReadFailures.add(why);
+    this.platform.log("media", "sealed_read_fail", { why });
+  }
+
+  #mustBeOpen(): void {
+    if (this.#closed) throw new PlatformError("gone", "this account is closed");
+  }
+}
+
+/** The still picture of a video or an animation. */
+export function posterPathFor(path: string): string {
+  return `${path}.poster.enc`;
+}
+
+function safeName(name: string): string {
+  return name.replace(/[^\w.-]/g, "_");
+}
