@@ -1,7 +1,7 @@
 import { type BubbleInk, resolveBubble, tokensInBubble } from "./bubble-colours.ts";
 import { type BubbleSide, type ChatSkin, plainChats } from "./chat-skin.ts";
 import { chromeOf, type VelmuraChrome } from "./chrome.ts";
-import { type Colour, inkOn, markContrast, readable } from "./colour.ts";
+import { type Colour, inkOn, markContrast, readable, white } from "./colour.ts";
 import type { ThemePalette } from "./palettes.ts";
 import { colourOfCode } from "./skin-colours.ts";
 import { changeTokens, tokensOf, type VelmuraTokens } from "./tokens.ts";
@@ -17,6 +17,7 @@ export interface VelmuraColors {
   readonly success: Colour;
   readonly warn: Colour;
   readonly danger: Colour;
+  readonly onDanger: Colour;
   /** From where to where the gradients of the brand go. */
   readonly livingStops: readonly [Colour, Colour];
 }
@@ -109,6 +110,7 @@ function colorsOf({
     success,
     warn,
     danger,
+    onDanger: readable(white, danger, inkOn(danger), markContrast),
     livingStops: [brand, brand],
   };
 }
