@@ -64,8 +64,8 @@ export class AppState extends Ground {
   readonly pages = new Pages(this);
   readonly navigation = new Navigation(this);
   readonly appearance = new Appearance(this);
-  readonly languages = new Languages(this);
   readonly settings = new Settings(this);
+  readonly languages = new Languages(this);
   readonly notices = new MessageNotices(this);
   readonly onboarding = new Onboarding(this);
   readonly accounts = new Accounts(this);

@@ -15,9 +15,12 @@ export class Languages extends Family {
   langInstalled: ReadonlyMap<string, string> = new Map();
 
   async load(): Promise<void> {
-    const { lang, langStore } = this.app.program;
-    await langStore.restore();
-    if (lang.pack) void this.chooseLanguage(lang.code, { quiet: true });
+    const { program, secureStore } = this.app;
+    const own = await secureStore.locale.read();
+    await program.langStore.restore();
+    // The computer may speak what another of its accounts has chosen.
+    const code = own && own !== "en" ? own : program.lang.pack?.code;
+    if (code !== undefined) void this.chooseLanguage(code, { quiet: true });
   }
 
   /** Speaks this language, which is fetched when there is none or a newer pack of it. Gives what went wrong. */
@@ -107,6 +110,8 @@ export class Languages extends Family {
     if (this.app.ended.aborted) return;
     lang.use(pack);
     await langStore.setActiveCode(pack?.code);
+    // The store has logged why, and the computer remembers the language as well.
+    await this.app.secureStore.locale.save(pack?.code).catch(() => {});
     platform.log("lang", "use", { code: lang.code, n: pack?.size });
     this.app.changed();
   }

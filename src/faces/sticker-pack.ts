@@ -3,10 +3,10 @@ import { PackError, splitPayload, verifiedPayload } from "../crypto/signed-pack.
 import type { Files } from "../platform/platform.ts";
 import { parseMmPack } from "./mm-pack.ts";
 
-/** Where an account keeps its packs: in the folder "stickers" of its own tree, which may not be open yet. */
+/** Where an account keeps its packs: in the folder "stickers" of its own tree. */
 export interface PackHome {
   files: Files;
-  root: string | undefined;
+  root: string;
 }
 
 export interface InstalledPack {
@@ -43,7 +43,6 @@ export async function installVerified(
   const isReactions = header?.v === 2 && header.kind === "doridezede";
   if (isReactions) checkReactions(manifest, entries);
 
-  if (root === undefined) throw new PackError("Storage unavailable");
   const folder = `${root}/stickers/${id}`;
   await files.makeFolder(folder);
   for (const entry of entries) {
