@@ -75,9 +75,13 @@ test("secrets are sealed on disk, and count once they are there", async () => {
     throw new Error("the disk is full");
   };
   await expect(again.remove("k99")).rejects.toThrow("full");
+  await expect(again.write("k98", "refused")).rejects.toThrow("full");
   files.write = write;
-  await again.remove("k99");
-  expect(await (await NodeSecrets.open(files, key)).read("k99")).toBeUndefined();
+  await again.remove("k97");
+  for (const left of [again, await NodeSecrets.open(files, key)]) {
+    expect(await left.read("k99"), "what failed doesn't count later").toBe("velmura words");
+    expect([await left.read("k98"), await left.read("k97")]).toEqual(["velmura words", undefined]);
+  }
 
   await expect(NodeSecrets.open(files, Buffer.alloc(32))).rejects.toThrow("can't be opened");
   await files.remove(`${files.support}/secrets.key`);

@@ -4,21 +4,25 @@ import type { NodeFiles } from "./files.ts";
 
 const magic = Buffer.from("VLMS1");
 
+type Change = [key: string, value: string | undefined];
+
 /**
- * Keys and settings in one sealed file, written whole. Calls that come while it is being written share the
- * next write, so that a burst costs two.
+ * Keys and settings in one sealed file, written whole. Changes that come while it is being written share the next
+ * write, so that a burst costs two. One that couldn't be written never counts, or a PIN that was refused might be
+ * there after the next start.
  */
 export class NodeSecrets implements Secrets {
   #path: string;
+  /** What comes next, in order. */
+  #changes: Change[] = [];
   #next: Promise<void> | undefined;
   #last: Promise<void> = Promise.resolve();
-  /** Something changed that isn't on disk yet. */
-  #unsaved = false;
 
   private constructor(
     private readonly files: NodeFiles,
     private readonly key: Buffer,
-    private readonly values: Map<string, string>,
+    /** What is on disk. */
+    private values: ReadonlyMap<string, string>,
   ) {
     this.#path = secretsPath(files);
   }
@@ -38,12 +42,11 @@ export class NodeSecrets implements Secrets {
   }
 
   write(key: string, value: string): Promise<void> {
-    this.values.set(key, value);
-    return this.#keep();
+    return this.#change([key, value]);
   }
 
   remove(key: string): Promise<void> {
-    return this.values.delete(key) || this.#unsaved ? this.#keep() : Promise.resolve();
+    return this.#change([key, undefined]);
   }
 
   /** When all that was written so far is on disk. */
@@ -51,22 +54,28 @@ export class NodeSecrets implements Secrets {
     await this.#last.catch(() => {});
   }
 
-  #keep(): Promise<void> {
-    this.#unsaved = true;
-    this.#next ??= this.#last
-      .catch(() => {})
-      .then(async () => {
-        this.#next = undefined;
-        this.#unsaved = false;
-        try {
-          await this.files.write(this.#path, seal(this.key, this.values));
-        } catch (error) {
-          this.#unsaved = true;
-          throw error;
-        }
-      });
+  #change(change: Change): Promise<void> {
+    this.#changes.push(change);
+    this.#next ??= this.#last.catch(() => {}).then(() => this.#keep());
     this.#last = this.#next;
     return this.#next;
+  }
+
+  async #keep(): Promise<void> {
+    const changes = this.#changes;
+    this.#changes = [];
+    this.#next = undefined;
+    const values = new Map(this.values);
+    let changed = false;
+    for (const [key, value] of changes) {
+      if (values.get(key) === value) continue;
+      changed = true;
+      if (value === undefined) values.delete(key);
+      else values.set(key, value);
+    }
+    if (!changed) return;
+    await this.files.write(this.#path, seal(this.key, values));
+    this.values = values;
   }
 }
 
