@@ -1,13 +1,29 @@
+import { spawnSync } from "node:child_process";
 import react from "@vitejs/plugin-react";
+import { version as reactVersion } from "react";
 import { defineConfig, type UserConfig } from "vite";
 
+const commit = spawnSync("git", ["rev-parse", "--short=12", "HEAD"], { encoding: "utf8" });
+
+/** What the build says of itself. */
+export const define = {
+  buildSource: JSON.stringify({
+    commit: commit.stdout?.trim() || "0".repeat(12),
+    builtAt: new Date().toISOString(),
+    toolkit: `React ${reactVersion}`,
+    runtime: `Node.js ${process.versions.node}`,
+  }),
+};
+
 const page: UserConfig = {
+  define,
   plugins: [react()],
   build: { outDir: "dist/page", target: "es2023", assetsInlineLimit: 0 },
 };
 
 /** What runs in Node.js: the programs, and the threads that they start by name. */
 const node: UserConfig = {
+  define,
   build: {
     ssr: true,
     outDir: "dist/node",

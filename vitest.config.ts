@@ -1,6 +1,8 @@
 import { defineConfig } from "vitest/config";
+import { define } from "./vite.config.ts";
 
 export default defineConfig({
+  define,
   test: {
     include: ["{src,relay,test}/**/*.test.ts"],
     globalSetup: "test/set-up.ts",

@@ -3,6 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import { Relay } from "../relay/relay.ts";
+import { build } from "../src/build.ts";
+import { openEventLog } from "../src/platform/node/event-log.ts";
 import { NodePlatform } from "../src/platform/node/node-platform.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { chromiumOptions, Velmura } from "../test/velmura.ts";
@@ -28,7 +30,7 @@ async function medianCall(platform: Platform): Promise<number> {
 await benchSession();
 
 const folder = await mkdtemp(join(tmpdir(), "velmura-bench-"));
-const machine = await NodePlatform.open({ folder, log: console.error });
+const machine = await NodePlatform.open({ folder, eventLog: await openEventLog(folder, build) });
 const relay = await Relay.start({ port: 0, folder: join(folder, "relay") });
 const browser = await chromium.launch(chromiumOptions());
 const velmura = await Velmura.start(relay.url, browser);

@@ -4,14 +4,26 @@
  */
 export type DiallerTable = Readonly<Record<string, { address: string; port: number; ca?: string }>>;
 
+/** What a build was made of. The build itself puts it here. */
+interface Source {
+  /** The first 12 digits of its id. */
+  readonly commit: string;
+  readonly builtAt: string;
+  /** What draws the window: "React 19.3.1". */
+  readonly toolkit: string;
+  /** What the program runs in: "Node.js 20.19.0". */
+  readonly runtime: string;
+}
+declare const buildSource: Source;
+
 /** What sets one build apart from another. Tests and `npm start` change it; nothing else names a host. */
-export interface Build {
+export interface Build extends Source {
   readonly version: string;
   readonly number: number;
   readonly flavour: string;
   /** The way by which people get this build. */
   readonly rail: string;
-  /** The machine that it runs on, as people read it. */
+  /** The machine that it runs on, as people read it: one of the names that devices are listed under. */
   readonly platformLabel: string;
   /** A stored relay on loopback is replaced by this one, so development runs its relay here. */
   readonly relay: string;
@@ -35,11 +47,12 @@ export interface Build {
 export const relayPort = 8471;
 
 export const build: Build = {
+  ...buildSource,
   version: "1.0.0",
   number: 438,
   flavour: "beta",
   rail: "web",
-  platformLabel: "Computer",
+  platformLabel: "Browser",
   relay: `http://127.0.0.1:${relayPort}`,
   hosts: {
     web: "velmura.invalid",
@@ -56,3 +69,25 @@ export const build: Build = {
   frontends: {},
   testing: false,
 };
+
+/** "1.0.0 :B438" */
+export function buildLabelOf({ version, number }: Build): string {
+  return `${version} :B${number}`;
+}
+
+/** What tickets and reviews are signed with. */
+export function buildLabelFullFor({ platformLabel }: Build, label: string): string {
+  return `Velmura ${label} - ${platformLabel}`;
+}
+
+/** By which anybody can check what a build was made of. */
+export function attestationLine({ commit, toolkit, runtime, rail, builtAt }: Build, version: string): string {
+  return [
+    `Velmura ${version}`,
+    `commit ${commit}`,
+    toolkit,
+    runtime,
+    `rail ${rail}`,
+    `built ${builtAt}`,
+  ].join(" · ");
+}

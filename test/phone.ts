@@ -4,9 +4,10 @@ import type { AppState } from "../src/app/app-state.ts";
 import { Program } from "../src/app/program.ts";
 import { type Build, build } from "../src/build.ts";
 import { pqKat } from "../src/crypto/pq-self-test.ts";
-import { logLine } from "../src/platform/node/log.ts";
+import { openEventLog } from "../src/platform/node/event-log.ts";
 import { NodePlatform } from "../src/platform/node/node-platform.ts";
 import type { Platform } from "../src/platform/platform.ts";
+import { type EventLog, lineOf } from "../src/storage/event-log.ts";
 import { TestClock } from "./clock.ts";
 import { emptyFolder } from "./folder.ts";
 import { startRelay } from "./relay.ts";
@@ -20,6 +21,7 @@ export interface PhoneOptions {
 /** A whole application without a window, in a folder of its own. */
 export class Phone {
   readonly log: string[] = [];
+  #eventLog: EventLog | undefined;
   #machine: NodePlatform | undefined;
   #program: Program | undefined;
 
@@ -45,12 +47,11 @@ export class Phone {
 
   async start(): Promise<void> {
     const thisBuild = { ...build, relay: this.relay.url, ...this.options.build };
-    this.#machine = await NodePlatform.open({
-      folder: this.folder,
-      clock: this.clock,
-      dialler: thisBuild.dialler,
-      log: (category, event, fields) => this.log.push(logLine(category, event, fields)),
-    });
+    const { clock, folder } = this;
+    const eventLog = await openEventLog(folder, thisBuild, clock);
+    void eventLog.follow((event) => this.log.push(lineOf(event)), new AbortController().signal);
+    this.#eventLog = eventLog;
+    this.#machine = await NodePlatform.open({ folder, clock, dialler: thisBuild.dialler, eventLog });
     const platform = { ...watched(this.#machine, this.clock), ...this.options.parts };
     this.#program = await Program.open(platform, thisBuild);
     await this.#program.start();
@@ -60,6 +61,7 @@ export class Phone {
   async stop(): Promise<void> {
     await this.#program?.stop();
     await this.#machine?.stop();
+    await this.#eventLog?.flush();
     this.#program = undefined;
     this.#machine = undefined;
   }
@@ -86,6 +88,8 @@ export async function phones(count: number, options: PhoneOptions = {}): Promise
       await phone.stop();
       const faults = phone.log.filter((line) => /\[error\] (timer|thread|moment_)/.test(line));
       if (faults.length > 0) throw new Error(`faults that nobody waited for:\n${faults.join("\n")}`);
+      const leaks = phone.log.filter((line) => /[\w+/=-]{32,}|\w@[\w-]+\.\w/.test(line));
+      if (leaks.length > 0) throw new Error(`people or keys in the log:\n${leaks.join("\n")}`);
     });
     await phone.start();
     return phone;
@@ -95,10 +99,11 @@ export async function phones(count: number, options: PhoneOptions = {}): Promise
 
 /** The clock sees what Node does by itself. Threads of our own it has to be told of: their work always ends. */
 function watched(machine: NodePlatform, clock: TestClock): Platform {
-  const { can, device, files, secrets, http, net, jobs, tasks, notices, desk, pictures, front, log } =
-    machine;
+  const { can, device, files, secrets, http, net, jobs, tasks, notices, desk, pictures, front } = machine;
+  const { log, eventLog } = machine;
   return {
-    ...{ can, device, clock, files, secrets, http, net, tasks, notices, desk, pictures, front, log },
+    ...{ can, device, clock, files, secrets, http, net, tasks, notices, desk, pictures, front },
+    ...{ log, eventLog },
     jobs: clock.watch(jobs),
     messageStore: (slot) => clock.watch(machine.messageStore(slot)),
   };

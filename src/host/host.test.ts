@@ -6,7 +6,9 @@ import { emptyFolder } from "../../test/folder.ts";
 import { build } from "../build.ts";
 import { Link } from "../platform/bridge/link.ts";
 import { type Admission, bridgeProtocol, pack, unpack } from "../platform/bridge/wire.ts";
-import type { Files, Secrets, Tasks } from "../platform/platform.ts";
+import { openEventLog } from "../platform/node/event-log.ts";
+import type { Files, Remote, Secrets, Tasks } from "../platform/platform.ts";
+import type { EventLog } from "../storage/event-log.ts";
 import { partOf } from "./file-transfer.ts";
 import { Host, type HostOptions } from "./host.ts";
 
@@ -18,16 +20,11 @@ const port = await new Promise<number>((resolve) => {
 });
 
 async function start(runTask: HostOptions["runTask"] = async () => {}) {
-  const host = await Host.start({
-    folder: await emptyFolder(),
-    log: () => {},
-    build,
-    port,
-    dev: false,
-    runTask,
-  });
+  const folder = await emptyFolder();
+  const eventLog = await openEventLog(folder, build);
+  const host = await Host.start({ folder, eventLog, build, port, dev: false, runTask });
   onTestFinished(() => host.stop());
-  return { host, ...client(host) };
+  return { host, eventLog, ...client(host) };
 }
 
 /** Speaks to the host as a page does, or as somebody who would like to be one. */
@@ -193,4 +190,24 @@ test("work that the host began alone can't write over what a page has stored sin
   await expect(writes[0]?.()).rejects.toMatchObject({ code: "gone" });
   const second = await connect(await enter("yes"));
   expect(await second.link.remote<Secrets>("secrets").readAll()).toEqual([["velmura.mnemonic", "words"]]);
+});
+
+test("the host and its pages write one log, and a page that is gone can't silence it", async () => {
+  const { eventLog, enter, connect } = await start();
+  const first = await connect(await enter());
+  const ofPage = first.link.remote<Remote<EventLog>>("eventLog");
+  const seen: string[] = [];
+  const never = new AbortController().signal;
+  ofPage.follow(({ action }) => void seen.push(action), never).catch(() => {});
+  await ofPage.log("chat", "from the page");
+  eventLog.log("lease", "from the host");
+  await expect.poll(() => seen).toEqual(["from the page", "from the host"]);
+
+  ofPage.muteUntil(never).catch(() => {});
+  await ofPage.log("chat", "unheard");
+  eventLog.log("lease", "unheard");
+  const second = await connect(await enter("yes"));
+  await second.link.remote<Remote<EventLog>>("eventLog").log("chat", "from the next page");
+  const actions = (await eventLog.events()).map(({ action }) => action);
+  expect(actions).toEqual(["session_start", "from the page", "from the host", "from the next page"]);
 });

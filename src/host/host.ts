@@ -10,7 +10,7 @@ import { Lease, type LeaseOptions } from "./lease.ts";
 import { builtPage, livePage, type ServePage } from "./page-files.ts";
 
 export interface HostOptions
-  extends Pick<NodePlatformOptions, "folder" | "log" | "keyRing">,
+  extends Pick<NodePlatformOptions, "folder" | "eventLog" | "keyRing">,
     Pick<LeaseOptions, "build" | "runTask"> {
   port: number;
   dev: boolean;
@@ -34,14 +34,15 @@ export class Host {
   #servePage: ServePage = (_, response) => reply(response, 503);
 
   private constructor(private readonly options: HostOptions) {
-    const { folder, log, keyRing, build, runTask } = options;
+    const { folder, eventLog, keyRing, build, runTask } = options;
     this.door = new Door(options.port, options.earlierSecret);
     const openPlatform = () => {
       this.#shown = new ShownFiles();
       const { link } = this.#shown;
-      return NodePlatform.open({ folder, log, keyRing: keyRing ?? false, dialler: build.dialler, link });
+      const { dialler } = build;
+      return NodePlatform.open({ folder, eventLog, keyRing: keyRing ?? false, dialler, link });
     };
-    this.lease = new Lease({ build, log, openPlatform, runTask });
+    this.lease = new Lease({ build, log: eventLog.log, openPlatform, runTask });
   }
 
   /** Fails with EADDRINUSE when another program has the port. */

@@ -83,7 +83,7 @@ export class Lease {
       link.offer(kind, platform[kind]);
     }
     link.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });
-    link.offer("journal", { log: platform.log });
+    link.offer("eventLog", platform.eventLog);
     socket.on("message", (data: Buffer) => {
       try {
         link.receive(unpack(data));

@@ -1,9 +1,8 @@
-import { join } from "node:path";
 import { runAlone } from "../app/program.ts";
 import { type Build, build } from "../build.ts";
 import { logError } from "../platform/log-error.ts";
 import { thisComputer } from "../platform/node/device.ts";
-import { fileLog } from "../platform/node/log.ts";
+import { openEventLog } from "../platform/node/event-log.ts";
 import { Host, type HostOptions } from "./host.ts";
 import { readOptions, usage } from "./options.ts";
 import { startRelay } from "./relay-beside.ts";
@@ -32,19 +31,20 @@ async function main(): Promise<void> {
     return;
   }
 
-  const log = fileLog(join(folder, "support/log.txt"));
-  process.on("unhandledRejection", (error) => logError(log, "unhandled", error));
-  const stopRelay = relay ? undefined : await startRelay(build.relay, log);
   const thisBuild: Build = {
     ...build,
     relay: relay ?? build.relay,
     platformLabel: thisComputer().name,
     testing,
   };
+  const eventLog = await openEventLog(folder, thisBuild);
+  const { log } = eventLog;
+  process.on("unhandledRejection", (error) => logError(log, "unhandled", error));
+  const stopRelay = relay ? undefined : await startRelay(build.relay, log);
   const before = await readRunning(folder);
   const host = await startHost(before?.usualPort, {
     folder,
-    log,
+    eventLog,
     dev,
     keyRing: true,
     build: thisBuild,
@@ -62,6 +62,7 @@ async function main(): Promise<void> {
       await host.stop();
       await stopRelay?.();
       await writeRunning(folder, { usualPort, port });
+      await eventLog.flush();
       process.exit();
     })();
     return stopping;

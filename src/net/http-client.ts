@@ -1,4 +1,5 @@
 import type { Build } from "../build.ts";
+import { loggablePath } from "../platform/log-text.ts";
 import {
   type HttpAnswer,
   type HttpClient,
@@ -83,11 +84,4 @@ function refusePlain(url: string): void {
   const { protocol, hostname } = new URL(url);
   if (/^(http|ws):$/.test(protocol) && !isThisComputer(hostname))
     throw new PlatformError("refused", `only an encrypted connection may leave this computer: ${hostname}`);
-}
-
-/** Without the query, and with ids cut short. */
-function loggablePath(url: string): string {
-  const segments = new URL(url).pathname.split("/").slice(1);
-  const isId = (segment: string) => segment.length > 16 || /^[0-9a-f-]{12,}$/.test(segment);
-  return segments.map((segment) => `/${isId(segment) ? `${segment.slice(0, 6)}…` : segment}`).join("");
 }

@@ -1,7 +1,8 @@
+import { errorPlaces, errorText } from "./log-text.ts";
 import type { Fields, Platform } from "./platform.ts";
 
-/** Writes down what went wrong, with the places in the code that it came through. */
+/** Writes down what went wrong, and where in the code. */
 export function logError(log: Platform["log"], event: string, error: unknown, fields: Fields = {}): void {
-  const frames = error instanceof Error ? error.stack?.split("\n").slice(1, 8) : undefined;
-  log("error", event, { ...fields, err: String(error), stack: frames?.map((frame) => frame.trim()) });
+  const at = errorPlaces(error);
+  log("error", event, { err: errorText(error), ...(at.length > 0 && { at }), ...fields });
 }

@@ -1,4 +1,5 @@
 import type { Argon2Job } from "../crypto/pin-stretch.ts";
+import type { EventLog } from "../storage/event-log.ts";
 import type { MessageStore } from "../storage/message-store.ts";
 import type { Clock } from "./clock.ts";
 
@@ -26,7 +27,10 @@ export interface Platform {
    * and ends the one before, so that late work of one account can't write into the next.
    */
   messageStore(slot: string): Remote<MessageStore>;
+  /** Never fails. What could tell of people or keys is taken out, but ids are for the caller to shorten. */
   log(category: string, event: string, fields?: Fields): void;
+  /** All that was logged in this run, by page, host and background work alike. */
+  readonly eventLog: Omit<Remote<EventLog>, "log">;
 }
 
 /** What this machine can do. Ask here, never which system it is. */

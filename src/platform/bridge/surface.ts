@@ -1,3 +1,4 @@
+import type { EventLog } from "../../storage/event-log.ts";
 import type { MessageStore } from "../../storage/message-store.ts";
 import type {
   Abilities,
@@ -9,7 +10,6 @@ import type {
   Jobs,
   Net,
   OpenFile,
-  Platform,
   Remote,
   Secrets,
   Socket,
@@ -181,7 +181,17 @@ export const surface = {
     purgeStalePendingStoryDel: "data",
     syncTombstones: "data",
   } satisfies Every<Remote<MessageStore>>,
-  journal: { log: "data" } satisfies Every<Pick<Platform, "log">>,
+  eventLog: {
+    log: "data",
+    events: "data",
+    sessionId: "data",
+    follow: "data",
+    muteUntil: "data",
+    clear: "data",
+    export: "data",
+    saveToFile: "data",
+    flush: "data",
+  } satisfies Every<Remote<EventLog>>,
 } as const;
 
 export type Kind = keyof typeof surface;

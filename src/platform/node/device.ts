@@ -1,5 +1,7 @@
+import { availableParallelism, release } from "node:os";
 import type { Device } from "../platform.ts";
 
+/** Other devices know no further names. */
 const names: Partial<Record<NodeJS.Platform, string>> = {
   darwin: "Mac",
   win32: "Windows PC",
@@ -8,8 +10,13 @@ const names: Partial<Record<NodeJS.Platform, string>> = {
 
 export function thisComputer(): Device {
   return {
-    name: names[process.platform] ?? "Computer",
+    name: names[process.platform] ?? "Browser",
     word: "computer",
     language: Intl.DateTimeFormat().resolvedOptions().locale,
   };
+}
+
+/** For whoever looks into a fault: "linux 6.1.0 · 8 cores". */
+export function machineFacts(): string {
+  return `${process.platform} ${release()} · ${availableParallelism()} cores`;
 }

@@ -1,4 +1,5 @@
 import type { DiallerTable } from "../../build.ts";
+import type { EventLog } from "../../storage/event-log.ts";
 import type { MessageStore } from "../../storage/message-store.ts";
 import type { Clock } from "../clock.ts";
 import { logError } from "../log-error.ts";
@@ -27,7 +28,7 @@ import { Thread } from "./thread.ts";
 export interface NodePlatformOptions {
   /** Everything of this Velmura lies in here. */
   folder: string;
-  log: Platform["log"];
+  eventLog: EventLog;
   clock?: Clock;
   dialler?: DiallerTable;
   keyRing?: boolean;
@@ -47,6 +48,7 @@ export class NodePlatform implements Platform {
   readonly pictures: Pictures = { thumbnail: noWindow };
   readonly front: Front = { inFront: false, follow: () => () => {} };
   readonly log: Platform["log"];
+  readonly eventLog: EventLog;
   #store: Thread | undefined;
   #stopped = false;
   #closing: Promise<unknown> = Promise.resolve();
@@ -58,18 +60,20 @@ export class NodePlatform implements Platform {
     readonly tasks: NodeTasks,
     options: NodePlatformOptions,
   ) {
-    this.log = options.log;
+    this.eventLog = options.eventLog;
+    this.log = this.eventLog.log;
     this.net = new NodeNet(clock, options.dialler ?? {});
     this.http = new NodeHttp({ clock, files, net: this.net });
     this.jobs = new JobThreads(files.root, this.#failed("job-thread"));
   }
 
   static async open(options: NodePlatformOptions): Promise<NodePlatform> {
-    const clock = options.clock ?? machineClock((error) => logError(options.log, "timer", error));
+    const { log } = options.eventLog;
+    const clock = options.clock ?? machineClock((error) => logError(log, "timer", error));
     const files = new NodeFiles(options.folder, options.link);
     await files.prepare();
     const secrets = await NodeSecrets.open(files, await machineKey(files, options.keyRing ?? false));
-    return new NodePlatform(clock, files, secrets, await NodeTasks.open(files, clock, options.log), options);
+    return new NodePlatform(clock, files, secrets, await NodeTasks.open(files, clock, log), options);
   }
 
   messageStore(slot: string): Remote<MessageStore> {

@@ -1,3 +1,4 @@
+import type { EventLog } from "../../storage/event-log.ts";
 import type { MessageStore } from "../../storage/message-store.ts";
 import type { Link } from "../bridge/link.ts";
 import { type MessageStores, surface } from "../bridge/surface.ts";
@@ -37,12 +38,12 @@ export class PagePlatform implements Platform {
   readonly net: Net;
   readonly jobs: Jobs;
   readonly tasks: Tasks;
+  readonly eventLog: Remote<EventLog>;
   readonly notices = pageNotices();
   readonly desk = pageDesk;
   readonly pictures = pagePictures;
   readonly front = pageFront;
   #stores: Remote<MessageStores>;
-  #journal: Remote<Pick<Platform, "log">>;
   #ticks = workerTicks();
 
   constructor(link: Link, { key, facts }: Admission) {
@@ -55,7 +56,7 @@ export class PagePlatform implements Platform {
     this.jobs = link.remote("jobs");
     this.tasks = link.remote("tasks");
     this.#stores = link.remote("messageStores");
-    this.#journal = link.remote("journal");
+    this.eventLog = link.remote("eventLog");
   }
 
   messageStore(slot: string): Remote<MessageStore> {
@@ -72,7 +73,7 @@ export class PagePlatform implements Platform {
 
   readonly log: Platform["log"] = (category, event, fields) => {
     // When the host is gone there is nobody left to write it down.
-    this.#journal.log(category, event, fields).catch(() => {});
+    this.eventLog.log(category, event, fields).catch(() => {});
   };
 
   stop(): void {

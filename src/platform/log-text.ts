@@ -1,0 +1,69 @@
+import type { Fields, Json } from "./platform.ts";
+
+/** Texts come from outside, and the patterns below may take the square of their length. */
+const mostRead = 4000;
+const mostKept = 400;
+const mostOfError = 160;
+const mostItems = 40;
+const deepest = 3;
+
+/** What may tell who somebody is, or open something, and what stands in its place. The order matters. */
+const personal: [pattern: RegExp, instead: (found: string, kept: string) => string][] = [
+  [/(https?:\/\/[^\s?#"]+)[?#][^\s"]*/g, (_, address) => `${address}?…`],
+  [/([A-Z]:\\Users\\)[^\\"]+/gi, (_, folder) => `${folder}<user>`],
+  [/(\/Users\/|\/home\/|[A-Z]:\/Users\/)[^/\s"]+/gi, (_, folder) => `${folder}<user>`],
+  [/[\w.%+-]+@[A-Za-z0-9.-]+\.[A-Za-z]{2,}/g, () => "<email>"],
+  [/[\w+/=-]{32,}/g, (found) => `<${found.length}ch>`],
+  [/\+?\d(?:[\s.-]?\d){9,}/g, () => "<number>"],
+];
+
+/** A text as it may be logged: without people, keys and places, and not too long. */
+export function scrub(text: string): string {
+  let clean = text.slice(0, mostRead);
+  for (const [pattern, instead] of personal) clean = clean.replace(pattern, instead);
+  const length = clean.length + Math.max(0, text.length - mostRead);
+  return length > mostKept ? `${clean.slice(0, mostKept)}…(${length})` : clean;
+}
+
+export function scrubFields(fields: Fields): Fields {
+  return scrubValue(fields as Json, 0) as Fields;
+}
+
+/** Enough of an id to follow it through a log, and too little to find anybody by it. */
+export function shortId(id: string | undefined): string {
+  return id ? id.slice(0, 6) : "—";
+}
+
+/** The path of an address, without the query and with ids cut short. */
+export function loggablePath(url: string): string {
+  const segments = new URL(url).pathname.split("/").slice(1);
+  const isId = (segment: string) => segment.length > 16 || /^[0-9a-f-]{12,}$/.test(segment);
+  return segments.map((segment) => `/${isId(segment) ? `${shortId(segment)}…` : segment}`).join("");
+}
+
+export function errorText(error: unknown): string {
+  const kind = error instanceof Error ? error.name : typeof error;
+  const message = error instanceof Error ? error.message : String(error);
+  const text = scrub(message.replace(/[\r\n]+/g, " "));
+  return `${kind}: ${text.length > mostOfError ? `${text.slice(0, mostOfError)}…` : text}`;
+}
+
+/** Where in this program an error came from, the innermost place first: "app/program.ts:42". */
+export function errorPlaces(error: unknown): string[] {
+  const lines = error instanceof Error ? (error.stack ?? "").split("\n") : [];
+  return lines
+    .filter((line) => /\/(src|relay|assets|dist)\//.test(line) && !line.includes("/node_modules/"))
+    .map((line) => /([^/\s]+\/[^/\s?:]+)(?:\?[^\s:]*)?:(\d+):\d+\)?$/.exec(line))
+    .flatMap((found) => (found ? [`${found[1]}:${found[2]}`] : []))
+    .slice(0, 4);
+}
+
+function scrubValue(value: Json | undefined, depth: number): Json | undefined {
+  if (typeof value === "string") return scrub(value);
+  if (typeof value !== "object" || value === null) return value;
+  if (depth > deepest) return "…";
+  if (Array.isArray(value))
+    return value.slice(0, mostItems).map((item) => scrubValue(item, depth + 1) ?? null);
+  const entries = Object.entries(value).slice(0, mostItems);
+  return Object.fromEntries(entries.map(([key, item]) => [key, scrubValue(item, depth + 1)])) as Json;
+}

@@ -1,0 +1,291 @@
+import { type Build, buildLabelFullFor, buildLabelOf } from "../build.ts";
+import { fromUtf8, utf8 } from "../crypto/encoding.ts";
+import type { Clock, Timer } from "../platform/clock.ts";
+import { scrub, scrubFields } from "../platform/log-text.ts";
+import { type Fields, type Files, type OpenHow, PlatformError } from "../platform/platform.ts";
+import { Serial } from "../platform/serial.ts";
+
+/** These are worth a write of their own; the others wait for company. */
+const immediate = new Set(["call", "gcall", "error", "lifecycle", "security"]);
+const patience = 2000;
+
+const mostEvents = 3000;
+const mostSessions = 20;
+const mostEarlierLines = 250;
+
+/** How long an error that repeats itself is only counted. */
+const foldingTime = 30_000;
+const mostErrorsKnown = 400;
+
+const note = "note: on-device only · no message content · no PII";
+const rule = "-".repeat(40);
+
+export interface DiagEvent {
+  t: number;
+  cat: string;
+  action: string;
+  data?: Fields;
+}
+
+export interface EventLogParts {
+  files: Files;
+  clock: Clock;
+  build: Build;
+  /** "linux 6.1.0 · 8 cores" */
+  machine: string;
+  /** "en" */
+  language: string;
+}
+
+/**
+ * What happened in this run, in memory and in a file for each run. There is one for the whole program, beside its
+ * files; nothing of it leaves the computer but by the user's own hand.
+ */
+export class EventLog {
+  #events: DiagEvent[] = [];
+  #followers = new Set<(event: DiagEvent) => void>();
+  #unwritten: string[] = [];
+  #writes = new Serial();
+  #timer: Timer | undefined;
+  #file: string | undefined;
+  #session = "pending";
+  /** How the last run ended, for who looks for the reason. */
+  #earlier: string[] = [];
+  #errorCount = 0;
+  /** When each error was last written, and how often it came back since. */
+  #errors = new Map<string, { at: number; repeated: number }>();
+  #mutes = 0;
+
+  private constructor(private readonly parts: EventLogParts) {}
+
+  /** When no file can be opened for this run, the log is in memory only. */
+  static async open(parts: EventLogParts): Promise<EventLog> {
+    const eventLog = new EventLog(parts);
+    await eventLog.#init();
+    return eventLog;
+  }
+
+  /** Never fails, and costs its caller no file work. */
+  readonly log = (cat: string, action: string, fields?: Fields): void => {
+    if (this.#mutes > 0) return;
+    const event: DiagEvent = { t: this.parts.clock.now(), cat, action: scrub(action) };
+    if (fields) event.data = scrubFields(fields);
+    if (cat === "error" && this.#folds(event)) return;
+    this.#events.push(event);
+    if (this.#events.length > mostEvents) this.#events.shift();
+    this.#unwritten.push(lineOf(event));
+    if (immediate.has(cat)) this.#writeNow();
+    else this.#timer ??= this.parts.clock.after(patience, () => this.#writeNow());
+    for (const take of this.#followers) take(event);
+  };
+
+  /** The oldest first. */
+  async events(): Promise<DiagEvent[]> {
+    return [...this.#events];
+  }
+
+  async sessionId(): Promise<string> {
+    return this.#session;
+  }
+
+  /** Hands over each event that comes, until the end. */
+  async follow(take: (event: DiagEvent) => void, end: AbortSignal): Promise<void> {
+    this.#followers.add(take);
+    await aborted(end);
+    this.#followers.delete(take);
+  }
+
+  /** Logs nothing until then, whoever asks for it. */
+  async muteUntil(end: AbortSignal): Promise<void> {
+    this.#mutes++;
+    await aborted(end);
+    this.#mutes--;
+  }
+
+  async clear(): Promise<void> {
+    this.#events = [];
+    this.#unwritten = [];
+    const head = `Velmura diagnostics · session ${this.#session} (cleared)\n${rule}\n`;
+    const file = this.#file;
+    if (file) await this.#writes.run(() => this.#write(file, "write", head)).catch(() => {});
+  }
+
+  /** The report, which the user may choose to share. */
+  async export(): Promise<string> {
+    const { build, clock } = this.parts;
+    const lines = [
+      "Velmura diagnostics export",
+      `generated: ${localTime(clock.now())}`,
+      `build:     ${buildLabelFullFor(build, buildLabelOf(build))}`,
+      `env:       ${build.flavour} · rail: ${build.rail}`,
+      `commit:    ${build.commit} · built: ${build.builtAt} · ${build.toolkit}`,
+      "side-car: none (real build, from a real door)",
+      "wake:      n/a (not Android)",
+      `device:    ${this.#device}`,
+      `errors:    ${this.#errorCount} this session`,
+      `session:   ${this.#session}`,
+      `events:    ${this.#events.length}  (this session · newest first)`,
+      note,
+      rule,
+      ...this.#events.map(lineOf).reverse(),
+    ];
+    if (this.#earlier.length > 0)
+      lines.push(
+        rule,
+        "previous session · last lines before it ended (newest first)",
+        rule,
+        ...this.#earlier,
+      );
+    return `${lines.join("\n")}\n`;
+  }
+
+  /** Gives the path of the report, or nothing when it couldn't be written. */
+  async saveToFile(): Promise<string | undefined> {
+    const path = `${this.#folder}/export_${this.#session}.txt`;
+    try {
+      await this.#write(path, "write", await this.export());
+      return path;
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** Done when all that was logged so far is on disk. */
+  async flush(): Promise<void> {
+    await this.#writeNow();
+  }
+
+  get #folder(): string {
+    return `${this.parts.files.documents}/velmura/diagnostics`;
+  }
+
+  get #device(): string {
+    const { clock, language, machine } = this.parts;
+    const offset = -new Date(clock.now()).getTimezoneOffset();
+    const [hours, minutes] = [Math.floor(Math.abs(offset) / 60), Math.abs(offset) % 60].map((part) =>
+      `${part}`.padStart(2, "0"),
+    );
+    return `${scrub(machine)} · lang ${language} · UTC${offset < 0 ? "-" : "+"}${hours}:${minutes}`;
+  }
+
+  async #init(): Promise<void> {
+    const { build, clock } = this.parts;
+    this.#session = stampOf(clock.now());
+    try {
+      await this.#prepareFolder();
+      const sessions = await this.#sessions();
+      this.#earlier = await this.#endOf(sessions.at(-1));
+      await this.#openSession();
+      for (const name of sessions.slice(0, -(mostSessions - 1)))
+        await this.parts.files.remove(`${this.#folder}/${name}`).catch(() => {});
+    } catch {
+      // There is nowhere to say so.
+    }
+    this.log("lifecycle", "session_start", {
+      id: this.#session,
+      build: build.number,
+      env: build.flavour,
+      rail: build.rail,
+      device: this.#device,
+    });
+  }
+
+  /** Whether this error came a short while ago: then it is only counted, and told with the next one. */
+  #folds(event: DiagEvent): boolean {
+    this.#errorCount++;
+    const key = `error|${event.action}|${event.data ? JSON.stringify(event.data) : ""}`;
+    const known = this.#errors.get(key);
+    if (known && event.t - known.at < foldingTime) {
+      known.repeated++;
+      return true;
+    }
+    if (known?.repeated) event.data = { ...event.data, repeated: known.repeated };
+    this.#errors.set(key, { at: event.t, repeated: 0 });
+    const [oldest] = this.#errors.keys();
+    if (this.#errors.size > mostErrorsKnown && oldest !== undefined) this.#errors.delete(oldest);
+    return false;
+  }
+
+  #writeNow(): Promise<void> {
+    this.#timer?.stop();
+    this.#timer = undefined;
+    return this.#writes.run(async () => {
+      // Without a file they wait for one, but not for ever.
+      if (!this.#file) return void this.#unwritten.splice(0, this.#unwritten.length - mostEvents);
+      if (this.#unwritten.length === 0) return;
+      const lines = this.#unwritten.map((line) => `${line}\n`).join("");
+      this.#unwritten = [];
+      await this.parts.files.append(this.#file, utf8(lines)).catch(() => {});
+    });
+  }
+
+  async #prepareFolder(): Promise<void> {
+    const { files } = this.parts;
+    await files.makeFolder(this.#folder);
+    const older = `${files.documents}/velmura_diag`;
+    for (const { name, kind } of await files.list(older).catch(() => []))
+      if (kind === "file") await files.rename(`${older}/${name}`, `${this.#folder}/${name}`).catch(() => {});
+    await files.remove(older);
+  }
+
+  /** The files of all runs, the oldest first. */
+  async #sessions(): Promise<string[]> {
+    const names = (await this.parts.files.list(this.#folder)).map(({ name }) => name);
+    return names.filter((name) => name.startsWith("session_")).sort();
+  }
+
+  async #endOf(session: string | undefined): Promise<string[]> {
+    if (!session) return [];
+    const text = await this.parts.files.read(`${this.#folder}/${session}`).then(fromUtf8, () => "");
+    const lines = text.split("\n").filter((line) => line && !/^(Velmura |note:|----)/.test(line));
+    const last = lines.slice(-mostEarlierLines);
+    return [`session file: ${session} · ${lines.length} lines, showing ${last.length}`, ...last.reverse()];
+  }
+
+  /** Two starts within a second would share a name, so the later one takes the next that is free. */
+  async #openSession(): Promise<void> {
+    const { build, clock } = this.parts;
+    for (let at = clock.now(); !this.#file; at += 1000) {
+      this.#session = stampOf(at);
+      const path = `${this.#folder}/session_${this.#session}.log`;
+      const version = `${build.version} (build ${build.number})`;
+      const head = `Velmura diagnostics · session ${this.#session} · ${version}\n${note}\n${rule}\n`;
+      try {
+        await this.#write(path, "create", head);
+        this.#file = path;
+      } catch (error) {
+        if (!(error instanceof PlatformError && error.code === "exists")) throw error;
+      }
+    }
+  }
+
+  async #write(path: string, how: OpenHow, text: string): Promise<void> {
+    const file = await this.parts.files.open(path, how);
+    try {
+      await file.write(0, utf8(text));
+      await file.flush();
+    } finally {
+      await file.close();
+    }
+  }
+}
+
+export function lineOf({ t, cat, action, data }: DiagEvent): string {
+  return `${localTime(t)}  [${cat}] ${action}${data ? `  ${JSON.stringify(data)}` : ""}`;
+}
+
+/** The time on the user's own clock, without saying where that is. */
+function localTime(t: number): string {
+  return new Date(t - new Date(t).getTimezoneOffset() * 60_000).toISOString().slice(0, -1);
+}
+
+function stampOf(t: number): string {
+  return localTime(t).slice(0, 19).replace(/[-:]/g, "").replace("T", "_");
+}
+
+function aborted(signal: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    if (signal.aborted) resolve();
+    else signal.addEventListener("abort", () => resolve(), { once: true });
+  });
+}
