@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { Browser, BrowserContext, LaunchOptions, Page } from "playwright-core";
+import type { Build } from "../src/build.ts";
 import { findChromium, staysAwake } from "../src/host/browser.ts";
 import { programFolder } from "../src/platform/node/thread.ts";
 
@@ -23,10 +24,17 @@ export class Velmura {
     private readonly relay: string,
     private readonly browser: Browser,
     private readonly dev: boolean,
+    private readonly build: Partial<Build>,
   ) {}
 
-  static async start(relay: string, browser: Browser, dev = false): Promise<Velmura> {
-    const velmura = new Velmura(await mkdtemp(join(tmpdir(), "velmura-window-")), relay, browser, dev);
+  static async start(
+    relay: string,
+    browser: Browser,
+    dev = false,
+    build: Partial<Build> = {},
+  ): Promise<Velmura> {
+    const folder = await mkdtemp(join(tmpdir(), "velmura-window-"));
+    const velmura = new Velmura(folder, relay, browser, dev, build);
     await velmura.startHost();
     return velmura;
   }
@@ -47,7 +55,8 @@ export class Velmura {
   }
 
   #run(): ChildProcess {
-    const args = ["--no-open", "--testing", "--data", this.folder, "--relay", this.relay];
+    const testing = JSON.stringify(this.build);
+    const args = ["--no-open", "--testing", testing, "--data", this.folder, "--relay", this.relay];
     if (this.dev) args.push("--dev");
     const program = join(programFolder, "dist/node/host.js");
     return spawn(process.execPath, [program, ...args], { stdio: ["ignore", "pipe", "inherit"] });

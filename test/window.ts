@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { expect, inject, onTestFinished } from "vitest";
 import { Relay } from "../relay/relay.ts";
+import type { Build } from "../src/build.ts";
 import { programFolder } from "../src/platform/node/thread.ts";
 import { emptyFolder } from "./folder.ts";
 import { Velmura } from "./velmura.ts";
@@ -10,7 +11,10 @@ import { Velmura } from "./velmura.ts";
  * A started Velmura with its first window open. Its last picture stays in test-results. Whatever lies at another path
  * is only for developers, and comes from its sources.
  */
-export async function openWindow(path = "/"): Promise<{ velmura: Velmura; page: Page }> {
+export async function openWindow(
+  path = "/",
+  build: Partial<Build> = {},
+): Promise<{ velmura: Velmura; page: Page }> {
   const relay = await Relay.start({ port: 0, folder: await emptyFolder() });
   onTestFinished(() => relay.stop());
   const address = inject("browser");
@@ -18,7 +22,7 @@ export async function openWindow(path = "/"): Promise<{ velmura: Velmura; page: 
     throw new Error("Window tests need Chrome or Chromium: install one, or name it in VELMURA_BROWSER.");
   const browser = await chromium.connect(address);
   onTestFinished(() => browser.close());
-  const velmura = await Velmura.start(relay.url, browser, path !== "/");
+  const velmura = await Velmura.start(relay.url, browser, path !== "/", build);
   onTestFinished(() => velmura.stop());
   const page = await velmura.open(velmura.address.replace("/#", `${path}#`));
   const name = expect.getState().currentTestName?.replace(/\W+/g, "-");

@@ -35,7 +35,7 @@ async function main(): Promise<void> {
     ...build,
     relay: relay ?? build.relay,
     platformLabel: thisComputer().name,
-    testing,
+    ...testing,
   };
   const eventLog = await openEventLog(folder, thisBuild);
   const { log } = eventLog;

@@ -1,5 +1,6 @@
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
+import type { Build } from "../build.ts";
 import { dataHome } from "../platform/node/data-home.ts";
 
 export const usage = `npm start -- [options]
@@ -16,7 +17,7 @@ export function readOptions(args: string[]) {
       relay: { type: "string" },
       data: { type: "string" },
       dev: { type: "boolean", default: false },
-      testing: { type: "boolean", default: false },
+      testing: { type: "string" },
       help: { type: "boolean", default: false },
     },
   });
@@ -25,7 +26,12 @@ export function readOptions(args: string[]) {
     relay: values.relay,
     folder: resolve(values.data ?? join(dataHome(), "velmura")),
     dev: values.dev,
-    testing: values.testing,
+    /** How the build of a test differs. */
+    testing: values.testing === undefined ? {} : readTestBuild(values.testing),
     help: values.help,
   };
+}
+
+function readTestBuild(changes: string): Partial<Build> {
+  return { ...JSON.parse(changes), testing: true };
 }
