@@ -1,6 +1,6 @@
 import { utf8 } from "./encoding.ts";
 import { type MediaV2Key, mediaChunkSize, mediaChunksOf } from "./media-key.ts";
-import { NativeAes } from "./native-aes.ts";
+import { type Aes, NativeAes } from "./native-aes.ts";
 import { concatBytes, randomBytes, sha256 } from "./primitives.ts";
 
 const tagSize = 16;
@@ -18,23 +18,29 @@ export interface Writer {
   write(from: number, data: Uint8Array): Promise<void>;
 }
 
+export interface FileWork {
+  readonly signal?: AbortSignal | undefined;
+  /** A thread of its own may have a faster way. */
+  readonly aes?: (key: Uint8Array) => Aes | Promise<Aes>;
+}
+
 /** Seals a file in chunks under a fresh key, which it gives. */
 export async function sealMediaFile(
   plain: Reader,
   sealed: Writer,
-  signal?: AbortSignal,
+  { signal, aes: makeAes = NativeAes.of }: FileWork = {},
 ): Promise<MediaV2Key> {
   const { size } = plain;
   if (size === 0) throw new Error("empty item");
   const n = mediaChunksOf(size);
   const [key, np] = [randomBytes(32), randomBytes(8)];
-  const aes = await NativeAes.of(key);
+  const aes = await makeAes(key);
   const digests = inOrder(n, signal, async (index) => {
     const { from, length } = plainPlace(index, size);
     const { nonce, aad } = place(np, index, n);
     const chunk = await aes.seal(nonce, await readWhole(plain, from, length), aad);
-    await sealed.write(sealedPlace(index, size).from, chunk);
-    return digest(chunk);
+    const [sum] = await Promise.all([digest(chunk), sealed.write(sealedPlace(index, size).from, chunk)]);
+    return sum;
   });
   return { key, np, n, size, root: await rootOf(digests) };
 }
@@ -43,10 +49,10 @@ export async function openMediaFile(
   sealed: Reader,
   plain: Writer,
   key: MediaV2Key,
-  signal?: AbortSignal,
+  work: FileWork = {},
 ): Promise<void> {
-  const open = await opener(sealed, key);
-  const written = inOrder(key.n, signal, async (index) =>
+  const open = await opener(sealed, key, work);
+  const written = inOrder(key.n, work.signal, async (index) =>
     plain.write(plainPlace(index, key.size).from, await open(index)),
   );
   for await (const _ of written);
@@ -56,9 +62,9 @@ export async function openMediaFile(
 export async function* openedChunks(
   sealed: Reader,
   key: MediaV2Key,
-  signal?: AbortSignal,
+  work: FileWork = {},
 ): AsyncGenerator<Uint8Array> {
-  yield* inOrder(key.n, signal, await opener(sealed, key));
+  yield* inOrder(key.n, work.signal, await opener(sealed, key, work));
 }
 
 /** One sealed chunk by itself, as a player needs it that starts in the middle. */
@@ -84,16 +90,20 @@ export async function mediaRootOf(
   );
 }
 
-async function opener(sealed: Reader, { key, np, n, size }: MediaV2Key) {
+async function opener(
+  sealed: Reader,
+  { key, np, n, size }: MediaV2Key,
+  { aes: makeAes = NativeAes.of }: FileWork,
+) {
   if (sealed.size !== size + tagSize * n) throw new Error("object length");
-  const aes = await NativeAes.of(key);
+  const aes = await makeAes(key);
   return async (index: number) => {
     const { from, length } = sealedPlace(index, size);
     return openChunk(aes, np, n, index, await readWhole(sealed, from, length));
   };
 }
 
-async function openChunk(aes: NativeAes, np: Uint8Array, n: number, index: number, chunk: Uint8Array) {
+async function openChunk(aes: Aes, np: Uint8Array, n: number, index: number, chunk: Uint8Array) {
   if (chunk.length <= tagSize) throw new Error("chunk too short");
   const { nonce, aad } = place(np, index, n);
   return aes.open(nonce, chunk, aad);

@@ -1,6 +1,6 @@
 import { fromBase64, toBase64 } from "./encoding.ts";
 import { decodeMediaKey, type MediaV2Key } from "./media-key.ts";
-import { openedChunks, type Reader, sealMediaFile, type Writer } from "./media-v2.ts";
+import { type FileWork, openedChunks, type Reader, sealMediaFile, type Writer } from "./media-v2.ts";
 import { NativeAes } from "./native-aes.ts";
 import { concatBytes, randomBytes } from "./primitives.ts";
 
@@ -33,11 +33,11 @@ export async function toParts(
   sealed: Reader,
   keyText: string,
   parts: Writer,
-  signal?: AbortSignal,
+  work?: FileWork,
 ): Promise<MediaV2Key> {
   if (decodeMediaKey(keyText)) throw new Error("already sealed in parts");
   const plain = await openMedia(await sealed.read(0, sealed.size), keyText);
-  return sealMediaFile(inMemory(plain), parts, signal);
+  return sealMediaFile(inMemory(plain), parts, work);
 }
 
 async function openChunked(blob: Uint8Array, key: MediaV2Key): Promise<Uint8Array> {

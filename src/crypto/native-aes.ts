@@ -1,5 +1,12 @@
-/** AES-256-GCM by the machine itself: for whole files, where a call may be asynchronous. The tag comes last. */
-export class NativeAes {
+/** AES-256-GCM under one key. The tag comes last. */
+export interface Aes {
+  seal(nonce: Uint8Array, plain: Uint8Array, aad?: Uint8Array): Promise<Uint8Array>;
+  /** Fails on whatever wasn't sealed with the same key, nonce and additional data. */
+  open(nonce: Uint8Array, sealed: Uint8Array, aad?: Uint8Array): Promise<Uint8Array>;
+}
+
+/** As the machine itself does it: for whole files, where a call may be asynchronous. */
+export class NativeAes implements Aes {
   private constructor(private readonly key: CryptoKey) {}
 
   static async of(key: Uint8Array): Promise<NativeAes> {
@@ -11,7 +18,6 @@ export class NativeAes {
     return new Uint8Array(await crypto.subtle.encrypt(how(nonce, aad), this.key, plain as BufferSource));
   }
 
-  /** Fails on whatever wasn't sealed with the same key, nonce and additional data. */
   async open(nonce: Uint8Array, sealed: Uint8Array, aad?: Uint8Array): Promise<Uint8Array> {
     return new Uint8Array(await crypto.subtle.decrypt(how(nonce, aad), this.key, sealed as BufferSource));
   }

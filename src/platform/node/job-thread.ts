@@ -7,25 +7,35 @@ import { argon2id, stretchPin } from "../../crypto/pin-stretch.ts";
 import { findNonce } from "../../crypto/proof-of-work.ts";
 import { type Jobs, type OpenFile, PlatformError } from "../platform.ts";
 import { NodeFiles, NodeOpenFile } from "./files.ts";
+import { NodeAes } from "./node-aes.ts";
 import { insideThread } from "./thread.ts";
 
 const { data, link } = insideThread<{ folder: string }>();
 const files = new NodeFiles(data.folder);
 
+const aes = (key: Uint8Array) => new NodeAes(key);
+
 const jobs: Jobs = {
   sealFile: ({ plain, sealed, signal }) =>
-    intoFile(plain, sealed, async (from, to) => encodeMediaKey(await sealMediaFile(from, to, signal))),
+    intoFile(plain, sealed, async (from, to) =>
+      encodeMediaKey(await sealMediaFile(from, to, { signal, aes })),
+    ),
 
   openFile: ({ sealed, plain, key, signal }) =>
-    intoFile(sealed, plain, (from, to) => openMediaFile(from, to, mediaKey(key), signal), { fleeting: true }),
+    intoFile(sealed, plain, (from, to) => openMediaFile(from, to, mediaKey(key), { signal, aes }), {
+      fleeting: true,
+    }),
 
   resealFile: ({ sealed, key, parts, signal }) =>
-    intoFile(sealed, parts, async (from, to) => encodeMediaKey(await toParts(from, key, to, signal))),
+    intoFile(sealed, parts, async (from, to) =>
+      encodeMediaKey(await toParts(from, key, to, { signal, aes })),
+    ),
 
   digestFile: ({ path, key, signal }) =>
     withFile(path, async (file) => {
       const sum = createHash("sha256");
-      const chunks = key === undefined ? pieces(file, signal) : openedChunks(file, mediaKey(key), signal);
+      const chunks =
+        key === undefined ? pieces(file, signal) : openedChunks(file, mediaKey(key), { signal, aes });
       for await (const chunk of chunks) sum.update(chunk);
       return sum.digest("hex");
     }),

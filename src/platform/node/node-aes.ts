@@ -1,0 +1,32 @@
+import { type CipherGCM, createCipheriv, createDecipheriv, type DecipherGCM } from "node:crypto";
+import type { Aes } from "../../crypto/native-aes.ts";
+
+const tagSize = 16;
+/** OpenSSL is handed a little at a time: large results cost it more in fresh memory than in encryption. */
+const step = 65_536;
+
+/** AES-256-GCM on the thread that asks for it, which takes half the work of the machine's asynchronous one. */
+export class NodeAes implements Aes {
+  constructor(private readonly key: Uint8Array) {}
+
+  async seal(nonce: Uint8Array, plain: Uint8Array, aad = new Uint8Array()): Promise<Uint8Array> {
+    const cipher = createCipheriv("aes-256-gcm", this.key, nonce).setAAD(aad);
+    const sealed = new Uint8Array(plain.length + tagSize);
+    run(cipher, plain, sealed);
+    sealed.set(cipher.getAuthTag(), plain.length);
+    return sealed;
+  }
+
+  async open(nonce: Uint8Array, sealed: Uint8Array, aad = new Uint8Array()): Promise<Uint8Array> {
+    const cipher = createDecipheriv("aes-256-gcm", this.key, nonce).setAAD(aad);
+    cipher.setAuthTag(sealed.subarray(-tagSize));
+    const plain = new Uint8Array(sealed.length - tagSize);
+    run(cipher, sealed.subarray(0, -tagSize), plain);
+    return plain;
+  }
+}
+
+function run(cipher: CipherGCM | DecipherGCM, from: Uint8Array, to: Uint8Array): void {
+  for (let at = 0; at < from.length; at += step) to.set(cipher.update(from.subarray(at, at + step)), at);
+  cipher.final();
+}
