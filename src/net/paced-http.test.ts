@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import { seconds, TestClock } from "../../test/clock.ts";
+import { phones } from "../../test/phone.ts";
+import { serve } from "../../test/server.ts";
 import type { HttpAnswer, HttpRequest, PlatformError } from "../platform/platform.ts";
 import { PacedHttp, tailFor } from "./paced-http.ts";
 
@@ -117,5 +119,44 @@ test("a download has to begin soon, and to go on", async () => {
   for (const [steps, expected] of cases) {
     const { paced, outcome } = transfer(steps);
     expect(await outcome(paced.get({ url: "" }))).toBe(expected);
+  }
+});
+
+test("a cut of a minute is outlived, and a dead connection is really ended", async () => {
+  const [phone] = await phones(1);
+  const { clock } = phone;
+  let goOn = () => {};
+  const ended: string[] = [];
+  const { url } = await serve((request, response) => {
+    request.socket.once("close", () => ended.push(request.url ?? ""));
+    if (request.method === "GET") response.write("half");
+    goOn = () => {
+      request.resume().once("end", () => response.end("whole"));
+      if (request.method === "GET") response.end("whole");
+    };
+  });
+  const paced = new PacedHttp(phone.platform.http, clock);
+  const body = new Uint8Array(20_000_000);
+  const start = {
+    up: () => paced.send({ method: "POST", url: `${url}/up`, body }),
+    down: () => paced.get({ url: `${url}/down` }),
+  };
+  for (const [way, text, error] of [
+    ["up", "whole", /^upload stopped at \d+ of 20000000 bytes for 60 s$/],
+    ["down", "halfwhole", /^download stopped at 4 bytes for 60 s$/],
+  ] as const) {
+    const cut = start[way]();
+    await clock.skip(seconds(59));
+    goOn();
+    expect((await cut).text).toBe(text);
+
+    const dead = start[way]().catch((error) => error);
+    // Under load the system may take some of it later.
+    await clock.skip(seconds(130));
+    expect((await dead).message).toMatch(error);
+    // Whoever doesn't read doesn't notice either.
+    goOn();
+    await clock.settle();
+    expect(ended).toContain(`/${way}`);
   }
 });

@@ -3,7 +3,9 @@ import { buffer, json } from "node:stream/consumers";
 import { expect, test } from "vitest";
 import { seconds } from "../../test/clock.ts";
 import { phones } from "../../test/phone.ts";
+import { PlainDevice } from "../../test/plain-device.ts";
 import { serve } from "../../test/server.ts";
+import { decodeMediaKey, type MediaV2Key } from "../crypto/media-key.ts";
 import { CountedBlobs } from "./counted-blobs.ts";
 import { until } from "./exchange.ts";
 import { RelayBlobs } from "./relay-blobs.ts";
@@ -163,4 +165,32 @@ test("a blob is read with the right that its id holds, or else with the account'
     ["POST /api/b/id.cap/got", undefined],
   ]);
   await expect(blobs.downloadBlob("t", "..")).rejects.toThrow("can't be part of a path");
+});
+
+test("a sealed file travels through the relay", async () => {
+  const [phone] = await phones(1);
+  const { program, platform, relay } = phone;
+  const { files, jobs, clock } = platform;
+  const { token } = await new PlainDevice(relay.url, undefined, () => clock.now()).signUp();
+  const counted = program.countedBlobs;
+  const blobs = new RelayBlobs(relay.url, { client: program.http, clock, files, counted });
+  const [plain, sealed, arrived, opened] = ["plain", "sealed", "arrived", "opened"].map(
+    (name) => `${files.documents}/${name}`,
+  ) as [string, string, string, string];
+  await files.write(plain, Buffer.alloc(6_000_000, "velmura"));
+  const text = await jobs.sealFile({ plain, sealed });
+  const key = decodeMediaKey(text) as MediaV2Key;
+
+  const id = await blobs.uploadBlobV2(token, { path: sealed, key, holders: 2 }, () => {});
+  await blobs.downloadBlobV2(id, arrived, () => {}, (await files.stat(sealed))?.size ?? 0);
+  await jobs.openFile({ sealed: arrived, plain: opened, key: text });
+  expect(Buffer.compare(await files.read(opened), await files.read(plain))).toBe(0);
+  expect(counted.takeCounted(id)).toBe(true);
+  await blobs.blobHeld(id, "a", "d", 1);
+
+  const small = await blobs.uploadBlob(token, "image/png", new Uint8Array([1, 2]));
+  expect(await blobs.downloadBlob(token, small)).toEqual({
+    ciphertext: new Uint8Array([1, 2]),
+    contentType: "image/png",
+  });
 });
