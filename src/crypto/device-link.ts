@@ -1,6 +1,6 @@
 import { deviceCertMsg } from "./device-cert.ts";
 import { deviceSpk } from "./device-spk.ts";
-import { b64u, fromBase64, readBase64, readInteger, toBase64, utf8 } from "./encoding.ts";
+import { asObject, b64u, fromBase64, readBase64, readInteger, toBase64, utf8 } from "./encoding.ts";
 import { deviceKeysOf, VelmuraIdentity } from "./identity.ts";
 import { JsonObject } from "./json-object.ts";
 import { mlKem1024 } from "./post-quantum.ts";
@@ -188,7 +188,7 @@ function accepted(json: JsonObject, offer: LinkOffer): LinkedPayload {
     identity,
     store,
     cert: { ...cert.fields, dkem: toBase64(offer.dkem) },
-    ark: typeof ark === "object" && ark !== null ? json.object("ark").fields : undefined,
+    ark: asObject(ark),
   };
 }
 

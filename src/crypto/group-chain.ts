@@ -1,6 +1,6 @@
 import { fromBase64, readBase64, toBase64, utf8 } from "./encoding.ts";
 import { JsonObject } from "./json-object.ts";
-import { hmacSha256, sameBytes } from "./primitives.ts";
+import { hmacSha256 } from "./primitives.ts";
 
 const keySize = 32;
 const tagSize = 8;
@@ -50,6 +50,8 @@ export class GroupChainIn implements ChainIn {
   readonly tk: Uint8Array;
   /** Where a search found a message beyond the window. */
   #sought: number | undefined;
+  /** Made once: in a large group many unused chains are asked for each message. */
+  #farTags: BigUint64Array | undefined;
 
   private constructor(
     chain: ChainIn,
@@ -122,12 +124,13 @@ export class GroupChainIn implements ChainIn {
    */
   seek(tag: Uint8Array): number | undefined {
     if (this.next > 0) return undefined;
-    for (let index = windowSize; index < longestChain; index++) {
-      if (!sameBytes(ctag(this.tk, index), tag)) continue;
-      this.#sought = index;
-      return index;
-    }
-    return undefined;
+    this.#farTags ??= BigUint64Array.from({ length: longestChain - windowSize }, (_, step) =>
+      numberOf(ctag(this.tk, windowSize + step)),
+    );
+    const step = this.#farTags.indexOf(numberOf(tag));
+    if (step < 0) return undefined;
+    this.#sought = windowSize + step;
+    return this.#sought;
   }
 
   keyFor(index: number): Uint8Array | undefined {
@@ -149,6 +152,7 @@ export class GroupChainIn implements ChainIn {
     }
     this.ck = nextChain(this.ck);
     this.next++;
+    this.#farTags = undefined;
     const oldest = [...this.skipped.keys()].sort((a, b) => a - b);
     for (const lost of oldest.slice(0, -mostSkipped)) this.skipped.delete(lost);
   }
@@ -176,4 +180,8 @@ export function messageKey(ck: Uint8Array): Uint8Array {
 
 export function nextChain(ck: Uint8Array): Uint8Array {
   return hmacSha256(ck, Uint8Array.of(2));
+}
+
+function numberOf(tag: Uint8Array): bigint {
+  return new DataView(tag.buffer, tag.byteOffset, tagSize).getBigUint64(0);
 }
