@@ -1,6 +1,6 @@
 import { useApp, useAppState } from "../ui/app-scope.tsx";
 import { Text } from "../ui/text.tsx";
-import logo from "../ui/velmura-logo.svg";
+import { VelmuraLogo } from "../ui/velmura-logo.tsx";
 import styles from "./first-screen.module.css";
 
 /** What a newcomer sees until there is an account to open. */
@@ -9,7 +9,7 @@ export function FirstScreen() {
   const { device } = useAppState().program.platform;
   return (
     <main className={styles.screen}>
-      <img className={styles.logo} src={logo} alt="" />
+      <VelmuraLogo size={112} />
       <Text as="h1">Velmura</Text>
       <Text as="p" className={styles.promise}>
         Say things to each other, and to nobody else.
