@@ -1,6 +1,6 @@
 import { createRequire } from "node:module";
 import { join } from "node:path";
-import type { default as Axe, AxeResults } from "axe-core";
+import type { default as Axe, AxeResults, RunOptions } from "axe-core";
 import { expect, test } from "vitest";
 import { openWindow } from "../../../test/window.ts";
 import { programFolder } from "../../platform/node/thread.ts";
@@ -10,19 +10,22 @@ import { appThemes } from "../palettes.ts";
 declare const axe: typeof Axe;
 const axePath = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
 
-test("everyone can read and use the kit in every theme", { timeout: 180_000 }, async () => {
+test("everyone can use the kit, and read it in every theme", { timeout: 180_000 }, async () => {
   const { page } = await openWindow("/kit");
   await page.emulateMedia({ reducedMotion: "reduce" });
   const height = await page.getByRole("main").evaluate((main) => main.scrollHeight + 80);
   await page.setViewportSize({ width: 1000, height });
   await page.addScriptTag({ path: axePath });
+  const faults = async (options: RunOptions = {}) =>
+    faultsIn(await page.evaluate((given) => axe.run(given), options));
+
+  expect.soft(await faults()).toEqual([]);
   for (const { name } of appThemes) {
     for (const mode of ["light", "dark"]) {
       await page.getByRole("radio", { name, exact: true }).check();
       await page.getByRole("radio", { name: mode, exact: true }).check();
       await page.screenshot({ path: join(programFolder, `test-results/kit-${name}-${mode}.png`) });
-      const results: AxeResults = await page.evaluate(() => axe.run());
-      expect.soft(faultsIn(results), `${name}, ${mode}`).toEqual([]);
+      expect.soft(await faults({ runOnly: ["color-contrast"] }), `${name}, ${mode}`).toEqual([]);
     }
   }
 });
