@@ -1,7 +1,7 @@
 import { createContext, type ReactNode, useContext, useLayoutEffect, useMemo } from "react";
 import bubble from "./bubble-scope.module.css";
 import { type BubbleSide, type ChatSkin, plainChats } from "./chat-skin.ts";
-import type { Colour } from "./colour.ts";
+import { type Colour, css } from "./colour.ts";
 import { type AppThemeSpec, withSurfaces } from "./palettes.ts";
 import { plainSurfaces, type SurfaceSkin } from "./surface-skin.ts";
 import { themeOf, type VelmuraTheme } from "./theme.ts";
@@ -19,10 +19,6 @@ export function useTheme(): VelmuraTheme {
   const theme = useContext(ThemeContext);
   if (!theme) throw new Error("this view stands outside every theme");
   return theme;
-}
-
-export function useTokens(): VelmuraTokens {
-  return useTheme().tokens;
 }
 
 interface AppThemeProps {
@@ -52,7 +48,12 @@ export function AppTheme({
     for (const [name, value] of Object.entries(themeVariables(theme))) style.setProperty(name, value);
     style.colorScheme = theme.tokens.palette.brightness;
   }, [theme]);
-  return <ThemeContext value={theme}>{children}</ThemeContext>;
+  return (
+    <ThemeContext value={theme}>
+      <meta name="theme-color" content={css(theme.tokens.page)} />
+      {children}
+    </ThemeContext>
+  );
 }
 
 /** Gives a part of the window a look of its own, as a preview has. */
@@ -85,7 +86,11 @@ export function PopupScope({ children }: { children: ReactNode }) {
 export function MenuScope({ children }: { children: ReactNode }) {
   const { tokens, chrome } = useTheme();
   const onMenu = useMemo(() => tokensOnMenu(tokens, chrome), [tokens, chrome]);
-  return <TokenScope tokens={onMenu}>{children}</TokenScope>;
+  return (
+    <TokenScope tokens={onMenu} className={styles.menu}>
+      {children}
+    </TokenScope>
+  );
 }
 
 /** One bubble of a chat with all that stands in it. */
@@ -99,13 +104,19 @@ export function BubbleScope({ side, children }: { side: BubbleSide; children: Re
   );
 }
 
-function TokenScope({ tokens, children }: { tokens: VelmuraTokens; children: ReactNode }) {
+interface TokenScopeProps {
+  tokens: VelmuraTokens;
+  className?: string | undefined;
+  children: ReactNode;
+}
+
+function TokenScope({ tokens, className = styles.scope, children }: TokenScopeProps) {
   const theme = useTheme();
   const inside = useMemo(() => ({ ...theme, tokens }), [theme, tokens]);
   if (tokens === theme.tokens) return children;
   return (
     <ThemeContext value={inside}>
-      <div className={styles.scope} style={tokenVariables(tokens)}>
+      <div className={className} style={tokenVariables(tokens)}>
         {children}
       </div>
     </ThemeContext>
