@@ -4,6 +4,7 @@ export { default as arrowBack } from "@material-design-icons/svg/round/arrow_bac
 export { default as arrowForward } from "@material-design-icons/svg/round/arrow_forward.svg?raw";
 export { default as block } from "@material-design-icons/svg/round/block.svg?raw";
 export { default as call } from "@material-design-icons/svg/round/call.svg?raw";
+export { default as cancel } from "@material-design-icons/svg/round/cancel.svg?raw";
 export { default as chatBubble } from "@material-design-icons/svg/round/chat_bubble.svg?raw";
 export { default as check } from "@material-design-icons/svg/round/check.svg?raw";
 export { default as checkCircle } from "@material-design-icons/svg/round/check_circle.svg?raw";
@@ -17,6 +18,7 @@ export { default as expandMore } from "@material-design-icons/svg/round/expand_m
 export { default as favorite } from "@material-design-icons/svg/round/favorite.svg?raw";
 export { default as group } from "@material-design-icons/svg/round/group.svg?raw";
 export { default as info } from "@material-design-icons/svg/round/info.svg?raw";
+export { default as language } from "@material-design-icons/svg/round/language.svg?raw";
 export { default as lock } from "@material-design-icons/svg/round/lock.svg?raw";
 export { default as mic } from "@material-design-icons/svg/round/mic.svg?raw";
 export { default as moreVert } from "@material-design-icons/svg/round/more_vert.svg?raw";

@@ -1,37 +1,14 @@
 import { expect, test } from "vitest";
+import { entryOf, languagePack, publisher, serveLanguages } from "../../test/languages.ts";
 import { signedPack } from "../../test/pack.ts";
 import { phones } from "../../test/phone.ts";
-import { servePublic } from "../../test/server.ts";
-import { build } from "../build.ts";
-import { toBase64, toHex } from "../crypto/encoding.ts";
-import { ed25519Pair, sha256 } from "../crypto/primitives.ts";
+import { toHex } from "../crypto/encoding.ts";
+import { sha256 } from "../crypto/primitives.ts";
 
-const publisher = ed25519Pair();
-
-function languagePack(code: string, strings: Record<string, string>): Uint8Array {
-  const content = JSON.stringify({ code, name: "Deutsch", english: "German", strings });
-  return signedPack({ kind: "lang" }, { "strings.json": content }, publisher);
-}
-
-const entryOf = (code: string, pack: Uint8Array) => ({
-  ...{ code, name: "Deutsch", english: "German", file: `${code.toLowerCase()}.vlmpack` },
-  ...{ bytes: pack.length, sha256: toHex(sha256(pack)) },
-});
-
-/** A phone, and the host of its downloads with what it answers to each path. */
 async function phoneWithDownloads() {
-  const answers = new Map<string, { status?: number; body: Uint8Array | string }>();
-  const { dialler } = await servePublic((request, response) => {
-    const answer = answers.get(request.url?.replace("/downloads/packs/lang/", "") ?? "");
-    response.writeHead(answer?.status ?? (answer ? 200 : 404));
-    response.end(answer?.body);
-  }, build.hosts.web);
-  const [phone] = await phones(1, { build: { dialler, publisherKey: toBase64(publisher.pub) } });
-  const publish = (code: string, listed: Uint8Array, sent = listed) => {
-    answers.set("index.json", { body: JSON.stringify({ v: 1, langs: [entryOf(code, listed)] }) });
-    answers.set(`${code}.vlmpack`, { body: sent });
-  };
-  return { phone, answers, publish };
+  const { build, ...downloads } = await serveLanguages();
+  const [phone] = await phones(1, { build });
+  return { phone, ...downloads };
 }
 
 test("a language is installed, spoken at once and after a restart, and replaced by a newer pack", async () => {

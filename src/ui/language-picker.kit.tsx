@@ -1,0 +1,9 @@
+import { useEffect } from "react";
+import { useAppState } from "./app-scope.tsx";
+import { LanguagePicker } from "./language-picker.tsx";
+
+export function LanguagePickers() {
+  const { languages } = useAppState();
+  useEffect(() => void languages.refreshLangIndex(), [languages]);
+  return <LanguagePicker close={() => {}} />;
+}

@@ -1,0 +1,67 @@
+import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef } from "react";
+import { Icon } from "./icon.tsx";
+import { useLang } from "./lang-scope.tsx";
+import styles from "./search-field.module.css";
+
+interface VelmuraSearchFieldProps {
+  hint: string;
+  value: string;
+  onChange: (text: string) => void;
+  /** Told after `onChange` when the user empties the field at once. */
+  onClear?: () => void;
+  onSubmit?: (text: string) => void;
+  /** Takes the cursor as soon as it is there. */
+  autofocus?: boolean;
+  ref?: Ref<HTMLInputElement>;
+}
+
+/** The one search input of the application. */
+export function VelmuraSearchField({
+  hint,
+  value,
+  onChange,
+  onClear,
+  onSubmit,
+  autofocus = false,
+  ref,
+}: VelmuraSearchFieldProps) {
+  const lang = useLang();
+  const input = useRef<HTMLInputElement>(null);
+  useImperativeHandle(ref, () => input.current as HTMLInputElement);
+  useEffect(() => {
+    if (autofocus) input.current?.focus();
+  }, [autofocus]);
+
+  function submit({ key, nativeEvent }: KeyboardEvent): void {
+    if (key === "Enter" && !nativeEvent.isComposing) onSubmit?.(value);
+  }
+
+  function clear(): void {
+    onChange("");
+    onClear?.();
+    input.current?.focus();
+  }
+
+  return (
+    <div className={styles.box} data-testid="search-box">
+      <Icon name="search" size={20} />
+      <input
+        ref={input}
+        type="search"
+        enterKeyHint="search"
+        autoCorrect="off"
+        autoComplete="off"
+        placeholder={lang.tx(hint)}
+        aria-label={lang.tx(hint)}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+        onKeyDown={submit}
+      />
+      {value !== "" && (
+        <button type="button" data-testid="search-clear" aria-label={lang.tx("Clear")} onClick={clear}>
+          <Icon name="cancel" size={20} />
+        </button>
+      )}
+    </div>
+  );
+}
