@@ -18,7 +18,8 @@ export const define = {
 const page: UserConfig = {
   define,
   plugins: [react()],
-  build: { outDir: "dist/page", target: "es2023", assetsInlineLimit: 0 },
+  // It only travels within the computer, and the log names its views and lines.
+  build: { outDir: "dist/page", target: "es2023", assetsInlineLimit: 0, minify: false },
 };
 
 /** What runs in Node.js: the programs, and the threads that they start by name. */

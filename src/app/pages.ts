@@ -41,6 +41,7 @@ export class Pages extends Family {
       const settle = (given?: unknown) => resolve(given as Answer | undefined);
       const page = { id, View: View as unknown as Page["View"], props, layer, over, holds, settle };
       const height = layerOrder.indexOf(layer);
+      this.#log("open", page, this.stack);
       const above = this.stack.findIndex((one) => layerOrder.indexOf(one.layer) > height);
       this.#set(this.stack.toSpliced(above < 0 ? this.stack.length : above, 0, page));
     });
@@ -51,7 +52,9 @@ export class Pages extends Family {
   close(id: number, answer?: unknown): void {
     const page = this.stack.find((one) => one.id === id);
     if (!page) return;
-    this.#set(this.stack.filter((one) => one !== page));
+    const left = this.stack.filter((one) => one !== page);
+    if (page === topOf(page.layer, this.stack)) this.#log("close", page, left);
+    this.#set(left);
     page.settle(answer);
   }
 
@@ -73,8 +76,23 @@ export class Pages extends Family {
     this.closeAll();
   }
 
+  /** So that a fault can be followed from screen to screen. */
+  #log(event: "open" | "close", page: Page, others: readonly Page[]): void {
+    const other = topOf(page.layer, others);
+    const place = { [event === "open" ? "from" : "to"]: other ? nameOf(other) : page.layer };
+    this.app.program.platform.log("ui", event, { s: nameOf(page), ...place });
+  }
+
   #set(stack: readonly Page[]): void {
     this.stack = stack;
     this.app.changed();
   }
+}
+
+function topOf(layer: LayerName, stack: readonly Page[]): Page | undefined {
+  return stack.findLast((page) => page.layer === layer);
+}
+
+function nameOf({ View }: Page): string {
+  return View.displayName || View.name || "—";
 }

@@ -3,6 +3,7 @@ import { CountedBlobs } from "../net/counted-blobs.ts";
 import { VelmuraHttp } from "../net/http-client.ts";
 import { LinkPreviewFetcher } from "../net/link-previews.ts";
 import { Links } from "../net/links.ts";
+import { NetMeter } from "../net/net-meter.ts";
 import { PowSolver } from "../net/pow-solver.ts";
 import { Reachability } from "../net/reachability.ts";
 import type { Platform, Task } from "../platform/platform.ts";
@@ -27,6 +28,7 @@ export class Program extends ChangeNotifier {
   readonly links: Links;
   readonly linkPreviewFetcher: LinkPreviewFetcher;
   readonly countedBlobs = new CountedBlobs();
+  readonly netMeter: NetMeter;
   readonly globalStore: GlobalStore;
   /** Counts the accounts that were opened, so that views of one don't live on in the next. */
   openings = 1;
@@ -45,6 +47,7 @@ export class Program extends ChangeNotifier {
     this.powSolver = new PowSolver(platform);
     this.links = new Links(build);
     this.linkPreviewFetcher = new LinkPreviewFetcher(platform);
+    this.netMeter = new NetMeter(platform);
     this.globalStore = new GlobalStore(platform.secrets, build.flavour);
     this.app = new AppState(this, slot);
   }

@@ -158,8 +158,8 @@ export class NodeSocket implements Socket {
   }
 }
 
-/** Windows and macOS name their interfaces otherwise; by these names a link is judged as metered or not. */
+/** Computers name their interfaces otherwise; by these names a link is judged as metered or not. */
 function phoneName(name: string): string {
-  if (/wi-?fi|wireless|wlan/i.test(name)) return "wlan0";
+  if (/wi-?fi|wireless|wlan|^wl/i.test(name)) return "wlan0";
   return /^ethernet/i.test(name) ? "eth0" : name;
 }
