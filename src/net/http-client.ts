@@ -1,5 +1,5 @@
 import type { Build } from "../build.ts";
-import { loggablePath } from "../platform/log-text.ts";
+import { errorText, loggablePath } from "../platform/log-text.ts";
 import {
   type HttpAnswer,
   type HttpClient,
@@ -48,8 +48,9 @@ export class VelmuraHttp {
     const { method } = request;
     const begin = clock.steady();
     const facts = () => ({ p: loggablePath(request.url), ms: Math.round(clock.steady() - begin) });
+    const url = readUrl(request.url);
     try {
-      refusePlain(request.url);
+      refusePlain(url);
       const headers = { ...request.headers, "x-velmura-proto": protocolHeader };
       const answer = await (await this.#shared()).send({ ...request, headers });
       const length = answer.headers["content-length"];
@@ -57,14 +58,14 @@ export class VelmuraHttp {
       log("http", method.toLowerCase(), { p, s: answer.status, ms, ...(length && { b: Number(length) }) });
       return answer;
     } catch (error) {
-      log("http", "fail", { m: method, ...facts(), err: String(error) });
+      log("http", "fail", { m: method, ...facts(), err: errorText(error) });
       throw error;
     }
   }
 
   /** Gives the link once the handshake is done; `signal` gives it up before. A refusal has its `status`. */
   async dialSocket(request: WebSocketRequest): Promise<WebSocketLink> {
-    refusePlain(request.url);
+    refusePlain(readUrl(request.url));
     return (await this.#shared()).webSocket(request);
   }
 
@@ -79,9 +80,14 @@ export class VelmuraHttp {
   }
 }
 
+/** People may type the address of a relay. */
+function readUrl(text: string): URL {
+  if (!URL.canParse(text)) throw new PlatformError("failed", "not an address of the web");
+  return new URL(text);
+}
+
 /** Tokens travel in these requests, so they leave this computer only encrypted. */
-function refusePlain(url: string): void {
-  const { protocol, hostname } = new URL(url);
+function refusePlain({ protocol, hostname }: URL): void {
   if (/^(http|ws):$/.test(protocol) && !isThisComputer(hostname))
     throw new PlatformError("refused", `only an encrypted connection may leave this computer: ${hostname}`);
 }

@@ -2,6 +2,7 @@ import type { RequestListener } from "node:http";
 import { expect, test } from "vitest";
 import { phones } from "../../test/phone.ts";
 import { serve, servePublic } from "../../test/server.ts";
+import { openWindow } from "../../test/window.ts";
 
 /** A phone that finds the web of the test at its public name. */
 async function web(answer: RequestListener) {
@@ -67,4 +68,38 @@ test("neither a page nor a server can make this computer look into its own netwo
     expect(await preview(`/page${index}`)).toMatchObject({ title: "Page", image: undefined });
   }
   expect(asked).toBe(0);
+});
+
+test("in a window, a preview has the middle of the page's picture", async () => {
+  let picture = new Uint8Array();
+  const { url, dialler } = await servePublic((request, response) => {
+    response.end(request.url === "/picture" ? picture : '<meta property="og:image" content="/picture">');
+  });
+  const { page } = await openWindow("/", { dialler });
+  await page.waitForFunction(() => window.velmura);
+  const flag = await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(300, 100);
+    const brush = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
+    for (const [third, colour] of ["red", "lime", "blue"].entries()) {
+      brush.fillStyle = colour;
+      brush.fillRect(third * 100, 0, 100, 100);
+    }
+    return [...new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer())];
+  });
+  picture = new Uint8Array(flag);
+  const seen = await page.evaluate(async (url) => {
+    const preview = await window.velmura?.linkPreviewFetcher.fetch(url);
+    const shown = await createImageBitmap(new Blob([preview?.image as BlobPart], { type: "image/png" }));
+    const brush = new OffscreenCanvas(144, 144).getContext("2d") as OffscreenCanvasRenderingContext2D;
+    brush.drawImage(shown, 0, 0);
+    const colourAt = (x: number, y: number) => [...brush.getImageData(x, y, 1, 1).data].join();
+    return [
+      String(preview?.image?.slice(1, 4)),
+      shown.width,
+      shown.height,
+      colourAt(3, 3),
+      colourAt(140, 140),
+    ];
+  }, url);
+  expect(seen).toEqual([[...Buffer.from("PNG")].join(), 144, 144, "0,255,0,255", "0,255,0,255"]);
 });

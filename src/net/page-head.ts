@@ -19,7 +19,7 @@ export function readHead(page: string): PageHead {
       .find(({ name, attributes }) => name === "meta" && attributes.get(by)?.toLowerCase() === key)
       ?.attributes.get("content");
   const icon = tags.find(
-    ({ name, attributes }) => name === "link" && attributes.get("rel") === "apple-touch-icon",
+    ({ name, attributes }) => name === "link" && attributes.get("rel")?.toLowerCase() === "apple-touch-icon",
   );
   return {
     title: firstText(meta("og:title"), meta("twitter:title"), tags.find(({ text }) => text)?.text),

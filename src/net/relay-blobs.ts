@@ -81,8 +81,8 @@ export class RelayBlobs {
     const size = (await this.parts.files.stat(path))?.size;
     if (size === undefined) throw new PlatformError("missing", `no such file: ${path}`);
     for (let part = 1; part <= parts; part++) {
-      const from = partSize * (part - 1);
-      const end = part === parts ? size : from + partSize;
+      const from = Math.min(partSize * (part - 1), size);
+      const end = part === parts ? size : Math.min(from + partSize, size);
       const url = this.relayUrl + pathOf`/api/blobs/v2/${upload}/parts/${part}`;
       await this.#sendPart(part, {
         url,
@@ -163,10 +163,8 @@ export class RelayBlobs {
             await answer.close();
             return { status, received: 0 };
           }
-          const received = await answer.save(path, { ...watch, at, most: length }).catch(async (error) => {
+          const received = await answer.save(path, { ...watch, at, most: length }).catch((error) => {
             if (error.code !== "too-long") throw error;
-            // What such an answer has left in the file would be taken for the blob's.
-            await this.parts.files.remove(path);
             return 0;
           });
           if (received === 0) throw new RelayException("downloadBlobV2 failed (bad range length)");

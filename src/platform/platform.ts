@@ -189,7 +189,10 @@ export interface HttpAnswer {
   readonly status: number;
   readonly headers: Record<string, string>;
   bytes(how?: BodyWatch): Promise<Uint8Array>;
-  /** Writes the body into a file from this offset on and gives its length. */
+  /**
+   * Writes the body into a file from this offset on and gives its length. What has come before a failure stays
+   * there, but for a body that is too long.
+   */
   save(path: string, how?: BodyWatch & { at?: number }): Promise<number>;
   /** Hands over piece after piece; the next one waits until `take` is done. */
   pieces(take: (piece: Uint8Array) => void | Promise<void>): Promise<void>;

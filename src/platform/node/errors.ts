@@ -10,8 +10,10 @@ const known: Record<string, [PlatformErrorCode, string]> = {
   ENODATA: ["lookup", "failed host lookup"],
   ECONNRESET: ["reset", "connection reset"],
   EPIPE: ["reset", "connection reset"],
+  ECONNABORTED: ["reset", "software caused connection abort"],
   ECONNREFUSED: ["refused", "connection refused"],
   ETIMEDOUT: ["timeout", "connection timed out"],
+  ERR_SOCKET_CONNECTION_TIMEOUT: ["timeout", "connection timed out"],
 };
 
 /** The one place where Node's errors become the platform's. */

@@ -189,6 +189,11 @@ export class NodeOpenFile implements OpenFile {
     }
   }
 
+  /** Drops what lies behind this length. */
+  cut(length: number): Promise<void> {
+    return this.file.truncate(length).catch(fail);
+  }
+
   flush(): Promise<void> {
     return this.file.sync().catch(fail);
   }

@@ -74,6 +74,19 @@ test("each wait has its own limit, and a caller may give up", async () => {
   await expect(nowhere.send({ method: "GET", url })).rejects.toMatchObject({ code: "gone" });
 });
 
+test("a connection that was kept too long costs no request, unless that could be done twice", async () => {
+  const used = new WeakSet<object>();
+  const { http, url } = await serve(({ socket }, response) => {
+    if (used.has(socket)) socket.destroy();
+    used.add(socket);
+    response.end("done");
+  });
+  const ask = async (method: string) => (await http.send({ method, url })).bytes();
+  for (let count = 0; count < 3; count++) expect(await ask("GET")).toHaveLength(4);
+  expect(await ask("PUT")).toHaveLength(4);
+  await expect(ask("POST")).rejects.toMatchObject({ code: "reset" });
+});
+
 test("errors carry the words by which the network is judged", async () => {
   const { http, url } = await serve((request) => {
     if (request.url === "/upgrade")

@@ -33,6 +33,8 @@ export class NodeHttp implements Http, HttpClient {
   #clients = new Set<NodeHttp>();
   #sockets = new Set<WebSocket>();
   #exchanges = new Set<(why: PlatformError) => void>();
+  /** The failures of requests that came upon a kept connection just when the server had ended it. */
+  #late = new WeakSet<PlatformError>();
   #closed = false;
 
   constructor(
@@ -69,6 +71,17 @@ export class NodeHttp implements Http, HttpClient {
   }
 
   async send(request: HttpRequest): Promise<NodeAnswer> {
+    for (;;) {
+      try {
+        return await this.#exchange(request);
+      } catch (error) {
+        // Whatever may be done twice is sent again: the server didn't mean this request.
+        if (!this.#late.has(error as PlatformError) || request.method === "POST") throw error;
+      }
+    }
+  }
+
+  async #exchange(request: HttpRequest): Promise<NodeAnswer> {
     const url = httpUrl(request.url);
     const { clock, files } = this.parts;
     const { connect, answer, silence } = request.limits ?? {};
@@ -82,9 +95,13 @@ export class NodeHttp implements Http, HttpClient {
         agent: this.#agents[url.protocol],
       });
       let response: http.IncomingMessage | undefined;
+      const fail = (why: PlatformError) => {
+        if (why.code === "reset" && exchange.reusedSocket && !response) this.#late.add(why);
+        reject(why);
+      };
       // A request without a connection doesn't say that it was ended, and an answer must pass on why.
       const stop = (why: PlatformError) => {
-        reject(why);
+        fail(why);
         (response ?? exchange).destroy(why);
         end();
       };
@@ -108,7 +125,7 @@ export class NodeHttp implements Http, HttpClient {
         resolve(new NodeAnswer(given, files, watch, silence));
       });
       exchange.once("upgrade", () => stop(new PlatformError("failed", "an answer that nobody asked for")));
-      exchange.on("error", (error) => reject(platformError(error, url.host)));
+      exchange.on("error", (error) => fail(platformError(error, url.host)));
       exchange.once("close", end);
       if (signal?.aborted) abort();
       else if (body)
@@ -225,6 +242,9 @@ class NodeAnswer implements HttpAnswer {
       const length = await this.#watched(how, (piece, from) => file.write(at + from, piece));
       await file.flush();
       return length;
+    } catch (error) {
+      if ((error as PlatformError).code === "too-long") await file.cut(at);
+      throw error;
     } finally {
       await file.close();
     }

@@ -53,7 +53,13 @@ export class NodeNet implements Net {
       if (this.#stopped) return reject(networkClosed());
       if (signal?.aborted) return reject(new PlatformError("aborted", "aborted"));
       if (outside && net.isIP(address) && inOwnNetwork(address)) return reject(ownNetwork(address));
-      const to = { host: address, port, ...(outside && { lookup: lookUpOutside }) };
+      const to = {
+        host: address,
+        port,
+        // Node gives up an address after a quarter of a second when there is another; slow lines need longer.
+        autoSelectFamilyAttemptTimeout: 2000,
+        ...(outside && { lookup: lookUpOutside }),
+      };
       const raw = serverName === undefined ? net.connect(to) : this.#secure(to, serverName);
       raw.setNoDelay();
       this.#open.add(raw);
