@@ -37,19 +37,25 @@ export class LinkPreviewFetcher {
   /** Nothing when the page shows nothing, or on any failure. */
   async fetch(url: string): Promise<LinkPreview | undefined> {
     const { http, net } = this.platform;
-    // A page names its picture, and a server where to go on: neither may look into the user's own network.
-    const client = await http.client({ dial: (to) => net.dial({ ...to, outside: true }) });
     try {
-      const head = readHead(new TextDecoder().decode(await this.#get(client, url, aPage)));
-      const image = head.picture ? await this.#thumbnail(client, head.picture, url) : undefined;
-      const [title, description] = [clip(head.title, 120), clip(head.description, 220)];
-      if (!title && !description && !image) return undefined;
-      return { url, host: new URL(url).hostname, title, description, image };
+      // A page names its picture, and a server where to go on: neither may look into the user's own network.
+      const client = await http.client({ dial: (to) => net.dial({ ...to, outside: true }) });
+      try {
+        return await this.#look(client, url);
+      } finally {
+        await client.close();
+      }
     } catch {
       return undefined;
-    } finally {
-      await client.close();
     }
+  }
+
+  async #look(client: RequestClient, url: string): Promise<LinkPreview | undefined> {
+    const head = readHead(new TextDecoder().decode(await this.#get(client, url, aPage)));
+    const image = head.picture ? await this.#thumbnail(client, head.picture, url) : undefined;
+    const [title, description] = [clip(head.title, 120), clip(head.description, 220)];
+    if (!title && !description && !image) return undefined;
+    return { url, host: new URL(url).hostname, title, description, image };
   }
 
   async #thumbnail(client: RequestClient, picture: string, page: string): Promise<Uint8Array | undefined> {

@@ -46,14 +46,16 @@ function healthOf(relayUrl: string): string {
 }
 
 async function answers({ clock, http }: Machine, url: string, limit: number): Promise<boolean> {
-  // One that was kept open tells nothing about the way there.
-  const client = await http.client({});
   try {
-    const { status } = await ask(client, clock, { method: "GET", url }, limit);
-    return status >= 200 && status < 400;
+    // One that was kept open tells nothing about the way there.
+    const client = await http.client({});
+    try {
+      const { status } = await ask(client, clock, { method: "GET", url }, limit);
+      return status >= 200 && status < 400;
+    } finally {
+      await client.close();
+    }
   } catch {
     return false;
-  } finally {
-    await client.close();
   }
 }
