@@ -25,6 +25,7 @@ import { Recovery } from "../security/recovery.ts";
 import { VelmuraStorage } from "../storage/velmura-storage.ts";
 import { Accounts } from "./accounts.ts";
 import { Appearance } from "./appearance.ts";
+import { CardPrefs } from "./card-prefs.ts";
 import { ChangeNotifier } from "./change-notifier.ts";
 import { Family, type Moments } from "./family.ts";
 import { Languages } from "./languages.ts";
@@ -65,6 +66,7 @@ export class AppState extends Ground {
   readonly navigation = new Navigation(this);
   readonly appearance = new Appearance(this);
   readonly settings = new Settings(this);
+  readonly cardPrefs = new CardPrefs(this);
   readonly languages = new Languages(this);
   readonly notices = new MessageNotices(this);
   readonly onboarding = new Onboarding(this);

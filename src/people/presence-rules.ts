@@ -1,0 +1,66 @@
+import { asObject, readJsonObject } from "../crypto/encoding.ts";
+import { readList } from "../storage/stored-value.ts";
+
+/** What is hidden from a person, as bits: being online, and with it the time last seen; or only that time. */
+const hidesOnline = 1;
+const hidesLastSeen = 2;
+
+interface Viewer {
+  /** What is hidden from them. */
+  bits: number;
+  blocked: boolean;
+  /** They asked to write, and nobody has answered yet. */
+  isRequest: boolean;
+  /** Whether the user shares it with anybody. */
+  sharePresence: boolean;
+}
+
+export function sharesOnline({ bits, blocked, isRequest, sharePresence }: Viewer): boolean {
+  return sharePresence && !blocked && !isRequest && !(bits & hidesOnline);
+}
+
+export function sharesLastSeen(viewer: Viewer & { shareLastSeen: boolean }): boolean {
+  return viewer.shareLastSeen && sharesOnline(viewer) && !(viewer.bits & hidesLastSeen);
+}
+
+export interface PresencePolicy {
+  /** What is hidden from whom, by their account ids. */
+  bits: ReadonlyMap<string, number>;
+  /** When that was last changed. */
+  at: number;
+}
+
+export function encodePolicy({ bits, at }: PresencePolicy): string {
+  return JSON.stringify({ p: Object.fromEntries(bits), at });
+}
+
+/** What can't be read hides nothing. */
+export function decodePolicy(text: string): PresencePolicy {
+  const bits = new Map<string, number>();
+  const stored = readJsonObject(text);
+  const at = stored?.at ?? 0;
+  if (typeof at !== "number") return { bits, at: 0 };
+  for (const [id, value] of Object.entries(asObject(stored?.p) ?? {})) {
+    if (typeof value !== "number" && value !== null) break;
+    const known = Math.trunc(value ?? 0) & (hidesOnline | hidesLastSeen);
+    if (known) bits.set(id, known);
+  }
+  return { bits, at: Math.trunc(at) };
+}
+
+/** From the time when there was only a list of people who don't see anything. */
+export function migrateHidden(text: string | undefined): Map<string, number> {
+  return new Map(readList(text)?.map((id) => [String(id), hidesOnline]));
+}
+
+const isoTime = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(?:(Z)|([+-]\d\d):?(\d\d))?$/;
+
+/** A time as relays tell it: a number, or a text that means UTC unless it says otherwise. */
+export function relayAtMs(value: unknown): number | undefined {
+  if (typeof value === "number") return Math.trunc(value);
+  const parts = typeof value === "string" ? isoTime.exec(value) : undefined;
+  if (!parts) return undefined;
+  const [, day, time, , hours, minutes] = parts;
+  const at = Date.parse(`${day}T${time}${hours ? `${hours}:${minutes}` : "Z"}`);
+  return Number.isNaN(at) ? undefined : at;
+}
