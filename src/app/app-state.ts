@@ -23,6 +23,7 @@ import { AppLock } from "../security/app-lock.ts";
 import { Onboarding } from "../security/onboarding.ts";
 import { Recovery } from "../security/recovery.ts";
 import { VelmuraStorage } from "../storage/velmura-storage.ts";
+import { Snacks } from "../ui/snacks.ts";
 import { Accounts } from "./accounts.ts";
 import { Appearance } from "./appearance.ts";
 import { CardPrefs } from "./card-prefs.ts";
@@ -63,6 +64,7 @@ export class AppState extends Ground {
   readonly messageStore = this.program.platform.messageStore(this.slot);
 
   readonly pages = new Pages(this);
+  readonly snacks = new Snacks(this);
   readonly navigation = new Navigation(this);
   readonly appearance = new Appearance(this);
   readonly settings = new Settings(this);

@@ -1,5 +1,6 @@
 import { type AnimationEvent, type ComponentType, useState } from "react";
 import { useApp, useAppState } from "../ui/app-scope.tsx";
+import { SnackPlace } from "../ui/snack-place.tsx";
 import type { LayerName } from "./layer-order.ts";
 import styles from "./page-stack.module.css";
 import type { Page } from "./pages.ts";
@@ -42,6 +43,7 @@ export function PageStack({ layer, Screen }: { layer: LayerName; Screen: Compone
           </div>
         );
       })}
+      {layer === "main" && <SnackPlace />}
     </>
   );
 }

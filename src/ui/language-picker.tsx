@@ -10,7 +10,7 @@ import { Text } from "./text.tsx";
 
 /** All languages that Velmura can speak, for a sheet. It closes once the chosen one is spoken. */
 export function LanguagePicker({ close }: { close: () => void }) {
-  const { languages, program } = useAppState();
+  const { languages, program, snacks } = useAppState();
   const { langIndex, langIndexError, langBusyCode, langInstalled } = useApp(({ languages }) => ({
     langIndex: languages.langIndex,
     langIndexError: languages.langIndexError,
@@ -29,6 +29,7 @@ export function LanguagePicker({ close }: { close: () => void }) {
     const problem = await languages.chooseLanguage(code);
     if (!sheet.current) return;
     if (problem === undefined) close();
+    else snacks.showVelmuraSnack(problem, { kind: "error" });
   }
 
   return (

@@ -1,0 +1,62 @@
+import { type PointerEvent, useRef } from "react";
+import { useApp, useAppState } from "./app-scope.tsx";
+import { ChromePanel } from "./chrome-surfaces.tsx";
+import { Icon, type IconName } from "./icon.tsx";
+import styles from "./snack-place.module.css";
+import { type SnackKind, snackMotion } from "./snacks.ts";
+import { surfaceColour } from "./surface-skin.ts";
+import { Text } from "./text.tsx";
+import { useTheme } from "./themed.tsx";
+
+const icons: Record<SnackKind, IconName> = { success: "checkCircle", error: "error", info: "info" };
+
+/** Where notices come and go, above the pages. */
+export function SnackPlace() {
+  const { snacks } = useAppState();
+  const { shown, leaving } = useApp(({ snacks: { shown, leaving } }) => ({ shown, leaving }));
+  const { tokens } = useTheme();
+  const from = useRef(0);
+  if (!shown) return <div className={styles.place} aria-live="polite" />;
+
+  const { message, kind, action } = shown;
+  const fill = surfaceColour(tokens.palette.surfaceSkin, `${kind}Fill`);
+  /** A swipe upwards takes it away, and so does a tap where there is nothing else to tap. */
+  function release({ clientY }: PointerEvent): void {
+    const moved = clientY - from.current;
+    if (shown && (moved < -8 || (!action && moved < 8))) snacks.dismiss(shown);
+  }
+  return (
+    <div className={styles.place} aria-live="polite">
+      <div
+        key={message}
+        className={styles.notice}
+        style={{ animationDuration: `${snackMotion}ms` }}
+        data-leaving={leaving}
+        data-kind={kind}
+        data-painted={fill !== undefined}
+        data-testid="notice-panel"
+        role={kind === "error" ? "alert" : undefined}
+        onPointerDown={({ clientY }) => {
+          from.current = clientY;
+        }}
+        onPointerUp={release}
+      >
+        <ChromePanel fill={fill}>
+          <Icon name={icons[kind]} size={20} />
+          <Text className={styles.message}>{message}</Text>
+          {action && (
+            <button
+              type="button"
+              onClick={() => {
+                snacks.dismiss(shown);
+                action.run();
+              }}
+            >
+              <Text>{action.label}</Text>
+            </button>
+          )}
+        </ChromePanel>
+      </div>
+    </div>
+  );
+}

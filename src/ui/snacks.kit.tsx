@@ -1,0 +1,23 @@
+import { useAppState } from "./app-scope.tsx";
+import { Text } from "./text.tsx";
+
+export function Snacks() {
+  const { snacks } = useAppState();
+  const undo = { label: "Undo", run: () => snacks.showVelmuraSnack("It is back", { kind: "info" }) };
+  return (
+    <>
+      <button type="button" onClick={() => snacks.showVelmuraSnack("Saved", { kind: "success" })}>
+        <Text>Say that it is saved</Text>
+      </button>{" "}
+      <button
+        type="button"
+        onClick={() => snacks.showVelmuraSnack("It couldn't be saved", { kind: "error" })}
+      >
+        <Text>Say that it isn't</Text>
+      </button>{" "}
+      <button type="button" onClick={() => snacks.showVelmuraSnack("Deleted for you", { action: undo })}>
+        <Text>Offer to undo it</Text>
+      </button>
+    </>
+  );
+}
