@@ -23,6 +23,8 @@ export interface Build extends Source {
   readonly flavour: string;
   /** The way by which people get this build. */
   readonly rail: string;
+  /** What relays are told that it runs on. They know it under no other name. */
+  readonly platform: string;
   /** The machine that it runs on, as people read it: one of the names that devices are listed under. */
   readonly platformLabel: string;
   /** A stored relay on loopback is replaced by this one, so development runs its relay here. */
@@ -52,6 +54,7 @@ export const build: Build = {
   number: 438,
   flavour: "beta",
   rail: "web",
+  platform: "android",
   platformLabel: "Browser",
   relay: `http://127.0.0.1:${relayPort}`,
   hosts: {

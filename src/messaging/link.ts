@@ -1,9 +1,11 @@
 import { Family } from "../app/family.ts";
+import { RelayProtocol } from "../net/relay-protocol.ts";
 
 /** Keeps the line to the relay and hands on what comes over it. */
 export class RelayLink extends Family {
   /** Whether the relay answered when it was last asked; not known before. */
   relayAnswers: boolean | undefined;
+  readonly protocol = new RelayProtocol();
 
   load(): void {
     this.#askRelay();

@@ -1,0 +1,41 @@
+/** Seconds between two attempts; the last step holds for all that follow. */
+const steps = [1, 2, 3, 5, 8, 12];
+/** The same while nobody is looking. */
+const slowSteps = [5, 15, 30, 60, 120, 300];
+
+/** How long it takes until the relay is dialled again. */
+export type Pause = {
+  /** The step that `ms` was taken from. */
+  in: number;
+  /** Counts the failures in a row, up to the last step. */
+  attempt: number;
+  ms: number;
+  /** The relay itself said when to come back. */
+  drain?: true;
+};
+
+export interface PauseWishes {
+  /** Nobody is looking. */
+  slowly?: boolean;
+  /** Milliseconds, when the relay itself said after how many. */
+  asked?: number | undefined;
+}
+
+/** Waits longer after each failure in a row. */
+export class BackOff {
+  #failures = 0;
+
+  next({ slowly = false, asked }: PauseWishes = {}): Pause {
+    this.#failures = Math.min(this.#failures + 1, steps.length);
+    const attempt = this.#failures;
+    if (asked !== undefined) return { in: 1, attempt, ms: asked, drain: true };
+    const step = (slowly ? slowSteps : steps)[attempt - 1] as number;
+    // Anywhere in its second half: all who lost the relay at once mustn't return at once.
+    const half = step * 500;
+    return { in: step, attempt, ms: half + Math.floor(Math.random() * (half + 1)) };
+  }
+
+  reset(): void {
+    this.#failures = 0;
+  }
+}
