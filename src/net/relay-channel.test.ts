@@ -60,14 +60,7 @@ async function connected() {
   const lane = await writer.lane();
   const events: RelayEvent[] = [];
   const channel = new RelayChannel(
-    {
-      clock,
-      ...{ http: program.http, netMeter: program.netMeter },
-      log: platform.log,
-      netMeter,
-      build,
-      protocol: new RelayProtocol(),
-    },
+    { clock, http: program.http, log: platform.log, netMeter, build, protocol: new RelayProtocol() },
     {
       ...{ relayUrl: relay.url, token: me.token, accountId: me.account.id },
       ...{ deviceId: me.id, deviceToken: () => me.deviceToken, onEvent: (event) => events.push(event) },
