@@ -168,7 +168,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     wake: Wake | null,
     more: ItemMarks & { type?: string } = {},
   ): void {
-    this.sendBatch([{ to, ciphertext, type: "seal", wake, ...more }]);
+    this.sendBatch([{ to, ciphertext, type: "seal", wake, ...more, cid: more.cid || undefined }]);
   }
 
   /** Seals what can be sealed. Envelopes leave in the order of the calls. */
