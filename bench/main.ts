@@ -8,6 +8,7 @@ import { openEventLog } from "../src/platform/node/event-log.ts";
 import { NodePlatform } from "../src/platform/node/node-platform.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { chromiumOptions, Velmura } from "../test/velmura.ts";
+import { benchHistory } from "./history.ts";
 import { benchMedia } from "./media.ts";
 import { report } from "./report.ts";
 import { benchSession } from "./session.ts";
@@ -32,6 +33,7 @@ await benchSession();
 
 const folder = await mkdtemp(join(tmpdir(), "velmura-bench-"));
 const machine = await NodePlatform.open({ folder, eventLog: await openEventLog(folder, build) });
+await benchHistory(machine);
 await benchMedia(machine);
 
 const relay = await Relay.start({ port: 0, folder: join(folder, "relay") });

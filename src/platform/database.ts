@@ -9,6 +9,8 @@ export interface Database {
   lists(sql: string, ...values: SqlValue[]): SqlValue[][];
   /** All of the work is kept, or none of it. */
   transaction<T>(work: () => T): T;
+  /** Reads one and the same state, and many small reads quicker. */
+  snapshot<T>(work: () => T): T;
   close(): void;
 }
 
@@ -19,6 +21,7 @@ export const closed: Database = {
   all: () => [],
   lists: () => [],
   transaction: (work) => work(),
+  snapshot: (work) => work(),
   close() {},
 };
 

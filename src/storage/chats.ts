@@ -38,11 +38,11 @@ export function loadConversations(db: Database, received: boolean): Conversation
   }>("SELECT * FROM contacts ORDER BY sort_ts DESC");
   return rows.map(({ id, nickname, handle, online, account_id, unread, sort_ts }) => {
     const contact = { id, nickname, handle, online: online === 1, accountId: account_id ?? undefined };
-    const { messages, complete } = loadWindow(db, id, received, 1);
+    const messages = newest(db, id, received, 1);
     const group = id.startsWith("g:") ? groups.get(id.slice(2)) : undefined;
     return newConversation(contact, sort_ts || undefined, messages, {
       unread,
-      historyComplete: complete,
+      historyComplete: messages.length === 0,
       group,
     });
   });
@@ -50,17 +50,18 @@ export function loadConversations(db: Database, received: boolean): Conversation
 
 /** What each of these chats begins with when it is opened. */
 export function loadWindows(db: Database, conversations: string[], received: boolean): Map<string, Window> {
-  return new Map(conversations.map((id) => [id, loadWindow(db, id, received, windowSize)]));
+  return new Map(conversations.map((id) => [id, loadWindow(db, id, received)]));
 }
 
-function loadWindow(db: Database, conversation: string, received: boolean, size: number): Window {
-  const messages = findMessages(
-    db,
-    `WHERE contact_id = ? ORDER BY ${orderColumn(received)} DESC, id DESC LIMIT ?`,
-    ...[conversation, size + 1],
-  );
-  const complete = messages.length <= size;
-  return { messages: messages.slice(0, size).reverse(), complete };
+function loadWindow(db: Database, conversation: string, received: boolean): Window {
+  const messages = newest(db, conversation, received, windowSize + 1);
+  const complete = messages.length <= windowSize;
+  return { messages: messages.slice(0, windowSize).reverse(), complete };
+}
+
+function newest(db: Database, conversation: string, received: boolean, count: number): Message[] {
+  const order = `${orderColumn(received)} DESC, id DESC`;
+  return findMessages(db, `WHERE contact_id = ? ORDER BY ${order} LIMIT ?`, conversation, count);
 }
 
 /** The 80 messages before a place, the oldest first. */

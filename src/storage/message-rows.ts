@@ -66,6 +66,7 @@ type Columns = ReturnType<typeof columnsOf>;
 type Column = keyof Columns;
 
 const columns = Object.keys(columnsOf("", newMessage("", false, "", 0))) as Column[];
+const everything = `SELECT ${columns} FROM messages`;
 const place = Object.fromEntries(columns.map((column, index) => [column, index])) as Record<Column, number>;
 
 /** Whatever isn't what it should be counts as absent, so that one odd row doesn't hide a whole chat. */
@@ -133,13 +134,13 @@ function messageOf(row: SqlValue[]): Message {
 
 /** Messages by what follows "FROM messages", which is never a text from outside. */
 export function findMessages(db: Database, rest: string, ...values: SqlValue[]): Message[] {
-  return db.lists(`SELECT ${columns} FROM messages ${rest}`, ...values).map(messageOf);
+  return db.lists(`${everything} ${rest}`, ...values).map(messageOf);
 }
 
 /** The same, each with the id of its chat. */
 export function findInChats(db: Database, rest: string, ...values: SqlValue[]): [string, Message][] {
   return db
-    .lists(`SELECT ${columns} FROM messages ${rest}`, ...values)
+    .lists(`${everything} ${rest}`, ...values)
     .map((row) => [String(row[place.contact_id]), messageOf(row)]);
 }
 

@@ -293,7 +293,7 @@ export class MessageStore {
   }
 
   #reads<A extends unknown[], R>(operation: Operation<A, R>): (...args: A) => R {
-    return (...args) => operation(this.#db, ...args);
+    return (...args) => this.#db.snapshot(() => operation(this.#db, ...args));
   }
 
   #writes<A extends unknown[], R>(operation: Operation<A, R>): (...args: A) => R {

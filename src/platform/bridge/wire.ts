@@ -24,11 +24,16 @@ const extensionCodec = new ExtensionCodec();
 const options = { extensionCodec, useBigInt64: true, ignoreUndefined: true };
 const encoder = new Encoder(options);
 const decoder = new Decoder(options);
-const extend = <T>(type: number, Kind: new (items: T[]) => Iterable<T>) =>
+// Most of them are empty, and each that isn't needs a coder of its own.
+const nothing = new Uint8Array();
+const extend = <T>(type: number, Kind: new (items: T[]) => Iterable<T> & { size: number }) =>
   extensionCodec.register({
     type,
-    encode: (value) => (value instanceof Kind ? new Encoder(options).encode([...value]) : null),
-    decode: (bytes) => new Kind(new Decoder(options).decode(bytes) as T[]),
+    encode: (value) => {
+      if (!(value instanceof Kind)) return null;
+      return value.size === 0 ? nothing : new Encoder(options).encode([...value]);
+    },
+    decode: (bytes) => new Kind(bytes.length === 0 ? [] : (new Decoder(options).decode(bytes) as T[])),
   });
 extend<[unknown, unknown]>(0, Map);
 extend(1, Set);

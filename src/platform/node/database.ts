@@ -26,6 +26,8 @@ function openDatabase(path: string, key: string): Database {
     db.pragma("legacy = 4");
     db.key(Buffer.from(key));
     db.pragma("synchronous = FULL");
+    // What the engine sets aside while it sorts would lie on the disk in the clear.
+    db.pragma("temp_store = MEMORY");
     // The first look into the file, which a wrong key doesn't survive.
     db.pragma("user_version");
   } catch (error) {
@@ -57,6 +59,7 @@ function openDatabase(path: string, key: string): Database {
             .all(...values) as unknown as SqlValue[][],
       ),
     transaction: (work) => telling(() => db.transaction(work).immediate()),
+    snapshot: (work) => telling(() => db.transaction(work).deferred()),
     close: () => void db.close(),
   };
 }
