@@ -1,5 +1,4 @@
 import { onTestFinished } from "vitest";
-import type { Databases } from "../src/platform/database.ts";
 import { databasesIn } from "../src/platform/node/database.ts";
 import { type Contact, newConversation } from "../src/records/conversation.ts";
 import { type Message, newMessage } from "../src/records/message.ts";
@@ -8,30 +7,28 @@ import { emptyFolder } from "./folder.ts";
 
 export const historyKey = "0123456789abcdef".repeat(4);
 
-/** A history of its own, open, without the thread around it. `reports` is what it has to say. */
-export async function openHistory(databases?: Databases, slot = "") {
-  const place = databases ?? databasesIn(await emptyFolder());
+/** A history without the thread around it. `reports` is what it has to say. */
+export async function history({ key = historyKey, slot = "", databases = databasesIn("") } = {}) {
+  const place = databases.folder ? databases : databasesIn(await emptyFolder());
   const store = new MessageStore(slot, place);
   const reports: string[] = [];
   store.onError((operation, detail) => reports.push(`${operation}: ${detail}`));
-  store.open(historyKey, 0);
+  const opening = store.open(key, 1);
   onTestFinished(() => store.close());
-  return { store, databases: place, reports };
+  return { store, databases: place, reports, opening };
 }
 
 export function person(id: string, accountId: string | undefined = `acc-${id}`): Contact {
   return { id, nickname: id, handle: `velmura:${id}`, online: false, accountId };
 }
 
-/** A chat whose messages are given as texts; they come a second apart, and the id of each is its text. */
-export function chat(contact: Contact, ...texts: string[]) {
-  return newConversation(
-    contact,
-    undefined,
-    texts.map((text, index) => heard(text, 1000 * (index + 1))),
-  );
-}
-
+/** Somebody else's message, whose id is its text. */
 export function heard(text: string, ts: number, more: Partial<Message> = {}): Message {
   return newMessage(text, false, text, ts, { wireId: `w-${text}`, sentAt: ts, ...more });
+}
+
+/** A chat in which such messages came one second after the other. */
+export function chat(contact: Contact, ...texts: string[]) {
+  const messages = texts.map((text, index) => heard(text, 1000 * (index + 1)));
+  return newConversation(contact, undefined, messages);
 }

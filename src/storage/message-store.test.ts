@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import { chat, openHistory, person } from "../../test/history.ts";
+import { chat, history, person } from "../../test/history.ts";
 import { newMessage } from "../records/message.ts";
 
 test("a message comes back with all that it holds", async () => {
-  const { store } = await openHistory();
+  const { store } = await history();
   const full = newMessage("m1", true, "hi", 5000, {
     viewOnce: true,
     viewed: true,

@@ -1,22 +1,22 @@
 import { closed, type Database, type Databases, type SqlValue } from "../platform/database.ts";
 import type { Contact } from "../records/conversation.ts";
 import type { Message } from "../records/message.ts";
-import * as calls from "./call-rows.ts";
-import * as chats from "./chats.ts";
-import * as contacts from "./contact-rows.ts";
-import * as deletions from "./deletions.ts";
-import { foldContactRows } from "./fold-chats.ts";
-import * as groups from "./group-rows.ts";
-import { historyBytes, type Opening, openHistory, removeHistory } from "./history-file.ts";
-import * as changes from "./message-changes.ts";
-import * as search from "./message-search.ts";
-import * as proofs from "./proofs.ts";
-import { QuietCopy } from "./quiet-copy.ts";
-import { attempt, type Report } from "./report.ts";
-import * as restore from "./restore.ts";
-import * as sessions from "./session-rows.ts";
-import * as stories from "./story-rows.ts";
-import { syncTombstones, type Tombstones } from "./sync-rows.ts";
+import * as calls from "./history/call-rows.ts";
+import * as chats from "./history/chats.ts";
+import * as contacts from "./history/contact-rows.ts";
+import * as deletions from "./history/deletions.ts";
+import { foldContactRows } from "./history/fold-chats.ts";
+import * as groups from "./history/group-rows.ts";
+import * as changes from "./history/message-changes.ts";
+import * as search from "./history/message-search.ts";
+import { historyBytes, type Opening, openHistory, removeHistory } from "./history/opening.ts";
+import * as proofs from "./history/proofs.ts";
+import { QuietCopy } from "./history/quiet-copy.ts";
+import { attempt, type Report } from "./history/report.ts";
+import * as restore from "./history/restore.ts";
+import * as sessions from "./history/session-rows.ts";
+import * as stories from "./history/story-rows.ts";
+import { syncTombstones, type Tombstones } from "./history/sync-rows.ts";
 
 type Operation<Arguments extends unknown[], Result> = (db: Database, ...args: Arguments) => Result;
 

@@ -1,7 +1,7 @@
-import { closed, type Database, type Databases, type SqlValue } from "../platform/database.ts";
-import type { Message } from "../records/message.ts";
-import { openFile, openHistory } from "./history-file.ts";
+import { closed, type Database, type Databases, type SqlValue } from "../../platform/database.ts";
+import type { Message } from "../../records/message.ts";
 import { insertMessage } from "./message-changes.ts";
+import { openFile, openHistory } from "./opening.ts";
 
 /**
  * The second history, which the quiet session shows: chosen chats are copied into it as they go on. Whatever fails

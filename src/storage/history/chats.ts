@@ -1,6 +1,6 @@
-import type { Database } from "../platform/database.ts";
-import { type Conversation, newConversation } from "../records/conversation.ts";
-import type { Message } from "../records/message.ts";
+import type { Database } from "../../platform/database.ts";
+import { type Conversation, newConversation } from "../../records/conversation.ts";
+import type { Message } from "../../records/message.ts";
 import { loadGroups } from "./group-rows.ts";
 import { findMessages } from "./message-rows.ts";
 

@@ -1,6 +1,6 @@
-import type { Database } from "../platform/database.ts";
-import { type LinkPreview, linkPreviewToJson } from "../records/link-preview.ts";
-import { type Message, type MessageStatus, messageStatuses, noSave } from "../records/message.ts";
+import type { Database } from "../../platform/database.ts";
+import { type LinkPreview, linkPreviewToJson } from "../../records/link-preview.ts";
+import { type Message, type MessageStatus, messageStatuses, noSave } from "../../records/message.ts";
 import { setUnread } from "./contact-rows.ts";
 import { changeMessages, flag, listText, mapText, writeMessage } from "./message-rows.ts";
 import { dropFranks, dropProofs } from "./proofs.ts";

@@ -1,0 +1,149 @@
+import { copyFile, readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { emptyFolder } from "../../../test/folder.ts";
+import { chat, heard, history, historyKey, person } from "../../../test/history.ts";
+import { databasesIn } from "../../platform/node/database.ts";
+
+const file = "velmura_messages.db";
+
+test("a history that another program wrote years ago opens with all that is in it", async () => {
+  const databases = databasesIn(await emptyFolder());
+  await copyFile("test/other-device/history-v12.db", join(databases.folder, file));
+  const { store, reports } = await history({ databases, key: "it's old" });
+  expect(reports).toEqual(["heal_schema: folded a duplicate contact row (1 messages moved)"]);
+  expect(store.loadSession("acc|dev")).toBe("{}");
+  // What happened before its time was kept happened at an unknown one.
+  expect(store.loadAllMessages("c1")).toMatchObject([
+    { id: "m1", status: "delivered", sentAt: 1000, deliveredAt: 0, readAt: undefined },
+    { id: "in1", sentAt: 2000, seenAt: 0 },
+    { id: "c2~m1", text: "three", deliveredAt: 0, readAt: 0 },
+  ]);
+  // Every table and column is there, or these would fail.
+  store.insertMessage("c1", heard("new", 9000, { deliveredBy: new Set(["a"]) }));
+  store.keepOrigin("w1", { og: "og", h: "h" }, 5);
+  expect(store.upsertContactId(person("c3", "acc"))).toBe("c1");
+  expect(reports).toHaveLength(1);
+});
+
+test("what a damaged upgrade left out is put back", async () => {
+  const { store, databases, reports } = await history();
+  store.seedAll([chat(person("c1"), "one")]);
+  store.close();
+  const db = databases.open(file, historyKey);
+  db.run("UPDATE messages SET sent_ts = 500");
+  db.run("ALTER TABLE messages DROP COLUMN seen_ts");
+  db.run("DROP TABLE sync_tombs");
+  db.close();
+  store.open(historyKey, 1);
+  expect(reports).toEqual(["heal_schema: added missing messages.seen_ts INTEGER"]);
+  expect(store.loadAllMessages("c1")).toMatchObject([{ sentAt: 500, seenAt: 0 }]);
+  expect(store.syncTombstones().tombs.size).toBe(0);
+});
+
+test("a history of a newer Velmura is left as it is", async () => {
+  const databases = databasesIn(await emptyFolder());
+  const newer = databases.open(file, historyKey);
+  newer.run("PRAGMA user_version = 31");
+  newer.close();
+  const before = await readFile(join(databases.folder, file));
+  const { store, opening } = await history({ databases });
+  expect(opening).toMatchObject({
+    open: false,
+    existed: true,
+    futureVersion: 31,
+    error: "db schema v31 is newer than this build (v30)",
+  });
+  expect(store.loadConversations(false)).toEqual([]);
+  expect(await readFile(join(databases.folder, file))).toEqual(before);
+});
+
+test("a history that can't be opened just now is neither moved nor lost", async () => {
+  const { store, databases } = await history();
+  store.seedAll([chat(person("c1"), "one")]);
+  store.close();
+
+  // Another process writes: reading goes on beside it.
+  const other = databases.open(file, historyKey);
+  other.run("BEGIN IMMEDIATE");
+  expect(store.open(historyKey, 1)).toMatchObject({ open: true, reset: false });
+  expect(store.loadAllMessages("c1")).toHaveLength(1);
+  store.close();
+  other.close();
+
+  const failing = {
+    ...databases,
+    open: () => {
+      throw new Error("database is locked");
+    },
+  };
+  const { opening } = await history({ databases: failing });
+  expect(opening).toMatchObject({ open: false, reset: false, error: "database is locked" });
+  expect(await readdir(databases.folder)).toEqual([file]);
+  store.open(historyKey, 1);
+  expect(store.loadAllMessages("c1")).toHaveLength(1);
+});
+
+test("a history that this key can't read is set aside whole", async () => {
+  const { store, databases } = await history();
+  store.seedAll([chat(person("c1"), "one")]);
+  // As after a crash: the last writes are in the file beside it only.
+  const folder = databasesIn(await emptyFolder());
+  for (const part of ["", "-wal"]) {
+    await copyFile(join(databases.folder, file + part), join(folder.folder, file + part));
+  }
+
+  const stuck = {
+    ...folder,
+    rename: (name: string, to: string) => {
+      if (name.endsWith("-wal")) throw new Error("no");
+      folder.rename(name, to);
+    },
+  };
+  const first = await history({ databases: stuck, key: "another key" });
+  expect(first.opening).toMatchObject({ open: false, reset: false });
+
+  const { opening, store: fresh } = await history({ databases: folder, key: "another key" });
+  expect(opening).toMatchObject({ open: true, existed: true, reset: true });
+  expect(fresh.isEmpty()).toBe(true);
+  fresh.close();
+  for (const part of ["", "-wal"]) folder.rename(`${file + part}.aside.1`, `back.db${part}`);
+  const back = folder.open("back.db", historyKey);
+  expect(back.all("SELECT body FROM messages")).toEqual([{ body: "one" }]);
+  back.close();
+});
+
+test("every account has files of its own, and deleting one takes both of its histories", async () => {
+  const databases = databasesIn(await emptyFolder());
+  const first = await history({ databases });
+  const second = await history({ databases, slot: "b2" });
+  for (const { store } of [first, second]) expect(store.ensureStoreB(historyKey, 1)).toBe(true);
+  second.store.closeAndDelete();
+  first.store.close();
+  expect(await readdir(databases.folder)).toEqual([file, "velmura_messages_b.db"]);
+});
+
+test("a closed history gives nothing, keeps nothing and says so once", async () => {
+  const { store, reports } = await history();
+  store.close();
+  expect(store.insertMessage("c1", heard("one", 1))).toBe(false);
+  expect(store.upsertContactId(person("c1"))).toBeUndefined();
+  expect(store.mergeContactRows("a", "b")).toBe(-1);
+  expect(reports).toEqual(["insertMessage: db_not_open — write dropped"]);
+  expect(store.messageRef("c1", "w-one")).toEqual({ ok: false, message: undefined });
+  expect([store.isEmpty(), store.quickCheck(), store.vacuum(), store.walHealth()]).toEqual([
+    ...[true, "unavailable", false, undefined],
+  ]);
+});
+
+test("the file can be checked, compacted and measured", async () => {
+  const { store } = await history();
+  store.seedAll([chat(person("c1"), "one")]);
+  expect(store.quickCheck()).toBe("ok");
+  expect(store.walHealth()).toMatchObject({ journal: "wal", checkpointed: false });
+  expect(store.walHealth(true)).toMatchObject({ checkpointed: true, walAfter: 0 });
+  expect(store.walHealth(true)).toMatchObject({ wal: 0, checkpointed: false });
+  store.clearAll();
+  expect(store.vacuum()).toBe(true);
+  expect(store.databaseBytes()).toBeGreaterThan(10_000);
+});
