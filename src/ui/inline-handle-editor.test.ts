@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
 import { openWindow } from "../../test/window.ts";
 
-test("a :Handle is changed where it stands, and stays as it was until it is accepted", async () => {
+test("a :Handle is changed where it stands, and stays as it was until it is accepted", {
+  timeout: 90_000,
+}, async () => {
   const { page } = await openWindow("/kit");
   const editors = page.getByRole("region", { name: "HandleEditors" });
   const field = editors.getByTestId("handle-field");

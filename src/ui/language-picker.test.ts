@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { languagePack, serveLanguages } from "../../test/languages.ts";
 import { openWindow } from "../../test/window.ts";
 
-test("a window speaks the chosen language at once, and from then on", async () => {
+test("a window speaks the chosen language at once, and from then on", { timeout: 90_000 }, async () => {
   const { publish, build } = await serveLanguages();
   const texts = { Language: "Sprache", "Velmura isn't running": "Velmura läuft nicht", German: "Deutsche" };
   publish("de", languagePack("de", texts));

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import styles from "./kit/kit.module.css";
 import { useMenu } from "./popup-menu.tsx";
 import { Text } from "./text.tsx";
 
@@ -8,6 +9,7 @@ export function Menus() {
   return (
     <button
       type="button"
+      className={styles.opener}
       onClick={async ({ currentTarget }) => {
         const value = await openMenu(currentTarget, {
           name: "Examples",

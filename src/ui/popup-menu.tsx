@@ -14,6 +14,7 @@ export interface MenuItem<Value> {
   label: string;
   /** For a label that people wrote. */
   verbatim?: boolean;
+  subtitle?: string;
   icon?: IconName;
   /** In a menu of which one thing holds, whether it is this one. */
   chosen?: boolean;
@@ -27,6 +28,7 @@ interface Menu<Value> {
   /** What it is called, for those who don't see it. */
   name: string;
   entries: readonly MenuEntry<Value>[];
+  className?: string | undefined;
 }
 
 /** Opens a menu below an element. It gives the value of what was chosen, or nothing. */
@@ -41,6 +43,7 @@ function PopupMenu({
   below,
   name,
   entries,
+  className = "",
   close,
 }: Menu<unknown> & { below: HTMLElement } & PageProps<unknown>) {
   const lang = useLang();
@@ -87,7 +90,7 @@ function PopupMenu({
     <MenuScope>
       <div
         ref={menu}
-        className={styles.menu}
+        className={`${styles.menu} ${className}`}
         role="menu"
         aria-label={lang.tx(name)}
         tabIndex={-1}
@@ -110,15 +113,22 @@ function Entry({ entry, choose }: { entry: MenuEntry<unknown>; choose: (value: u
         {entry.heading}
       </Text>
     );
-  const { value, label, verbatim = false, icon, chosen, weight = 600, after, testId } = entry;
+  const { value, label, verbatim = false, subtitle, icon, chosen, weight = 600, after, testId } = entry;
   const role =
     chosen === undefined ? { role: "menuitem" } : { role: "menuitemradio", "aria-checked": chosen };
   return (
     <button type="button" {...role} data-testid={testId} onClick={() => choose(value)}>
       {icon && <Icon name={icon} size={18} />}
-      <Text verbatim={verbatim} maxLines={1} style={{ fontWeight: weight }}>
-        {label}
-      </Text>
+      <span className={styles.texts}>
+        <Text verbatim={verbatim} maxLines={1} style={{ fontWeight: weight }}>
+          {label}
+        </Text>
+        {subtitle && (
+          <Text className={styles.subtitle} maxLines={1}>
+            {subtitle}
+          </Text>
+        )}
+      </span>
       {after}
     </button>
   );

@@ -1,0 +1,65 @@
+import type { ReactNode } from "react";
+import { Icon, type IconName } from "./icon.tsx";
+import { IconOrb } from "./icon-orb.tsx";
+import styles from "./panel-row.module.css";
+import { Text } from "./text.tsx";
+
+interface PanelRowProps {
+  icon: IconName;
+  title: string;
+  subtitle?: string | undefined;
+  danger?: boolean;
+  /** Something here waits for the user. */
+  dot?: boolean;
+  /** In place of the icon. */
+  leading?: ReactNode;
+  /** In place of the arrow that a row has when it can be tapped. */
+  trailing?: ReactNode;
+  onTap?: () => void;
+  testId?: string;
+}
+
+/** One row of a panel, with all that it says about itself. */
+export function PanelRow({
+  icon,
+  title,
+  subtitle,
+  danger = false,
+  dot = false,
+  leading,
+  trailing,
+  onTap,
+  testId,
+}: PanelRowProps) {
+  const content = (
+    <>
+      <span className={styles.leading}>
+        {leading ?? <IconOrb name={icon} size={42} danger={danger} />}
+        {dot && <span className={styles.dot} data-testid="panel-row-dot" />}
+      </span>
+      <span className={styles.texts}>
+        <Text className={styles.title} maxLines={2}>
+          {title}
+        </Text>
+        {subtitle && <Text className={styles.subtitle}>{subtitle}</Text>}
+      </span>
+      {trailing ??
+        (onTap && (
+          <span className={styles.arrow} data-testid="panel-row-arrow">
+            <Icon name="chevronRight" />
+          </span>
+        ))}
+    </>
+  );
+  if (!onTap)
+    return (
+      <div className={styles.row} data-testid={testId}>
+        {content}
+      </div>
+    );
+  return (
+    <button type="button" className={styles.row} data-testid={testId} onClick={onTap}>
+      {content}
+    </button>
+  );
+}

@@ -1,0 +1,16 @@
+import type { IconName } from "./icon.tsx";
+import styles from "./settings-choice.module.css";
+
+/** One of several values that a setting can have. */
+export interface SettingsChoice<Value> {
+  value: Value;
+  label: string;
+  /** For a label that names itself, as a language does. */
+  verbatim?: boolean;
+  subtitle?: string;
+  icon?: IconName;
+}
+
+export function SettingsRadioMark({ selected }: { selected: boolean }) {
+  return <span className={styles.mark} data-selected={selected} />;
+}
