@@ -1,5 +1,6 @@
 import { type AnimationEvent, type ComponentType, useState } from "react";
 import { useApp, useAppState } from "../ui/app-scope.tsx";
+import { LayerScope } from "../ui/place-scope.tsx";
 import { SnackPlace } from "../ui/snack-place.tsx";
 import type { LayerName } from "./layer-order.ts";
 import styles from "./page-stack.module.css";
@@ -30,7 +31,7 @@ export function PageStack({ layer, Screen }: { layer: LayerName; Screen: Compone
     },
   });
   return (
-    <>
+    <LayerScope layer={layer}>
       <div {...under(drawn)}>
         <Screen />
       </div>
@@ -43,7 +44,7 @@ export function PageStack({ layer, Screen }: { layer: LayerName; Screen: Compone
           </div>
         );
       })}
-      {layer === "main" && <SnackPlace />}
-    </>
+      <SnackPlace layer={layer} />
+    </LayerScope>
   );
 }

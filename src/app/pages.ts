@@ -38,6 +38,8 @@ export class Pages extends Family {
   ): { id: number; answer: Promise<Answer | undefined> } {
     const id = ++this.#lastId;
     const answer = new Promise<Answer | undefined>((resolve) => {
+      // Nobody will see it, so nobody would answer.
+      if (this.app.ended.aborted) return resolve(undefined);
       const settle = (given?: unknown) => resolve(given as Answer | undefined);
       const page = { id, View: View as unknown as Page["View"], props, layer, over, holds, settle };
       const height = layerOrder.indexOf(layer);

@@ -1,24 +1,25 @@
 import { type PointerEvent, useRef } from "react";
+import type { LayerName } from "../app/layer-order.ts";
 import { useApp, useAppState } from "./app-scope.tsx";
 import { ChromePanel } from "./chrome-surfaces.tsx";
 import { Icon, type IconName } from "./icon.tsx";
 import styles from "./snack-place.module.css";
 import { type SnackKind, snackMotion } from "./snacks.ts";
 import { surfaceColour } from "./surface-skin.ts";
-import { Text } from "./text.tsx";
+import { Text, worded } from "./text.tsx";
 import { useTheme } from "./themed.tsx";
 
 const icons: Record<SnackKind, IconName> = { success: "checkCircle", error: "error", info: "info" };
 
-/** Where notices come and go, above the pages. */
-export function SnackPlace() {
+/** Where notices come and go, above the pages of a layer. */
+export function SnackPlace({ layer }: { layer: LayerName }) {
   const { snacks } = useAppState();
   const { shown, leaving } = useApp(({ snacks: { shown, leaving } }) => ({ shown, leaving }));
   const { tokens } = useTheme();
   const from = useRef(0);
-  if (!shown) return <div className={styles.place} aria-live="polite" />;
+  if (shown?.layer !== layer) return <div className={styles.place} aria-live="polite" />;
 
-  const { message, kind, action } = shown;
+  const { id, message, kind, action } = shown;
   const fill = surfaceColour(tokens.palette.surfaceSkin, `${kind}Fill`);
   /** A swipe upwards takes it away, and so does a tap where there is nothing else to tap. */
   function release({ clientY }: PointerEvent): void {
@@ -28,7 +29,7 @@ export function SnackPlace() {
   return (
     <div className={styles.place} aria-live="polite">
       <div
-        key={message}
+        key={id}
         className={styles.notice}
         style={{ animationDuration: `${snackMotion}ms` }}
         data-leaving={leaving}
@@ -43,7 +44,7 @@ export function SnackPlace() {
       >
         <ChromePanel fill={fill}>
           <Icon name={icons[kind]} size={20} />
-          <Text className={styles.message}>{message}</Text>
+          <Text {...worded(message)} className={styles.message} />
           {action && (
             <button
               type="button"

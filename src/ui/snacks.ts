@@ -1,11 +1,16 @@
 import { Family } from "../app/family.ts";
+import type { LayerName } from "../app/layer-order.ts";
+import type { Words } from "./lang.ts";
+import type { Place } from "./place.ts";
 
 export type SnackKind = "success" | "error" | "info";
 
 export interface Snack {
-  readonly message: string;
+  readonly id: number;
+  readonly message: Words;
   readonly kind: SnackKind;
   readonly action?: { readonly label: string; readonly run: () => void } | undefined;
+  readonly layer: LayerName;
 }
 
 interface SnackOptions {
@@ -24,9 +29,18 @@ export class Snacks extends Family {
   /** It is on its way out. */
   leaving = false;
   #timer = { stop() {} };
+  #lastId = 0;
 
-  showVelmuraSnack(message: string, { kind = "info", duration = 4000, action }: SnackOptions = {}): void {
-    const snack = { message, kind, action };
+  /** Above the pages of this layer, and so below whatever covers them: nothing is told over the lock. */
+  showVelmuraSnack(
+    message: Words,
+    { kind = "info", duration = 4000, action, layer = "main" }: SnackOptions & { layer?: LayerName } = {},
+  ): void {
+    if (this.app.ended.aborted) {
+      this.app.program.platform.log("ui", "notice_lost");
+      return;
+    }
+    const snack = { id: ++this.#lastId, message, kind, action, layer };
     this.#timer.stop();
     this.shown = snack;
     this.leaving = false;
@@ -45,4 +59,9 @@ export class Snacks extends Family {
     });
     this.app.changed();
   }
+}
+
+/** For views: the notice comes where they stand. */
+export function showVelmuraSnack(here: Place, message: Words, options: SnackOptions = {}): void {
+  here.app.snacks.showVelmuraSnack(message, { ...options, layer: here.layer });
 }

@@ -1,4 +1,5 @@
 import type { CSSProperties, HTMLAttributes, ReactElement } from "react";
+import type { Words } from "./lang.ts";
 import { useLang } from "./lang-scope.tsx";
 import styles from "./text.module.css";
 
@@ -44,6 +45,12 @@ export function Text({
       )}
     </Tag>
   );
+}
+
+/** For a text that was handed on: `<Text {...worded(title)} as="h2" />`. */
+export function worded(words: Words): Pick<TextProps, "slots"> & { children: string } {
+  const [children, ...slots] = typeof words === "string" ? [words] : words;
+  return { children, slots };
 }
 
 function clamped(maxLines: number | undefined, { className = "", style }: Partial<TextProps>) {

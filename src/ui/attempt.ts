@@ -1,0 +1,18 @@
+import { logError } from "../platform/log-error.ts";
+import type { Place } from "./place.ts";
+import { showVelmuraSnack } from "./snacks.ts";
+
+/**
+ * Does what the user asked for. When it fails, that is written down and the user is told, so whatever a tap starts
+ * runs in here. Gives whether it went well.
+ */
+export async function attempt(here: Place, work: () => unknown): Promise<boolean> {
+  try {
+    await work();
+    return true;
+  } catch (error) {
+    logError(here.app.program.platform.log, "user_action", error);
+    showVelmuraSnack(here, "Something went wrong. Try again.", { kind: "error" });
+    return false;
+  }
+}
