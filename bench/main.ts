@@ -10,6 +10,7 @@ import type { Platform } from "../src/platform/platform.ts";
 import { chromiumOptions, Velmura } from "../test/velmura.ts";
 import { benchHistory } from "./history.ts";
 import { benchMedia } from "./media.ts";
+import { benchRelay } from "./relay.ts";
 import { report } from "./report.ts";
 import { benchSession } from "./session.ts";
 
@@ -30,6 +31,7 @@ async function medianCall(platform: Platform): Promise<number> {
 }
 
 await benchSession();
+await benchRelay();
 
 const folder = await mkdtemp(join(tmpdir(), "velmura-bench-"));
 const machine = await NodePlatform.open({ folder, eventLog: await openEventLog(folder, build) });

@@ -40,21 +40,23 @@ async function run(): Promise<void> {
 }
 
 async function start(): Promise<Relay> {
+  const folder = resolve(values.data);
+  const options = { port: Number(values.port), host: values.host, folder };
   for (;;) {
     try {
-      return await Relay.start({
-        port: Number(values.port),
-        host: values.host,
-        folder: resolve(values.data),
-        limits: { workBits: Number(values.work) },
-      });
+      return await Relay.start({ ...options, limits: { workBits: Number(values.work) } });
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
-      if (!values["stand-by"]) {
-        console.error(`Port ${values.port} is taken. Another relay may be running there.`);
-        process.exit(1);
-      }
-      await sleep(500);
+      const { code } = error as NodeJS.ErrnoException;
+      if (code === "EADDRINUSE" && values["stand-by"]) await sleep(500);
+      else if (code === "EADDRINUSE")
+        giveUp(`Port ${values.port} is taken. Another relay may be running there.`);
+      else if (code === "SQLITE_BUSY") giveUp(`Another relay uses ${folder}.`);
+      else throw error;
     }
   }
+}
+
+function giveUp(why: string): never {
+  console.error(why);
+  process.exit(1);
 }

@@ -8,7 +8,7 @@ import type { Relay } from "./relay.ts";
 import type { Caller } from "./tokens.ts";
 
 /** So many envelopes leave before the connection has taken the ones before. */
-const pageSize = 100;
+const pageSize = 16;
 
 /** A device's live link: brings what waits for it, and takes what it has to say as itself. */
 export class QueueSocket extends FrameSocket {
@@ -46,12 +46,17 @@ export class QueueSocket extends FrameSocket {
     if (this.#delivering || !this.joined) return;
     this.#delivering = true;
     const { envelopes, store } = this.relay;
-    await store.onDisk().catch(() => {});
-    while (this.#more && this.device && this.open) {
-      const page = envelopes.waiting(this.account, this.device, this.#sent, pageSize);
-      this.#more = page.length === pageSize;
-      this.#sent = page.at(-1)?.id ?? this.#sent;
-      await Promise.all(page.map((envelope) => this.tell("message:new", shown(envelope))));
+    try {
+      while (this.#more && this.device && this.open) {
+        const page = envelopes.waiting(this.account, this.device, this.#sent, pageSize);
+        this.#more = page.length === pageSize;
+        this.#sent = page.at(-1)?.id ?? this.#sent;
+        await store.onDisk();
+        await Promise.all(page.map((envelope) => this.tell("message:new", shown(envelope))));
+      }
+    } catch {
+      // What was read isn't there after all. At its next join the device gets what is.
+      this.close();
     }
     this.#delivering = false;
   }

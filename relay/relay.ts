@@ -175,10 +175,10 @@ export class Relay extends Ground {
     await this.store.close();
   }
 
-  #sweep(): void {
-    this.store.whole(() => {
-      for (const group of [this.envelopes, this.devices, this.notices, this.linking, this.blobs])
-        group.sweep();
+  async #sweep(): Promise<void> {
+    const { blobs, devices, envelopes, linking, notices } = this;
+    await this.carryOut(() => {
+      for (const group of [blobs, devices, envelopes, linking, notices]) group.sweep();
     });
     this.store.shrink();
   }

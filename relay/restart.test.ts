@@ -1,25 +1,8 @@
-import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { join } from "node:path";
-import { createInterface } from "node:readline";
 import { expect, onTestFinished, test } from "vitest";
-import { programFolder } from "../src/platform/node/thread.ts";
 import { emptyFolder } from "../test/folder.ts";
 import { type Line, PlainDevice } from "../test/plain-device.ts";
-
-/** The relay as a program of its own, so that it can be killed. */
-async function relayProgram(folder: string): Promise<{ url: string; relay: ChildProcess }> {
-  const program = join(programFolder, "dist/node/relay.js");
-  const relay = spawn(process.execPath, [program, "--port", "0", "--data", folder], {
-    stdio: ["ignore", "pipe", "inherit"],
-  });
-  onTestFinished(() => void relay.kill("SIGKILL"));
-  for await (const line of createInterface({ input: relay.stdout })) {
-    const url = /http:\S+/.exec(line)?.[0];
-    if (url) return { url, relay };
-  }
-  throw new Error("the relay ended before it said where it is");
-}
+import { startRelayProgram } from "../test/relay-program.ts";
 
 /** Sends until the line breaks, always some ahead of the answers. Tells of each text that the relay accepted. */
 async function flood(lane: Line, to: string, name: string, accepted: (text: string) => void): Promise<void> {
@@ -37,18 +20,19 @@ async function flood(lane: Line, to: string, name: string, accepted: (text: stri
 
 test("a relay that is killed at any moment has every envelope that it accepted", async () => {
   const folder = await emptyFolder();
-  let { url, relay } = await relayProgram(folder);
+  let { url, relay } = await startRelayProgram(folder);
+  onTestFinished(() => void relay.kill("SIGKILL"));
   const [a, b] = [await new PlainDevice(url).signUp(), await new PlainDevice(url).signUp()];
   const accepted: string[] = [];
   for (const round of ["x", "y", "z"]) {
-    const last = accepted.length + 100 + Math.floor(Math.random() * 300);
+    const last = accepted.length + 50 + Math.floor(Math.random() * 200);
     const note = (text: string) => {
       if (accepted.push(text) === last) relay.kill("SIGKILL");
     };
     const lanes = [await a.lane(), await a.lane()];
     const floods = lanes.map((lane, index) => flood(lane, b.account.id, `${round}${index}-`, note));
     await Promise.all([once(relay, "exit"), ...floods]);
-    ({ url, relay } = await relayProgram(folder));
+    ({ url, relay } = await startRelayProgram(folder));
     a.relay = b.relay = url;
   }
 

@@ -4,8 +4,24 @@ import Sqlite from "better-sqlite3-multiple-ciphers";
 
 export type SqlValue = string | number | Uint8Array | null;
 
+/**
+ * So many pieces of work reach the disk together at most. Under load a turn of the loop can last until the last
+ * connection has been read, and all that came would wait in memory.
+ */
+const largestGroup = 200;
+
+/** 400 MB. More would keep people waiting. */
+const pagesAtOnce = 100_000;
+
 /** How long a relay waits for the one before it to let go of the file. */
 const handoverMs = 10_000;
+
+/** What reaches the disk together. */
+interface Group {
+  readonly committed: Promise<void>;
+  readonly end: () => void;
+  size: number;
+}
 
 /**
  * All that the relay keeps, in one file. What is written in one turn of the loop reaches the disk together, so
@@ -14,7 +30,8 @@ const handoverMs = 10_000;
 export class Store {
   #db: Sqlite.Database;
   #statements = new Map<string, Sqlite.Statement<SqlValue[]>>();
-  #commit: Promise<void> | undefined;
+  #group: Group | undefined;
+  #depth = 0;
 
   constructor(folder: string, tables: string) {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -48,31 +65,39 @@ export class Store {
 
   /** All of the work is kept, or none of it. */
   whole<T>(work: () => T): T {
+    if (this.#group && this.#depth === 0 && this.#group.size++ >= largestGroup) this.#group.end();
     this.#begin();
-    return this.#db.transaction(work)();
+    this.#depth++;
+    try {
+      return this.#db.transaction(work)();
+    } finally {
+      this.#depth--;
+    }
   }
 
   /** When all that was written so far can no longer get lost. */
   async onDisk(): Promise<void> {
-    await this.#commit;
+    await this.#group?.committed;
   }
 
-  /** Gives the room of what was deleted back to the machine. */
+  /** Gives some of the room of what was deleted back to the machine. */
   shrink(): void {
-    if (!this.#db.inTransaction) this.#db.pragma("incremental_vacuum");
+    if (!this.#group) this.#db.pragma(`incremental_vacuum(${pagesAtOnce})`);
   }
 
   async close(): Promise<void> {
-    await this.#commit?.catch(() => {});
+    await this.#group?.committed.catch(() => {});
     this.#db.close();
   }
 
   #begin(): void {
-    if (this.#commit) return;
+    if (this.#group) return;
     this.#db.exec("BEGIN IMMEDIATE");
-    this.#commit = new Promise((resolve, reject) => {
-      setImmediate(() => {
-        this.#commit = undefined;
+    let end = () => {};
+    const committed = new Promise<void>((resolve, reject) => {
+      end = () => {
+        if (this.#group?.committed !== committed) return;
+        this.#group = undefined;
         try {
           this.#db.exec("COMMIT");
           resolve();
@@ -80,10 +105,12 @@ export class Store {
           if (this.#db.inTransaction) this.#db.exec("ROLLBACK");
           reject(error);
         }
-      });
+      };
     });
     // Somebody may write without waiting for it.
-    this.#commit.catch(() => {});
+    committed.catch(() => {});
+    this.#group = { committed, end, size: 1 };
+    setImmediate(end);
   }
 
   #prepared(sql: string): Sqlite.Statement<SqlValue[]> {

@@ -62,6 +62,7 @@ function buildAlone() {
     "relay",
     "bench",
     "test/velmura.ts",
+    "test/plain-device.ts",
     "index.html",
     "vite.config.ts",
     "package-lock.json",

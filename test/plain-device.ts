@@ -205,7 +205,7 @@ export class Line {
     this.closed = new Promise((resolve) => socket.once("close", () => resolve()));
     socket.on("message", (data) => {
       const [, ref, , event, payload] = JSON.parse(String(data));
-      if (event === "phx_reply") this.#replies.get(ref)?.(payload);
+      if (event === "phx_reply") this.#answered(ref, payload);
       else this.#heard.push({ event, payload });
       for (const listen of this.#listeners) listen();
     });
@@ -244,6 +244,11 @@ export class Line {
     const taken = mine().slice(0, count);
     this.#heard = this.#heard.filter((one) => !taken.includes(one));
     return taken.map(({ payload }) => payload);
+  }
+
+  #answered(ref: string, reply: FrameReply): void {
+    this.#replies.get(ref)?.(reply);
+    this.#replies.delete(ref);
   }
 
   close(): Promise<void> {

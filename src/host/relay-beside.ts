@@ -13,7 +13,8 @@ export async function startRelay(url: string, log: Platform["log"]): Promise<() 
   const argv = ["--stand-by", "--port", new URL(url).port];
   let ended = false;
   const start = (): Worker => {
-    const relay = new Worker(join(programFolder, "dist/node/relay.js"), { argv });
+    const relay = new Worker(join(programFolder, "dist/node/relay.js"), { argv, stderr: true });
+    relay.stderr.on("data", (text) => logError(log, "relay", text));
     relay.on("error", (error) => logError(log, "relay", error));
     relay.on("exit", async () => {
       await sleep(1000);
