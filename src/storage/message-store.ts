@@ -88,8 +88,9 @@ export class MessageStore {
     return opening;
   }
 
+  /** The quiet history is the one that is open. */
   get #quiet(): boolean {
-    return this.#name === this.#copy.name;
+    return this.#db !== closed && this.#name === this.#copy.name;
   }
 
   close(): void {

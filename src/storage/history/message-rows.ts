@@ -67,6 +67,7 @@ type Column = keyof Columns;
 
 const columns = Object.keys(columnsOf("", newMessage("", false, "", 0))) as Column[];
 const everything = `SELECT ${columns} FROM messages`;
+const aMessage = `messages (${columns}) VALUES (${columns.map(() => "?")})`;
 const place = Object.fromEntries(columns.map((column, index) => [column, index])) as Record<Column, number>;
 
 /** Whatever isn't what it should be counts as absent, so that one odd row doesn't hide a whole chat. */
@@ -150,12 +151,8 @@ export function writeMessage(
   message: Message,
   onConflict: "REPLACE" | "IGNORE" = "REPLACE",
 ): void {
-  const marks = columns.map(() => "?");
   const row = columnsOf(conversation, message);
-  db.run(
-    `INSERT OR ${onConflict} INTO messages (${columns}) VALUES (${marks})`,
-    ...columns.map((column) => row[column]),
-  );
+  db.run(`INSERT OR ${onConflict} INTO ${aMessage}`, ...columns.map((column) => row[column]));
 }
 
 /** Changes what is given of one message of a chat, or of several. */

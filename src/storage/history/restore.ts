@@ -13,18 +13,18 @@ export function seedAll(db: Database, conversations: Conversation[]): void {
   }
 }
 
-/** Adds what isn't there. What is there stays as it is, so restoring twice changes nothing. */
+/**
+ * Adds what isn't there. What is there stays as it is, so restoring twice changes nothing, and what is too much for
+ * one call may come in several.
+ */
 export function restoreBackup(db: Database, contacts: Contact[], messages: Map<string, Message[]>): void {
   const kept = new Map<string, string>();
   for (const contact of contacts) {
+    const chat = otherChatOf(db, contact) ?? contact.id;
+    kept.set(contact.id, chat);
+    if (!db.get("SELECT 1 FROM contacts WHERE id = ?", chat)) writeContact(db, contact, {});
     const latest = (messages.get(contact.id) ?? []).reduce((last, { ts }) => Math.max(last, ts), 0);
-    const there = otherChatOf(db, contact);
-    if (there !== undefined) {
-      kept.set(contact.id, there);
-      db.run("UPDATE contacts SET sort_ts = MAX(sort_ts, ?) WHERE id = ?", latest, there);
-    } else if (!db.get("SELECT 1 FROM contacts WHERE id = ?", contact.id)) {
-      writeContact(db, contact, { sortTs: latest });
-    }
+    db.run("UPDATE contacts SET sort_ts = MAX(sort_ts, ?) WHERE id = ?", latest, chat);
   }
   for (const [from, list] of messages) {
     for (const message of list) restoreMessage(db, kept.get(from) ?? from, message, from);

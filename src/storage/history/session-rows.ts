@@ -23,7 +23,7 @@ export function loadSession(db: Database, address: string): string | undefined {
 /** In the order in which they were last written. */
 export function loadSessionsByPrefix(db: Database, prefix: string): Map<string, string> {
   const rows = db.all<{ account_id: string; state: string }>(
-    "SELECT * FROM sessions WHERE substr(account_id, 1, length(?)) = ? ORDER BY rowid",
+    "SELECT * FROM sessions WHERE account_id >= ? AND account_id < ? || char(0x10FFFF) ORDER BY rowid",
     ...[prefix, prefix],
   );
   return new Map(rows.map(({ account_id, state }) => [account_id, state]));
