@@ -26,8 +26,11 @@ function repaint(canvas: HTMLCanvasElement, paint: Paint): void {
   const { clientWidth, clientHeight } = canvas;
   const pen = canvas.getContext("2d");
   if (!pen) return;
-  canvas.width = Math.round(clientWidth * devicePixelRatio);
-  canvas.height = Math.round(clientHeight * devicePixelRatio);
-  pen.scale(devicePixelRatio, devicePixelRatio);
+  const width = Math.round(clientWidth * devicePixelRatio);
+  const height = Math.round(clientHeight * devicePixelRatio);
+  // Setting the size gives the canvas new memory, also when it stays the same.
+  if (canvas.width !== width || canvas.height !== height) Object.assign(canvas, { width, height });
+  pen.setTransform(devicePixelRatio, 0, 0, devicePixelRatio, 0, 0);
+  pen.clearRect(0, 0, clientWidth, clientHeight);
   paint(pen, clientWidth, clientHeight);
 }

@@ -3,10 +3,12 @@ import { ChatBackdrop, WallpaperPainting } from "./chat-backdrop.tsx";
 import { ChromeDialog, ChromePanel } from "./chrome-surfaces.tsx";
 import { css } from "./colour.ts";
 import { Icon } from "./icon.tsx";
+import { appThemes } from "./palettes.ts";
 import { skinSwatches } from "./skin-colours.ts";
 import { Text } from "./text.tsx";
 import styles from "./theme.kit.module.css";
-import { BubbleScope, CardTint, MenuScope, useTheme } from "./themed.tsx";
+import { themeOf } from "./theme.ts";
+import { BubbleScope, CardTint, MenuScope, ThemeScope, useTheme } from "./themed.tsx";
 import { wallpapers } from "./wallpapers.ts";
 
 export function Colours() {
@@ -84,6 +86,28 @@ export function Chat() {
           </BubbleScope>
         </div>
       </ChatBackdrop>
+    </div>
+  );
+}
+
+export function Themes() {
+  const previews = appThemes.flatMap(({ light, dark }) => [light, dark]).map((palette) => themeOf(palette));
+  return (
+    <div className={styles.themes}>
+      {previews.map((theme) => (
+        <ThemeScope key={css(theme.colors.brand) + theme.tokens.palette.brightness} theme={theme}>
+          <div className={styles.preview}>
+            <ChatBackdrop>
+              <BubbleScope side="received">
+                <Text className={styles.line ?? ""}>Tea?</Text>
+              </BubbleScope>
+              <BubbleScope side="sent">
+                <Text className={`${styles.line} ${styles.reply}`}>Always</Text>
+              </BubbleScope>
+            </ChatBackdrop>
+          </div>
+        </ThemeScope>
+      ))}
     </div>
   );
 }
