@@ -12,7 +12,8 @@ import type { VelmuraTokens } from "./tokens.ts";
  * | `BubbleInk.quoteBar` of the bubble that one stands in | `--bubble-quote-bar` |
  * | `ChatSkinTheme.background` | `--chat-background` |
  *
- * What the user may choose and hasn't is not set: `var(--chrome-settings-title, var(--ink))`.
+ * What the user may choose and hasn't is not set: `var(--chrome-settings-title, var(--ink))`. `--danger` is a text that
+ * can be read where it stands; a fill of that colour is `--danger-fill`, with `--on-danger` on it.
  */
 export type ThemeVariables = Record<`--${string}`, string>;
 
@@ -26,7 +27,7 @@ export function themeVariables({
 }: VelmuraTheme): ThemeVariables {
   const { background, button, buttonInk } = chat;
   return {
-    ...variables("", { ...colors }),
+    ...variables("", { ...colors, dangerFill: colors.danger }),
     ...tokenVariables(tokens),
     ...variables("chrome-", { ...chrome }),
     ...sideVariables("sent-", sent),
