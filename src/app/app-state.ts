@@ -63,11 +63,12 @@ export class AppState extends Ground {
   readonly storage = new VelmuraStorage(this.program.platform, this.slot);
   readonly messageStore = this.program.platform.messageStore(this.slot);
 
+  // First, since it gets the key store ready for the others.
+  readonly settings = new Settings(this);
   readonly pages = new Pages(this);
   readonly snacks = new Snacks(this);
   readonly navigation = new Navigation(this);
   readonly appearance = new Appearance(this);
-  readonly settings = new Settings(this);
   readonly cardPrefs = new CardPrefs(this);
   readonly languages = new Languages(this);
   readonly notices = new MessageNotices(this);

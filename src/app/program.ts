@@ -63,6 +63,7 @@ export class Program extends ChangeNotifier {
   start(): Promise<void> {
     return this.#turns.run(async () => {
       await this.app.tell("load");
+      if (this.#stopped) return;
       await this.platform.tasks.attend(async (task) => {
         if (task.slot !== this.app.slot) throw new Error("its account isn't open");
         await runTask(this.app, task);

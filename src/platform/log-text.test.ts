@@ -28,6 +28,7 @@ test("fields stay small, however much is in them", () => {
   let deep: Json = { end: 1 };
   for (let level = 0; level < 5; level++) deep = { deep, text: "ann@mail.example.org" };
   const text = "<email>";
+  expect(scrubFields({ id: 5n as unknown as Json })).toEqual({ id: "5" });
   expect(scrubFields({ deep, list: Array.from({ length: 100 }, (_, index) => index) })).toEqual({
     deep: { deep: { deep: { deep: "…", text }, text }, text },
     list: Array.from({ length: 40 }, (_, index) => index),

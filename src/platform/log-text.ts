@@ -59,8 +59,9 @@ export function errorPlaces(error: unknown): string[] {
 }
 
 function scrubValue(value: Json | undefined, depth: number): Json | undefined {
-  if (typeof value === "string") return scrub(value);
-  if (typeof value !== "object" || value === null) return value;
+  if (typeof value === "number" || typeof value === "boolean" || !value) return value;
+  // Whatever its type says, a log must take what it is given.
+  if (typeof value !== "object") return scrub(String(value));
   if (depth > deepest) return "…";
   if (Array.isArray(value))
     return value.slice(0, mostItems).map((item) => scrubValue(item, depth + 1) ?? null);

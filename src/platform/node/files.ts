@@ -115,7 +115,8 @@ export class NodeFiles implements Files {
   remove(path: string): Promise<void> {
     return this.#at(path, (place) => {
       if (place === this.root) throw new PlatformError("outside", "the folder itself stays");
-      return fs.rm(place, { recursive: true, force: true });
+      // Something may still be written into a folder while it goes.
+      return fs.rm(place, { recursive: true, force: true, maxRetries: 3 });
     });
   }
 
