@@ -1,10 +1,12 @@
 import type { ReactNode } from "react";
 import type { AppState } from "../app/app-state.ts";
 import { type AccountEntry, accountLabel } from "../storage/account-entry.ts";
-import { useApp, useAppState } from "./app-scope.tsx";
+import { useApp } from "./app-scope.tsx";
+import { attempt } from "./attempt.ts";
 import styles from "./header-avatar-menu.module.css";
 import { Icon, type IconName } from "./icon.tsx";
 import { useLang } from "./lang-scope.tsx";
+import { usePlace } from "./place-scope.tsx";
 import { type MenuEntry, useMenu } from "./popup-menu.tsx";
 
 interface Action {
@@ -34,7 +36,8 @@ const actions: Partial<Record<Exclude<(typeof order)[number], "accounts" | "divi
 
 /** The user's avatar, with what they can do about themselves and their accounts. */
 export function HeaderAvatarMenu({ children }: { children: ReactNode }) {
-  const app = useAppState();
+  const here = usePlace();
+  const { app } = here;
   const lang = useLang();
   const openMenu = useMenu();
   const dot = useApp(dotOn);
@@ -42,7 +45,7 @@ export function HeaderAvatarMenu({ children }: { children: ReactNode }) {
 
   async function open(avatar: HTMLElement): Promise<void> {
     const action = await openMenu(avatar, { name, entries: entriesOf(app) });
-    await action?.run(app);
+    if (action) await attempt(here, () => action.run(app));
   }
 
   return (

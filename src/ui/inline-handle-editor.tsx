@@ -5,6 +5,7 @@ import styles from "./inline-handle-editor.module.css";
 import { useLang } from "./lang-scope.tsx";
 import { ProgressRing } from "./progress-ring.tsx";
 import { Text } from "./text.tsx";
+import { useAction } from "./use-action.ts";
 
 interface InlineHandleEditorProps {
   /** Stands there while there is no handle. */
@@ -90,25 +91,21 @@ function HandleField({ handle, save, leave }: HandleFieldProps) {
   const lang = useLang();
   const field = useRef<HTMLInputElement>(null);
   const [text, setText] = useState(handle);
-  const [busy, setBusy] = useState(false);
   const [problem, setProblem] = useState<string>();
+  const { busy, run } = useAction(async () => {
+    const refusal = await save(text);
+    setProblem(refusal);
+    if (refusal === undefined) leave();
+    else field.current?.focus();
+  });
   useEffect(() => {
     field.current?.focus();
     field.current?.setSelectionRange(-1, -1);
   }, []);
 
-  async function submit(event: FormEvent): Promise<void> {
+  function submit(event: FormEvent): void {
     event.preventDefault();
-    if (busy) return;
-    setBusy(true);
-    try {
-      const refusal = await save(text);
-      setProblem(refusal);
-      if (refusal === undefined) leave();
-      else field.current?.focus();
-    } finally {
-      setBusy(false);
-    }
+    run();
   }
 
   function giveUp(event: KeyboardEvent): void {

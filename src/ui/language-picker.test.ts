@@ -5,10 +5,16 @@ import { openWindow } from "../../test/window.ts";
 test("a window speaks the chosen language at once, and from then on", { timeout: 90_000 }, async () => {
   const { publish, build } = await serveLanguages();
   const texts = { Language: "Sprache", "Velmura isn't running": "Velmura läuft nicht", German: "Deutsche" };
-  publish("de", languagePack("de", texts));
+  const pack = languagePack("de", texts);
+  publish("de", pack, pack.with(-1, 0));
   const { velmura, page } = await openWindow("/kit", build);
   const picker = page.getByRole("region", { name: "LanguagePickers" });
   const german = picker.getByTestId("language-de");
+  await german.click();
+  await page.getByRole("alert").getByText("German does not match its published checksum").waitFor();
+  await picker.getByRole("heading", { name: "Language", exact: true }).waitFor();
+
+  publish("de", pack);
   await german.click();
   await picker.getByRole("heading", { name: "Sprache", exact: true }).waitFor();
   await german.getByText("Deutsche · On this device").waitFor();

@@ -1,16 +1,19 @@
-import { useRef, useState } from "react";
-import { useApp, useAppState } from "./app-scope.tsx";
+import { useState } from "react";
+import { useApp } from "./app-scope.tsx";
 import { Icon } from "./icon.tsx";
 import { useLang } from "./lang-scope.tsx";
 import styles from "./language-picker.module.css";
 import { type LanguageRow, languageRows, matchesLanguage } from "./language-rows.ts";
+import { usePlace } from "./place-scope.tsx";
 import { ProgressRing } from "./progress-ring.tsx";
 import { VelmuraSearchField } from "./search-field.tsx";
+import { showVelmuraSnack } from "./snacks.ts";
 import { Text } from "./text.tsx";
 
 /** All languages that Velmura can speak, for a sheet. It closes once the chosen one is spoken. */
 export function LanguagePicker({ close }: { close: () => void }) {
-  const { languages, program, snacks } = useAppState();
+  const here = usePlace();
+  const { languages, program } = here.app;
   const { langIndex, langIndexError, langBusyCode, langInstalled } = useApp(({ languages }) => ({
     langIndex: languages.langIndex,
     langIndexError: languages.langIndexError,
@@ -19,7 +22,6 @@ export function LanguagePicker({ close }: { close: () => void }) {
   }));
   const lang = useLang();
   const [query, setQuery] = useState("");
-  const sheet = useRef<HTMLDivElement>(null);
 
   const rows = languageRows({ langIndex, langInstalled }, lang.pack);
   const kept = rows.filter((row) => row.code === lang.code || matchesLanguage(query, row));
@@ -27,13 +29,13 @@ export function LanguagePicker({ close }: { close: () => void }) {
   async function pick(code: string): Promise<void> {
     if (langBusyCode || (code === lang.code && code !== "en")) return;
     const problem = await languages.chooseLanguage(code);
-    if (!sheet.current) return;
+    if (here.gone) return;
     if (problem === undefined) close();
-    else snacks.showVelmuraSnack(problem, { kind: "error" });
+    else showVelmuraSnack(here, problem, { kind: "error" });
   }
 
   return (
-    <div ref={sheet} className={styles.picker}>
+    <div className={styles.picker}>
       <Text as="h2" data-testid="language-heading">
         Language
       </Text>

@@ -1,21 +1,23 @@
-import { useEffect, useRef } from "react";
-import { useApp, useAppState } from "./app-scope.tsx";
+import { useEffect } from "react";
+import { useApp } from "./app-scope.tsx";
 import { sizeLabel } from "./lang-index.ts";
 import { useLang } from "./lang-scope.tsx";
+import { usePlace } from "./place-scope.tsx";
 import type { SettingsChoice } from "./settings-choice.tsx";
 import { SettingsDropdownRow } from "./settings-dropdown-row.tsx";
+import { showVelmuraSnack } from "./snacks.ts";
 import { tr } from "./tr.ts";
 
 /** The language among the settings of how Velmura looks. */
 export function LanguageSetting() {
-  const { languages, snacks } = useAppState();
+  const here = usePlace();
+  const { languages } = here.app;
   const { langIndex, langBusyCode, langInstalled } = useApp(({ languages }) => ({
     langIndex: languages.langIndex,
     langBusyCode: languages.langBusyCode,
     langInstalled: languages.langInstalled,
   }));
   const { code, pack } = useLang();
-  const row = useRef<HTMLDivElement>(null);
   useEffect(() => void languages.refreshLangIndex(), [languages]);
 
   const choices: SettingsChoice<string>[] = [{ value: "en", label: "English", subtitle: "Built in" }];
@@ -34,23 +36,22 @@ export function LanguageSetting() {
 
   async function choose(chosen: string): Promise<void> {
     const problem = await languages.chooseLanguage(chosen);
-    if (problem !== undefined && row.current) snacks.showVelmuraSnack(problem, { kind: "error" });
+    if (problem !== undefined && !here.gone) showVelmuraSnack(here, problem, { kind: "error" });
   }
 
   return (
-    <div ref={row} data-testid="settings-language">
-      <SettingsDropdownRow
-        icon="language"
-        title={tr("language")}
-        subtitle={
-          langBusyCode
-            ? "Getting the language from our website…"
-            : "Every word in the app, in the language you pick"
-        }
-        choices={choices}
-        value={code}
-        onChange={langBusyCode ? undefined : choose}
-      />
-    </div>
+    <SettingsDropdownRow
+      testId="settings-language"
+      icon="language"
+      title={tr("language")}
+      subtitle={
+        langBusyCode
+          ? "Getting the language from our website…"
+          : "Every word in the app, in the language you pick"
+      }
+      choices={choices}
+      value={code}
+      onChange={langBusyCode ? undefined : choose}
+    />
   );
 }

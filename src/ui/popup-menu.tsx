@@ -1,8 +1,8 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
 import type { PageProps } from "../app/pages.ts";
-import { useAppState } from "./app-scope.tsx";
 import { Icon, type IconName } from "./icon.tsx";
 import { useLang } from "./lang-scope.tsx";
+import { usePlace } from "./place-scope.tsx";
 import styles from "./popup-menu.module.css";
 import { Text } from "./text.tsx";
 import { MenuScope } from "./themed.tsx";
@@ -33,10 +33,13 @@ interface Menu<Value> {
 
 /** Opens a menu below an element. It gives the value of what was chosen, or nothing. */
 export function useMenu(): <Value>(below: HTMLElement, menu: Menu<Value>) => Promise<Value | undefined> {
-  const { pages } = useAppState();
+  const { app, layer } = usePlace();
   return <Value,>(below: HTMLElement, menu: Menu<Value>) =>
-    pages.open<Menu<unknown> & { below: HTMLElement }, unknown>(PopupMenu, { below, ...menu }, { over: true })
-      .answer as Promise<Value | undefined>;
+    app.pages.open<Menu<unknown> & { below: HTMLElement }, unknown>(
+      PopupMenu,
+      { below, ...menu },
+      { over: true, layer },
+    ).answer as Promise<Value | undefined>;
 }
 
 function PopupMenu({
