@@ -16,7 +16,7 @@ import { attempt, type Report } from "./history/report.ts";
 import * as restore from "./history/restore.ts";
 import * as sessions from "./history/session-rows.ts";
 import * as stories from "./history/story-rows.ts";
-import { syncTombstones, type Tombstones } from "./history/sync-rows.ts";
+import { syncTombstones } from "./history/sync-rows.ts";
 
 type Operation<Arguments extends unknown[], Result> = (db: Database, ...args: Arguments) => Result;
 
@@ -203,10 +203,10 @@ export class MessageStore {
   readonly purgeExpiredMessages = this.#erases(deletions.purgeExpiredMessages);
   readonly loadExpiredMessages = this.#reads(deletions.loadExpiredMessages);
 
-  readonly keepFrank = this.#tries("keep_frank", proofs.keepFrank);
-  readonly keepOrigin = this.#tries("keep_origin", proofs.keepOrigin);
-  readonly franksByWire = this.#reads(proofs.franksByWire);
-  readonly originOf = this.#reads(proofs.originOf);
+  readonly keepFrank = this.#tries("keep_frank", this.#writes(proofs.keepFrank), () => {});
+  readonly keepOrigin = this.#tries("keep_origin", this.#writes(proofs.keepOrigin), () => {});
+  readonly franksByWire = this.#tries("franks_read", this.#reads(proofs.franksByWire), () => new Map());
+  readonly originOf = this.#tries("origin_read", this.#reads(proofs.originOf), () => undefined);
   readonly pruneProofs = this.#writes(proofs.pruneProofs);
 
   readonly loadConversations = this.#reads(chats.loadConversations);
@@ -259,7 +259,8 @@ export class MessageStore {
   readonly restoreBackup = this.#writes(restore.restoreBackup);
   readonly migrateLegacySavedToFocus = this.#tries(
     "migrateLegacySavedToFocus",
-    restore.migrateLegacySavedToFocus,
+    this.#writes(restore.migrateLegacySavedToFocus),
+    () => {},
   );
 
   readonly loadSession = this.#reads(sessions.loadSession);
@@ -288,10 +289,10 @@ export class MessageStore {
   readonly loadPendingStoryDel = this.#reads(stories.loadPendingStoryDel);
   readonly purgeStalePendingStoryDel = this.#writes(stories.purgeStalePendingStoryDel);
 
-  syncTombstones(): Tombstones {
-    const read = attempt("sync_tombs_read", this.#report, () => syncTombstones(this.#db));
-    return read ?? { cleared: new Map(), tombs: new Set() };
-  }
+  readonly syncTombstones = this.#tries("sync_tombs_read", this.#reads(syncTombstones), () => ({
+    cleared: new Map(),
+    tombs: new Set(),
+  }));
 
   #reads<A extends unknown[], R>(operation: Operation<A, R>): (...args: A) => R {
     return (...args) => this.#db.snapshot(() => operation(this.#db, ...args));
@@ -317,9 +318,13 @@ export class MessageStore {
     };
   }
 
-  #tries<A extends unknown[]>(name: string, operation: Operation<A, void>): (...args: A) => void {
-    return (...args) =>
-      attempt(name, this.#report, () => this.#db.transaction(() => operation(this.#db, ...args)));
+  /** Reports a failure and goes on with something else. */
+  #tries<A extends unknown[], R>(
+    name: string,
+    call: (...args: A) => R,
+    otherwise: () => R,
+  ): (...args: A) => R {
+    return (...args) => attempt(name, this.#report, () => call(...args)) ?? otherwise();
   }
 
   /** For what somebody would miss: it is reported when it can't be kept. */

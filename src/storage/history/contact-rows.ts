@@ -30,11 +30,13 @@ export function writeContact(db: Database, contact: Contact, { unread, sortTs }:
   return contact.id;
 }
 
+/** The second half says no more, but lets the engine use the index of accounts. */
+export const ofAccount = "account_id = ? AND account_id <> ''";
+
 /** Another chat with the same account. */
 export function otherChatOf(db: Database, { id, accountId }: Contact): string | undefined {
   if (!accountId) return undefined;
-  return db.get<{ id: string }>("SELECT id FROM contacts WHERE account_id = ? AND id <> ?", accountId, id)
-    ?.id;
+  return db.get<{ id: string }>(`SELECT id FROM contacts WHERE ${ofAccount} AND id <> ?`, accountId, id)?.id;
 }
 
 export function renameContact(db: Database, conversation: string, nickname: string): void {

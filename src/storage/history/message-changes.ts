@@ -1,7 +1,7 @@
 import type { Database } from "../../platform/database.ts";
 import { type LinkPreview, linkPreviewToJson } from "../../records/link-preview.ts";
 import { type Message, type MessageStatus, messageStatuses, noSave } from "../../records/message.ts";
-import { setUnread } from "./contact-rows.ts";
+import { ofAccount, setUnread } from "./contact-rows.ts";
 import { changeMessages, flag, listText, mapText, writeMessage } from "./message-rows.ts";
 import { dropFranks, dropProofs } from "./proofs.ts";
 
@@ -41,7 +41,7 @@ export function upgradeStatusByWire(
   const times: string[] = [];
   if (status === "delivered" || status === "read") times.push("delivered_ts");
   if (status === "read") times.push("read_ts");
-  const chats = `SELECT id FROM contacts WHERE account_id = ?
+  const chats = `SELECT id FROM contacts WHERE ${ofAccount}
     UNION ALL SELECT 'g:' || gid FROM group_members WHERE account_id = ?`;
   db.run(
     `UPDATE messages SET status = ?${times.map((time) => `, ${time} = COALESCE(${time}, ?)`).join("")}

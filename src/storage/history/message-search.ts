@@ -30,7 +30,7 @@ export function searchAllMessages(db: Database, query: string): Found[] {
 export function messagesWithLabel(db: Database, label: string, conversation: string): Found[] {
   return findInChats(
     db,
-    `WHERE contact_id = ? AND ${visible} AND labels LIKE ? ESCAPE '\\' ORDER BY ts DESC LIMIT 400`,
+    `WHERE contact_id = ? AND ${visible} AND labels IS NOT NULL AND labels LIKE ? ESCAPE '\\' ORDER BY ts DESC LIMIT 400`,
     ...[conversation, containing(JSON.stringify(label))],
   );
 }

@@ -8,8 +8,8 @@ import { writeMessage } from "./message-rows.ts";
 /** Fills an empty history with the chats that are in memory. */
 export function seedAll(db: Database, conversations: Conversation[]): void {
   for (const { contact, unread, messages } of conversations) {
-    writeContact(db, contact, { unread, sortTs: messages.at(-1)?.ts });
-    for (const message of messages) writeMessage(db, contact.id, message);
+    const chat = writeContact(db, contact, { unread, sortTs: messages.at(-1)?.ts });
+    for (const message of messages) writeMessage(db, chat, message);
   }
 }
 
