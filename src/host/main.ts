@@ -40,6 +40,12 @@ async function main(): Promise<void> {
   const eventLog = await openEventLog(folder, thisBuild);
   const { log } = eventLog;
   process.on("unhandledRejection", (error) => logError(log, "unhandled", error));
+  process.on("uncaughtException", async (error) => {
+    console.error(error);
+    logError(log, "crash", error);
+    await eventLog.flush();
+    process.exit(1);
+  });
   const stopRelay = relay ? undefined : await startRelay(build.relay, log);
   const before = await readRunning(folder);
   const host = await startHost(before?.usualPort, {

@@ -49,8 +49,8 @@ export class EventLog {
   #timer: Timer | undefined;
   #file: string | undefined;
   #session = "pending";
-  /** How the last run ended, for who looks for the reason. */
-  #earlier: string[] = [];
+  /** The name of the file of the run before. */
+  #earlier: string | undefined;
   #errorCount = 0;
   /** When each error was last written, and how often it came back since. */
   #errors = new Map<string, { at: number; repeated: number }>();
@@ -74,8 +74,8 @@ export class EventLog {
     this.#events.push(event);
     if (this.#events.length > mostEvents) this.#events.shift();
     this.#unwritten.push(lineOf(event));
-    if (immediate.has(cat)) this.#writeNow();
-    else this.#timer ??= this.parts.clock.after(patience, () => this.#writeNow());
+    if (immediate.has(cat)) this.flush();
+    else this.#timer ??= this.parts.clock.after(patience, () => this.flush());
     for (const take of this.#followers) take(event);
   };
 
@@ -129,13 +129,9 @@ export class EventLog {
       rule,
       ...this.#events.map(lineOf).reverse(),
     ];
-    if (this.#earlier.length > 0)
-      lines.push(
-        rule,
-        "previous session · last lines before it ended (newest first)",
-        rule,
-        ...this.#earlier,
-      );
+    const earlier = await this.#endOfLastRun();
+    if (earlier.length > 0)
+      lines.push(rule, "previous session · last lines before it ended (newest first)", rule, ...earlier);
     return `${lines.join("\n")}\n`;
   }
 
@@ -151,8 +147,19 @@ export class EventLog {
   }
 
   /** Done when all that was logged so far is on disk. */
-  async flush(): Promise<void> {
-    await this.#writeNow();
+  flush(): Promise<void> {
+    this.#timer?.stop();
+    this.#timer = undefined;
+    return this.#writes.run(async () => {
+      if (!this.#file) {
+        this.#unwritten = this.#unwritten.slice(-mostEvents);
+        return;
+      }
+      if (this.#unwritten.length === 0) return;
+      const lines = this.#unwritten.map((line) => `${line}\n`).join("");
+      this.#unwritten = [];
+      await this.parts.files.append(this.#file, utf8(lines)).catch(() => {});
+    });
   }
 
   get #folder(): string {
@@ -174,7 +181,7 @@ export class EventLog {
     try {
       await this.#prepareFolder();
       const sessions = await this.#sessions();
-      this.#earlier = await this.#endOf(sessions.at(-1));
+      this.#earlier = sessions.at(-1);
       await this.#openSession();
       for (const name of sessions.slice(0, -(mostSessions - 1)))
         await this.parts.files.remove(`${this.#folder}/${name}`).catch(() => {});
@@ -206,19 +213,6 @@ export class EventLog {
     return false;
   }
 
-  #writeNow(): Promise<void> {
-    this.#timer?.stop();
-    this.#timer = undefined;
-    return this.#writes.run(async () => {
-      // Without a file they wait for one, but not for ever.
-      if (!this.#file) return void this.#unwritten.splice(0, this.#unwritten.length - mostEvents);
-      if (this.#unwritten.length === 0) return;
-      const lines = this.#unwritten.map((line) => `${line}\n`).join("");
-      this.#unwritten = [];
-      await this.parts.files.append(this.#file, utf8(lines)).catch(() => {});
-    });
-  }
-
   async #prepareFolder(): Promise<void> {
     const { files } = this.parts;
     await files.makeFolder(this.#folder);
@@ -234,12 +228,14 @@ export class EventLog {
     return names.filter((name) => name.startsWith("session_")).sort();
   }
 
-  async #endOf(session: string | undefined): Promise<string[]> {
-    if (!session) return [];
-    const text = await this.parts.files.read(`${this.#folder}/${session}`).then(fromUtf8, () => "");
+  /** For whoever looks for the reason of its end. */
+  async #endOfLastRun(): Promise<string[]> {
+    const name = this.#earlier;
+    const text = name && (await this.parts.files.read(`${this.#folder}/${name}`).then(fromUtf8, () => ""));
+    if (!text) return [];
     const lines = text.split("\n").filter((line) => line && !/^(Velmura |note:|----)/.test(line));
     const last = lines.slice(-mostEarlierLines);
-    return [`session file: ${session} · ${lines.length} lines, showing ${last.length}`, ...last.reverse()];
+    return [`session file: ${name} · ${lines.length} lines, showing ${last.length}`, ...last.reverse()];
   }
 
   /** Two starts within a second would share a name, so the later one takes the next that is free. */
