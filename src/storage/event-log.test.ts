@@ -2,7 +2,11 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { seconds, TestClock } from "../../test/clock.ts";
 import { emptyFolder } from "../../test/folder.ts";
+import { phones } from "../../test/phone.ts";
 import { build } from "../build.ts";
+import { toBase64 } from "../crypto/encoding.ts";
+import { randomBytes } from "../crypto/primitives.ts";
+import { logError } from "../platform/log-error.ts";
 import { openEventLog } from "../platform/node/event-log.ts";
 
 async function start(folder?: string, clock = new TestClock()) {
@@ -91,4 +95,26 @@ test("only the newest events are kept", async () => {
   for (let event = 0; event < 3000; event++) eventLog.log("chat", `${event}`);
   const events = await eventLog.events();
   expect([events.length, events[0]?.action]).toEqual([3000, "0"]);
+});
+
+test("the report of two people names neither of them, and opens nothing", async () => {
+  const people = await phones(2);
+  const secrets = ["ann@mail.example.org", "+49 170 1234567"];
+  for (const { app } of people) {
+    const [accountId, token] = [crypto.randomUUID(), toBase64(randomBytes(32))];
+    await app.secureStore.saveAccount(accountId, token);
+    await app.secureStore.mnemonic.save("twelve words");
+    secrets.push(accountId, token);
+  }
+  const [ann, bob] = people;
+  const id = await bob.app.secureStore.accountId.read();
+  await ann.app.secureStore.safetyMuted.save(`c${id}`);
+  const url = `${ann.relay.url}/api/keys/${id}?token=${secrets[3]}`;
+  await ann.program.http.ask({ method: "GET", url }, 6000);
+  logError(ann.platform.log, "send", new Error(`no way to ${secrets.join(", ")}`), { to: id, secrets });
+
+  const path = await ann.platform.eventLog.saveToFile();
+  const report = readFileSync(path ?? "", "utf8");
+  expect(report).toContain("[error] send");
+  expect([...secrets, "twelve words"].filter((secret) => report.includes(secret))).toEqual([]);
 });
