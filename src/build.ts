@@ -34,6 +34,8 @@ export interface Build extends Source {
     readonly web: string;
     readonly directory: string;
     readonly board: string;
+    /** The relay of a cell, whose id stands for the braces. Accounts are never sent to any other. */
+    readonly cell: string;
   };
   /** The Ed25519 key, in base64, that signs whatever Velmura downloads. */
   readonly publisherKey: string;
@@ -61,6 +63,7 @@ export const build: Build = {
     web: "velmura.invalid",
     directory: "directory.velmura.invalid",
     board: "board.velmura.invalid",
+    cell: "relay.{}.velmura.invalid",
   },
   // Nothing is published yet, so nobody keeps its other half.
   publisherKey: "fXfd9iBAcNTKChfBIFCwjQOm/wedyiLid9tfzjGLYkQ=",

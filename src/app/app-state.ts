@@ -13,6 +13,7 @@ import { Receipts } from "../messaging/receipts.ts";
 import { Scheduled } from "../messaging/scheduled.ts";
 import { Sealing } from "../messaging/sealing.ts";
 import { Sessions } from "../messaging/sessions.ts";
+import type { RelayApi } from "../net/api/relay-api.ts";
 import { Contacts } from "../people/contacts.ts";
 import { Handles } from "../people/handles.ts";
 import { Invites } from "../people/invites.ts";
@@ -34,6 +35,7 @@ import { Navigation } from "./navigation.ts";
 import { MessageNotices } from "./notices.ts";
 import { Pages } from "./pages.ts";
 import type { Program } from "./program.ts";
+import { relayOf } from "./relay.ts";
 import { Settings } from "./settings.ts";
 import { StoreBoot } from "./store-boot.ts";
 
@@ -62,6 +64,7 @@ export class AppState extends Ground {
   readonly secureStore = this.program.secureStoreOf(this.slot);
   readonly storage = new VelmuraStorage(this.program.platform, this.slot);
   readonly messageStore = this.program.platform.messageStore(this.slot);
+  readonly relay: RelayApi = relayOf(this);
 
   // First, since it gets the key store ready for the others.
   readonly settings = new Settings(this);

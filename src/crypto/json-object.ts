@@ -32,13 +32,26 @@ export class JsonObject {
     return value === undefined || Number.isSafeInteger(value) ? (value as number | undefined) : invalid(name);
   }
 
+  numberOrNone(name: string): number | undefined {
+    const value = this.get(name);
+    return value === undefined || typeof value === "number" ? value : invalid(name);
+  }
+
   object(name: string): JsonObject {
     return new JsonObject(this.get(name));
   }
 
+  objectOrNone(name: string): JsonObject | undefined {
+    return this.get(name) === undefined ? undefined : this.object(name);
+  }
+
   list(name: string): JsonObject[] {
+    return (this.listOrNone(name) ?? invalid(name)).map((entry) => new JsonObject(entry));
+  }
+
+  listOrNone(name: string): unknown[] | undefined {
     const value = this.get(name);
-    return Array.isArray(value) ? value.map((entry) => new JsonObject(entry)) : invalid(name);
+    return value === undefined || Array.isArray(value) ? value : invalid(name);
   }
 }
 

@@ -1,4 +1,5 @@
 import { readJsonObject } from "../crypto/encoding.ts";
+import { JsonObject } from "../crypto/json-object.ts";
 import type { Clock } from "../platform/clock.ts";
 import type { BodyWatch, Http, HttpAnswer, HttpRequest } from "../platform/platform.ts";
 
@@ -24,6 +25,21 @@ export class Reply {
   /** Nothing when the body isn't a JSON object. */
   get json(): Record<string, unknown> | undefined {
     return readJsonObject(this.text);
+  }
+
+  /** Whatever the body says in JSON; fails when that is nothing. */
+  get value(): unknown {
+    try {
+      return JSON.parse(this.text);
+    } catch {
+      // The parser's own error would quote the body.
+      throw new Error("the answer isn't JSON");
+    }
+  }
+
+  /** The body for who counts on it: fails when it isn't a JSON object. */
+  get fields(): JsonObject {
+    return new JsonObject(this.value);
   }
 }
 

@@ -1,4 +1,4 @@
-import { b64u, fromBase64, toBase64, utf8 } from "../crypto/encoding.ts";
+import { asInteger, b64u, fromBase64, toBase64, utf8 } from "../crypto/encoding.ts";
 import type { MediaV2Key } from "../crypto/media-key.ts";
 import type { Clock } from "../platform/clock.ts";
 import { type Files, PlatformError } from "../platform/platform.ts";
@@ -6,6 +6,7 @@ import { pathOf } from "./address.ts";
 import type { CountedBlobs } from "./counted-blobs.ts";
 import { ask, type Reply, type RequestClient } from "./exchange.ts";
 import { PacedHttp } from "./paced-http.ts";
+import { failedSaying } from "./refusals.ts";
 import { RelayException, RelayTooLarge } from "./relay-errors.ts";
 
 /** Five sealed chunks with their tags. */
@@ -72,11 +73,11 @@ export class RelayBlobs {
     const item = { ct: contentType, size: key.size, n: key.n, root: b64u(key.root), holders };
     const opened = await this.#post("/api/blobs/v2", headers, item, 20_000);
     const { upload, cap, ...asked } = opened.json ?? {};
-    if (opened.status === 413) throw new RelayTooLarge(integer(asked.max_bytes));
-    const partSize = integer(asked.part_size);
-    const parts = integer(asked.parts);
+    if (opened.status === 413) throw new RelayTooLarge(asInteger(asked.max_bytes));
+    const partSize = asInteger(asked.part_size);
+    const parts = asInteger(asked.parts);
     if (opened.status !== 201 || typeof upload !== "string" || !partSize || !parts)
-      throw failure("openBlobV2", opened);
+      throw failedSaying("openBlobV2")(opened);
 
     const size = (await this.parts.files.stat(path))?.size;
     if (size === undefined) throw new PlatformError("missing", `no such file: ${path}`);
@@ -117,7 +118,7 @@ export class RelayBlobs {
   async downloadBlob(token: string, id: string): Promise<{ ciphertext: Uint8Array; contentType: string }> {
     if (hasBlobCap(id)) {
       const reply = await this.#paced.get({ url: this.#capUrl(id) });
-      if (reply.status !== 200) throw failure("downloadBlob", reply);
+      if (reply.status !== 200) throw failedSaying("downloadBlob")(reply);
       this.parts.counted.note(id, reply.headers);
       return {
         ciphertext: reply.bytes,
@@ -128,7 +129,7 @@ export class RelayBlobs {
     const reply = await this.#paced.get({ url, headers: bearer(token) });
     const { ciphertext, content_type: contentType } = reply.json ?? {};
     if (reply.status !== 200 || typeof ciphertext !== "string" || typeof contentType !== "string")
-      throw failure("downloadBlob", reply);
+      throw failedSaying("downloadBlob")(reply);
     return { ciphertext: fromBase64(ciphertext), contentType };
   }
 
@@ -234,17 +235,8 @@ function isAbsent(status: number): boolean {
   return status === 404 || status === 416;
 }
 
-function integer(value: unknown): number | undefined {
-  return typeof value === "number" ? Math.trunc(value) : undefined;
-}
-
 function idOf(reply: Reply, operation: string): string {
   const id = reply.json?.id;
-  if (reply.status !== 201 || typeof id !== "string") throw failure(operation, reply);
+  if (reply.status !== 201 || typeof id !== "string") throw failedSaying(operation)(reply);
   return id;
-}
-
-function failure(operation: string, { status, text }: Reply): RelayException {
-  // The body of a success may hold what opens the blob.
-  return new RelayException(`${operation} failed (${status}): ${status < 300 ? "" : text}`);
 }

@@ -3,11 +3,123 @@ export class RelayException extends Error {
   override readonly name: string = "RelayException";
 }
 
+/** The account was deleted. */
+export class RelayAccountGone extends RelayException {
+  override message = "account_gone";
+}
+
+/** A peer's account that isn't there, or no longer. */
+export class AccountGoneException extends RelayException {
+  override message = 'fetchBundle failed (404): {"error":"account_not_found"}';
+}
+
+/** Another relay has the account now. */
+export class RelayAccountMoved extends RelayException {
+  constructor(readonly endpoint: string) {
+    super(`account_moved:${endpoint}`);
+  }
+}
+
+export class RelayAlreadyRegistered extends RelayException {
+  override message = "identity already registered";
+}
+
+export class RelayBetaFull extends RelayException {
+  override message = "beta_full";
+
+  constructor(
+    /** How many seats there are. */
+    readonly cap: number,
+  ) {
+    super();
+  }
+}
+
+export class RelayDesktopSignupClosed extends RelayException {
+  override message = "desktop_signup_closed";
+}
+
+export class RelayRegionUnavailable extends RelayException {
+  override message = "region_unavailable";
+}
+
+/** The account moved to new recovery words, and these open nothing any more. */
+export class RelayIdentityRotated extends RelayException {
+  override message = "identity_rotated";
+}
+
+export class RelayNoSigningKey extends RelayException {
+  override message = "login unavailable (409)";
+}
+
+export class RelayNotRegistered extends RelayException {
+  override message = "login unavailable (404)";
+}
+
+/** The account doesn't have this linked device in its list. */
+export class RelayDeviceUnlisted extends RelayException {
+  override message = "device_unlisted";
+}
+
+/** The account's token opens nothing, or there is none. */
+export class RelayUnauthorized extends RelayException {
+  override message = "unauthorized";
+}
+
+export class RelayCertRefused extends RelayException {
+  constructor(readonly code: string) {
+    super(code);
+  }
+}
+
+/** Somebody has answered the device that asked to join, or it gave up. */
+export class RelayDeviceRequestGone extends RelayException {
+  override message = "no_request";
+}
+
+export class RelayOldBackupsNotYet extends RelayException {
+  override message = "not_yet";
+
+  constructor(readonly availableAt: number | undefined) {
+    super();
+  }
+}
+
+export class RelayRotationRefused extends RelayException {
+  constructor(
+    readonly code: string,
+    /** Until then no other attempt is taken. */
+    readonly until: number | undefined,
+  ) {
+    super(code);
+  }
+}
+
 export class RelayTooLarge extends RelayException {
+  override message = "too_large";
+
   constructor(
     /** The largest size that the relay takes, when it says so. */
     readonly maxBytes: number | undefined,
   ) {
-    super("too_large");
+    super();
+  }
+}
+
+/** Another device was faster to leave something under this link. */
+export class ProvisionTaken extends Error {
+  override readonly name = "ProvisionTaken";
+}
+
+/** The relay doesn't verify this phone number now. */
+export class InVerifyRefused extends Error {
+  override readonly name = "InVerifyRefused";
+
+  constructor(readonly error: string) {
+    super(error);
+  }
+
+  override toString(): string {
+    return `${this.name}(${this.error})`;
   }
 }

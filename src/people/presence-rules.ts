@@ -1,4 +1,4 @@
-import { asObject, readJsonObject } from "../crypto/encoding.ts";
+import { asObject, readJsonObject, readTime } from "../crypto/encoding.ts";
 import { readList } from "../storage/stored-value.ts";
 
 /** What is hidden from a person, as bits: being online, and with it the time last seen; or only that time. */
@@ -53,14 +53,7 @@ export function migrateHidden(text: string | undefined): Map<string, number> {
   return new Map(readList(text)?.map((id) => [String(id), hidesOnline]));
 }
 
-const isoTime = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d(?::\d\d(?:\.\d+)?)?)(?:(Z)|([+-]\d\d):?(\d\d))?$/;
-
-/** A time as relays tell it: a number, or a text that means UTC unless it says otherwise. */
+/** A time as relays tell it: a number, or a text. */
 export function relayAtMs(value: unknown): number | undefined {
-  if (typeof value === "number") return Math.trunc(value);
-  const parts = typeof value === "string" ? isoTime.exec(value) : undefined;
-  if (!parts) return undefined;
-  const [, day, time, , hours, minutes] = parts;
-  const at = Date.parse(`${day}T${time}${hours ? `${hours}:${minutes}` : "Z"}`);
-  return Number.isNaN(at) ? undefined : at;
+  return typeof value === "number" ? Math.trunc(value) : readTime(value);
 }

@@ -1,0 +1,177 @@
+import { asInteger, asText, readTime, utf8 } from "../../crypto/encoding.ts";
+import type { RegistrationBundle } from "../../crypto/identity.ts";
+import type { Reply } from "../exchange.ts";
+import { pinError } from "../pin-errors.ts";
+import type { PowSolution } from "../pow-solver.ts";
+import { errorCode, failed, failedSaying, on, refused } from "../refusals.ts";
+import {
+  RelayAccountGone,
+  RelayAccountMoved,
+  RelayAlreadyRegistered,
+  RelayBetaFull,
+  RelayDesktopSignupClosed,
+  RelayDeviceUnlisted,
+  type RelayException,
+  RelayIdentityRotated,
+  RelayNoSigningKey,
+  RelayNotRegistered,
+  RelayRegionUnavailable,
+} from "../relay-errors.ts";
+import { ask, call, type Operation, type Reading, resultOf } from "./call.ts";
+
+/** How an account is known at its relay from now on. */
+export interface RelayLogin {
+  accountId: string;
+  token: string;
+}
+
+/** Ways past the PIN, or what to show in its place. */
+export interface PinAnswer {
+  pin?: string | undefined;
+  reset?: "start" | "complete" | undefined;
+  /** Goes together with the new PIN. */
+  recovery?: string | undefined;
+  newPin?: string | undefined;
+}
+
+const deletedNothing =
+  "The relay could not delete the account just now. Nothing was changed; try again in a moment.";
+
+/** What an account signs to come in: the challenge and the nonce that it was given. */
+export function loginMessageV2(challenge: string, nonce: string): Uint8Array {
+  return utf8(`velmura.login.v2|${challenge}|${nonce}`);
+}
+
+/** How accounts come, come in and go. PINs are the verifiers made from them. */
+export const accountCalls = {
+  register,
+
+  loginChallenge: (identityKey: string) =>
+    call({
+      to: "POST /api/login/challenge",
+      body: { identity_key: identityKey },
+      limit: 12_000,
+      read: ({ fields }) => ({
+        accountId: fields.text("account_id"),
+        challenge: fields.text("challenge"),
+        nonce: fields.text("nonce"),
+      }),
+      errors: [
+        on(409, RelayNoSigningKey),
+        on(404, RelayNotRegistered),
+        on(410, RelayIdentityRotated),
+        accountMoved,
+        failedSaying("loginChallenge"),
+      ],
+    }),
+
+  /** Gives the share of the backup key too, when a PIN guards it. */
+  loginVerify: (challenge: string, signature: string, { pin, reset, recovery, newPin }: PinAnswer = {}) =>
+    call({
+      to: "POST /api/login/verify",
+      body: { challenge, signature, pin, reset, recovery, new_pin: newPin },
+      limit: 20_000,
+      read: (reply) => ({ ...loginIn(reply), share: asText(reply.json?.share) || undefined }),
+      errors: [pinError, failedSaying("loginVerify")],
+    }),
+
+  /** What somebody with the words may know before they have the PIN. */
+  pinStatus: (challenge: string, signature: string) =>
+    call({
+      to: "POST /api/login/verify",
+      body: { challenge, signature, reset: "status" },
+      limit: 15_000,
+      read: ({ fields }) => ({
+        recoverySet: fields.get("recovery_set") === true,
+        resetDueAt: readTime(fields.get("reset_due_at")),
+      }),
+      errors: [pinError, failed("status")],
+    }),
+
+  loginDeviceChallenge: (accountId: string, deviceId: string) =>
+    call({
+      to: "POST /api/login/device/challenge",
+      body: { account_id: accountId, device_id: deviceId },
+      limit: 12_000,
+      read: ({ fields }) => ({ challenge: fields.text("challenge"), nonce: fields.text("nonce") }),
+      errors: [refused("login_device")],
+    }),
+
+  loginDeviceVerify: (challenge: string, signature: string) =>
+    call({
+      to: "POST /api/login/device/verify",
+      body: { challenge, sig: signature },
+      limit: 20_000,
+      read: (reply) => ({ ...loginIn(reply), deviceToken: asText(reply.json?.device_token) }),
+      errors: [on(401, RelayDeviceUnlisted), refused("login_device")],
+    }),
+
+  /** Gives the account that the token belongs to. */
+  me: () =>
+    call({
+      to: "GET /api/me",
+      as: "account",
+      limit: 10_000,
+      read: ({ fields }) => fields.text("account_id"),
+      errors: [accountGone, accountMoved, failedSaying("me")],
+    }),
+
+  deleteAccount: (pin?: string) =>
+    call({
+      to: "DELETE /api/account",
+      as: "device",
+      body: { pin },
+      limit: 15_000,
+      ok: 204,
+      errors: [pinError, on(503, deletedNothing), failed("delete account")],
+    }),
+};
+
+const registration: Reading<RelayLogin> = {
+  ok: 201,
+  read: loginIn,
+  errors: [registrationRefused, accountMoved, failedSaying("register")],
+};
+
+/** Makes the account of these keys, with the little work that the relay may ask for. */
+function register(bundle: RegistrationBundle & { platform?: string }): Operation<RelayLogin> {
+  return async (relay) => {
+    const { client, ended: signal, powSolver } = relay;
+    const solve = () => powSolver.fetchAndSolve(relay.relayUrl(), client, { signal });
+    const send = (pow: PowSolution | undefined) =>
+      ask(relay, { to: "POST /api/register", body: { ...bundle, pow }, limit: 12_000 });
+    const reply = await send(await solve());
+    const again = reply.status === 428 ? await solve() : undefined;
+    return resultOf(again ? await send(again) : reply, registration);
+  };
+}
+
+function registrationRefused(reply: Reply): RelayException | undefined {
+  const { status, text, json } = reply;
+  if (status === 422 && text.includes("has already been taken")) return new RelayAlreadyRegistered();
+  if (status === 410) return new RelayIdentityRotated();
+  switch (`${status} ${errorCode(reply)}`) {
+    case "403 beta_full":
+      return new RelayBetaFull(asInteger(json?.cap) ?? 0);
+    case "403 desktop_signup_closed":
+      return new RelayDesktopSignupClosed();
+    case "451 region_unavailable":
+      return new RelayRegionUnavailable();
+    default:
+      return undefined;
+  }
+}
+
+function accountMoved(reply: Reply): RelayAccountMoved | undefined {
+  if (reply.status !== 421 || errorCode(reply) !== "account_moved") return undefined;
+  const endpoint = asText(reply.json?.endpoint)?.trim();
+  return endpoint ? new RelayAccountMoved(endpoint) : undefined;
+}
+
+function accountGone(reply: Reply): RelayAccountGone | undefined {
+  return reply.status === 401 && errorCode(reply) === "account_gone" ? new RelayAccountGone() : undefined;
+}
+
+function loginIn({ fields }: Reply): RelayLogin {
+  return { accountId: fields.text("account_id"), token: fields.text("token") };
+}

@@ -1,0 +1,110 @@
+import type { Build } from "../../build.ts";
+import { utf8 } from "../../crypto/encoding.ts";
+import type { Clock } from "../../platform/clock.ts";
+import { logError } from "../../platform/log-error.ts";
+import type { Platform } from "../../platform/platform.ts";
+import { ask as exchange, type Reply, type RequestClient, until } from "../exchange.ts";
+import type { PowSolver } from "../pow-solver.ts";
+import type { ErrorReader } from "../refusals.ts";
+import { RelayUnauthorized } from "../relay-errors.ts";
+
+/** A relay, and what an account shows it. Asked anew for each call, since accounts move and get new tokens. */
+export interface RelayParts {
+  readonly client: RequestClient;
+  readonly clock: Clock;
+  readonly log: Platform["log"];
+  readonly powSolver: PowSolver;
+  readonly build: Pick<Build, "hosts" | "platform">;
+  /** Nothing goes on after the account's end. */
+  readonly ended: AbortSignal;
+  relayUrl(): string;
+  token(): Promise<string | undefined>;
+  deviceToken(): Promise<string | undefined>;
+}
+
+/** What is asked of a relay, and what comes of it. */
+export type Operation<Result> = (relay: RelayParts) => Promise<Result>;
+
+export interface Question {
+  /** Method and path; in place of the path also a whole address. */
+  readonly to: string;
+  /** Who asks: the account, or a device of it that proves which one it is. Else nobody says who they are. */
+  readonly as?: "account" | "device";
+  /** What is empty or nothing is left out. */
+  readonly query?: Readonly<Record<string, string | undefined>>;
+  readonly headers?: Readonly<Record<string, string>>;
+  readonly body?: object | undefined;
+  /** Milliseconds for the whole exchange. */
+  readonly limit: number;
+}
+
+export interface Reading<Result> {
+  /** The status of success, where it isn't 200, or how to see it. */
+  readonly ok?: number | ((reply: Reply) => boolean);
+  /** What the caller gets of the answer. */
+  readonly read?: (reply: Reply) => Result;
+  /** The first that knows the answer gives the error. Without any, `read` is given whatever comes. */
+  readonly errors?: readonly [...ErrorReader[], (reply: Reply) => Error];
+}
+
+export type Call<Result> = Question & Reading<Result>;
+
+/** One row of the tables: one exchange with the relay. */
+export function call<Result = void>(
+  row: Call<Result> | ((relay: RelayParts) => Call<Result>),
+): Operation<Result> {
+  return async (relay) => {
+    const asked = typeof row === "function" ? row(relay) : row;
+    return resultOf(await ask(relay, asked), asked);
+  };
+}
+
+/** The same, for what the caller can do without: whatever goes wrong is logged, and this is the result. */
+export function orElse<Result>(instead: Result, operation: Operation<Result>): Operation<Result> {
+  return (relay) =>
+    operation(relay).catch((error) => {
+      if (!relay.ended.aborted) logError(relay.log, "relay_api", error);
+      return instead;
+    });
+}
+
+export async function ask(relay: RelayParts, question: Question): Promise<Reply> {
+  const { to, query = {}, body, limit } = question;
+  const [method, place] = [to.slice(0, to.indexOf(" ")), to.slice(to.indexOf(" ") + 1)];
+  const address = place.startsWith("/") ? relay.relayUrl() + place : place;
+  const asked = Object.entries(query).filter((entry): entry is [string, string] => !!entry[1]);
+  const request = {
+    method,
+    url: asked.length > 0 ? `${address}?${new URLSearchParams(asked)}` : address,
+    headers: {
+      ...(await proofOf(relay, question)),
+      ...(body && { "content-type": "application/json; charset=utf-8" }),
+      ...question.headers,
+    },
+    ...(body && { body: utf8(JSON.stringify(body)) }),
+  };
+  return exchange(until(relay.ended, relay.client), relay.clock, request, limit);
+}
+
+export function resultOf<Result>(reply: Reply, { ok = 200, read, errors }: Reading<Result>): Result {
+  const succeeded = typeof ok === "number" ? reply.status === ok : ok(reply);
+  if (errors && !succeeded) throw errors.map((reader) => reader(reply)).find((error) => error !== undefined);
+  return read?.(reply) as Result;
+}
+
+async function proofOf(relay: RelayParts, { as }: Question): Promise<Record<string, string>> {
+  if (!as) return {};
+  const token = await relay.token();
+  if (!token) throw new RelayUnauthorized();
+  const deviceToken = as === "device" && (await relay.deviceToken());
+  return { authorization: `Bearer ${token}`, ...(deviceToken && { "x-velmura-device": deviceToken }) };
+}
+
+export function isStatus(...codes: number[]): (reply: Reply) => boolean {
+  return ({ status }) => codes.includes(status);
+}
+
+/** For what may not be there: 404 says that it isn't. */
+export function ifThere<Result>(read: (reply: Reply) => Result): Reading<Result | undefined> {
+  return { ok: isStatus(200, 404), read: (reply) => (reply.status === 404 ? undefined : read(reply)) };
+}

@@ -1,0 +1,96 @@
+import type { Build } from "../../build.ts";
+import { asObject, asObjects } from "../../crypto/encoding.ts";
+import { logError } from "../../platform/log-error.ts";
+import type { Reply } from "../exchange.ts";
+import { call, isStatus, type Operation, orElse, type RelayParts } from "./call.ts";
+
+/** Where an account's data lies. */
+export type DataRegion = "eu" | "in";
+
+/** The relay that is to have a new account, or why none was named. */
+export interface Placement {
+  cellId?: string;
+  endpoint?: string;
+  why: string;
+}
+
+/** Which relay an account belongs to, and how that is reached. */
+export const cellCalls = {
+  dataRegion: () =>
+    call({ to: "GET /api/account/data_region", as: "account", limit: 8000, read: regionIf(200) }),
+
+  /** Gives the region in force, which is another one when the account had one already. */
+  tagDataRegion: (region: DataRegion) =>
+    call({
+      to: "PUT /api/account/data_region",
+      as: "account",
+      body: { region },
+      limit: 8000,
+      read: regionIf(200, 409),
+    }),
+
+  /** The region that suits whoever asks. */
+  acdRegion: () =>
+    orElse(
+      undefined,
+      call(({ build }) => ({
+        to: `GET https://${build.hosts.directory}/api/acd/region`,
+        limit: 8000,
+        read: regionIf(200),
+      })),
+    ),
+
+  /** Asks which relay is to have a new account. */
+  acdBootstrap: (): Operation<Placement> =>
+    orElse(
+      { why: "unreachable" },
+      call((relay) => ({
+        to: `GET https://${relay.build.hosts.directory}/api/acd/bootstrap`,
+        limit: 8000,
+        read: (reply) => (reply.status === 200 ? acdParse(relay, reply) : { why: `http_${reply.status}` }),
+      })),
+    ),
+
+  /** The relay's front ends: the addresses of each by its host. */
+  frontends: () => orElse(undefined, call({ to: "GET /api/frontends", limit: 6000, read: readFrontends })),
+
+  /** Whether the relay answers. */
+  health: () => orElse(false, call({ to: "GET /api/health", limit: 6000, read: isStatus(200) })),
+};
+
+/** The one host that may be named for a cell. */
+export function acdEndpointFor({ hosts }: Pick<Build, "hosts">, cellId: string): string {
+  return hosts.cell.replace("{}", cellId);
+}
+
+/** The directory can't send anybody to a stranger. */
+function acdParse({ build, log }: RelayParts, reply: Reply): Placement {
+  try {
+    const { cell_id: cellId, endpoint } = asObject(reply.value) ?? {};
+    if (typeof cellId !== "string" || typeof endpoint !== "string") return { why: "bad_answer" };
+    if (!/^cell[1-9]\d{0,3}$/.test(cellId)) return { why: "bad_answer" };
+    const host = endpoint.trim().toLowerCase();
+    if (host !== acdEndpointFor(build, cellId)) return { why: "refused_host" };
+    return { cellId, endpoint: host, why: "ok" };
+  } catch (error) {
+    logError(log, "relay_api", error);
+    return { why: "bad_answer" };
+  }
+}
+
+function regionIf(...codes: number[]): (reply: Reply) => DataRegion | undefined {
+  return ({ status, json }) => {
+    const region = json?.region;
+    return codes.includes(status) && (region === "eu" || region === "in") ? region : undefined;
+  };
+}
+
+function readFrontends(reply: Reply): Map<string, string[]> | undefined {
+  if (reply.status !== 200) return undefined;
+  const frontends = new Map<string, string[]>();
+  for (const { host, ips } of asObjects(reply.fields.listOrNone("frontends"))) {
+    const addresses = Array.isArray(ips) ? ips.filter((ip) => typeof ip === "string" && ip !== "") : [];
+    if (typeof host === "string" && host && addresses.length > 0) frontends.set(host, addresses);
+  }
+  return frontends.size > 0 ? frontends : undefined;
+}

@@ -1,0 +1,168 @@
+import { asObject, asObjects, asText } from "../../crypto/encoding.ts";
+import type { JsonObject } from "../../crypto/json-object.ts";
+import { pathOf } from "../address.ts";
+import type { Reply } from "../exchange.ts";
+import { pinError } from "../pin-errors.ts";
+import { errorCode, failed, faulty, on } from "../refusals.ts";
+import { RelayCertRefused, RelayDeviceRequestGone, RelayException } from "../relay-errors.ts";
+import { call } from "./call.ts";
+
+/** What an account states about one of its devices. Keys and signatures are base64. */
+export interface DeviceRecord {
+  device_id: string;
+  /** Ed25519, signs for the device. */
+  device_pub: string;
+  /** By the account, over the id, the key and the label. */
+  signature: string;
+  label: string;
+  spk?: string | undefined;
+  spk_sig?: string | undefined;
+  cert?: object | undefined;
+}
+
+/** The record with which a device presents itself, and the proof that it is the one. */
+export interface PresentedDevice extends DeviceRecord {
+  is_primary: boolean;
+  device_proof: string;
+  /** When the proof was made, in seconds. */
+  device_ts: number;
+}
+
+/** The devices of this account, as its relay tells of them. What isn't of its kind there is missing here. */
+export type OwnDevices = ReturnType<typeof readDevices>;
+export type OwnDevice = OwnDevices["devices"][number];
+/** A device that asks to join. */
+export type DeviceRequest = OwnDevices["requests"][number];
+
+/** How devices join their account, and how they leave it. PINs are the verifiers made from them. */
+export const deviceCalls = {
+  registerDevice: (device: PresentedDevice) =>
+    call({
+      to: "POST /api/devices",
+      as: "account",
+      body: device,
+      limit: 8000,
+      ok: ({ status, json }) => status === 200 || (status === 202 && json?.pending === true),
+      read: ({ fields }) => ({
+        /** There while another device has to let this one in. */
+        request: fields.get("pending") === true ? (asObject(fields.get("request")) ?? {}) : undefined,
+        deviceToken: asText(fields.get("device_token")) || undefined,
+        /** The ids of those that had to make room. */
+        replaced: (fields.listOrNone("replaced") ?? []).map(String),
+      }),
+      errors: [deviceRefused, faulty("device")],
+    }),
+
+  listDevices: () =>
+    call({
+      to: "GET /api/devices",
+      as: "account",
+      limit: 8000,
+      read: ({ fields }) => readDevices(fields),
+      errors: [faulty("devices")],
+    }),
+
+  revokeDevice: (deviceId: string) =>
+    call({
+      to: pathOf`DELETE /api/devices/${deviceId}`,
+      as: "device",
+      limit: 8000,
+      errors: [pinError, failed("revoke")],
+    }),
+
+  /** Publishes the signed list, and gives the number under which the relay has it. */
+  putDeviceList: (list: object) =>
+    call({
+      to: "PUT /api/devices/list",
+      as: "device",
+      body: { dl: list },
+      limit: 12_000,
+      ok: ({ status, json }) => status === 200 && Number.isInteger(json?.seq),
+      read: ({ fields }) => fields.integer("seq"),
+      errors: [pinError, codeOr("dl")],
+    }),
+
+  /** Gives whether new devices have to be let in from now on. */
+  setDeviceApproval: (on: boolean, pin?: string) =>
+    call({
+      to: "PUT /api/devices/approval",
+      as: "device",
+      body: { on, pin },
+      limit: 10_000,
+      read: ({ fields }) => fields.get("approval") === true,
+      errors: [pinError, failed("device approval")],
+    }),
+
+  answerDeviceRequest: (requestId: string, approve: boolean) =>
+    call({
+      to: pathOf`POST /api/devices/requests/${requestId}/${approve ? "approve" : "deny"}`,
+      as: "device",
+      headers: { "content-type": "application/json" },
+      limit: 10_000,
+      errors: [on(404, RelayDeviceRequestGone), pinError, failed("device request")],
+    }),
+
+  /** Adds a device, or gives one a new certificate. */
+  linkDevice: (device: DeviceRecord) =>
+    call({
+      to: "POST /api/devices/link",
+      as: "device",
+      body: device,
+      limit: 12_000,
+      errors: [codeOr("link")],
+    }),
+};
+
+function deviceRefused(reply: Reply): Error | undefined {
+  const { status } = reply;
+  const code = errorCode(reply) ?? "";
+  if (status === 409) return new Error("device_cap");
+  if (status !== 403 && status !== 422) return undefined;
+  if (code.startsWith("cert_") || code === "bad_signature") return new RelayCertRefused(code);
+  return status === 403 ? pinError(reply) : undefined;
+}
+
+/** The relay's own word, or else "dl_500". */
+function codeOr(what: string): (reply: Reply) => RelayException {
+  return ({ status, json }) => new RelayException(String(json?.error ?? `${what}_${status}`));
+}
+
+function readDevices(fields: JsonObject) {
+  const has = (name: string) => Object.hasOwn(fields.fields, name);
+  const isOn = (name: string) => fields.get(name) === true;
+  return {
+    devices: fields.list("devices").map(({ fields: row }) => ({
+      ...textsOf(row, "device_id", "device_pub", "signature", "label", "role", "spk", "spk_sig"),
+      /** ISO 8601. */
+      ...textsOf(row, "added_at", "last_seen_at"),
+      cert: asObject(row.cert),
+      is_primary: row.is_primary === true,
+      /** It was turned away, and erases itself. */
+      blocked: row.blocked === true,
+    })),
+    /** The signed list: null when there is none yet, and missing where the relay keeps none. */
+    device_list: asObject(fields.get("device_list")) ?? (has("device_list") ? null : undefined),
+    link_v3: isOn("link_v3"),
+    device_lists: isOn("device_lists"),
+    session_v2: isOn("session_v2"),
+    shed_words: isOn("shed_words"),
+    /** Missing where the relay can't move accounts to new words. */
+    rotation: has("rotation") ? isOn("rotation") : undefined,
+    /** New devices have to be let in. */
+    approval: isOn("approval"),
+    requests: asObjects(fields.get("requests")).map((row) =>
+      textsOf(row, "request", "label", "device_id", "at", "until"),
+    ),
+  };
+}
+
+function textsOf<Name extends string>(
+  row: Readonly<Record<string, unknown>>,
+  ...names: Name[]
+): { [Each in Name]?: string } {
+  return Object.fromEntries(
+    names.flatMap((name) => (typeof row[name] === "string" ? [[name, row[name]]] : [])),
+  ) as {
+    [Each in Name]?: string;
+  };
+}

@@ -1,0 +1,64 @@
+import type { SignedText } from "../../crypto/device-trust.ts";
+import { asInteger, asObject, asObjects, asText } from "../../crypto/encoding.ts";
+import type { PqProof, PqSignedPreKey } from "../../crypto/identity.ts";
+import type { JsonObject } from "../../crypto/json-object.ts";
+import { pathOf } from "../address.ts";
+import { failedSaying, on } from "../refusals.ts";
+import { AccountGoneException } from "../relay-errors.ts";
+import { call, isStatus, type Operation, orElse } from "./call.ts";
+
+/**
+ * The keys and devices of an account, as its relay hands them out. Nothing of it is proven yet, and anything may be
+ * missing. Keys are base64.
+ */
+export type KeyBundle = ReturnType<typeof readBundle>;
+
+/** What accounts publish of their keys, and what they learn of each other's. */
+export const keyCalls = {
+  fetchBundle: (accountId: string) =>
+    call({
+      to: pathOf`GET /api/keys/${accountId}`,
+      limit: 10_000,
+      read: ({ fields }) => readBundle(fields),
+      errors: [on(404, AccountGoneException), failedSaying("fetchBundle")],
+    }),
+
+  putPqPrekey: (prekey: PqSignedPreKey) => publish("POST /api/keys/pq", prekey),
+  deletePqPrekey: () => publish("DELETE /api/keys/pq"),
+  putPqAuth: (proof: PqProof) => publish("POST /api/keys/pqauth", proof),
+  /** Tells peers that this account opens envelopes that don't show their sender. */
+  putCaps: () => publish("POST /api/keys/caps", { caps: ["sealed"] }),
+};
+
+/** Gives whether the relay took it. */
+function publish(to: string, body?: object): Operation<boolean> {
+  return orElse(false, call({ to, as: "account", body, limit: 10_000, read: isStatus(200) }));
+}
+
+function readBundle(fields: JsonObject) {
+  const signed = fields.objectOrNone("signed_prekey");
+  const oneTime = fields.objectOrNone("one_time_prekey");
+  const caps = fields.get("caps");
+  return {
+    identity_key: fields.textOrNone("identity_key"),
+    signing_key: fields.textOrNone("signing_key"),
+    pq_signing_key: fields.textOrNone("pq_signing_key"),
+    signed_prekey: signed && {
+      public_key: signed.textOrNone("public_key"),
+      signature: signed.textOrNone("signature"),
+      pq_signature: signed.textOrNone("pq_signature"),
+    },
+    one_time_prekey: oneTime && { key_id: oneTime.integer("key_id"), public_key: oneTime.text("public_key") },
+    pq_signed_prekey: fields.objectOrNone("pq_signed_prekey")?.fields,
+    caps: Array.isArray(caps) ? caps.map(String) : [],
+    /** Rises with every change of the account's keys and devices. */
+    keymap_v: asInteger(fields.get("keymap_v")),
+    devices: asObjects(fields.get("devices")).map((row) => ({
+      device_id: asText(row.device_id),
+      spk: asText(row.spk),
+      spk_sig: asText(row.spk_sig),
+      cert: asObject(row.cert),
+    })),
+    device_list: asObject(fields.get("device_list")) satisfies SignedText | undefined,
+  };
+}

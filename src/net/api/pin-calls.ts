@@ -1,0 +1,166 @@
+import { asObject, asObjects, asText, readTime } from "../../crypto/encoding.ts";
+import { pathOf } from "../address.ts";
+import type { Reply } from "../exchange.ts";
+import { pinError } from "../pin-errors.ts";
+import { failed, faulty, on } from "../refusals.ts";
+import { RelayOldBackupsNotYet } from "../relay-errors.ts";
+import { call, ifThere, isStatus } from "./call.ts";
+
+/** What happened to the account, for its people to notice what wasn't them. */
+export interface SecurityNotice {
+  /** Rises with time. */
+  id: number | undefined;
+  kind: string;
+  at: number | undefined;
+  detail: Readonly<Record<string, unknown>>;
+}
+
+/**
+ * The account's PIN, the ways around it, and what the relay tells of both. The relay never gets the PIN, only the
+ * verifier made from it; it guards a share of the key that opens the account's backups.
+ */
+export const pinCalls = {
+  /** Gives the share. */
+  putPin: (pin: string) =>
+    call({
+      to: "PUT /api/pin",
+      as: "device",
+      body: { pin },
+      limit: 15_000,
+      read: ({ fields }) => fields.text("share"),
+      errors: [pinError, failed("pin set")],
+    }),
+
+  /** Gives the share, when the relay hands it out here. */
+  checkPin: (pin: string) =>
+    call({
+      to: "POST /api/pin/check",
+      as: "device",
+      body: { pin },
+      limit: 15_000,
+      read: ({ fields }) => asText(fields.get("share")),
+      errors: [pinError, failed("pin check")],
+    }),
+
+  /** The share that opens backups from before a reset. It is held back for a while. */
+  previousShare: () =>
+    call({
+      to: "GET /api/pin/previous-share",
+      as: "account",
+      limit: 12_000,
+      ...ifThere(({ fields }) => asText(fields.get("share"))),
+      errors: [heldBack, failed("previous share")],
+    }),
+
+  cancelPreviousShare: () =>
+    call({
+      to: "DELETE /api/pin/previous-share",
+      as: "device",
+      limit: 12_000,
+      errors: [pinError, failed("cancel")],
+    }),
+
+  putPinRecovery: (recovery: string) =>
+    call({
+      to: "PUT /api/pin/recovery",
+      as: "device",
+      body: { recovery },
+      limit: 12_000,
+      errors: [pinError, failed("recovery")],
+    }),
+
+  deletePinRecovery: () =>
+    call({
+      to: "DELETE /api/pin/recovery",
+      as: "device",
+      limit: 12_000,
+      errors: [pinError, failed("recovery delete")],
+    }),
+
+  cancelPinReset: () =>
+    call({
+      to: "DELETE /api/pin/reset",
+      as: "device",
+      limit: 12_000,
+      errors: [pinError, failed("reset cancel")],
+    }),
+
+  /** Leaves recovery words that are sealed to a passkey. Only who knows the tag can replace them. */
+  putRecoveryBlob: (key: string, tag: string, blob: string) =>
+    call({
+      to: pathOf`PUT /api/recovery/${key}`,
+      body: { tag, blob },
+      limit: 8000,
+      errors: [on(403, "recovery slot is owned by another passkey"), faulty("recovery")],
+    }),
+
+  getRecoveryBlob: (key: string) =>
+    call({
+      to: pathOf`GET /api/recovery/${key}`,
+      limit: 8000,
+      ...ifThere(({ fields }) => fields.textOrNone("blob")),
+      errors: [faulty("recovery")],
+    }),
+
+  deleteRecoveryBlob: (key: string, tag: string) =>
+    call({
+      to: pathOf`DELETE /api/recovery/${key}`,
+      body: { tag },
+      limit: 8000,
+      ok: isStatus(200, 404),
+      errors: [faulty("recovery")],
+    }),
+
+  securityNotices: () =>
+    call({
+      to: "GET /api/security/notices?after=0",
+      as: "device",
+      limit: 12_000,
+      read: ({ fields }) => ({
+        notices: asObjects(fields.listOrNone("notices")).map(readNotice),
+        pinSet: fields.get("pin_set") === true,
+        recoverySet: fields.get("recovery_set") === true,
+        resetDueAt: readTime(fields.get("reset_due_at")),
+        /** When backups from before a reset can be opened again. */
+        oldBackupsAt: readTime(fields.get("old_backups_at")),
+      }),
+      errors: [failed("notices")],
+    }),
+
+  /** Turns away a device that isn't the user's. This one gets new tokens, and the account a new PIN. */
+  notMe: ({ deviceId, pin, newPin, proof }: NotMe) =>
+    call({
+      to: "POST /api/security/not-me",
+      as: "device",
+      body: { device_id: deviceId, pin, new_pin: newPin, proof },
+      limit: 20_000,
+      read: ({ fields }) => ({
+        token: fields.text("token"),
+        deviceToken: fields.text("device_token"),
+        share: fields.text("share"),
+        blockedUntil: readTime(fields.get("blocked_until")),
+      }),
+      errors: [pinError, failed("not me")],
+    }),
+};
+
+interface NotMe {
+  deviceId: string;
+  pin: string;
+  newPin: string;
+  /** By which the other device believes that it is to erase itself. */
+  proof?: string | undefined;
+}
+
+function heldBack({ status, json }: Reply): RelayOldBackupsNotYet | undefined {
+  return status === 425 ? new RelayOldBackupsNotYet(readTime(json?.available_at)) : undefined;
+}
+
+function readNotice({ id, kind, at, detail }: Record<string, unknown>): SecurityNotice {
+  return {
+    id: typeof id === "number" ? id : undefined,
+    kind: asText(kind) ?? "",
+    at: readTime(at),
+    detail: asObject(detail) ?? {},
+  };
+}

@@ -1,0 +1,138 @@
+import { asObject, asObjects, asText } from "../../crypto/encoding.ts";
+import { pathOf } from "../address.ts";
+import type { Reply } from "../exchange.ts";
+import { errorCode } from "../refusals.ts";
+import { InVerifyRefused } from "../relay-errors.ts";
+import { ask, call, isStatus, type Operation, orElse } from "./call.ts";
+
+/** What the assistant can say beyond what it came with. */
+export interface Corpus {
+  version: number;
+  /** By the id of the question. */
+  entries: Map<string, { answer: string; base: string }>;
+}
+
+/** The relay's services for single features. Most features can do without an answer. */
+export const serviceCalls = {
+  /** Tells where this device can be woken. The answer says which push service took it. */
+  registerPushToken: (
+    platform: string,
+    pushToken: string,
+    { deviceId, topic }: { deviceId?: string | undefined; topic?: string | undefined } = {},
+  ) =>
+    call({
+      to: "POST /api/push_token",
+      as: "account",
+      body: { platform, token: pushToken, device_id: deviceId, topic },
+      limit: 8000,
+      read: ({ status, json }) => (status === 200 ? json : undefined),
+    }),
+
+  deletePushToken: (platform: string, deviceId?: string) =>
+    call({
+      to: pathOf`DELETE /api/push_token/${platform}`,
+      as: "account",
+      query: { device_id: deviceId },
+      limit: 8000,
+    }),
+
+  /** A token with which notifications can be looked at, and nothing else. */
+  mintPeekToken: (deviceId: string) =>
+    orElse(
+      undefined,
+      call({
+        to: "POST /api/peek/mint",
+        as: "account",
+        body: { dev: deviceId },
+        limit: 12_000,
+        read: (reply) => asText(contentOf(reply)?.token),
+      }),
+    ),
+
+  turnCredentials: () =>
+    call({
+      to: "GET /api/turn",
+      as: "account",
+      limit: 8000,
+      read: (reply) => {
+        if (reply.status === 429) return { error: "turn_budget" };
+        return reply.status === 200 ? reply.fields.fields : undefined;
+      },
+    }),
+
+  callTicket: () => call({ to: "GET /api/call/ticket", as: "account", limit: 8000, read: contentOf }),
+
+  callServerJoin: (room: string) =>
+    call({ to: "GET /api/call/server", as: "account", query: { room }, limit: 8000, read: contentOf }),
+
+  /** Asks the server that the ticket names. */
+  callMint: (mintUrl: string, ticket: string, room: string) =>
+    call({ to: `POST ${mintUrl}`, body: { ticket, room }, limit: 8000, read: contentOf }),
+
+  /** Nothing when this device has the newest one. */
+  corpus: (have: number) =>
+    orElse(
+      undefined,
+      call({ to: "GET /api/corpus", query: { have: String(have) }, limit: 8000, read: readCorpus }),
+    ),
+
+  /** How phone numbers are verified here, as anybody can ask. Nothing when that can't be learned. */
+  inVerifyHealth: (): Operation<Record<string, unknown> | undefined> => (relay) =>
+    ask(relay, { to: "GET /api/health", limit: 6000 }).then(
+      ({ json }) => {
+        const found = asObject(json?.in_verify);
+        return typeof found?.mode === "string" ? found : undefined;
+      },
+      () => undefined,
+    ),
+
+  inVerifyStart: (deviceId?: string) =>
+    call(({ build }) => ({
+      to: "POST /api/in/verify/start",
+      as: "account",
+      body: { platform: build.platform, device_id: deviceId },
+      limit: 10_000,
+      ok: ({ status, json }) => status === 200 && json !== undefined,
+      read: ({ fields }) => fields.fields,
+      errors: [(reply) => new InVerifyRefused(errorCode(reply) ?? `http_${reply.status}`)],
+    })),
+
+  inVerifyStatus: (deviceId?: string) =>
+    call(({ build }) => ({
+      to: "GET /api/in/verify/status",
+      as: "account",
+      query: { platform: build.platform, device_id: deviceId },
+      limit: 8000,
+      read: contentOf,
+    })),
+
+  inVerifySimChanged: () =>
+    call({ to: "POST /api/in/verify/sim_changed", as: "account", limit: 8000, read: isStatus(200) }),
+
+  /** Gives the status, from which the caller sees what to do. */
+  orgLeave: (orgId: string, body: object) =>
+    call({
+      to: pathOf`POST /api/org/${orgId}/leave`,
+      as: "account",
+      body,
+      limit: 20_000,
+      read: ({ status }) => status,
+    }),
+};
+
+/** The object that comes with status 200. */
+function contentOf(reply: Reply): Record<string, unknown> | undefined {
+  return reply.status === 200 ? asObject(reply.value) : undefined;
+}
+
+function readCorpus(reply: Reply): Corpus | undefined {
+  if (reply.status !== 200) return undefined;
+  const { fields } = reply;
+  const version = fields.get("version");
+  if (fields.get("unchanged") === true || !Number.isInteger(version)) return undefined;
+  const entries = asObjects(asObject(fields.get("book"))?.entries).flatMap(({ id, answer, base }) => {
+    const [key, said, from] = [asText(id), asText(answer), asText(base)];
+    return key && said?.trim() && from ? [[key, { answer: said, base: from }] as const] : [];
+  });
+  return entries.length > 0 ? { version: version as number, entries: new Map(entries) } : undefined;
+}
