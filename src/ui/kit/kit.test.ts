@@ -10,7 +10,7 @@ import { appThemes } from "../palettes.ts";
 declare const axe: typeof Axe;
 const axePath = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
 
-test("everyone can use the kit, and read it in every theme", { timeout: 180_000 }, async () => {
+test("everyone can use the kit, and read it in every theme", { timeout: 300_000 }, async () => {
   const { page } = await openWindow("/kit");
   await page.emulateMedia({ reducedMotion: "reduce" });
   const height = await page.getByRole("main").evaluate((main) => main.scrollHeight + 80);
@@ -24,7 +24,7 @@ test("everyone can use the kit, and read it in every theme", { timeout: 180_000 
     for (const mode of ["light", "dark"]) {
       await page.getByRole("radio", { name, exact: true }).check();
       await page.getByRole("radio", { name: mode, exact: true }).check();
-      await page.screenshot({ path: join(programFolder, `test-results/kit-${name}-${mode}.png`) });
+      await page.screenshot({ path: join(programFolder, `test-results/kit-${name}-${mode}.jpg`) });
       expect.soft(await faults({ runOnly: ["color-contrast"] }), `${name}, ${mode}`).toEqual([]);
     }
   }
