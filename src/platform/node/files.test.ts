@@ -63,7 +63,9 @@ test("secrets are sealed on disk, and count once they are there", async () => {
   const key = await machineKey(files, false);
   const secrets = await NodeSecrets.open(files, key);
   await Promise.all(Array.from({ length: 100 }, (_, index) => secrets.write(`k${index}`, "velmura words")));
-  await secrets.remove("k0");
+  const removed = secrets.remove("k0");
+  expect(await secrets.read("k0"), "reading sees what was changed before").toBeUndefined();
+  await removed;
   const again = await NodeSecrets.open(files, await machineKey(files, false));
   expect((await again.readAll()).length).toBe(99);
   expect(await again.read("k99")).toBe("velmura words");

@@ -33,11 +33,14 @@ export class NodeSecrets implements Secrets {
     return new NodeSecrets(files, key, values);
   }
 
+  /** Reading waits for what was written before, or the next account could start with what the last one changed. */
   async readAll(): Promise<[string, string][]> {
+    await this.idle();
     return [...this.values];
   }
 
   async read(key: string): Promise<string | undefined> {
+    await this.idle();
     return this.values.get(key);
   }
 
