@@ -1,46 +1,35 @@
 import { expect, test } from "vitest";
-import { decodeMediaKey, mediaChunkSize } from "../src/crypto/media-key.ts";
-import { randomBytes } from "../src/crypto/primitives.ts";
-import { CountedBlobs } from "../src/net/counted-blobs.ts";
-import { until } from "../src/net/exchange.ts";
-import { RelayBlobs } from "../src/net/relay-blobs.ts";
+import { b64u } from "../src/crypto/encoding.ts";
+import { mediaChunkSize } from "../src/crypto/media-key.ts";
+import { sha256 } from "../src/crypto/primitives.ts";
 import { hours } from "../test/clock.ts";
-import { phones } from "../test/phone.ts";
-import { PlainDevice } from "../test/plain-device.ts";
 import { relayAlone } from "../test/relay.ts";
 
-const part = 4 * (mediaChunkSize + 16);
+test("a large file is there once all of it has come undamaged", async () => {
+  const { device, relay } = await relayAlone();
+  const a = await device().signUp();
+  const sealedChunk = mediaChunkSize + 16;
+  const bytes = new Uint8Array(4 * sealedChunk + 26).fill(7, -30);
+  const digests = [0, 1, 2, 3, 4].map((chunk) =>
+    sha256(bytes.subarray(chunk * sealedChunk, (chunk + 1) * sealedChunk)),
+  );
+  const file = { ct: "video/mp4", size: 4 * mediaChunkSize + 10, n: 5, root: b64u(sha256(...digests)) };
+  const { upload, part_size: size, parts, cap } = (await a.call("POST /api/blobs/v2", file)).body;
+  const put = async (part: number, body: Uint8Array) =>
+    (await a.call(`PUT /api/blobs/v2/${upload}/parts/${part}`, body)).status;
+  const complete = () => a.call(`POST /api/blobs/v2/${upload}/complete`, { cap });
 
-test("a large file comes back as it went, whole or in ranges", async () => {
-  const [phone] = await phones(1);
-  const { files, clock, jobs } = phone.platform;
-  const { token } = await new PlainDevice(phone.relay.url, undefined, () => clock.now()).signUp();
-  const client = until(phone.app.ended, phone.program.http);
-  const blobs = new RelayBlobs(phone.relay.url, { client, clock, files, counted: new CountedBlobs() });
-  const [plain, sealed, back] = ["plain", "sealed", "back"].map((name) => `${files.documents}/${name}`) as [
-    string,
-    string,
-    string,
-  ];
-  await files.write(plain, randomBytes(60_000));
-  for (let piece = 0; piece < 90; piece++) await files.append(plain, randomBytes(60_000));
-  const key = decodeMediaKey(await jobs.sealFile({ plain, sealed }));
-  if (!key) throw new Error("no key");
+  expect(parts).toBe(2);
+  expect([await put(1, bytes.subarray(1, size)), await put(3, bytes.subarray(size))]).toEqual([422, 404]);
+  expect([await put(1, bytes.subarray(0, size)), (await complete()).body.error]).toEqual([200, "bad_root"]);
+  expect([await put(2, new Uint8Array(26)), (await complete()).body.error]).toEqual([200, "bad_root"]);
+  expect((await a.call(`GET /api/b/${cap}`)).status).toBe(404);
+  expect([await put(2, bytes.subarray(size)), (await complete()).body]).toEqual([200, { id: cap }]);
+  const over = await a.call(`GET /api/b/${cap}`, undefined, { range: `bytes=${size - 5}-${size}` });
+  expect([...over.body]).toEqual([0, 7, 7, 7, 7, 7]);
 
-  const id = await blobs.uploadBlobV2(token, { path: sealed, key }, () => {});
-  const bytes = await files.read(sealed);
-  await blobs.downloadBlobV2(id, back, () => {}, bytes.length);
-  expect(Buffer.compare(await files.read(back), bytes)).toBe(0);
-  expect(await blobs.fetchRange(id, part - 2, part + 1)).toEqual(bytes.slice(part - 2, part + 2));
-  expect((await blobs.downloadBlob(token, id)).ciphertext).toHaveLength(bytes.length);
-
-  const wrong = { ...key, root: randomBytes(32) };
-  const damaged = blobs.uploadBlobV2(token, { path: sealed, key: wrong }, () => {});
-  await expect(damaged).rejects.toThrow("bad_root");
-  phone.relay.test.limits.mediaBytes = 1000;
-  await expect(blobs.uploadBlobV2(token, { path: sealed, key }, () => {})).rejects.toMatchObject({
-    maxBytes: 1000,
-  });
+  relay.test.limits.mediaBytes = 1000;
+  expect((await a.call("POST /api/blobs/v2", file)).body).toEqual({ error: "too_large", max_bytes: 1000 });
 });
 
 test("a blob is read by whoever knows its whole name, and goes when all have it or after its time", async () => {

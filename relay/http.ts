@@ -26,6 +26,8 @@ export class HttpDoor {
         await send(response, new Answer(status, { error: code, ...more }, headers));
         return;
       }
+      // Whoever asked has gone.
+      if (!request.complete) return;
       this.relay.failed(`${request.method} ${pathname.split("/").slice(0, 3).join("/")}`, error);
       if (response.headersSent) response.destroy();
       else await send(response, new Answer(500, { error: "failed" }));

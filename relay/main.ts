@@ -8,7 +8,8 @@ import { Relay } from "./relay.ts";
 const usage = `npm run relay -- [options]
 
   --port PORT    listen on this port
-  --host HOST    listen on this address, so that others can reach it
+  --host HOST    listen on this address. Velmura speaks to other computers only through TLS, so something that
+                 does has to stand in front
   --data DIR     keep everything in this folder
   --work BITS    let strangers prove so much work before they register or send`;
 

@@ -18,7 +18,8 @@ export class Notices {
   readonly calls: Calls = {
     "GET /api/security/notices": (call) => {
       const { pins, store, tokens } = this.relay;
-      const { account } = tokens.device(call);
+      // A device asks for them before it has registered.
+      const { account } = tokens.caller(call);
       const rows = store.all<Notice>(
         "SELECT id, kind, at, detail FROM notices WHERE account = ? AND id > ? ORDER BY id",
         ...[account, Number(call.query.get("after")) || 0],

@@ -70,6 +70,7 @@ test("a forgotten PIN is replaced after seven days, unless a device of the accou
   expect((await b.call("DELETE /api/pin/previous-share")).body.error).toBe("device_after_reset");
   await clock.jump(hours(23 * 24));
   expect((await b.call("GET /api/pin/previous-share")).body).toEqual({ share });
+  expect(await noticeOf(b, "old_backups_back")).toBeDefined();
   expect((await a.call("DELETE /api/pin/previous-share")).status).toBe(200);
   expect((await b.call("GET /api/pin/previous-share")).status).toBe(404);
 });

@@ -14,6 +14,7 @@ interface Pin {
   share: string;
   previous_share: string | null;
   previous_share_from: number | null;
+  previous_share_told: number;
   reset_at: number | null;
   last_reset_done: number;
   recovery: Uint8Array | null;
@@ -133,6 +134,19 @@ export class Pins {
       };
     },
   };
+
+  /** Tells whoever had to wait for it that their old backups open again. */
+  sweep(): void {
+    const { clock, notices, store } = this.relay;
+    const due = store.all<{ account: string }>(
+      "SELECT account FROM pins WHERE previous_share_from <= ? AND previous_share_told = 0",
+      clock.now(),
+    );
+    for (const { account } of due) {
+      this.#set(account, { previous_share_told: 1 });
+      notices.write(account, "old_backups_back", {});
+    }
+  }
 
   has(account: string): boolean {
     return this.#of(account) !== undefined;
@@ -268,9 +282,12 @@ export class Pins {
   /** Backups from now on open with a new share; those from before with the one that is released later. */
   #renewShare(account: string, share: string, previousFrom: number): void {
     this.relay.store.run(
-      "UPDATE pins SET previous_share = share, previous_share_from = ?, share = ? WHERE account = ?",
-      ...[previousFrom, share, account],
+      "UPDATE pins SET previous_share = share, share = ? WHERE account = ?",
+      share,
+      account,
     );
+    const told = Number(previousFrom <= this.relay.clock.now());
+    this.#set(account, { previous_share_from: previousFrom, previous_share_told: told });
   }
 
   #signOutOthers({ account, id }: Device, ...but: string[]): void {

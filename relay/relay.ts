@@ -24,7 +24,7 @@ import { SignIn } from "./sign-in.ts";
 import { Sockets } from "./sockets.ts";
 import { Store } from "./store.ts";
 import { Switches } from "./switches.ts";
-import { tables } from "./tables.ts";
+import { steps } from "./tables.ts";
 import { hour } from "./times.ts";
 import { Tokens } from "./tokens.ts";
 import { Work } from "./work.ts";
@@ -68,7 +68,7 @@ class Ground {
   constructor(protected readonly options: RelayOptions) {
     this.clock = options.clock ?? machineClock((error) => this.failed("timer", error));
     this.limits = { ...usualLimits, ...options.limits };
-    this.store = new Store(options.folder, tables);
+    this.store = new Store(options.folder, steps);
     this.rates = new Rates(this.clock);
   }
 
@@ -176,9 +176,9 @@ export class Relay extends Ground {
   }
 
   async #sweep(): Promise<void> {
-    const { blobs, devices, envelopes, linking, notices } = this;
+    const { blobs, devices, envelopes, linking, notices, pins } = this;
     await this.carryOut(() => {
-      for (const group of [blobs, devices, envelopes, linking, notices]) group.sweep();
+      for (const group of [blobs, devices, envelopes, linking, notices, pins]) group.sweep();
     });
     this.store.shrink();
   }

@@ -33,7 +33,7 @@ export class Store {
   #group: Group | undefined;
   #depth = 0;
 
-  constructor(folder: string, tables: string) {
+  constructor(folder: string, steps: readonly string[]) {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     this.#db = new Sqlite(join(folder, "relay.db"), { timeout: handoverMs });
     // Two relays on one file would each miss what the other was given.
@@ -46,7 +46,11 @@ export class Store {
     ]) {
       this.#db.pragma(setting);
     }
-    this.#db.transaction(() => this.#db.exec(tables))();
+    const done = Number(this.#db.pragma("user_version", { simple: true }));
+    this.#db.transaction(() => {
+      for (const step of steps.slice(done)) this.#db.exec(step);
+      this.#db.pragma(`user_version = ${steps.length}`);
+    })();
   }
 
   run(sql: string, ...values: SqlValue[]): { changes: number; lastId: number } {

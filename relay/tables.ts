@@ -2,8 +2,8 @@
  * Everything that the relay knows. Tokens, PINs and whatever else lets somebody in are there as digests only, and
  * all of an account goes with its row.
  */
-export const tables = `
-CREATE TABLE IF NOT EXISTS accounts (
+const tables = `
+CREATE TABLE accounts (
   id TEXT PRIMARY KEY,
   made_at INTEGER NOT NULL,
   region TEXT,
@@ -12,7 +12,7 @@ CREATE TABLE IF NOT EXISTS accounts (
   lost_verifier TEXT
 ) STRICT, WITHOUT ROWID;
 
-CREATE TABLE IF NOT EXISTS keys (
+CREATE TABLE keys (
   account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
   identity_key TEXT NOT NULL UNIQUE,
   signing_key TEXT NOT NULL UNIQUE,
@@ -24,7 +24,7 @@ CREATE TABLE IF NOT EXISTS keys (
   version INTEGER NOT NULL DEFAULT 1
 ) STRICT, WITHOUT ROWID;
 
-CREATE TABLE IF NOT EXISTS one_time_prekeys (
+CREATE TABLE one_time_prekeys (
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
   key_id INTEGER NOT NULL,
   public_key TEXT NOT NULL,
@@ -32,19 +32,19 @@ CREATE TABLE IF NOT EXISTS one_time_prekeys (
 ) STRICT, WITHOUT ROWID;
 
 -- kind: "account" lets somebody act for the account, "device" shows which of its devices it is.
-CREATE TABLE IF NOT EXISTS tokens (
+CREATE TABLE tokens (
   id INTEGER PRIMARY KEY,
   digest BLOB NOT NULL UNIQUE,
   kind TEXT NOT NULL,
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
   device TEXT
 ) STRICT;
-CREATE INDEX IF NOT EXISTS tokens_of_account ON tokens (account, device);
+CREATE INDEX tokens_of_account ON tokens (account, device);
 
 -- Tokens of accounts that were deleted: their other devices learn from them that the account is gone.
-CREATE TABLE IF NOT EXISTS gone (digest BLOB PRIMARY KEY) STRICT, WITHOUT ROWID;
+CREATE TABLE gone (digest BLOB PRIMARY KEY) STRICT, WITHOUT ROWID;
 
-CREATE TABLE IF NOT EXISTS devices (
+CREATE TABLE devices (
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
   id TEXT NOT NULL,
   pub TEXT NOT NULL,
@@ -61,14 +61,14 @@ CREATE TABLE IF NOT EXISTS devices (
   PRIMARY KEY (account, id)
 ) STRICT, WITHOUT ROWID;
 
-CREATE TABLE IF NOT EXISTS device_lists (
+CREATE TABLE device_lists (
   account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
   seq INTEGER NOT NULL,
   list TEXT NOT NULL
 ) STRICT, WITHOUT ROWID;
 
 -- A device that was turned away. With a proof, it is to erase itself.
-CREATE TABLE IF NOT EXISTS blocks (
+CREATE TABLE blocks (
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
   device TEXT NOT NULL,
   until INTEGER NOT NULL,
@@ -77,7 +77,7 @@ CREATE TABLE IF NOT EXISTS blocks (
 ) STRICT, WITHOUT ROWID;
 
 -- Devices that wait until another one lets them in.
-CREATE TABLE IF NOT EXISTS requests (
+CREATE TABLE requests (
   id TEXT PRIMARY KEY,
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
   device TEXT NOT NULL,
@@ -88,20 +88,21 @@ CREATE TABLE IF NOT EXISTS requests (
   UNIQUE (account, device)
 ) STRICT, WITHOUT ROWID;
 
-CREATE TABLE IF NOT EXISTS pins (
+CREATE TABLE pins (
   account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
   verifier BLOB NOT NULL,
   previous_verifier BLOB,
   share TEXT NOT NULL,
   previous_share TEXT,
   previous_share_from INTEGER,
+  previous_share_told INTEGER NOT NULL DEFAULT 0,
   reset_at INTEGER,
   last_reset_done INTEGER NOT NULL DEFAULT 0,
   recovery BLOB
 ) STRICT, WITHOUT ROWID;
 
 -- Wrong PINs in a row, of one device or ("") of whoever signs in with the words.
-CREATE TABLE IF NOT EXISTS pin_tries (
+CREATE TABLE pin_tries (
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
   device TEXT NOT NULL,
   wrong INTEGER NOT NULL,
@@ -109,24 +110,24 @@ CREATE TABLE IF NOT EXISTS pin_tries (
   PRIMARY KEY (account, device)
 ) STRICT, WITHOUT ROWID;
 
-CREATE TABLE IF NOT EXISTS notices (
+CREATE TABLE notices (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
   kind TEXT NOT NULL,
   at INTEGER NOT NULL,
   detail TEXT NOT NULL
 ) STRICT;
-CREATE INDEX IF NOT EXISTS notices_of_account ON notices (account, id);
+CREATE INDEX notices_of_account ON notices (account, id);
 
 -- Recovery words, sealed to a passkey. Only the same passkey knows the tag.
-CREATE TABLE IF NOT EXISTS recoveries (
+CREATE TABLE recoveries (
   key TEXT PRIMARY KEY,
   tag BLOB NOT NULL,
   blob TEXT NOT NULL
 ) STRICT, WITHOUT ROWID;
 
 -- What two devices leave for each other while one links the other.
-CREATE TABLE IF NOT EXISTS links (
+CREATE TABLE links (
   rid TEXT PRIMARY KEY,
   offer TEXT,
   blob TEXT,
@@ -134,7 +135,7 @@ CREATE TABLE IF NOT EXISTS links (
 ) STRICT, WITHOUT ROWID;
 
 -- One text for all who get it. It goes with the last envelope that carries it.
-CREATE TABLE IF NOT EXISTS letters (
+CREATE TABLE letters (
   id INTEGER PRIMARY KEY,
   ciphertext TEXT NOT NULL,
   type TEXT NOT NULL,
@@ -144,7 +145,7 @@ CREATE TABLE IF NOT EXISTS letters (
 
 -- One for each device that is to get the letter, in the order in which they came. Without a device, it waits for
 -- the account's first one.
-CREATE TABLE IF NOT EXISTS envelopes (
+CREATE TABLE envelopes (
   id INTEGER PRIMARY KEY AUTOINCREMENT,
   letter INTEGER NOT NULL REFERENCES letters ON DELETE CASCADE,
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
@@ -152,19 +153,18 @@ CREATE TABLE IF NOT EXISTS envelopes (
   to_device INTEGER NOT NULL,
   FOREIGN KEY (account, device) REFERENCES devices ON DELETE CASCADE
 ) STRICT;
-CREATE INDEX IF NOT EXISTS envelopes_of_device ON envelopes (account, device, id);
-CREATE INDEX IF NOT EXISTS envelopes_of_letter ON envelopes (letter);
-CREATE TRIGGER IF NOT EXISTS last_envelope AFTER DELETE ON envelopes
+CREATE INDEX envelopes_of_device ON envelopes (account, device, id);
+CREATE INDEX envelopes_of_letter ON envelopes (letter);
+CREATE TRIGGER last_envelope AFTER DELETE ON envelopes
 WHEN NOT EXISTS (SELECT 1 FROM envelopes WHERE letter = old.letter)
 BEGIN
   DELETE FROM letters WHERE id = old.letter;
 END;
 -- Devices remember which ids they have seen, so a new file must not start over with the same ones.
-INSERT INTO sqlite_sequence (name, seq)
-SELECT 'envelopes', unixepoch() * 1000 WHERE NOT EXISTS (SELECT 1 FROM sqlite_sequence WHERE name = 'envelopes');
+INSERT INTO sqlite_sequence (name, seq) VALUES ('envelopes', unixepoch() * 1000);
 
 -- Whose a blob is isn't kept: whoever knows its capability may read it.
-CREATE TABLE IF NOT EXISTS blobs (
+CREATE TABLE blobs (
   id TEXT PRIMARY KEY,
   capability BLOB NOT NULL,
   type TEXT NOT NULL,
@@ -176,7 +176,7 @@ CREATE TABLE IF NOT EXISTS blobs (
   whole INTEGER NOT NULL
 ) STRICT, WITHOUT ROWID;
 
-CREATE TABLE IF NOT EXISTS blob_parts (
+CREATE TABLE blob_parts (
   blob TEXT NOT NULL REFERENCES blobs ON DELETE CASCADE,
   part INTEGER NOT NULL,
   digests BLOB,
@@ -185,7 +185,7 @@ CREATE TABLE IF NOT EXISTS blob_parts (
 ) STRICT;
 
 -- Who says that it has a blob now: a mark for the account, one for the device, and how many devices it has.
-CREATE TABLE IF NOT EXISTS blob_marks (
+CREATE TABLE blob_marks (
   blob TEXT NOT NULL REFERENCES blobs ON DELETE CASCADE,
   account_mark TEXT NOT NULL,
   device_mark TEXT NOT NULL,
@@ -193,3 +193,6 @@ CREATE TABLE IF NOT EXISTS blob_marks (
   PRIMARY KEY (blob, account_mark, device_mark)
 ) STRICT, WITHOUT ROWID;
 `;
+
+/** Makes a file what it is now. Whoever changes it adds a step: files of before get only those that they lack. */
+export const steps: readonly string[] = [tables];
