@@ -1,0 +1,17 @@
+import styles from "./gradient.module.css";
+import { Icon, type IconName } from "./icon.tsx";
+import { Text, type TextProps } from "./text.tsx";
+
+/** An icon in the accent of the theme. Among settings on a dark ground it is white. */
+export function GradientIcon({ name, size }: { name: IconName; size: number }) {
+  return (
+    <span className={styles.icon}>
+      <Icon name={name} size={size} />
+    </span>
+  );
+}
+
+/** A text in the accent of the theme. */
+export function GradientText({ style, ...text }: TextProps) {
+  return <Text {...text} style={{ ...style, color: "var(--green)" }} />;
+}
