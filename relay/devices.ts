@@ -206,8 +206,8 @@ export class Devices {
       ...[record.role, record.spk ?? null, record.spkSig ?? null, cert],
       ...[now, first ? now : now + settlingTime, now],
     );
-    if (known?.spk !== record.spk || known?.spk_sig !== record.spkSig || known?.cert !== cert)
-      keys.changed(account);
+    const shown = [record.spk, record.spkSig, cert].join();
+    if (shown !== [known?.spk, known?.spk_sig, known?.cert].join()) keys.changed(account);
     if (first) envelopes.claim(account, id);
     if (!known) {
       store.run("DELETE FROM requests WHERE account = ? AND device = ?", account, id);

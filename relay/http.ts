@@ -79,6 +79,6 @@ async function send(response: ServerResponse, { status, body, headers }: Answer)
   response.end(status === 204 ? undefined : JSON.stringify(body));
 }
 
-function urlOf({ url = "/" }: IncomingMessage): URL {
+export function urlOf({ url = "/" }: IncomingMessage): URL {
   return URL.canParse(url, "http://relay") ? new URL(url, "http://relay") : new URL("http://relay/");
 }

@@ -4,6 +4,7 @@ import type { Calls, Fields } from "./calls.ts";
 import type { Device } from "./devices.ts";
 import { digestOf } from "./digest.ts";
 import type { Given } from "./given.ts";
+import { PinTries } from "./pin-tries.ts";
 import { Refusal } from "./refusal.ts";
 import type { Relay } from "./relay.ts";
 import { day, iso } from "./times.ts";
@@ -20,8 +21,6 @@ interface Pin {
   recovery: Uint8Array | null;
 }
 
-const mostTries = 5;
-const lockTime = day;
 const resetTime = 7 * day;
 /** Counts from the start of a reset, so that whoever owns the account can still keep old backups closed. */
 const oldBackupsTime = 30 * day;
@@ -31,7 +30,11 @@ const oldBackupsTime = 30 * day;
  * the PIN guards.
  */
 export class Pins {
-  constructor(private readonly relay: Relay) {}
+  #tries: PinTries;
+
+  constructor(private readonly relay: Relay) {
+    this.#tries = new PinTries(relay);
+  }
 
   readonly calls: Calls = {
     "PUT /api/pin": (call) => {
@@ -189,7 +192,7 @@ export class Pins {
   #recover(account: string, pin: Pin, body: Given): string {
     if (!pin.recovery) throw new Refusal(403, "no_recovery");
     const verifier = read(body, "new_pin");
-    this.#count(account, "", sameBytes(digestOf(body.text("recovery")), pin.recovery));
+    this.#tries.count(account, "", sameBytes(digestOf(body.text("recovery")), pin.recovery));
     this.#replace(account, verifier);
     this.relay.notices.write(account, "pin_recovered", {});
     return pin.share;
@@ -231,45 +234,8 @@ export class Pins {
     const digest = digestOf(given);
     // A device that hasn't heard of a change isn't guessing.
     const old = pin.previous_verifier !== null && sameBytes(digest, pin.previous_verifier);
-    if (old)
-      throw new Refusal(403, "pin_wrong", { tries_left: mostTries - this.#wrongTries(account, device) });
-    this.#count(account, device, sameBytes(digest, pin.verifier));
-  }
-
-  /** Whoever guesses is soon locked out. The account's own devices count by themselves, so they aren't. */
-  #count(account: string, device: string, right: boolean): void {
-    const { clock, notices, store } = this.relay;
-    const wrong = this.#wrongTries(account, device);
-    if (wrong >= mostTries) throw this.#locked(account, device);
-    if (right) {
-      store.run("DELETE FROM pin_tries WHERE account = ? AND device = ?", account, device);
-      return;
-    }
-    store.run(
-      "INSERT OR REPLACE INTO pin_tries VALUES (?, ?, ?, ?)",
-      account,
-      device,
-      wrong + 1,
-      clock.now(),
-    );
-    const locked = wrong + 1 === mostTries ? this.#locked(account, device) : undefined;
-    if (device === "") notices.write(account, locked ? "pin_locked" : "pin_wrong", locked?.more ?? {});
-    throw locked ?? new Refusal(403, "pin_wrong", { tries_left: mostTries - wrong - 1 });
-  }
-
-  #wrongTries(account: string, device: string): number {
-    const tries = this.#tries(account, device);
-    return tries && tries.at + lockTime > this.relay.clock.now() ? tries.wrong : 0;
-  }
-
-  #locked(account: string, device: string): Refusal {
-    const { at } = this.#tries(account, device) ?? { at: this.relay.clock.now() };
-    return new Refusal(403, "pin_locked", { until: iso(at + lockTime) });
-  }
-
-  #tries(account: string, device: string): { wrong: number; at: number } | undefined {
-    const sql = "SELECT wrong, at FROM pin_tries WHERE account = ? AND device = ?";
-    return this.relay.store.get(sql, account, device);
+    if (old) throw new Refusal(403, "pin_wrong", { tries_left: this.#tries.left(account, device) });
+    this.#tries.count(account, device, sameBytes(digest, pin.verifier));
   }
 
   #replace(account: string, verifier: Uint8Array): void {

@@ -110,14 +110,22 @@ export class Relay extends Ground {
     options: RelayOptions,
   ) {
     super(options);
-    const { accounts, approvals, blobs, deviceLists, devices, keys, linking } = this;
-    const { lost, notices, pins, push, recoveries, signIn, work } = this;
-    const groups = [accounts, approvals, blobs, deviceLists, devices, keys, linking];
-    const others = [lost, notices, pins, push, recoveries, signIn, work];
-    const door = new HttpDoor(
-      this,
-      [...groups, ...others].map(({ calls }) => calls),
-    );
+    const door = new HttpDoor(this, [
+      this.work.calls,
+      this.accounts.calls,
+      this.signIn.calls,
+      this.keys.calls,
+      this.devices.calls,
+      this.approvals.calls,
+      this.deviceLists.calls,
+      this.linking.calls,
+      this.pins.calls,
+      this.recoveries.calls,
+      this.notices.calls,
+      this.lost.calls,
+      this.push.calls,
+      this.blobs.calls,
+    ]);
     server.on("request", (request, response) => door.answer(request, response));
     server.on("upgrade", (request, socket, head) => this.#sockets.open(request, socket, head));
     // A large file may take its time on a slow line.

@@ -3,6 +3,7 @@ import type { Duplex } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type WebSocket, WebSocketServer } from "ws";
 import type { FrameSocket } from "./frames.ts";
+import { urlOf } from "./http.ts";
 import { QueueSocket } from "./queue-socket.ts";
 import type { Relay } from "./relay.ts";
 import { SealedLane } from "./sealed-lane.ts";
@@ -27,7 +28,7 @@ export class Sockets {
   open(request: IncomingMessage, raw: Duplex, head: Buffer): void {
     // Whoever asked may be gone before the refusal reaches them.
     raw.on("error", () => {});
-    const speak = this.#admit(new URL(request.url ?? "/", "http://relay"));
+    const speak = this.#admit(urlOf(request));
     if (typeof speak === "number") {
       raw.end(`HTTP/1.1 ${speak} Refused\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
       return;
