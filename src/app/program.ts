@@ -8,6 +8,7 @@ import { PowSolver } from "../net/pow-solver.ts";
 import { Reachability } from "../net/reachability.ts";
 import type { Platform, Task } from "../platform/platform.ts";
 import { Serial } from "../platform/serial.ts";
+import { PinCost } from "../security/app-pin.ts";
 import { AccountSlots } from "../storage/account-slots.ts";
 import { GlobalStore } from "../storage/global-store.ts";
 import { SecureStore } from "../storage/secure-store.ts";
@@ -29,6 +30,7 @@ export class Program extends ChangeNotifier {
   readonly linkPreviewFetcher: LinkPreviewFetcher;
   readonly countedBlobs = new CountedBlobs();
   readonly netMeter: NetMeter;
+  readonly pinCost: PinCost;
   readonly globalStore: GlobalStore;
   /** Counts the accounts that were opened, so that views of one don't live on in the next. */
   openings = 1;
@@ -48,6 +50,7 @@ export class Program extends ChangeNotifier {
     this.links = new Links(build);
     this.linkPreviewFetcher = new LinkPreviewFetcher(platform);
     this.netMeter = new NetMeter(platform);
+    this.pinCost = new PinCost(platform);
     this.globalStore = new GlobalStore(platform.secrets, build.flavour);
     this.app = new AppState(this, slot);
   }

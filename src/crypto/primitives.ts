@@ -3,6 +3,7 @@ import { chacha20poly1305 } from "@noble/ciphers/chacha.js";
 import { ed25519, x25519 } from "@noble/curves/ed25519.js";
 import { hkdf as deriveKey } from "@noble/hashes/hkdf.js";
 import { hmac } from "@noble/hashes/hmac.js";
+import { sha1 } from "@noble/hashes/legacy.js";
 import { sha256 as digest } from "@noble/hashes/sha2.js";
 import { concatBytes, randomBytes } from "@noble/hashes/utils.js";
 import { toHex, utf8 } from "./encoding.ts";
@@ -25,6 +26,11 @@ export function shaHex(text: string): string {
 
 export function hmacSha256(key: Uint8Array, data: Uint8Array): Uint8Array {
   return hmac(digest, key, data);
+}
+
+/** Only for codes that other programs compute in the same way. */
+export function hmacSha1(key: Uint8Array, data: Uint8Array): Uint8Array {
+  return hmac(sha1, key, data);
 }
 
 /** HKDF with SHA-256. A label is the info; without a salt it is empty. */
