@@ -1,27 +1,9 @@
 import { expect, test } from "vitest";
-import { deviceCertMsg } from "../src/crypto/device-cert.ts";
 import { toBase64 } from "../src/crypto/encoding.ts";
 import { randomBytes } from "../src/crypto/primitives.ts";
 import { hours } from "../test/clock.ts";
 import type { Fields, PlainDevice } from "../test/plain-device.ts";
 import { relayAlone } from "../test/relay.ts";
-
-/** The list in which a holder states the account's devices. */
-function deviceList(holder: PlainDevice, seq: number, devices: PlainDevice[]): Fields {
-  const arkKem = randomBytes(1568);
-  const msg = deviceCertMsg.list({
-    account: holder.account.id,
-    seq,
-    identityEpoch: 0,
-    issuedAt: 0,
-    arkEpoch: 1,
-    arkX: toBase64(randomBytes(32)),
-    arkKem,
-    certs: new Map(devices.map((device) => [device.id, String(device.certificate().msg)])),
-    revoked: new Map(),
-  });
-  return { dl: { msg, ark_kem: toBase64(arkKem), sig_ed: holder.account.sign(msg) } };
-}
 
 async function kinds(device: PlainDevice): Promise<string[]> {
   const { body } = await device.call("GET /api/security/notices?after=0");
@@ -55,17 +37,13 @@ test("a device joins with records that the account has signed, as often as it li
 test("a device list is signed, and follows on the one before", async () => {
   const { device } = await relayAlone();
   const a = await device().signUp();
-  const put = async (list: Fields) => (await a.call("PUT /api/devices/list", list)).body;
-  expect(await put(deviceList(a, 1, [a]))).toEqual({ seq: 1 });
-  expect(await put(deviceList(a, 1, []))).toEqual({ error: "dl_seq" });
-  const list = deviceList(a, 2, [a]);
-  const forged = { dl: { ...(list.dl as Fields), sig_ed: a.account.sign("another text") } };
-  expect(await put(forged)).toEqual({ error: "dl_sig" });
+  const put = async (dl: Fields) => (await a.call("PUT /api/devices/list", { dl })).body;
+  expect(await put(a.deviceList(1, [a]))).toEqual({ seq: 1 });
+  expect(await put(a.deviceList(1, []))).toEqual({ error: "dl_seq" });
+  const list = a.deviceList(2, [a]);
+  expect(await put({ ...list, sig_ed: a.account.sign("another text") })).toEqual({ error: "dl_sig" });
   expect(await put(list)).toEqual({ seq: 2 });
-  expect((await a.call("GET /api/devices")).body.device_list).toMatchObject({
-    ...(list.dl as Fields),
-    seq: 2,
-  });
+  expect((await a.call("GET /api/devices")).body.device_list).toMatchObject({ ...list, seq: 2 });
 });
 
 test("a newcomer can't throw out the others, and a removed device is out", async () => {

@@ -113,29 +113,39 @@ export class PlainDevice {
   async signInAsDevice(): Promise<Reply> {
     const who = { account_id: this.account.id, device_id: this.id };
     const { challenge, nonce } = (await this.call("POST /api/login/device/challenge", who)).body;
-    const signed = utf8(`velmura.login-device.v1|${this.account.id}|${this.id}|${nonce}`);
-    const sig = toBase64(ed25519Sign(signed, this.keys.secret));
-    const reply = await this.call("POST /api/login/device/verify", { challenge, sig });
+    const reply = await this.call("POST /api/login/device/verify", {
+      challenge,
+      sig: this.signedLogin(nonce),
+    });
     if (reply.status === 200) [this.token, this.deviceToken] = [reply.body.token, reply.body.device_token];
     return reply;
   }
 
+  signedLogin(nonce: string): string {
+    const signed = utf8(`velmura.login-device.v1|${this.account.id}|${this.id}|${nonce}`);
+    return toBase64(ed25519Sign(signed, this.keys.secret));
+  }
+
   async register(more: Fields = {}): Promise<Reply> {
-    const at = Math.floor(this.now() / 1000);
-    const proof = `velmura.device-auth.v1|${this.account.id}|${this.id}|${at}`;
-    const reply = await this.call("POST /api/devices", {
-      ...this.record(),
-      is_primary: true,
-      device_ts: at,
-      device_proof: toBase64(ed25519Sign(utf8(proof), this.keys.secret)),
-      ...more,
-    });
+    const reply = await this.call("POST /api/devices", { ...this.presented(), ...more });
     if (reply.body.device_token) this.deviceToken = reply.body.device_token;
     return reply;
   }
 
+  /** Its record, and the proof that it is the device that the record is about. */
+  presented() {
+    const at = Math.floor(this.now() / 1000);
+    const proof = `velmura.device-auth.v1|${this.account.id}|${this.id}|${at}`;
+    return {
+      ...this.record(),
+      is_primary: true,
+      device_ts: at,
+      device_proof: toBase64(ed25519Sign(utf8(proof), this.keys.secret)),
+    };
+  }
+
   /** What the account says about this device. */
-  record({ label = "Linux PC", role }: { label?: string; role?: DeviceRole } = {}): Fields {
+  record({ label = "Linux PC", role }: { label?: string; role?: DeviceRole } = {}) {
     const pub = toBase64(this.keys.pub);
     return {
       device_id: this.id,
@@ -161,6 +171,23 @@ export class PlainDevice {
       issuedAt: Math.floor(this.now() / 1000),
     });
     return { msg, dkem: toBase64(this.dkem), sig_ed: this.account.sign(msg) };
+  }
+
+  /** The signed list in which a holder states the account's devices. */
+  deviceList(seq: number, devices: PlainDevice[]): Fields {
+    const arkKem = randomBytes(1568);
+    const msg = deviceCertMsg.list({
+      account: this.account.id,
+      seq,
+      identityEpoch: 0,
+      issuedAt: 0,
+      arkEpoch: 1,
+      arkX: toBase64(randomBytes(32)),
+      arkKem,
+      certs: new Map(devices.map((device) => [device.id, String(device.certificate().msg)])),
+      revoked: new Map(),
+    });
+    return { msg, ark_kem: toBase64(arkKem), sig_ed: this.account.sign(msg) };
   }
 
   /** Joins the queue. */

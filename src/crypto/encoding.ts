@@ -85,6 +85,11 @@ export function asText(value: unknown): string | undefined {
   return typeof value === "string" ? value : undefined;
 }
 
+/** The items of a list, each as a text. */
+export function asTexts(value: unknown): string[] {
+  return Array.isArray(value) ? value.map(String) : [];
+}
+
 /** A number without its fraction. */
 export function asInteger(value: unknown): number | undefined {
   return typeof value === "number" ? Math.trunc(value) : undefined;

@@ -17,10 +17,11 @@ import { protocolHeader } from "./relay-protocol.ts";
 
 /**
  * The one way to the relay and to Velmura's other services. There is one for the whole program: `program.http`.
+ * What an account asks of its relay has names of its own: `app.relay.revokeDevice(id)`.
  *
- *     const url = relayUrl + pathOf`/api/devices/${id}`;
- *     const reply = await http.ask({ method: "DELETE", url, headers }, 10_000);
- *     if (reply.status !== 200) throw new RelayException(`revoke failed (${reply.status}): ${reply.text}`);
+ *     const url = relayUrl + pathOf`/api/blobs/${id}`;
+ *     const reply = await http.ask({ method: "GET", url, headers }, 10_000);
+ *     if (reply.status !== 200) throw new RelayException(`download failed (${reply.status})`);
  *
  * Any status is an answer. What fails is the way there, with a `PlatformError`: "timeout", "lookup", "reset",
  * "refused", "tls", or "aborted" by the request's `signal`. Bodies are bytes: `utf8(JSON.stringify(…))`.

@@ -59,8 +59,8 @@ export function call<Result = void>(
   };
 }
 
-/** The same, for what the caller can do without: whatever goes wrong is logged, and this is the result. */
-export function orElse<Result>(instead: Result, operation: Operation<Result>): Operation<Result> {
+/** For what callers can do without: whatever goes wrong is logged, and they get this. */
+export function orElse<Result>(operation: Operation<Result>, instead: Result): Operation<Result> {
   return (relay) =>
     operation(relay).catch((error) => {
       if (!relay.ended.aborted) logError(relay.log, "relay_api", error);

@@ -32,30 +32,30 @@ export const cellCalls = {
   /** The region that suits whoever asks. */
   acdRegion: () =>
     orElse(
-      undefined,
       call(({ build }) => ({
         to: `GET https://${build.hosts.directory}/api/acd/region`,
         limit: 8000,
         read: regionIf(200),
       })),
+      undefined,
     ),
 
   /** Asks which relay is to have a new account. */
   acdBootstrap: (): Operation<Placement> =>
     orElse(
-      { why: "unreachable" },
       call((relay) => ({
         to: `GET https://${relay.build.hosts.directory}/api/acd/bootstrap`,
         limit: 8000,
         read: (reply) => (reply.status === 200 ? acdParse(relay, reply) : { why: `http_${reply.status}` }),
       })),
+      { why: "unreachable" },
     ),
 
   /** The relay's front ends: the addresses of each by its host. */
-  frontends: () => orElse(undefined, call({ to: "GET /api/frontends", limit: 6000, read: readFrontends })),
+  frontends: () => orElse(call({ to: "GET /api/frontends", limit: 6000, read: readFrontends }), undefined),
 
   /** Whether the relay answers. */
-  health: () => orElse(false, call({ to: "GET /api/health", limit: 6000, read: isStatus(200) })),
+  health: () => orElse(call({ to: "GET /api/health", limit: 6000, read: isStatus(200) }), false),
 };
 
 /** The one host that may be named for a cell. */

@@ -1,4 +1,4 @@
-import { asObject, asObjects, asText } from "../../crypto/encoding.ts";
+import { asObject, asObjects, asText, asTexts } from "../../crypto/encoding.ts";
 import type { JsonObject } from "../../crypto/json-object.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
@@ -48,7 +48,7 @@ export const deviceCalls = {
         request: fields.get("pending") === true ? (asObject(fields.get("request")) ?? {}) : undefined,
         deviceToken: asText(fields.get("device_token")) || undefined,
         /** The ids of those that had to make room. */
-        replaced: (fields.listOrNone("replaced") ?? []).map(String),
+        replaced: asTexts(fields.get("replaced")),
       }),
       errors: [deviceRefused, faulty("device")],
     }),
@@ -156,13 +156,9 @@ function readDevices(fields: JsonObject) {
   };
 }
 
-function textsOf<Name extends string>(
-  row: Readonly<Record<string, unknown>>,
-  ...names: Name[]
-): { [Each in Name]?: string } {
-  return Object.fromEntries(
-    names.flatMap((name) => (typeof row[name] === "string" ? [[name, row[name]]] : [])),
-  ) as {
-    [Each in Name]?: string;
-  };
+type Texts<Name extends string> = { readonly [Each in Name]?: string };
+
+function textsOf<Name extends string>(row: Readonly<Record<string, unknown>>, ...names: Name[]): Texts<Name> {
+  const texts = names.map((name) => [name, row[name]]).filter(([, value]) => typeof value === "string");
+  return Object.fromEntries(texts) as Texts<Name>;
 }

@@ -1,5 +1,5 @@
 import type { SignedText } from "../../crypto/device-trust.ts";
-import { asInteger, asObject, asObjects, asText } from "../../crypto/encoding.ts";
+import { asInteger, asObject, asObjects, asText, asTexts } from "../../crypto/encoding.ts";
 import type { PqProof, PqSignedPreKey } from "../../crypto/identity.ts";
 import type { JsonObject } from "../../crypto/json-object.ts";
 import { pathOf } from "../address.ts";
@@ -32,13 +32,12 @@ export const keyCalls = {
 
 /** Gives whether the relay took it. */
 function publish(to: string, body?: object): Operation<boolean> {
-  return orElse(false, call({ to, as: "account", body, limit: 10_000, read: isStatus(200) }));
+  return orElse(call({ to, as: "account", body, limit: 10_000, read: isStatus(200) }), false);
 }
 
 function readBundle(fields: JsonObject) {
   const signed = fields.objectOrNone("signed_prekey");
   const oneTime = fields.objectOrNone("one_time_prekey");
-  const caps = fields.get("caps");
   return {
     identity_key: fields.textOrNone("identity_key"),
     signing_key: fields.textOrNone("signing_key"),
@@ -50,7 +49,7 @@ function readBundle(fields: JsonObject) {
     },
     one_time_prekey: oneTime && { key_id: oneTime.integer("key_id"), public_key: oneTime.text("public_key") },
     pq_signed_prekey: fields.objectOrNone("pq_signed_prekey")?.fields,
-    caps: Array.isArray(caps) ? caps.map(String) : [],
+    caps: asTexts(fields.get("caps")),
     /** Rises with every change of the account's keys and devices. */
     keymap_v: asInteger(fields.get("keymap_v")),
     devices: asObjects(fields.get("devices")).map((row) => ({

@@ -1,23 +1,40 @@
 import { expect, test } from "vitest";
+import { hours, seconds } from "../../../test/clock.ts";
 import { type Phone, phones } from "../../../test/phone.ts";
+import { type Fields, PlainDevice } from "../../../test/plain-device.ts";
 import { toBase64 } from "../../crypto/encoding.ts";
 import { VelmuraIdentity } from "../../crypto/identity.ts";
+import { pqAuth } from "../../crypto/pq-auth.ts";
+import { pqPrekey } from "../../crypto/pq-prekeys.ts";
+import { randomBytes } from "../../crypto/primitives.ts";
 import { loginMessageV2 } from "./account-calls.ts";
 
-/** What went wrong, as the caller sees it. */
-const errorOf = (call: Promise<unknown>) =>
-  call.then(
-    () => undefined,
-    (error) => error,
-  );
+const [pin, otherPin] = [1, 2].map(() => toBase64(randomBytes(32))) as [string, string];
 
-async function signIn({ app }: Phone, identity: VelmuraIdentity, answer = {}) {
-  const { challenge, nonce } = await app.relay.loginChallenge(toBase64(identity.identityPub));
-  const signature = toBase64(identity.sign(loginMessageV2(challenge, nonce)));
-  return app.relay.loginVerify(challenge, signature, answer);
+/** What went wrong, as a caller sees it. */
+async function errorOf(call: Promise<unknown>): Promise<unknown> {
+  const outcome = await call.then(
+    () => undefined,
+    (error: Error) => error,
+  );
+  return outcome ?? "none";
 }
 
-test("an identity registers after the work that is asked for, and then it can only sign in", async () => {
+/** A device of a new account, or a further one, whose tokens the phone has. */
+async function deviceOn({ app, clock, relay }: Phone, first?: PlainDevice): Promise<PlainDevice> {
+  const device = first?.sibling() ?? new PlainDevice(relay.url, undefined, () => clock.now());
+  await (first ? device.signIn() : device.signUp());
+  await app.secureStore.token.save(device.token);
+  await app.secureStore.deviceToken.save(device.deviceToken);
+  return device;
+}
+
+async function challenge({ app }: Phone, identityKey: string, sign: (message: Uint8Array) => string) {
+  const { challenge, nonce } = await app.relay.loginChallenge(identityKey);
+  return [challenge, sign(loginMessageV2(challenge, nonce))] as const;
+}
+
+test("an identity registers after the work that is asked for, and from then on it signs in", async () => {
   const [phone] = await phones(1);
   const { app, relay } = phone;
   const identity = VelmuraIdentity.generate();
@@ -25,15 +42,200 @@ test("an identity registers after the work that is asked for, and then it can on
   relay.test.limits.workBits = 4;
   relay.test.answer("/api/pow", 503, {}, { times: 1 });
   const { accountId, token } = await app.relay.register(bundle);
-  const asked = phone.log.flatMap(
-    (line) => /\[http\] \w+ +.*"p":"(\S+?)","s":(\d+)/.exec(line)?.slice(1).join(" ") ?? [],
-  );
-  expect(asked.slice(-4)).toEqual(["/api/pow 503", "/api/register 428", "/api/pow 200", "/api/register 201"]);
+  const asked = phone.log.flatMap((line) => /\/api\/(?:pow|register)","s":\d+/.exec(line) ?? []);
+  expect(asked.map((line) => line.slice(5).replace('","s":', " "))).toEqual([
+    ...["pow 503", "register 428", "pow 200", "register 201"],
+  ]);
 
   expect(await errorOf(app.relay.register(bundle))).toMatchObject({ message: "identity already registered" });
-  expect(await signIn(phone, identity)).toMatchObject({ accountId, share: undefined });
+  const sign = (message: Uint8Array) => toBase64(identity.sign(message));
+  const answer = await challenge(phone, bundle.identity_key, sign);
+  expect(await app.relay.loginVerify(...answer)).toMatchObject({ accountId, share: undefined });
 
-  await expect(app.relay.me()).rejects.toThrow("unauthorized");
+  expect(await errorOf(app.relay.me())).toMatchObject({ message: "unauthorized" });
   await app.secureStore.token.save(token);
   expect(await app.relay.me()).toBe(accountId);
+
+  const prekey = await pqPrekey.publishPayload(identity);
+  const proof = await pqAuth.payload(identity, identity.signedPreKeyPub());
+  if (!prekey || !proof) throw new Error("no post-quantum keys");
+  // The relay doesn't know yet who signed it.
+  expect(await app.relay.putPqPrekey(prekey)).toBe(false);
+  expect(await app.relay.putPqAuth(proof)).toBe(true);
+  expect(await app.relay.putPqPrekey(prekey)).toBe(true);
+  expect(await app.relay.putCaps()).toBe(true);
+  const { identity_key, signing_key, one_time_prekeys, signed_prekey } = bundle;
+  const published = await app.relay.fetchBundle(accountId);
+  expect(published).toMatchObject({ identity_key, signing_key, pq_signed_prekey: prekey, caps: ["sealed"] });
+  expect(published.one_time_prekey).toEqual(one_time_prekeys[0]);
+  expect(published.signed_prekey).toMatchObject({
+    public_key: signed_prekey.public_key,
+    pq_signature: proof.spk_pq_signature,
+  });
+  expect(await app.relay.deletePqPrekey()).toBe(true);
+  expect((await app.relay.fetchBundle(accountId)).pq_signed_prekey).toBeUndefined();
+  expect(await app.relay.rotationChain(accountId)).toEqual([]);
+});
+
+test("a refused registration says what stands in its way", async () => {
+  const [{ app, relay }] = await phones(1);
+  const bundle = VelmuraIdentity.generate().buildRegistrationBundle();
+  const refusals: [status: number, body: Fields, error: object][] = [
+    [403, { error: "beta_full", cap: 250.7 }, { message: "beta_full", cap: 250 }],
+    [403, { error: "beta_full" }, { cap: 0 }],
+    [403, { error: "desktop_signup_closed" }, { message: "desktop_signup_closed" }],
+    [451, { error: "region_unavailable" }, { message: "region_unavailable" }],
+    [410, {}, { message: "identity_rotated" }],
+    [
+      421,
+      { error: "account_moved", endpoint: " cell " },
+      { message: "account_moved:cell", endpoint: "cell" },
+    ],
+    [
+      421,
+      { error: "account_moved", endpoint: " " },
+      { message: expect.stringMatching(/^register failed \(421\): \{/) },
+    ],
+    [422, { error: "taken" }, { message: 'register failed (422): {"error":"taken"}' }],
+    [428, {}, { message: "register failed (428): {}" }],
+  ];
+  for (const [status, body, error] of refusals) {
+    relay.test.answer("/api/register", status, body, { times: 1 });
+    expect(await errorOf(app.relay.register(bundle))).toMatchObject(error);
+  }
+});
+
+test("devices let each other in, and are turned away", async () => {
+  const [phoneA, phoneB] = await phones(2);
+  const [a, b] = [phoneA.app.relay, phoneB.app.relay];
+  const first = await deviceOn(phoneA);
+  const second = await deviceOn(phoneB, first);
+  expect(await a.setDeviceApproval(true)).toBe(true);
+  const { request, deviceToken } = await b.registerDevice(second.presented());
+  expect([request, deviceToken]).toEqual([expect.objectContaining({ device_id: second.id }), undefined]);
+  const listed = await a.listDevices();
+  expect(listed).toMatchObject({ approval: true, requests: [request], device_list: null, link_v3: true });
+  expect(listed.devices).toMatchObject([
+    { device_id: first.id, is_primary: true, cert: first.certificate() },
+  ]);
+  const id = String(request?.request);
+  await a.answerDeviceRequest(id, true);
+  expect(await errorOf(a.answerDeviceRequest(id, false))).toMatchObject({ message: "no_request" });
+  const admitted = await b.registerDevice(second.presented());
+  expect(admitted).toEqual({ request: undefined, deviceToken: expect.any(String), replaced: [] });
+  await phoneB.app.secureStore.deviceToken.save(admitted.deviceToken);
+  expect(await errorOf(b.revokeDevice(first.id))).toMatchObject({
+    message: "device_too_new",
+    settlesIn: 72 * 3600,
+  });
+
+  const forged = b.registerDevice({ ...second.presented(), label: "Mac" });
+  expect(await errorOf(forged)).toMatchObject({ name: "RelayException", code: "bad_signature" });
+  const list = first.deviceList(1, [first, second]);
+  expect(await a.putDeviceList(list)).toBe(1);
+  expect(await errorOf(a.putDeviceList(list))).toMatchObject({ message: "dl_seq" });
+  expect((await b.fetchBundle(first.account.id)).device_list).toMatchObject(list);
+  await a.revokeDevice(second.id);
+  expect((await a.fetchBundle(first.account.id)).devices.map((device) => device.device_id)).toEqual([
+    first.id,
+  ]);
+  const gone = a.fetchBundle("nobody/../me");
+  expect(await errorOf(gone)).toMatchObject({
+    message: 'fetchBundle failed (404): {"error":"account_not_found"}',
+  });
+});
+
+test("a device is linked through what both leave at the relay, and signs in with its own key", async () => {
+  const [phoneA, phoneB] = await phones(2);
+  const [a, b] = [phoneA.app.relay, phoneB.app.relay];
+  const holder = await deviceOn(phoneA);
+  const linked = holder.sibling();
+  expect([await a.takeLinkOffer("../rid"), await b.takeProvision("../rid")]).toEqual([undefined, undefined]);
+  await b.putLinkOffer("../rid", "offer");
+  expect(await errorOf(b.putLinkOffer("../rid", "another"))).toMatchObject({ name: "ProvisionTaken" });
+  expect(await a.takeLinkOffer("../rid")).toBe("offer");
+  await a.linkDevice(linked.record({ role: "linked" }));
+  expect(await errorOf(a.linkDevice({ ...linked.record(), cert: undefined }))).toMatchObject({
+    message: "cert_required",
+  });
+
+  phoneA.relay.test.answer("/api/provision", 429, {}, { times: 2 });
+  const leaving = a.putProvision("../rid", "sealed");
+  await phoneA.clock.skip(seconds(10));
+  await leaving;
+  expect(await b.takeProvision("../rid")).toBe("sealed");
+  expect(await errorOf(a.putProvision("../rid", "another"))).toMatchObject({ name: "ProvisionTaken" });
+
+  const { challenge, nonce } = await b.loginDeviceChallenge(holder.account.id, linked.id);
+  const signature = linked.signedLogin(nonce);
+  expect(await b.loginDeviceVerify(challenge, signature)).toEqual({
+    accountId: holder.account.id,
+    token: expect.any(String),
+    deviceToken: expect.any(String),
+  });
+  expect(await errorOf(b.loginDeviceVerify(challenge, signature))).toMatchObject({
+    message: "device_unlisted",
+  });
+});
+
+test("the PIN guards the account, and its people hear of it", async () => {
+  const [phoneA, phoneB] = await phones(2);
+  const { app, clock } = phoneA;
+  const { relay } = app;
+  const first = await deviceOn(phoneA);
+  const second = await deviceOn(phoneB, first);
+  await second.register();
+  const share = await relay.putPin(pin);
+  expect(await relay.checkPin(pin)).toBe(share);
+  expect(await errorOf(relay.putPin("1234"))).toMatchObject({ message: "pin_invalid" });
+  expect(await errorOf(relay.checkPin(otherPin))).toMatchObject({ message: "pin_wrong", triesLeft: 4 });
+  await relay.putPinRecovery("key");
+
+  const { identityKey } = first.account;
+  const verify = async (answer = {}) =>
+    relay.loginVerify(
+      ...(await challenge(phoneA, identityKey, (message) => first.account.sign(message))),
+      answer,
+    );
+  const dueAt = clock.now() + hours(7 * 24);
+  expect(await errorOf(verify())).toMatchObject({ message: "pin_required" });
+  expect(await errorOf(verify({ reset: "start" }))).toMatchObject({
+    message: "reset_started",
+    resetDueAt: dueAt,
+  });
+  expect(await errorOf(verify({ pin, reset: "complete" }))).toMatchObject({ resetDueAt: dueAt });
+  const status = await challenge(phoneA, identityKey, (message) => first.account.sign(message));
+  expect(await relay.pinStatus(...status)).toEqual({ recoverySet: true, resetDueAt: dueAt });
+  await relay.cancelPinReset();
+  expect(await verify({ recovery: "key", newPin: otherPin })).toMatchObject({ share });
+  await relay.deletePinRecovery();
+  expect(await relay.previousShare()).toBeUndefined();
+
+  const blocked = { deviceId: second.id, pin: otherPin, newPin: pin, proof: "proof" };
+  const renewed = await relay.notMe(blocked);
+  expect(renewed.blockedUntil).toBe(clock.now() + hours(30 * 24));
+  expect(await errorOf(relay.me())).toMatchObject({
+    message: expect.stringMatching(/^me failed \(401\): \{/),
+  });
+  await app.secureStore.token.save(renewed.token);
+  await app.secureStore.deviceToken.save(renewed.deviceToken);
+  expect(await relay.previousShare()).toBe(share);
+  expect(await errorOf(relay.cancelPreviousShare())).toMatchObject({ message: "device_after_reset" });
+  expect(await phoneB.app.relay.lostCheck(second.id)).toEqual({
+    pending: undefined,
+    flag: { targets: [second.id], proof: "proof" },
+  });
+
+  const { notices, ...facts } = await relay.securityNotices();
+  expect(notices.at(-1)).toEqual({
+    id: expect.any(Number),
+    kind: "device_blocked",
+    at: clock.now(),
+    detail: expect.objectContaining({ device_id: second.id }),
+  });
+  expect(facts).toMatchObject({ pinSet: true, recoverySet: false, resetDueAt: undefined });
+
+  expect(await errorOf(relay.deleteAccount())).toMatchObject({ message: "pin_required" });
+  await relay.deleteAccount(pin);
+  expect(await errorOf(relay.me())).toMatchObject({ message: "account_gone" });
 });

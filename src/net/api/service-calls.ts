@@ -39,7 +39,6 @@ export const serviceCalls = {
   /** A token with which notifications can be looked at, and nothing else. */
   mintPeekToken: (deviceId: string) =>
     orElse(
-      undefined,
       call({
         to: "POST /api/peek/mint",
         as: "account",
@@ -47,6 +46,7 @@ export const serviceCalls = {
         limit: 12_000,
         read: (reply) => asText(contentOf(reply)?.token),
       }),
+      undefined,
     ),
 
   turnCredentials: () =>
@@ -72,8 +72,8 @@ export const serviceCalls = {
   /** Nothing when this device has the newest one. */
   corpus: (have: number) =>
     orElse(
-      undefined,
       call({ to: "GET /api/corpus", query: { have: String(have) }, limit: 8000, read: readCorpus }),
+      undefined,
     ),
 
   /** How phone numbers are verified here, as anybody can ask. Nothing when that can't be learned. */
