@@ -77,7 +77,9 @@ export class MessageStore {
   /** Shows the quiet history in the place of the real one, until it is closed. */
   openStoreB(key: string, now: number): Opening {
     this.close();
-    return this.#openFile(this.#copy.name, key, now);
+    const opening = this.#openFile(this.#copy.name, key, now);
+    this.purgeExpiredMessages(now);
+    return opening;
   }
 
   #openFile(name: string, key: string, now: number): Opening {

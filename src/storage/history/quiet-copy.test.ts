@@ -18,6 +18,7 @@ test("the quiet history shows the chosen chats, and nothing that was deleted fro
   store.enableMirror(quietKey, new Set(["c1", "g:1", "c4"]));
   for (const text of ["stays", "deleted", "burnt", "withdrawn"]) store.insertMessage("c1", heard(text, 9000));
   store.insertMessage("c1", heard("expired", 9000, { expiresAt: 5 }));
+  store.insertMessage("c1", heard("expires meanwhile", 9000, { expiresAt: 20 }));
   store.insertMessage("c1", heard("alert", 9000), { toDecoy: false });
   store.insertMessage("c2", heard("secret too", 9000));
   store.insertMessage("g:1", heard("in the group", 8000));
@@ -29,7 +30,7 @@ test("the quiet history shows the chosen chats, and nothing that was deleted fro
   store.purgeExpiredMessages(10);
   store.saveSession("ann|1", "real");
 
-  expect(store.openStoreB(quietKey, 1)).toMatchObject({ open: true, existed: true });
+  expect(store.openStoreB(quietKey, 20)).toMatchObject({ open: true, existed: true });
   store.saveSession("ann|1", "quiet");
   expect(store.loadSession("ann|1")).toBeUndefined();
   expect(store.loadConversations(false)).toMatchObject([

@@ -170,15 +170,16 @@ export function bringUp(db: Database, report: Report): void {
   } else if (lacking.length > 0) {
     attempt("heal_schema", report, () => {
       db.transaction(() => add(db, lacking, report));
-      for (const { column } of lacking) if (column) report("heal_schema", `added missing ${column}`);
+      for (const { name, isColumn } of lacking) if (isColumn) report("heal_schema", `added missing ${name}`);
     });
   }
 }
 
 interface Missing {
+  /** Of a table, a column with its table, or an index. */
+  name: string;
   sql: string;
-  /** With its table and type, where it is a column that a table lacks. */
-  column?: string;
+  isColumn?: true;
 }
 
 function whatIsMissing(db: Database): Missing[] {
@@ -192,28 +193,29 @@ function whatIsMissing(db: Database): Missing[] {
   );
   const missing: Missing[] = [];
   for (const [table, columns] of Object.entries(tables)) {
-    if (!there.has(table)) missing.push({ sql: `CREATE TABLE ${table} (${columns.join(", ")})` });
-    else {
-      for (const column of columns) {
-        const [name] = column.split(" ", 1);
-        if (name === "PRIMARY" || there.has(`${table}.${name}`)) continue;
-        missing.push({ sql: `ALTER TABLE ${table} ADD COLUMN ${column}`, column: `${table}.${column}` });
-      }
+    if (!there.has(table)) {
+      missing.push({ name: table, sql: `CREATE TABLE ${table} (${columns.join(", ")})` });
+      continue;
+    }
+    for (const column of columns) {
+      const name = `${table}.${column}`;
+      if (column.startsWith("PRIMARY KEY") || there.has(name.split(" ", 1)[0] ?? "")) continue;
+      missing.push({ name, sql: `ALTER TABLE ${table} ADD COLUMN ${column}`, isColumn: true });
     }
   }
   for (const [name, on] of Object.entries(indexes)) {
     const unique = name === onePerAccount ? "UNIQUE " : "";
-    if (!there.has(name)) missing.push({ sql: `CREATE ${unique}INDEX ${name} ON ${on}` });
+    if (!there.has(name)) missing.push({ name, sql: `CREATE ${unique}INDEX ${name} ON ${on}` });
   }
   return missing;
 }
 
 function add(db: Database, missing: Missing[], report: Report): void {
-  const added = (column: string) => missing.some((one) => one.column?.startsWith(`messages.${column} `));
-  for (const { sql } of missing) {
-    if (sql.includes(onePerAccount)) foldDuplicates(db, report);
+  for (const { name, sql } of missing) {
+    if (name === onePerAccount) foldDuplicates(db, report);
     db.run(sql);
   }
+  const added = (column: string) => missing.some(({ name }) => name.startsWith(`messages.${column} `));
   if (added("sent_ts")) db.run("UPDATE messages SET sent_ts = ts");
   if (added("seen_ts")) markOldReceipts(db);
 }
