@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { hours } from "../test/clock.ts";
+import { hours, minutes } from "../test/clock.ts";
 import type { Line } from "../test/plain-device.ts";
 import { relayAlone } from "../test/relay.ts";
 
@@ -99,6 +99,19 @@ test("what two accounts say to each other without a seal carries the sender", as
   expect(await ask()).toEqual([null, false]);
   await theirs.close();
   expect(await ask()).toEqual([false, false]);
+});
+
+test("a connection lasts as long as somebody is at its other end", async () => {
+  const { device, clock } = await relayAlone();
+  const [a, b] = [await device().signUp(), await device().signUp()];
+  const [line, asleep] = [await a.connect(), await b.connect()];
+  asleep.pause();
+  await clock.skip(minutes(5));
+  expect((await line.push("presence:get_many", { account_ids: [a.account.id, b.account.id] })).status).toBe(
+    "ok",
+  );
+  const [{ states }] = await line.hears("presence:states");
+  expect(states).toMatchObject([{ online: true }, { online: false }]);
 });
 
 test("tests can stage what goes wrong between a relay and a device", async () => {

@@ -21,6 +21,9 @@ export abstract class FrameSocket {
     protected readonly topic: string,
   ) {
     socket.on("message", (data) => this.#take(String(data)));
+    socket.on("pong", () => {
+      this.#silent = 0;
+    });
     socket.on("error", () => socket.terminate());
   }
 
@@ -46,9 +49,10 @@ export abstract class FrameSocket {
     this.socket.close(1000);
   }
 
-  /** Ends what is silent for too long. Whoever lives sends a heartbeat every 30 seconds. */
+  /** Asks for a sign of life, and ends what hasn't given one for too long. */
   look(): void {
-    if (this.#silent++ >= silentLooks) this.socket.terminate();
+    if (this.#silent++ < silentLooks) this.socket.ping();
+    else this.socket.terminate();
   }
 
   async #take(text: string): Promise<void> {

@@ -283,6 +283,11 @@ export class Line {
     return this.closed;
   }
 
+  /** Takes nothing more, as a computer that sleeps. */
+  pause(): void {
+    this.socket.pause();
+  }
+
   /** Ends without a word, as when a computer loses its network. */
   break(): Promise<void> {
     this.socket.terminate();
