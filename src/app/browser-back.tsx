@@ -1,7 +1,10 @@
 import { isCovered } from "./layers.tsx";
 import type { Program } from "./program.ts";
 
-/** Each page has an entry in the browser's history, so that its way back leads from page to page. */
+/**
+ * Each page has an entry in the browser's history, so that its way back leads from page to page. Escape leads the same
+ * way.
+ */
 export function followBrowser(program: Program): () => void {
   const depth = () => (history.state as { depth?: number } | null)?.depth ?? 0;
   // Moves through the history take a while, and until then it tells its old place.
@@ -24,9 +27,15 @@ export function followBrowser(program: Program): () => void {
     endApp = program.app.listen(match);
     match();
   });
+  // Whatever takes the key for itself doesn't let it come up to here.
+  const leave = ({ key, repeat, isComposing }: KeyboardEvent) => {
+    if (key === "Escape" && !repeat && !isComposing) goBack(program, program.app.pages.stack.length - 1);
+  };
   window.addEventListener("popstate", arrive);
+  window.addEventListener("keydown", leave);
   match();
   return () => {
+    window.removeEventListener("keydown", leave);
     window.removeEventListener("popstate", arrive);
     endProgram();
     endApp();

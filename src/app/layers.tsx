@@ -1,6 +1,7 @@
 import type { ComponentType } from "react";
 import { AmbientBackground } from "../ui/ambient-background.tsx";
 import { useApp } from "../ui/app-scope.tsx";
+import { Reach } from "../ui/reach.tsx";
 import { useMedia } from "../ui/use-media.ts";
 import type { AppState } from "./app-state.ts";
 import { FirstScreen } from "./first-screen.tsx";
@@ -34,10 +35,15 @@ export function Layers() {
   const covering = shown.findLastIndex(covers);
   return shown.map((name, index) => {
     const { View, small } = layers[name] as Layer;
-    return (
-      <div key={name} className={small ? styles.small : styles.layer} inert={index < covering}>
+    const covered = index < covering;
+    return small ? (
+      <div key={name} className={styles.small} inert={covered}>
         <View />
       </div>
+    ) : (
+      <Reach key={name} className={styles.layer} covered={covered}>
+        <View />
+      </Reach>
     );
   });
 }

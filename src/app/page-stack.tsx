@@ -1,6 +1,7 @@
 import { type AnimationEvent, type ComponentType, useState } from "react";
 import { useApp, useAppState } from "../ui/app-scope.tsx";
-import { LayerScope } from "../ui/place-scope.tsx";
+import { PlaceScope } from "../ui/place-scope.tsx";
+import { Reach } from "../ui/reach.tsx";
 import { SnackPlace } from "../ui/snack-place.tsx";
 import type { LayerName } from "./layer-order.ts";
 import styles from "./page-stack.module.css";
@@ -19,32 +20,32 @@ export function PageStack({ layer, Screen }: { layer: LayerName; Screen: Compone
     const open = above.filter((page) => stack.includes(page));
     return {
       className: styles.page,
-      inert: open.length > 0,
-      "data-covered": open.some((page) => !page.over),
+      covered: open.length > 0,
+      "data-hidden": open.some((page) => !page.over),
     };
   };
   const leaving = (page: Page) => ({
-    inert: true,
+    covered: true,
     "data-leaving": true,
     onAnimationEnd: ({ target, currentTarget }: AnimationEvent) => {
       if (target === currentTarget) draw((last) => last.filter((one) => one !== page));
     },
   });
   return (
-    <LayerScope layer={layer}>
-      <div {...under(drawn)}>
+    <PlaceScope layer={layer}>
+      <Reach {...under(drawn)}>
         <Screen />
-      </div>
+      </Reach>
       {drawn.map((page, index) => {
-        const { id, over, View, props } = page;
+        const { id, over, frame, View, props, close } = page;
         const place = { ...under(drawn.slice(index + 1)), ...(!stack.includes(page) && leaving(page)) };
         return (
-          <div key={id} data-over={over} {...place}>
-            <View {...props} close={(answer) => pages.close(id, answer)} />
-          </div>
+          <Reach key={id} data-over={over} {...place}>
+            <PlaceScope leave={close}>{frame(<View {...props} close={close} />, close)}</PlaceScope>
+          </Reach>
         );
       })}
       <SnackPlace layer={layer} />
-    </LayerScope>
+    </PlaceScope>
   );
 }

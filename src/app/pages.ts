@@ -1,4 +1,4 @@
-import type { ComponentType } from "react";
+import type { ComponentType, ReactNode } from "react";
 import { Family } from "./family.ts";
 import { type LayerName, layerOrder } from "./layer-order.ts";
 
@@ -14,12 +14,15 @@ export interface PageOptions {
   over?: boolean;
   /** Stays when the user goes back: only its own choices close it. */
   holds?: boolean;
+  /** What stands around it: the surface of a dialog or a sheet. */
+  frame?: (page: ReactNode, close: () => void) => ReactNode;
 }
 
 export interface Page extends Required<PageOptions> {
   readonly id: number;
   readonly View: ComponentType<PageProps<unknown>>;
   readonly props: object;
+  readonly close: (answer?: unknown) => void;
   readonly settle: (answer?: unknown) => void;
 }
 
@@ -34,14 +37,16 @@ export class Pages extends Family {
   open<Props extends object, Answer = void>(
     View: ComponentType<Props & PageProps<Answer>>,
     props: Props,
-    { layer = "main", over = false, holds = false }: PageOptions = {},
+    { layer = "main", over = false, holds = false, frame = (page) => page }: PageOptions = {},
   ): { id: number; answer: Promise<Answer | undefined> } {
     const id = ++this.#lastId;
     const answer = new Promise<Answer | undefined>((resolve) => {
       // Nobody will see it, so nobody would answer.
       if (this.app.ended.aborted) return resolve(undefined);
       const settle = (given?: unknown) => resolve(given as Answer | undefined);
-      const page = { id, View: View as unknown as Page["View"], props, layer, over, holds, settle };
+      const close = (given?: unknown) => this.close(id, given);
+      const how = { layer, over, holds, frame };
+      const page = { id, View: View as unknown as Page["View"], props, ...how, close, settle };
       const height = layerOrder.indexOf(layer);
       this.#log("open", page, this.stack);
       const above = this.stack.findIndex((one) => layerOrder.indexOf(one.layer) > height);

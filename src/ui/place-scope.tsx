@@ -1,37 +1,34 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo } from "react";
-import type { LayerName } from "../app/layer-order.ts";
 import { useAppState } from "./app-scope.tsx";
-import { Place, type SheetForm } from "./place.ts";
+import { Place } from "./place.ts";
 
-const LayerContext = createContext<LayerName>("main");
-const SheetsContext = createContext<SheetForm>("floating");
+type Surroundings = { [Name in "layer" | "sheets" | "leave"]?: Place[Name] | undefined };
+
+const PlaceContext = createContext<Surroundings>({});
 
 /** Where this view stands, for whatever it opens or has to say. */
 export function usePlace(): Place {
   const app = useAppState();
-  const layer = useContext(LayerContext);
-  const sheets = useContext(SheetsContext);
-  const here = useMemo(() => new Place(app, layer, sheets), [app, layer, sheets]);
+  const { layer, sheets, leave } = useContext(PlaceContext);
+  const here = useMemo(() => new Place(app, layer, sheets, leave), [app, layer, sheets, leave]);
   useEffect(() => {
-    here.left = false;
+    here.closed = false;
     return () => {
-      here.left = true;
+      here.closed = true;
     };
   }, [here]);
   return here;
 }
 
-/** What is opened in here lies above this layer, and below whatever covers it. */
-export function LayerScope({ layer, children }: { layer: LayerName; children: ReactNode }) {
-  return <LayerContext value={layer}>{children}</LayerContext>;
+/** Puts all that is in it into another place. */
+export function PlaceScope({ children, ...changes }: Surroundings & { children: ReactNode }) {
+  const around = useContext(PlaceContext);
+  const { layer = around.layer, sheets = around.sheets, leave = around.leave } = changes;
+  const inside = useMemo(() => ({ layer, sheets, leave }), [layer, sheets, leave]);
+  return <PlaceContext value={inside}>{children}</PlaceContext>;
 }
 
-/** Around a wide layout, where a sheet from below would be far from the hand: they open as popups there. */
+/** Around a wide layout, where a sheet from below would be far from the eye: they open as popups there. */
 export function PopupSheets({ children }: { children: ReactNode }) {
-  return <SheetsContext value="popup">{children}</SheetsContext>;
-}
-
-/** Around the content of such a popup. */
-export function DesktopPopupScope({ children }: { children: ReactNode }) {
-  return <SheetsContext value="nested">{children}</SheetsContext>;
+  return <PlaceScope sheets="popup">{children}</PlaceScope>;
 }

@@ -62,8 +62,7 @@ function PopupMenu({
   useEffect(() => {
     const chosen = menu.current?.querySelector<HTMLElement>("[aria-checked=true]");
     (chosen ?? menu.current?.querySelector("button"))?.focus();
-    return () => below.focus();
-  }, [below]);
+  }, []);
 
   useEffect(() => {
     const leave = ({ target }: Event) => menu.current?.contains(target as Node) || close();

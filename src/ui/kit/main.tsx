@@ -1,4 +1,5 @@
 import { createRoot } from "react-dom/client";
+import { followBrowser } from "../../app/browser-back.tsx";
 import { Program } from "../../app/program.ts";
 import { arrive } from "../../platform/page/arrival.ts";
 import { AppScope } from "../app-scope.tsx";
@@ -10,6 +11,7 @@ import { Kit } from "./kit.tsx";
 const arrived = await arrive(true);
 if (typeof arrived === "string") throw new Error(`no application for this page: ${arrived}`);
 const program = await Program.open(arrived.platform, arrived.build);
+followBrowser(program);
 createRoot(document.getElementById("root") as HTMLElement).render(
   <LangScope lang={program.lang}>
     <AppScope app={program.app}>

@@ -1,0 +1,62 @@
+import { createContext, type ReactNode, useCallback, useContext, useLayoutEffect, useState } from "react";
+import styles from "./corner-close.module.css";
+import { Icon } from "./icon.tsx";
+import { useLang } from "./lang-scope.tsx";
+import { usePlace } from "./place-scope.tsx";
+
+type Close = () => void;
+
+/** Takes the close button out of the content, and into the corner of the frame. */
+const CornerContext = createContext<((close: Close | undefined) => void) | undefined>(undefined);
+
+/**
+ * Closes the sheet, the dialog or the page on which it stands, or does what it is told. In a frame it is drawn in the
+ * frame's corner, and only keeps the place free where it was put.
+ */
+export function SheetCloseButton({ close }: { close?: Close | undefined }) {
+  const claimCorner = useContext(CornerContext);
+  useLayoutEffect(() => claimCorner?.(close), [claimCorner, close]);
+  return claimCorner ? (
+    <span className={styles.placeholder} data-testid="close-placeholder" />
+  ) : (
+    <CloseCircle close={close} />
+  );
+}
+
+interface CornerCloseFrameProps {
+  /** Also when nothing in it asks for a close button. */
+  always?: boolean;
+  children: ReactNode;
+}
+
+/** Around the surface of a sheet or a dialog, whose close button sits on its corner. */
+export function CornerCloseFrame({ always = false, children }: CornerCloseFrameProps) {
+  const [claim, setClaim] = useState<{ close: Close | undefined }>();
+  const claimCorner = useCallback((close: Close | undefined) => setClaim({ close }), []);
+  return (
+    <div className={styles.frame}>
+      <CornerContext value={claimCorner}>{children}</CornerContext>
+      {(always || claim) && (
+        <div className={styles.corner} data-testid="corner-close">
+          <CloseCircle close={claim?.close} />
+        </div>
+      )}
+    </div>
+  );
+}
+
+function CloseCircle({ close }: { close: Close | undefined }) {
+  const { leave } = usePlace();
+  const said = useLang().tx("Close");
+  return (
+    <button
+      type="button"
+      className={styles.circle}
+      aria-label={said}
+      title={said}
+      onClick={() => (close ?? leave)?.()}
+    >
+      <Icon name="close" />
+    </button>
+  );
+}

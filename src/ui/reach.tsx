@@ -1,0 +1,36 @@
+import { type HTMLAttributes, useEffect, useLayoutEffect, useRef } from "react";
+
+interface ReachProps extends HTMLAttributes<HTMLDivElement> {
+  /** Something lies above, and this can't be used until it is gone. */
+  covered: boolean;
+}
+
+/**
+ * One of the things that lie above each other. The cursor goes into the one on top, can't leave it, and is back where
+ * it was once nothing lies above any more.
+ */
+export function Reach({ covered, ...rest }: ReachProps) {
+  const ground = useRef<HTMLDivElement>(null);
+  const last = useRef<Element>(null);
+  // The browser takes the cursor away from what is covered, but only with the next frame.
+  useLayoutEffect(() => {
+    if (covered) last.current = document.activeElement;
+  }, [covered]);
+  useEffect(() => {
+    if (covered || !ground.current || ground.current.contains(document.activeElement)) return;
+    const before = last.current;
+    if (before instanceof HTMLElement) before.focus({ preventScroll: true });
+    if (document.activeElement !== before) focusGround(ground.current);
+  }, [covered]);
+  return <div ref={ground} inert={covered} {...rest} />;
+}
+
+/** Only until the user goes elsewhere: as long as it can be focused, a click between two fields leads back to it. */
+function focusGround(ground: HTMLElement): void {
+  const release = () => ground.removeAttribute("tabindex");
+  ground.tabIndex = -1;
+  ground.style.outline = "none";
+  ground.focus({ preventScroll: true });
+  ground.addEventListener("blur", release, { once: true });
+  ground.addEventListener("pointerdown", release, { once: true });
+}
