@@ -47,7 +47,12 @@ export class PagePlatform implements Platform {
   #ticks = workerTicks();
 
   constructor(link: Link, { key, facts }: Admission) {
-    this.device = { ...(facts.device as unknown as Device), language: navigator.language };
+    this.device = {
+      ...(facts.device as unknown as Device),
+      get language() {
+        return navigator.language;
+      },
+    };
     this.clock = new MachineClock(this.#ticks.ticks, (error) => logError(this.log, "timer", error));
     this.files = pageFiles(link.remote("files", facts.files), key);
     this.secrets = link.remote("secrets");
