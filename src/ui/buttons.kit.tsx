@@ -1,5 +1,4 @@
 import { useState } from "react";
-import styles from "./buttons.kit.module.css";
 import {
   DialogPrimaryAction,
   GradientButton,
@@ -10,13 +9,14 @@ import {
   VelmuraButtonBar,
   VelmuraRowAction,
 } from "./buttons.tsx";
+import styles from "./kit/kit.module.css";
 
 const nothing = () => {};
 
 export function Buttons() {
   const [busy, setBusy] = useState(false);
   return (
-    <div className={styles.buttons}>
+    <div className={styles.row}>
       <VelmuraButton label="Busy when tapped" busy={busy} onPressed={() => setBusy(true)} />
       <VelmuraButton label="Secondary" icon="edit" kind="secondary" onPressed={nothing} />
       <VelmuraButton label="Delete" icon="cancel" kind="danger" onPressed={nothing} />

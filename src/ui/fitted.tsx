@@ -1,8 +1,14 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
 import styles from "./fitted.module.css";
 
+interface FittedProps {
+  /** Where the line stays while it becomes smaller. */
+  from?: "start" | "middle";
+  children: ReactNode;
+}
+
 /** One line that becomes smaller where it has too little room, and is never cut. */
-export function Fitted({ children }: { children: ReactNode }) {
+export function Fitted({ from = "middle", children }: FittedProps) {
   const box = useRef<HTMLSpanElement>(null);
   const content = useRef<HTMLSpanElement>(null);
 
@@ -18,7 +24,7 @@ export function Fitted({ children }: { children: ReactNode }) {
   }, []);
 
   return (
-    <span ref={box} className={styles.box}>
+    <span ref={box} className={styles.box} data-from={from}>
       <span ref={content} className={styles.content}>
         {children}
       </span>

@@ -1,12 +1,12 @@
 import styles from "./gradient.module.css";
-import { Icon, type IconName } from "./icon.tsx";
+import { Icon, type IconProps } from "./icon.tsx";
 import { Text, type TextProps } from "./text.tsx";
 
 /** An icon in the accent of the theme. Among settings on a dark ground it is white. */
-export function GradientIcon({ name, size }: { name: IconName; size: number }) {
+export function GradientIcon(icon: IconProps) {
   return (
     <span className={styles.icon}>
-      <Icon name={name} size={size} />
+      <Icon {...icon} />
     </span>
   );
 }

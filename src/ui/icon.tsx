@@ -4,7 +4,7 @@ import * as drawings from "./icons.ts";
 const icons = { ...drawings };
 export type IconName = keyof typeof icons;
 
-interface IconProps {
+export interface IconProps {
   name: IconName;
   size?: number;
   /** Only where no text beside it says the same. */

@@ -5,6 +5,7 @@ export { default as arrowForward } from "@material-design-icons/svg/round/arrow_
 export { default as attachMoney } from "@material-design-icons/svg/round/attach_money.svg?raw";
 export { default as block } from "@material-design-icons/svg/round/block.svg?raw";
 export { default as cancel } from "@material-design-icons/svg/round/cancel.svg?raw";
+export { default as centerFocusStrong } from "@material-design-icons/svg/round/center_focus_strong.svg?raw";
 export { default as check } from "@material-design-icons/svg/round/check.svg?raw";
 export { default as checkCircle } from "@material-design-icons/svg/round/check_circle.svg?raw";
 export { default as chevronRight } from "@material-design-icons/svg/round/chevron_right.svg?raw";
@@ -21,6 +22,8 @@ export { default as edit } from "@material-design-icons/svg/round/edit.svg?raw";
 export { default as error } from "@material-design-icons/svg/round/error.svg?raw";
 export { default as euro } from "@material-design-icons/svg/round/euro.svg?raw";
 export { default as expandMore } from "@material-design-icons/svg/round/expand_more.svg?raw";
+export { default as gavel } from "@material-design-icons/svg/round/gavel.svg?raw";
+export { default as groups } from "@material-design-icons/svg/round/groups.svg?raw";
 export { default as info } from "@material-design-icons/svg/round/info.svg?raw";
 export { default as language } from "@material-design-icons/svg/round/language.svg?raw";
 export { default as lock } from "@material-design-icons/svg/round/lock.svg?raw";
@@ -29,3 +32,5 @@ export { default as payments } from "@material-design-icons/svg/round/payments.s
 export { default as person } from "@material-design-icons/svg/round/person.svg?raw";
 export { default as schedule } from "@material-design-icons/svg/round/schedule.svg?raw";
 export { default as search } from "@material-design-icons/svg/round/search.svg?raw";
+export { default as star } from "@material-design-icons/svg/round/star.svg?raw";
+export { default as verified } from "@material-design-icons/svg/round/verified.svg?raw";

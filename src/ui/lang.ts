@@ -38,6 +38,11 @@ export class Lang extends ChangeNotifier {
     return slots.length > 0 ? fillSlots(translated, (slot) => slots[slot]) : translated;
   }
 
+  /** The same for a text that was handed on. */
+  say(words: Words): string {
+    return typeof words === "string" ? this.tx(words) : this.tx(...words);
+  }
+
   /** `plural(count, "1 reply", `${count} replies`)` */
   plural(count: number, one: string, many: string): string {
     return this.tx(count === 1 ? one : many);

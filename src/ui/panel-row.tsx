@@ -1,13 +1,14 @@
 import type { ReactNode } from "react";
 import { Icon, type IconName } from "./icon.tsx";
 import { IconOrb } from "./icon-orb.tsx";
+import type { Words } from "./lang.ts";
 import styles from "./panel-row.module.css";
-import { Text } from "./text.tsx";
+import { Text, worded } from "./text.tsx";
 
 interface PanelRowProps {
   icon: IconName;
-  title: string;
-  subtitle?: string | undefined;
+  title: Words;
+  subtitle?: Words | undefined;
   danger?: boolean;
   /** Something here waits for the user. */
   dot?: boolean;
@@ -38,10 +39,8 @@ export function PanelRow({
         {dot && <span className={styles.dot} data-testid="panel-row-dot" />}
       </span>
       <span className={styles.texts}>
-        <Text className={styles.title} maxLines={2}>
-          {title}
-        </Text>
-        {subtitle && <Text className={styles.subtitle}>{subtitle}</Text>}
+        <Text {...worded(title)} className={styles.title} maxLines={2} />
+        {subtitle && <Text {...worded(subtitle)} className={styles.subtitle} />}
       </span>
       {trailing ??
         (onTap && (
@@ -58,7 +57,7 @@ export function PanelRow({
       </div>
     );
   return (
-    <button type="button" className={styles.row} data-testid={testId} onClick={onTap}>
+    <button type="button" className={`${styles.row} ${styles.tap}`} data-testid={testId} onClick={onTap}>
       {content}
     </button>
   );

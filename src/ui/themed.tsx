@@ -3,6 +3,7 @@ import bubble from "./bubble-scope.module.css";
 import { type BubbleSide, type ChatSkin, plainChats } from "./chat-skin.ts";
 import { type Colour, css } from "./colour.ts";
 import { type AppThemeSpec, withSurfaces } from "./palettes.ts";
+import { ScallopShape } from "./scallop.tsx";
 import { plainSurfaces, type SurfaceSkin } from "./surface-skin.ts";
 import { themeOf, type VelmuraTheme } from "./theme.ts";
 import { themeVariables, tokenVariables } from "./theme-variables.ts";
@@ -51,6 +52,7 @@ export function AppTheme({
   return (
     <ThemeContext value={theme}>
       <meta name="theme-color" content={css(theme.tokens.page)} />
+      <ScallopShape />
       {children}
     </ThemeContext>
   );

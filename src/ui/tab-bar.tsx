@@ -1,0 +1,46 @@
+import type { ReactNode } from "react";
+import { useLang } from "./lang-scope.tsx";
+import styles from "./tab-bar.module.css";
+
+export interface VelmuraTabItem {
+  /** Draws its icon in the colour around it. */
+  glyph: (selected: boolean) => ReactNode;
+  /** Read out, and shown when the pointer rests on it. */
+  label: string;
+  /** Puts a mark on the icon. */
+  badge?: (icon: ReactNode) => ReactNode;
+  testId: string;
+}
+
+interface VelmuraTabBarProps {
+  items: readonly VelmuraTabItem[];
+  selected: number;
+  onSelect: (index: number) => void;
+}
+
+/** Leads from one main screen to the next, at the bottom of a narrow window. */
+export function VelmuraTabBar({ items, selected, onSelect }: VelmuraTabBarProps) {
+  const lang = useLang();
+  return (
+    <nav className={styles.bar} data-testid="tab-bar">
+      {items.map(({ glyph, label, badge = (icon) => icon, testId }, index) => {
+        const here = index === selected;
+        return (
+          <button
+            key={testId}
+            type="button"
+            className={styles.tab}
+            aria-current={here ? "page" : undefined}
+            aria-label={lang.tx(label)}
+            title={lang.tx(label)}
+            data-testid={testId}
+            onClick={() => onSelect(index)}
+          >
+            <span className={styles.dot} data-testid={here ? "tab-dot" : undefined} />
+            <span className={styles.icon}>{badge(glyph(here))}</span>
+          </button>
+        );
+      })}
+    </nav>
+  );
+}

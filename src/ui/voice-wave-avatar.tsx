@@ -1,0 +1,50 @@
+import { type ReactNode, useCallback, useEffect, useState } from "react";
+import { Painting } from "./painting.tsx";
+import { useTheme } from "./themed.tsx";
+import { useMedia } from "./use-media.ts";
+import { paintVoiceWave, waveReach } from "./voice-wave.ts";
+import styles from "./voice-wave-avatar.module.css";
+import type { Pen } from "./wallpapers.ts";
+
+interface VoiceWaveAvatarProps {
+  /** The avatar. */
+  children: ReactNode;
+  avatarSize?: number;
+  /** How loud it is, from 0 to 1. */
+  level: number;
+}
+
+/** Whoever is being recorded, with their voice around them. */
+export function VoiceWaveAvatar({ children, avatarSize = 34, level }: VoiceWaveAvatarProps) {
+  const { brand } = useTheme().colors;
+  const phase = usePhase();
+  const paint = useCallback(
+    (pen: Pen, width: number) => {
+      const loudness = Math.min(Math.max(level, 0), 1);
+      paintVoiceWave(pen, { phase, level: loudness, colour: brand, width });
+    },
+    [phase, level, brand],
+  );
+  const width = avatarSize + 2 * waveReach;
+  return (
+    <span className={styles.wave} style={{ width, height: width }}>
+      <Painting paint={paint} />
+      {children}
+    </span>
+  );
+}
+
+/** From 0 to 1 and round again, unless the user wants nothing to move by itself. */
+function usePhase(): number {
+  const still = useMedia("(prefers-reduced-motion: reduce)");
+  const [phase, setPhase] = useState(0);
+  useEffect(() => {
+    if (still) return;
+    let frame = requestAnimationFrame(function turn(now) {
+      setPhase((now % 1600) / 1600);
+      frame = requestAnimationFrame(turn);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [still]);
+  return phase;
+}
