@@ -24,6 +24,7 @@ import { AppLock } from "../security/app-lock.ts";
 import { Onboarding } from "../security/onboarding.ts";
 import { Recovery } from "../security/recovery.ts";
 import { VelmuraStorage } from "../storage/velmura-storage.ts";
+import { AvatarPhotos } from "../ui/avatar-photos.ts";
 import { Snacks } from "../ui/snacks.ts";
 import { Accounts } from "./accounts.ts";
 import { Appearance } from "./appearance.ts";
@@ -70,6 +71,7 @@ export class AppState extends Ground {
   readonly settings = new Settings(this);
   readonly pages = new Pages(this);
   readonly snacks = new Snacks(this);
+  readonly avatarPhotos = new AvatarPhotos(this);
   readonly navigation = new Navigation(this);
   readonly appearance = new Appearance(this);
   readonly cardPrefs = new CardPrefs(this);
