@@ -32,7 +32,12 @@ export async function benchRelay(): Promise<void> {
     if (early > 5) await sleep(early);
     any(people).write(any(people), sent);
   }
-  for (let waits = 0; waits < 50 && Person.arrived.size < count; waits++) await sleep(100);
+  // On a busy computer some are still on their way. Lost is what never comes.
+  let seen: number;
+  do {
+    seen = Person.arrived.size;
+    await sleep(3000);
+  } while (Person.arrived.size > seen);
 
   const times = [...Person.arrived.values()].sort((a, b) => a - b);
   const at = (part: number) => `${times[Math.floor(times.length * part)]?.toFixed(0)} ms`;
