@@ -23,6 +23,7 @@ export { default as error } from "@material-design-icons/svg/round/error.svg?raw
 export { default as euro } from "@material-design-icons/svg/round/euro.svg?raw";
 export { default as expandMore } from "@material-design-icons/svg/round/expand_more.svg?raw";
 export { default as gavel } from "@material-design-icons/svg/round/gavel.svg?raw";
+export { default as gppMaybe } from "@material-design-icons/svg/round/gpp_maybe.svg?raw";
 export { default as groups } from "@material-design-icons/svg/round/groups.svg?raw";
 export { default as info } from "@material-design-icons/svg/round/info.svg?raw";
 export { default as language } from "@material-design-icons/svg/round/language.svg?raw";
@@ -30,6 +31,7 @@ export { default as lock } from "@material-design-icons/svg/round/lock.svg?raw";
 export { default as moreVert } from "@material-design-icons/svg/round/more_vert.svg?raw";
 export { default as payments } from "@material-design-icons/svg/round/payments.svg?raw";
 export { default as person } from "@material-design-icons/svg/round/person.svg?raw";
+export { default as publishedWithChanges } from "@material-design-icons/svg/round/published_with_changes.svg?raw";
 export { default as schedule } from "@material-design-icons/svg/round/schedule.svg?raw";
 export { default as search } from "@material-design-icons/svg/round/search.svg?raw";
 export { default as star } from "@material-design-icons/svg/round/star.svg?raw";
