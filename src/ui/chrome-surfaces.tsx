@@ -1,15 +1,18 @@
 import type { ReactNode } from "react";
 import styles from "./chrome-surfaces.module.css";
 import { type Colour, css } from "./colour.ts";
-import { PopupScope } from "./themed.tsx";
+import { CornerCloseFrame } from "./corner-close.tsx";
+import { PopupSurface } from "./popup-surface.tsx";
 
 /** The surface of every dialog, kept clear of the edges of the window. */
 export function ChromeDialog({ children }: { children: ReactNode }) {
   return (
     <div className={styles.place}>
-      <div className={styles.dialog} data-testid="chrome-dialog">
-        <PopupScope>{children}</PopupScope>
-      </div>
+      <CornerCloseFrame>
+        <PopupSurface className={styles.dialog} data-testid="chrome-dialog">
+          {children}
+        </PopupSurface>
+      </CornerCloseFrame>
     </div>
   );
 }

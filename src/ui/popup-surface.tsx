@@ -22,7 +22,6 @@ export function PopupSurface({ menu = false, className = "", children, ...rest }
     <div
       ref={surface}
       role="dialog"
-      aria-modal="true"
       className={`${menu ? styles.menu : styles.popup} ${className}`}
       {...rest}
     >
