@@ -1,16 +1,20 @@
 import { type AnimationEvent, type ComponentType, useState } from "react";
 import { useApp, useAppState } from "../ui/app-scope.tsx";
+import { tellFailure } from "../ui/attempt.ts";
+import { VelmuraButton } from "../ui/buttons.tsx";
+import { Place } from "../ui/place.ts";
 import { PlaceScope } from "../ui/place-scope.tsx";
 import { Reach } from "../ui/reach.tsx";
 import { SnackPlace } from "../ui/snack-place.tsx";
+import { FaultBoundary } from "./fault-boundary.tsx";
 import type { LayerName } from "./layer-order.ts";
 import styles from "./page-stack.module.css";
 import type { Page } from "./pages.ts";
 
 /** The screen of a layer and the pages above it. Covered ones stay as they were, out of reach. */
 export function PageStack({ layer, Screen }: { layer: LayerName; Screen: ComponentType }) {
-  const { pages } = useAppState();
-  const stack = useApp(() => pages.stack).filter((page) => page.layer === layer);
+  const app = useAppState();
+  const stack = useApp(({ pages }) => pages.stack).filter((page) => page.layer === layer);
   // A page that was closed is still seen while it fades.
   const [drawn, draw] = useState<readonly Page[]>(stack);
   const opened = stack.filter((page) => !drawn.includes(page));
@@ -31,17 +35,26 @@ export function PageStack({ layer, Screen }: { layer: LayerName; Screen: Compone
       if (target === currentTarget) draw((last) => last.filter((one) => one !== page));
     },
   });
+  const tell = (error: unknown) => tellFailure(new Place(app, layer), "view", error);
   return (
     <PlaceScope layer={layer}>
       <Reach {...under(drawn)}>
-        <Screen />
+        <FaultBoundary onFault={tell} instead={tryAgain}>
+          <Screen />
+        </FaultBoundary>
       </Reach>
       {drawn.map((page, index) => {
         const { id, over, frame, View, props, close } = page;
         const place = { ...under(drawn.slice(index + 1)), ...(!stack.includes(page) && leaving(page)) };
+        const giveUp = (error: unknown) => {
+          tell(error);
+          close();
+        };
         return (
           <Reach key={id} data-over={over} {...place}>
-            <PlaceScope leave={close}>{frame(<View {...props} close={close} />, close)}</PlaceScope>
+            <FaultBoundary onFault={giveUp}>
+              <PlaceScope leave={close}>{frame(<View {...props} close={close} />, close)}</PlaceScope>
+            </FaultBoundary>
           </Reach>
         );
       })}
@@ -49,3 +62,9 @@ export function PageStack({ layer, Screen }: { layer: LayerName; Screen: Compone
     </PlaceScope>
   );
 }
+
+const tryAgain = (again: () => void) => (
+  <div className={styles.fault}>
+    <VelmuraButton label="Try again" onPressed={again} />
+  </div>
+);

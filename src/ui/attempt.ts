@@ -11,8 +11,12 @@ export async function attempt(here: Place, work: () => unknown): Promise<boolean
     await work();
     return true;
   } catch (error) {
-    logError(here.app.program.platform.log, "user_action", error);
-    showVelmuraSnack(here, "Something went wrong. Try again.", { kind: "error" });
+    tellFailure(here, "user_action", error);
     return false;
   }
+}
+
+export function tellFailure(here: Place, event: string, error: unknown): void {
+  logError(here.app.program.platform.log, event, error);
+  showVelmuraSnack(here, "Something went wrong. Try again.", { kind: "error" });
 }

@@ -97,17 +97,25 @@ interface DialogPrimaryActionProps {
   label: Words;
   onPressed?: (() => void) | undefined;
   danger?: boolean;
+  busy?: boolean;
   testId?: string;
 }
 
 /** What a dialog is there for. */
-export function DialogPrimaryAction({ label, onPressed, danger = false, testId }: DialogPrimaryActionProps) {
+export function DialogPrimaryAction({
+  label,
+  onPressed,
+  danger = false,
+  busy,
+  testId,
+}: DialogPrimaryActionProps) {
   const { onBrand, danger: red, onDanger } = useTheme().colors;
   const ink = danger ? readable(onBrand, red, onDanger, markContrast) : onBrand;
   return (
     <Button
       className={`${danger ? styles.danger : styles.primary} ${styles.dialog}`}
       onTap={onPressed}
+      busy={busy}
       testId={testId}
     >
       <Text {...worded(label)} style={{ color: css(ink) }} />

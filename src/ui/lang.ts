@@ -6,6 +6,11 @@ const mostRemembered = 6000;
 /** A text that is handed on to be shown. What people wrote follows it, for its slots: `["Leave ::{0}?", name]`. */
 export type Words = string | readonly [text: string, ...slots: (string | number)[]];
 
+/** `lang.tx(...partsOf(title))` */
+export function partsOf(words: Words): readonly [text: string, ...slots: (string | number)[]] {
+  return typeof words === "string" ? [words] : words;
+}
+
 /**
  * The language of the screens. Every text is written in English and looked up when it is shown: by `Text` for
  * what a view shows, by `tx` for everything else.

@@ -32,8 +32,14 @@ export function VelmuraSearchField({
     if (autofocus) input.current?.focus();
   }, [autofocus]);
 
-  function submit({ key, nativeEvent }: KeyboardEvent): void {
-    if (key === "Enter" && !nativeEvent.isComposing) onSubmit?.(value);
+  function press(event: KeyboardEvent): void {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "Enter") onSubmit?.(value);
+    if (event.key !== "Escape" || value === "") return;
+    // Only the next one closes what the field is on.
+    event.stopPropagation();
+    event.preventDefault();
+    clear();
   }
 
   function clear(): void {
@@ -55,7 +61,7 @@ export function VelmuraSearchField({
         aria-label={lang.tx(hint)}
         value={value}
         onChange={(event) => onChange(event.target.value)}
-        onKeyDown={submit}
+        onKeyDown={press}
       />
       {value !== "" && (
         <button type="button" data-testid="search-clear" aria-label={lang.tx("Clear")} onClick={clear}>

@@ -1,5 +1,5 @@
 import type { CSSProperties, HTMLAttributes, ReactElement } from "react";
-import type { Words } from "./lang.ts";
+import { partsOf, type Words } from "./lang.ts";
 import { useLang } from "./lang-scope.tsx";
 import styles from "./text.module.css";
 
@@ -49,7 +49,7 @@ export function Text({
 
 /** For a text that was handed on: `<Text {...worded(title)} as="h2" />`. */
 export function worded(words: Words): Pick<TextProps, "slots"> & { children: string } {
-  const [children, ...slots] = typeof words === "string" ? [words] : words;
+  const [children, ...slots] = partsOf(words);
   return { children, slots };
 }
 

@@ -1,0 +1,42 @@
+import { useState } from "react";
+import { BrandProgressBar } from "./brand-progress-bar.tsx";
+import { ExpandableText } from "./expandable-text.tsx";
+import { RecoveryWords } from "./recovery-words.tsx";
+
+const words = "abandon ability able about above absent absorb abstract absurd abuse access accident".split(
+  " ",
+);
+const explanation =
+  "Nobody but you and the people you write to can read what you say, and Velmura doesn't know who they are. ";
+
+export function Explanations() {
+  return (
+    <div style={{ display: "grid", gap: 16, maxWidth: 480 }}>
+      <ExpandableText text="A short one." />
+      <ExpandableText text={explanation.repeat(3)} />
+    </div>
+  );
+}
+
+export function ProgressBars() {
+  return (
+    <div style={{ display: "grid", gap: 16, maxWidth: 480 }}>
+      <BrandProgressBar value={0.3} label="Restoring" />
+      <BrandProgressBar value={1.4} height={5} label="Restored" />
+      <BrandProgressBar label="Looking for it" />
+    </div>
+  );
+}
+
+export function SecretWords() {
+  const [revealed, setRevealed] = useState(false);
+  return (
+    <RecoveryWords
+      words={words}
+      revealed={revealed}
+      onReveal={() => setRevealed(true)}
+      revealTitle="Tap to reveal"
+      revealHint="Make sure no one is watching"
+    />
+  );
+}

@@ -1,0 +1,30 @@
+import { velmuraDialog } from "./dialogs.tsx";
+import type { Place } from "./place.ts";
+
+export type Destination = "send" | "edit" | "caption" | "echo_post" | "echo_reply";
+
+/** Asked before a text goes out that was judged hurtful. True when it is to go as it is. */
+export async function thinkTwice(here: Place, where: Destination = "send"): Promise<boolean> {
+  const sends = await ask(here, "This message may come across as hurtful.", "Edit");
+  here.app.program.platform.log("safety", "send_nudge", { act: sends ? "sent" : "edit", at: where });
+  return sends;
+}
+
+/** Asked before a picture or a video goes out that was judged explicit. True when it is to go. */
+export function thinkTwiceMedia(here: Place): Promise<boolean> {
+  return ask(here, "This photo or video may be explicit.", "Don't send");
+}
+
+async function ask(here: Place, judgement: string, stop: string): Promise<boolean> {
+  const { word } = here.app.program.platform.device;
+  const sends = await velmuraDialog(here, {
+    icon: "shield",
+    title: "Send this?",
+    body: `${judgement} Checked on this device only — nothing left your ${word}.`,
+    actions: [
+      { label: "Send anyway", answer: true },
+      { label: stop, answer: false, kind: "primary" },
+    ],
+  });
+  return sends === true;
+}
