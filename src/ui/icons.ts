@@ -34,8 +34,8 @@ export { default as person } from "@material-design-icons/svg/round/person.svg?r
 export { default as publishedWithChanges } from "@material-design-icons/svg/round/published_with_changes.svg?raw";
 export { default as schedule } from "@material-design-icons/svg/round/schedule.svg?raw";
 export { default as search } from "@material-design-icons/svg/round/search.svg?raw";
-export { default as star } from "@material-design-icons/svg/round/star.svg?raw";
-export { default as verified } from "@material-design-icons/svg/round/verified.svg?raw";
 export { default as share } from "@material-design-icons/svg/round/share.svg?raw";
 export { default as shield } from "@material-design-icons/svg/round/shield.svg?raw";
+export { default as star } from "@material-design-icons/svg/round/star.svg?raw";
+export { default as verified } from "@material-design-icons/svg/round/verified.svg?raw";
 export { default as visibility } from "@material-design-icons/svg/round/visibility.svg?raw";
