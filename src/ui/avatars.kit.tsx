@@ -66,10 +66,5 @@ export function VoiceWaves() {
 }
 
 export function QrCodes() {
-  return (
-    <div className={styles.row}>
-      <VelmuraQr data="velmura:7f3a9c51d2e84b60a1c7d93e5f208b46" size={168} />
-      <VelmuraQr data=":ada" size={120} color={0xff0a0b11} />
-    </div>
-  );
+  return <VelmuraQr data="velmura:7f3a9c51d2e84b60a1c7d93e5f208b46" size={168} />;
 }

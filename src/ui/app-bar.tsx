@@ -1,0 +1,58 @@
+import type { CSSProperties, ReactElement, ReactNode } from "react";
+import styles from "./app-bar.module.css";
+import { HomeMarkButton } from "./home-mark-button.tsx";
+import { IconButton } from "./icon-button.tsx";
+import type { Words } from "./lang.ts";
+import { usePlace } from "./place-scope.tsx";
+import { Text, worded } from "./text.tsx";
+
+interface VelmuraAppBarProps {
+  /** An element where it is more than a text, as a `FilterTitle` is. */
+  title?: Words | ReactElement;
+  /** In place of the way back. */
+  leading?: ReactNode;
+  /** Buttons at its end. */
+  actions?: ReactNode;
+  /** What belongs to it and stands below. */
+  bottom?: ReactNode;
+  /** Whether it has a way back, where there is one. */
+  back?: boolean;
+  /** Whether it has a way home. */
+  home?: boolean;
+  /** For a page that isn't in the colours of the theme. */
+  style?: Pick<CSSProperties, "background" | "color">;
+  testId?: string;
+}
+
+/** The top of every page. */
+export function VelmuraAppBar({
+  title,
+  leading,
+  actions,
+  bottom,
+  back = true,
+  home = true,
+  style,
+  testId,
+}: VelmuraAppBarProps) {
+  const { layer, leave } = usePlace();
+  const wayBack = back && leave && <IconButton icon="arrowBack" size={24} label="Back" onClick={leave} />;
+  const first = leading ?? wayBack;
+  // Home lies in the lowest layer, below whatever must not be left that way.
+  const showsMark = home && leave && layer === "main";
+  return (
+    <header className={styles.bar} style={style} data-testid={testId}>
+      <div className={styles.row}>
+        {first && <div className={styles.leading}>{first}</div>}
+        <h1 className={styles.title}>{isWords(title) ? <Text {...worded(title)} maxLines={1} /> : title}</h1>
+        {actions}
+        {showsMark && <HomeMarkButton />}
+      </div>
+      {bottom}
+    </header>
+  );
+}
+
+function isWords(title: Words | ReactElement | undefined): title is Words {
+  return typeof title === "string" || Array.isArray(title);
+}

@@ -1,0 +1,65 @@
+import type { Page } from "playwright-core";
+import decodeQR from "qr/decode.js";
+import { expect, test } from "vitest";
+import { openWindow } from "../../test/window.ts";
+
+const accountId = "velmura:7f3a9c51d2e84b60a1c7d93e5f208b46";
+
+test("the elements do what they say, by hand and with the keyboard alone", { timeout: 120_000 }, async () => {
+  const { page } = await openWindow("/kit");
+  const exhibit = (name: string) => page.getByRole("region", { name, exact: true });
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+
+  // A busy button keeps the focus.
+  const slow = exhibit("Buttons").getByRole("button", { name: "Busy when tapped" });
+  await slow.press("Enter");
+  expect(await slow.getAttribute("aria-busy")).toBe("true");
+  expect(await slow.evaluate((button) => button === document.activeElement)).toBe(true);
+
+  const settings = exhibit("SettingsGroups");
+  await settings.getByRole("radio", { name: "Weekly" }).press("ArrowDown");
+  expect(await settings.getByRole("radio", { name: "Daily" }).isChecked()).toBe(true);
+  expect(await settings.getByText("Another day of the week").count()).toBe(0);
+  await settings.getByTestId("toggle-edit").press("Space");
+  expect(await settings.getByRole("switch", { name: "Edit", checked: true }).count()).toBe(1);
+
+  const select = exhibit("Selects").getByRole("button").first();
+  await select.press("Enter");
+  await page.keyboard.press("ArrowDown");
+  await page.keyboard.press("Enter");
+  await exhibit("Selects").getByRole("button", { name: "How long: A month" }).first().waitFor();
+
+  const strength = exhibit("SpectrumBars").getByRole("slider", { name: "Strength" });
+  const bar = await strength.boundingBox();
+  await strength.click({ position: { x: (bar?.width ?? 0) * 0.75, y: 10 } });
+  expect(await strength.getAttribute("aria-valuenow")).toBe("75");
+  await strength.press("End");
+  expect(await strength.getAttribute("aria-valuenow")).toBe("100");
+
+  await exhibit("Cards").getByTestId("account-id-card").click();
+  await page.getByText("Account ID copied").waitFor();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(accountId);
+
+  // The way home leads past all pages; the first one has none.
+  expect(await page.getByTestId("home-mark").count()).toBe(0);
+  await page.getByRole("button", { name: "Open a page" }).click();
+  await page.getByRole("button", { name: "Open another" }).click();
+  await page.getByRole("heading", { name: "Page 2" }).waitFor();
+  await page.getByTestId("home-mark").last().click();
+  await page.getByRole("heading", { name: "Page 1" }).waitFor({ state: "detached" });
+
+  await page.getByRole("radio", { name: "dark", exact: true }).check();
+  expect(await readQr(page, await exhibit("QrCodes").screenshot())).toBe(accountId);
+});
+
+async function readQr(page: Page, picture: Buffer): Promise<string> {
+  const { width, height, data } = await page.evaluate(async (png) => {
+    const bytes = Uint8Array.from(atob(png), (char) => char.charCodeAt(0));
+    const picture = await createImageBitmap(new Blob([bytes]));
+    const { width, height } = picture;
+    const pen = new OffscreenCanvas(width, height).getContext("2d") as OffscreenCanvasRenderingContext2D;
+    pen.drawImage(picture, 0, 0);
+    return { width, height, data: [...pen.getImageData(0, 0, width, height).data] };
+  }, picture.toString("base64"));
+  return decodeQR({ width, height, data: Uint8Array.from(data) });
+}
