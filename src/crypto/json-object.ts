@@ -1,3 +1,5 @@
+import { readBase64 } from "./encoding.ts";
+
 /**
  * Reads the fields of an object that comes from outside. One that isn't of the kind asked for is an error;
  * null counts as absent.
@@ -21,6 +23,16 @@ export class JsonObject {
   textOrNone(name: string): string | undefined {
     const value = this.get(name);
     return value === undefined || typeof value === "string" ? value : invalid(name);
+  }
+
+  /** Text that is base64, left as it is. */
+  base64(name: string): string {
+    return this.base64OrNone(name) ?? invalid(name);
+  }
+
+  base64OrNone(name: string): string | undefined {
+    const text = this.textOrNone(name);
+    return text === undefined || readBase64(text) ? text : invalid(name);
   }
 
   integer(name: string): number {

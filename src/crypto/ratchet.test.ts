@@ -63,9 +63,17 @@ test("a peer that once took part in the post-quantum ratchet can't leave it", ()
   const without = { ...turning, h: { ...turning.h, pqct: undefined } };
   refuses(b, without, "pq_downgrade: ratchet step without a ciphertext");
   expect(read(b, turning)).toBe("second");
-  const stored = { ...b.toJson(), pq: 1024 };
-  const why = "pq_unavailable: stored session needs ML-KEM-1024";
-  expect(() => DoubleRatchet.fromJson(stored)).toThrow(why);
+});
+
+test("a stored ratchet that could never work isn't taken for a session", () => {
+  greet();
+  for (const [why, damage] of [
+    ["pq_unavailable: stored session needs ML-KEM-1024", { pq: 1024 }],
+    ['no valid "rk"', { rk: "c2hvcnQ" }],
+    ['no valid "mk"', { skipped: [{ k: "a|1", mk: "?" }] }],
+  ] as const) {
+    expect(() => DoubleRatchet.fromJson({ ...b.toJson(), ...damage })).toThrow(why);
+  }
 });
 
 function pair(pq: boolean): void {

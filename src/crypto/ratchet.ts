@@ -79,21 +79,21 @@ export class DoubleRatchet {
       throw new Error(`pq_unavailable: stored session needs ML-KEM-${pq}`);
     }
     return new DoubleRatchet({
-      dhs_priv: json.text("dhs_priv"),
-      dhs_pub: json.text("dhs_pub"),
-      dhr: json.textOrNone("dhr") ?? null,
-      rk: json.text("rk"),
-      cks: json.textOrNone("cks") ?? null,
-      ckr: json.textOrNone("ckr") ?? null,
+      dhs_priv: json.base64("dhs_priv"),
+      dhs_pub: json.base64("dhs_pub"),
+      dhr: json.base64OrNone("dhr") ?? null,
+      rk: json.base64("rk"),
+      cks: json.base64OrNone("cks") ?? null,
+      ckr: json.base64OrNone("ckr") ?? null,
       ns: json.integer("ns"),
       nr: json.integer("nr"),
       pn: json.integer("pn"),
-      skipped: json.list("skipped").map((entry) => ({ k: entry.text("k"), mk: entry.text("mk") })),
+      skipped: json.list("skipped").map((entry) => ({ k: entry.text("k"), mk: entry.base64("mk") })),
       pq,
-      pqs_pub: json.textOrNone("pqs_pub"),
-      pqs_sec: json.textOrNone("pqs_sec"),
-      pqr: json.textOrNone("pqr"),
-      pqct: json.textOrNone("pqct"),
+      pqs_pub: json.base64OrNone("pqs_pub"),
+      pqs_sec: json.base64OrNone("pqs_sec"),
+      pqr: json.base64OrNone("pqr"),
+      pqct: json.base64OrNone("pqct"),
     });
   }
 

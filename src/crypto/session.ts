@@ -132,12 +132,12 @@ function readStart(json: JsonObject): SessionStart | undefined {
 function readPending(json: JsonObject): PendingPrekey {
   const v2 = json.get("v2") ? json.object("v2") : undefined;
   return {
-    ik: json.text("ik"),
-    ek: json.text("ek"),
+    ik: json.base64("ik"),
+    ek: json.base64("ek"),
     spk: json.integer("spk"),
     otk: json.integerOrNone("otk") ?? null,
     dspk: json.get("dspk") === true,
-    pqct: json.textOrNone("pqct"),
+    pqct: json.base64OrNone("pqct"),
     v2: v2 && { dc: v2.object("dc").fields, rch: v2.text("rch") },
   };
 }
