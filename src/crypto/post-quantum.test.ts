@@ -8,11 +8,12 @@ const message = new Uint8Array(5);
 test.each<[string, () => unknown]>([
   ["ML-KEM keygen seed must be 64 bytes (d‖z)", () => mlKem768.keygenFromSeed(new Uint8Array(63))],
   ["ML-KEM-1024 ek must be 1568 bytes", () => mlKem1024.encaps(small.ek)],
+  ["pq_ek: not an ML-KEM-768 key", () => mlKem768.encaps(new Uint8Array(1184).fill(255))],
   ["ML-KEM-768 ciphertext/key size", () => mlKem768.decaps(new Uint8Array(1087), small.dk)],
   ["ML-DSA keygen seed must be 32 bytes", () => mlDsa65.keygenFromSeed(new Uint8Array(64))],
   ["ML-DSA-65 secret key size", () => mlDsa65.sign(pair.pk, message, "")],
   ["ML-DSA context > 255 bytes", () => mlDsa65.sign(pair.sk, message, "x".repeat(256))],
-])("refuses sizes that can't be right: %s", (reason, use) => {
+])("refuses what can't be right: %s", (reason, use) => {
   expect(use).toThrow(reason);
 });
 

@@ -38,12 +38,19 @@ export class MlKemNativeKem {
     return { ek: publicKey, dk: secretKey };
   }
 
-  /** The coins are for known answers only: a secret is worth something when nobody can foretell it. */
+  /**
+   * The coins are for known answers only: a secret is worth something when nobody can foretell it. Fails with a
+   * "pq_" error for a key of the right size that can't be one.
+   */
   encaps(ek: Uint8Array, { coins }: { coins?: Uint8Array } = {}): PqEncapsulation {
     const { level, ekBytes } = this.params;
     if (ek.length !== ekBytes) throw new Error(`ML-KEM-${level} ek must be ${ekBytes} bytes`);
-    const { cipherText, sharedSecret } = this.kem.encapsulate(ek, coins);
-    return { ct: cipherText, ss: sharedSecret };
+    try {
+      const { cipherText, sharedSecret } = this.kem.encapsulate(ek, coins);
+      return { ct: cipherText, ss: sharedSecret };
+    } catch (cause) {
+      throw new Error(`pq_ek: not an ML-KEM-${level} key`, { cause });
+    }
   }
 
   /** A damaged ciphertext gives another secret and no error, as the standard wants it. */
