@@ -1,0 +1,27 @@
+import { readJsonObject, toBase64 } from "../crypto/encoding.ts";
+import { VelmuraIdentity } from "../crypto/identity.ts";
+import { recoveryQr } from "../crypto/recovery-qr.ts";
+import { isValidMnemonic } from "../crypto/recovery-words.ts";
+
+/** What an account keeps of its keys. */
+type Kept = { readonly [Name in "mnemonic" | "linkedSecrets"]: { read(): Promise<string | undefined> } };
+
+/** Whether these are the recovery words of an account on this computer; nothing when its keys are gone. */
+export async function checkPhrase(
+  { mnemonic, linkedSecrets }: Kept,
+  typed: string,
+): Promise<boolean | undefined> {
+  const phrase = recoveryQr.normalise(typed);
+  const words = await mnemonic.read();
+  if (words) return recoveryQr.normalise(words) === phrase;
+  const linked = await linkedSecrets.read();
+  return linked ? linkedSlotMatches(linked, phrase) : undefined;
+}
+
+/** A linked device doesn't keep the words, but it knows which key comes from them. */
+function linkedSlotMatches(linked: string, phrase: string): boolean {
+  return (
+    isValidMnemonic(phrase) &&
+    readJsonObject(linked)?.identity_key === toBase64(VelmuraIdentity.fromMnemonic(phrase).identityPub)
+  );
+}
