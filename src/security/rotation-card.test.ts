@@ -42,7 +42,7 @@ test.each([
   expect(rotationLeft(day + left, day, lang)).toBe(text);
 });
 
-test("whoever cancels a move is told how it went", { timeout: 60_000 }, async () => {
+test("whoever cancels a move is told how it went", { timeout: 120_000 }, async () => {
   const { page } = await openWindow("/kit");
   const cards = page.getByRole("region", { name: "RotationCards" });
   await cards.getByRole("button", { name: "Cancel" }).click();

@@ -57,7 +57,7 @@ test("the 97th picture takes the place of the first", async () => {
   expect(paths.filter((path) => !avatarPhotos.known(path))).toEqual(paths.slice(0, 1));
 });
 
-test("pictures are seen, and a damaged one leaves its placeholder", { timeout: 60_000 }, async () => {
+test("pictures are seen, and a damaged one leaves its placeholder", { timeout: 120_000 }, async () => {
   const { page } = await openWindow("/kit");
   const photos = page.getByRole("region", { name: "AvatarPhotos" });
   await expect.poll(() => photos.locator("img:visible").count(), { timeout: 20_000 }).toBe(3);

@@ -18,6 +18,7 @@ export { default as currencyRuble } from "@material-design-icons/svg/round/curre
 export { default as currencyRupee } from "@material-design-icons/svg/round/currency_rupee.svg?raw";
 export { default as currencyYen } from "@material-design-icons/svg/round/currency_yen.svg?raw";
 export { default as currencyYuan } from "@material-design-icons/svg/round/currency_yuan.svg?raw";
+export { default as delete } from "@material-design-icons/svg/round/delete.svg?raw";
 export { default as edit } from "@material-design-icons/svg/round/edit.svg?raw";
 export { default as error } from "@material-design-icons/svg/round/error.svg?raw";
 export { default as euro } from "@material-design-icons/svg/round/euro.svg?raw";
@@ -26,9 +27,11 @@ export { default as gavel } from "@material-design-icons/svg/round/gavel.svg?raw
 export { default as gppMaybe } from "@material-design-icons/svg/round/gpp_maybe.svg?raw";
 export { default as groups } from "@material-design-icons/svg/round/groups.svg?raw";
 export { default as info } from "@material-design-icons/svg/round/info.svg?raw";
+export { default as key } from "@material-design-icons/svg/round/key.svg?raw";
 export { default as language } from "@material-design-icons/svg/round/language.svg?raw";
 export { default as lock } from "@material-design-icons/svg/round/lock.svg?raw";
 export { default as moreVert } from "@material-design-icons/svg/round/more_vert.svg?raw";
+export { default as notes } from "@material-design-icons/svg/round/notes.svg?raw";
 export { default as payments } from "@material-design-icons/svg/round/payments.svg?raw";
 export { default as person } from "@material-design-icons/svg/round/person.svg?raw";
 export { default as publishedWithChanges } from "@material-design-icons/svg/round/published_with_changes.svg?raw";

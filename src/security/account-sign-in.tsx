@@ -1,0 +1,168 @@
+import { type FormEvent, useState } from "react";
+import type { PageProps } from "../app/pages.ts";
+import { recoveryQr } from "../crypto/recovery-qr.ts";
+import { type AccountEntry, accountLabel } from "../storage/account-entry.ts";
+import { useAppState } from "../ui/app-scope.tsx";
+import { attempt } from "../ui/attempt.ts";
+import { VelmuraButton, VelmuraButtonBar } from "../ui/buttons.tsx";
+import { velmuraConfirm } from "../ui/dialogs.tsx";
+import type { Words } from "../ui/lang.ts";
+import { PanelRow } from "../ui/panel-row.tsx";
+import type { Place } from "../ui/place.ts";
+import { askRecoveryCodeText } from "../ui/recovery-code-text.tsx";
+import { showVelmuraSheet } from "../ui/sheets.tsx";
+import { showVelmuraSnack } from "../ui/snacks.ts";
+import { Text, worded } from "../ui/text.tsx";
+import { TextField } from "../ui/text-field.tsx";
+import styles from "./account-sign-in.module.css";
+import { checkPhrase } from "./phrase-check.ts";
+
+export const accountSignIn = { verify };
+
+type Way = "phrase" | "codeText" | "remove";
+
+/**
+ * Asks for a proof that an account on this computer is the user's own. True when they gave one. Nothing of it leaves
+ * the computer.
+ */
+async function verify(
+  here: Place,
+  entry: AccountEntry,
+  { onRemove }: { onRemove?: () => unknown } = {},
+): Promise<boolean> {
+  let proved = false;
+  await attempt(here, async () => {
+    const title: Words = ["Sign in as {0}", accountLabel(entry)];
+    const way = await showVelmuraSheet<WaysProps, Way>(here, Ways, { removable: !!onRemove }, { title });
+    if (way === "phrase") proved = await withPhrase(here, entry);
+    if (way === "codeText") proved = await withCode(here, entry, await askRecoveryCodeText(here));
+    if (way === "remove" && (await confirmsRemoval(here, entry))) await onRemove?.();
+  });
+  return proved;
+}
+
+async function withPhrase(here: Place, entry: AccountEntry): Promise<boolean> {
+  const words = await askWords(here, "Recovery phrase", {
+    note: ["The 12 words of {0}, in order.", accountLabel(entry)],
+    hint: "word word word …",
+    lines: 3,
+    enter: "Sign in",
+  });
+  return words !== undefined && areWordsOf(here, entry, words);
+}
+
+async function withCode(here: Place, entry: AccountEntry, code: string | undefined): Promise<boolean> {
+  if (code === undefined) return false;
+  if (!recoveryQr.looksLikeRecovery(code)) return refuse(here, "That is not a Velmura recovery code.");
+  const key = await askWords(here, "The code’s 7-word key", {
+    note: "The seven words printed with the code.",
+    hint: "seven words",
+    lines: 1,
+    enter: "Unlock",
+  });
+  if (key === undefined) return false;
+  const words = await recoveryQr.open(code, key, here.app.program.platform.jobs);
+  if (words === undefined) return refuse(here, "The code did not open with those words.");
+  return areWordsOf(here, entry, words);
+}
+
+async function areWordsOf(here: Place, entry: AccountEntry, words: string): Promise<boolean> {
+  const { program } = here.app;
+  const right = await checkPhrase(program.secureStoreOf(entry.slot), words);
+  if (right === false) return refuse(here, ["That is not the phrase for {0}.", accountLabel(entry)]);
+  if (right) return true;
+  const { word } = program.platform.device;
+  return refuse(
+    here,
+    `This account’s keys are no longer on this ${word}. Use Add account → Restore with these words.`,
+  );
+}
+
+function refuse(here: Place, why: Words): false {
+  showVelmuraSnack(here, why, { kind: "error" });
+  return false;
+}
+
+function confirmsRemoval(here: Place, entry: AccountEntry): Promise<boolean> {
+  const { word } = here.app.program.platform.device;
+  return velmuraConfirm(here, {
+    icon: "delete",
+    title: [`Remove {0} from this ${word}?`, accountLabel(entry)],
+    body: `Everything this account keeps on this ${word} is deleted. It can be restored later with its 12 words or recovery code.`,
+    confirmLabel: "Remove",
+    danger: true,
+  });
+}
+
+interface WaysProps {
+  removable: boolean;
+}
+
+function Ways({ removable, close }: WaysProps & PageProps<Way>) {
+  const { word } = useAppState().program.platform.device;
+  return (
+    <div className={styles.ways}>
+      <PanelRow
+        icon="notes"
+        title="Recovery phrase"
+        subtitle="Type the 12 words of this account"
+        onTap={() => close("phrase")}
+      />
+      <PanelRow
+        icon="key"
+        title="Recovery code as text"
+        subtitle="Paste or type the code, then its 7-word key"
+        onTap={() => close("codeText")}
+      />
+      {removable && (
+        <PanelRow
+          icon="delete"
+          title={`Remove from this ${word}`}
+          subtitle="Deletes its chats and media here. The account itself stays yours — the 12 words restore it anywhere."
+          danger
+          onTap={() => close("remove")}
+        />
+      )}
+      <Text as="p">{`Checked on this ${word} only — nothing is sent anywhere.`}</Text>
+    </div>
+  );
+}
+
+interface WordsProps {
+  note: Words;
+  hint: string;
+  lines: number;
+  enter: string;
+}
+
+/** Nothing when none were typed. */
+async function askWords(here: Place, title: string, words: WordsProps): Promise<string | undefined> {
+  const typed = await showVelmuraSheet<WordsProps, string>(here, WordsField, words, { title });
+  return typed?.trim() || undefined;
+}
+
+function WordsField({ note, hint, lines, enter, close }: WordsProps & PageProps<string>) {
+  const [words, setWords] = useState("");
+  function submit(event: FormEvent): void {
+    event.preventDefault();
+    close(words);
+  }
+  return (
+    <form className={styles.words} onSubmit={submit}>
+      <Text {...worded(note)} as="p" />
+      <TextField
+        name={note}
+        value={words}
+        onChange={setWords}
+        hint={hint}
+        minLines={lines}
+        maxLines={lines > 1 ? 5 : 1}
+        autofocus
+        plain
+      />
+      <VelmuraButtonBar>
+        <VelmuraButton label={enter} onPressed={() => close(words)} />
+      </VelmuraButtonBar>
+    </form>
+  );
+}
