@@ -3,23 +3,22 @@ import { useAppState } from "./app-scope.tsx";
 import { HandleGlyph, HandleName } from "./handle-name.tsx";
 import { InitialsAvatar } from "./initials-avatar.tsx";
 import styles from "./kit/kit.module.css";
-import { mascotAsset, stickerAddress } from "./mascot.ts";
+import { useSealedPictures } from "./kit/sealed-pictures.tsx";
 import { ScallopFrame } from "./scallop.tsx";
 import { Text } from "./text.tsx";
 import { VelmuraQr } from "./velmura-qr.tsx";
 import { VoiceWaveAvatar } from "./voice-wave-avatar.tsx";
 
-const picture = stickerAddress(mascotAsset("cool"));
-
 export function Avatars() {
+  const { good, damaged } = useSealedPictures();
   return (
     <div className={styles.row}>
-      <InitialsAvatar size={120} picture={picture} online />
+      <InitialsAvatar size={120} avatarPath={good} online />
       <InitialsAvatar size={72} online />
       <InitialsAvatar size={46} group />
       <InitialsAvatar size={46} focus />
       <InitialsAvatar size={46} official />
-      <InitialsAvatar size={46} picture="/nowhere.png" />
+      <InitialsAvatar size={46} avatarPath={damaged} />
       <InitialsAvatar size={20} />
       <ScallopFrame size={72}>
         <Text>Any</Text>
@@ -48,6 +47,7 @@ export function HandleNames() {
 
 export function VoiceWaves() {
   const { clock } = useAppState();
+  const { good } = useSealedPictures();
   const [level, setLevel] = useState(0);
   useEffect(() => {
     const timer = clock.every(120, () => setLevel((last) => (last * 3 + Math.random()) / 4));
@@ -58,7 +58,7 @@ export function VoiceWaves() {
       {[0, level, 3].map((loudness, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: they stay where they are
         <VoiceWaveAvatar key={index} level={loudness}>
-          <InitialsAvatar size={34} picture={picture} />
+          <InitialsAvatar size={34} avatarPath={good} />
         </VoiceWaveAvatar>
       ))}
     </div>

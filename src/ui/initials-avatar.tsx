@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { AvatarPhoto } from "./avatar-photo.tsx";
 import { Icon } from "./icon.tsx";
 import styles from "./initials-avatar.module.css";
 import { useLang } from "./lang-scope.tsx";
@@ -7,8 +7,8 @@ import { VelmuraLogo } from "./velmura-logo.tsx";
 
 interface InitialsAvatarProps {
   size: number;
-  /** Where their picture can be read; until it is there, and without one, a sign stands in its place. */
-  picture?: string | undefined;
+  /** Where their picture lies. Until it is seen, and without one, a sign stands in its place. */
+  avatarPath?: string | undefined;
   group?: boolean;
   /** Velmura itself. */
   official?: boolean;
@@ -20,22 +20,19 @@ interface InitialsAvatarProps {
 /** Somebody's picture, or that of a group. */
 export function InitialsAvatar({
   size,
-  picture,
+  avatarPath,
   group = false,
   official = false,
   focus = false,
   online = false,
 }: InitialsAvatarProps) {
   const lang = useLang();
-  const [broken, setBroken] = useState<string>();
+  const sign = official ? <VelmuraLogo size={size} /> : <Sign {...{ size, group, focus }} />;
   return (
     <span className={styles.avatar}>
       <ScallopFrame size={size}>
         <span className={styles.ground}>
-          {official ? <VelmuraLogo size={size} /> : <Sign {...{ size, group, focus }} />}
-          {picture !== undefined && picture !== broken && (
-            <img className={styles.picture} src={picture} alt="" onError={() => setBroken(picture)} />
-          )}
+          {avatarPath === undefined ? sign : <AvatarPhoto path={avatarPath} placeholder={sign} />}
         </span>
       </ScallopFrame>
       {online && (

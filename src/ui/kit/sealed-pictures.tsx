@@ -1,0 +1,37 @@
+import { useEffect, useState } from "react";
+import type { AppState } from "../../app/app-state.ts";
+import { useAppState } from "../app-scope.tsx";
+
+/** A good picture and a damaged one, where avatars lie on disk. */
+export function useSealedPictures(): { good?: string; damaged?: string } {
+  const app = useAppState();
+  const [paths, setPaths] = useState({});
+  useEffect(() => {
+    sealPictures(app).then(setPaths);
+  }, [app]);
+  return paths;
+}
+
+async function sealPictures({ storage }: AppState) {
+  const canvas = new OffscreenCanvas(240, 160);
+  const pen = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
+  const sky = pen.createLinearGradient(0, 0, 240, 160);
+  sky.addColorStop(0, "#2a9d8f");
+  sky.addColorStop(1, "#e9c46a");
+  pen.fillStyle = sky;
+  pen.fillRect(0, 0, 240, 160);
+  pen.fillStyle = "white";
+  pen.arc(120, 80, 48, 0, 7);
+  pen.fill();
+  const picture = await (await canvas.convertToBlob({ type: "image/jpeg" })).arrayBuffer();
+  await storage.init();
+  const seal = async (name: string, bytes: Uint8Array) => {
+    const { key, path } = await storage.sealAndWrite("profile", name, bytes);
+    storage.avatarKeys.set(name, key);
+    return path;
+  };
+  return {
+    good: await seal("good.jpg.enc", new Uint8Array(picture)),
+    damaged: await seal("damaged.jpg.enc", new Uint8Array(picture, 100)),
+  };
+}
