@@ -67,7 +67,8 @@ export class Velmura {
     this.#windows.push(context);
     const page = await context.newPage();
     page.on("pageerror", (error) => console.error(error));
-    await page.goto(address);
+    // A busy machine takes its time; how long is up to the test.
+    await page.goto(address, { timeout: 0 });
     return page;
   }
 

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState, useSyncExternalStore } from "react";
 import { type Apart, arrive, tryAgain } from "../platform/page/arrival.ts";
 import { AppScope } from "../ui/app-scope.tsx";
+import { VelmuraButton } from "../ui/buttons.tsx";
 import { Lang } from "../ui/lang.ts";
 import { LangScope } from "../ui/lang-scope.tsx";
 import { appThemes } from "../ui/palettes.ts";
@@ -84,9 +85,9 @@ function Cover({ why, takeOver }: { why: Apart | Error; takeOver: () => void }) 
         <>
           <Text as="h1">Velmura is open in another window</Text>
           <Text as="p">It can only be used in one window at a time.</Text>
-          <button type="button" onClick={takeOver}>
-            <Text>Use it here</Text>
-          </button>
+          <div className={styles.way}>
+            <VelmuraButton label="Use it here" onPressed={takeOver} />
+          </div>
         </>
       )}
       {why === "alone" && (

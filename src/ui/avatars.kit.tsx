@@ -46,13 +46,14 @@ export function HandleNames() {
 }
 
 export function VoiceWaves() {
-  const { clock } = useAppState();
+  const { clock, program } = useAppState();
   const { good } = useSealedPictures();
   const [level, setLevel] = useState(0);
   useEffect(() => {
+    if (program.build.testing) return;
     const timer = clock.every(120, () => setLevel((last) => (last * 3 + Math.random()) / 4));
     return () => timer.stop();
-  }, [clock]);
+  }, [clock, program]);
   return (
     <div className={styles.row}>
       {[0, level, 3].map((loudness, index) => (

@@ -40,7 +40,7 @@ export function VelmuraCapsule({
       data-compact={compact}
       aria-pressed={selected}
       aria-label={hidden}
-      title={hidden}
+      data-tip={hidden}
       disabled={!enabled}
       data-testid={testId}
       onClick={onTap}

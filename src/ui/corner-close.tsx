@@ -53,7 +53,7 @@ function CloseCircle({ close }: { close: Close | undefined }) {
       type="button"
       className={styles.circle}
       aria-label={said}
-      title={said}
+      data-tip={said}
       onClick={() => (close ?? leave)?.()}
     >
       <Icon name="close" />

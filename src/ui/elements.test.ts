@@ -40,6 +40,9 @@ test("the elements do what they say, by hand and with the keyboard alone", { tim
   await page.getByText("Account ID copied").waitFor();
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(accountId);
 
+  await exhibit("AppBars").getByRole("button", { name: "New chat" }).hover();
+  await page.getByText("New chat").waitFor();
+
   // The way home leads past all pages; the first one has none.
   expect(await page.getByTestId("home-mark").count()).toBe(0);
   await page.getByRole("button", { name: "Open a page" }).click();

@@ -39,7 +39,7 @@ export function StackedFilterRow({
             className={styles.filter}
             aria-pressed={chosen}
             aria-label={showLabels ? undefined : [lang.tx(label), count].join(", ")}
-            title={showLabels ? undefined : lang.tx(label)}
+            data-tip={showLabels ? undefined : lang.tx(label)}
             data-testid={testId}
             onClick={() => onSelect(index)}
           >

@@ -18,7 +18,7 @@ export function GradientFab({ icon, tooltip, onTap, testId }: GradientFabProps) 
       type="button"
       className={styles.button}
       aria-label={said}
-      title={said}
+      data-tip={said}
       disabled={!onTap}
       data-testid={testId}
       onClick={onTap}

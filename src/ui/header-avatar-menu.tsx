@@ -55,7 +55,7 @@ export function HeaderAvatarMenu({ children }: { children: ReactNode }) {
       data-testid="header-menu"
       aria-haspopup="menu"
       aria-label={lang.tx(name)}
-      title={lang.tx(name)}
+      data-tip={lang.tx(name)}
       onClick={({ currentTarget }) => open(currentTarget)}
     >
       <span className={styles.avatar}>

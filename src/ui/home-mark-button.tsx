@@ -12,7 +12,7 @@ export function HomeMarkButton() {
       type="button"
       className={styles.button}
       aria-label={said}
-      title={said}
+      data-tip={said}
       data-testid="home-mark"
       onClick={() => app.pages.closeAll()}
     >

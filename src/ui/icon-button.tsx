@@ -19,7 +19,7 @@ export function IconButton({ icon, label, size = 20, className = "", ...rest }: 
       type="button"
       className={`${styles.button} ${className}`}
       aria-label={said}
-      title={said}
+      data-tip={said}
       {...rest}
     >
       <Icon name={icon} size={size} />

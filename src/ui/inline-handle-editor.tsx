@@ -144,7 +144,7 @@ function HandleField({ handle, save, leave }: HandleFieldProps) {
           className={styles.save}
           data-testid="handle-save"
           aria-label={lang.tx("Save :Handle")}
-          title={lang.tx("Save :Handle")}
+          data-tip={lang.tx("Save :Handle")}
           disabled={busy}
         >
           {busy ? <ProgressRing size={18} /> : <Icon name="check" size={22} />}

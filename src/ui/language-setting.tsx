@@ -51,7 +51,7 @@ export function LanguageSetting() {
       }
       choices={choices}
       value={code}
-      onChange={langBusyCode ? undefined : choose}
+      onChanged={langBusyCode ? undefined : choose}
     />
   );
 }

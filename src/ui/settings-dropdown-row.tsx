@@ -14,7 +14,7 @@ interface SettingsDropdownRowProps<Value> {
   choices: readonly SettingsChoice<Value>[];
   value: Value;
   /** Without it the row can be read, but not changed. */
-  onChange?: ((value: Value) => void) | undefined;
+  onChanged?: ((value: Value) => void) | undefined;
   testId?: string;
 }
 
@@ -22,7 +22,7 @@ interface SettingsDropdownRowProps<Value> {
 export function SettingsDropdownRow<Value extends string | number>({
   choices,
   value,
-  onChange,
+  onChanged,
   testId,
   ...header
 }: SettingsDropdownRowProps<Value>) {
@@ -44,7 +44,7 @@ export function SettingsDropdownRow<Value extends string | number>({
         testId: `dropdown-option-${choice.value}`,
       })),
     });
-    if (picked !== undefined && picked !== value) onChange?.(picked);
+    if (picked !== undefined && picked !== value) onChanged?.(picked);
   }
 
   return (
@@ -56,7 +56,7 @@ export function SettingsDropdownRow<Value extends string | number>({
         data-testid="settings-dropdown-box"
         aria-haspopup="menu"
         aria-label={said}
-        disabled={!onChange}
+        disabled={!onChanged}
         onClick={({ currentTarget }) => open(currentTarget)}
       >
         <Text verbatim={verbatim} maxLines={1}>

@@ -49,7 +49,7 @@ export function SettingsGroups() {
               isOn={(id) => shown.has(id)}
               onChanged={toggle}
             />
-            <SettingsDropdownRow {...header} choices={choices} value={often} onChange={setOften} />
+            <SettingsDropdownRow {...header} choices={choices} value={often} onChanged={setOften} />
           </ListPanel>
         </div>
       </div>

@@ -32,7 +32,7 @@ export function VelmuraTabBar({ items, selected, onSelect }: VelmuraTabBarProps)
             className={styles.tab}
             aria-current={here ? "page" : undefined}
             aria-label={lang.tx(label)}
-            title={lang.tx(label)}
+            data-tip={lang.tx(label)}
             data-testid={testId}
             onClick={() => onSelect(index)}
           >

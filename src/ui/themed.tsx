@@ -8,6 +8,7 @@ import { plainSurfaces, type SurfaceSkin } from "./surface-skin.ts";
 import { themeOf, type VelmuraTheme } from "./theme.ts";
 import { themeVariables, tokenVariables } from "./theme-variables.ts";
 import styles from "./themed.module.css";
+import { Tips } from "./tips.tsx";
 import { tokensOnMenu, tokensOnPopup, tokensOnTint, type VelmuraTokens } from "./tokens.ts";
 import { useMedia } from "./use-media.ts";
 
@@ -54,6 +55,7 @@ export function AppTheme({
       <meta name="theme-color" content={css(theme.tokens.page)} />
       <ScallopShape />
       {children}
+      <Tips />
     </ThemeContext>
   );
 }

@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useState } from "react";
+import { useAppState } from "./app-scope.tsx";
 import { Painting } from "./painting.tsx";
 import { useTheme } from "./themed.tsx";
 import { useMedia } from "./use-media.ts";
@@ -36,7 +37,8 @@ export function VoiceWaveAvatar({ children, avatarSize = 34, level }: VoiceWaveA
 
 /** From 0 to 1 and round again, unless the user wants nothing to move by itself. */
 function usePhase(): number {
-  const still = useMedia("(prefers-reduced-motion: reduce)");
+  const { testing } = useAppState().program.build;
+  const still = useMedia("(prefers-reduced-motion: reduce)") || testing;
   const [phase, setPhase] = useState(0);
   useEffect(() => {
     if (still) return;
