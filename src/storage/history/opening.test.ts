@@ -1,9 +1,11 @@
 import { copyFile, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { emptyFolder } from "../../../test/folder.ts";
 import { chat, heard, history, historyKey, person } from "../../../test/history.ts";
+import type { Databases } from "../../platform/database.ts";
 import { databasesIn } from "../../platform/node/database.ts";
+import { MessageStore } from "../message-store.ts";
 
 const file = "velmura_messages.db";
 
@@ -81,6 +83,36 @@ test("a history that can't be opened just now is neither moved nor lost", async 
   expect(opening).toMatchObject({ open: false, reset: false, error: "database is locked" });
   expect(await readdir(databases.folder)).toEqual([file]);
   store.open(historyKey, 1);
+  expect(store.loadAllMessages("c1")).toHaveLength(1);
+});
+
+test.each(["open", "transaction"])("two who begin a history at once share it: %s", async (moment) => {
+  const databases = databasesIn(await emptyFolder());
+  const other = new MessageStore("", databases);
+  onTestFinished(() => other.close());
+  let begun = false;
+  const meanwhile = (now: string) => {
+    if (begun || now !== moment) return;
+    begun = true;
+    other.open(historyKey, 1);
+    other.seedAll([chat(person("c1"), "one")]);
+  };
+  const slow: Databases = {
+    ...databases,
+    open: (name, key) => {
+      const db = databases.open(name, key);
+      meanwhile("open");
+      return {
+        ...db,
+        transaction: (work) => {
+          meanwhile("transaction");
+          return db.transaction(work);
+        },
+      };
+    },
+  };
+  const { store, opening } = await history({ databases: slow });
+  expect(opening).toMatchObject({ open: true, reset: false });
   expect(store.loadAllMessages("c1")).toHaveLength(1);
 });
 

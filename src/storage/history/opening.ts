@@ -38,8 +38,7 @@ export function openHistory(
       failed.error = `db schema v${error.version} is newer than this build (v${schemaVersion})`;
       return { db: closed, opening: { ...failed, open: false, futureVersion: error.version } };
     }
-    const unreadable = error instanceof PlatformError && error.code === "damaged";
-    if (unreadable && setAside(databases, name, now)) {
+    if (isDamage(error) && setAside(databases, name, now)) {
       return { db: openFile(databases, name, key, report), opening: { ...failed, reset: true } };
     }
     return { db: closed, opening: { ...failed, open: false } };
@@ -47,6 +46,20 @@ export function openHistory(
 }
 
 export function openFile(databases: Databases, name: string, key: string, report: Report): Database {
+  try {
+    return openOnce(databases, name, key, report);
+  } catch (error) {
+    if (!isDamage(error)) throw error;
+    // Of two who begin a file at once, one takes it for damaged until it has read the salt that the other gave it.
+    return openOnce(databases, name, key, report);
+  }
+}
+
+function isDamage(error: unknown): boolean {
+  return error instanceof PlatformError && error.code === "damaged";
+}
+
+function openOnce(databases: Databases, name: string, key: string, report: Report): Database {
   const db = databases.open(name, key);
   try {
     bringUp(db, report);
@@ -62,7 +75,8 @@ function setAside(databases: Databases, name: string, now: number): boolean {
   const moved: string[] = [];
   const aside = (file: string) => `${file}.aside.${now}`;
   try {
-    for (const part of parts) {
+    // What lies beside the file goes first: without the file, the next opening would throw it away.
+    for (const part of parts.toReversed()) {
       const file = name + part;
       if (databases.size(file) === undefined) continue;
       databases.rename(file, aside(file));

@@ -161,16 +161,15 @@ export function bringUp(db: Database, report: Report): void {
   const version = db.get<{ user_version: number }>("PRAGMA user_version")?.user_version ?? 0;
   if (version > schemaVersion) throw new SchemaFromFuture(version);
   db.get("PRAGMA journal_mode = WAL");
-  const lacking = whatIsMissing(db);
   if (version < schemaVersion) {
     db.transaction(() => {
-      add(db, lacking, report);
+      addMissing(db, report);
       db.run(`PRAGMA user_version = ${schemaVersion}`);
     });
-  } else if (lacking.length > 0) {
+  } else if (whatIsMissing(db).length > 0) {
     attempt("heal_schema", report, () => {
-      db.transaction(() => add(db, lacking, report));
-      for (const { name, isColumn } of lacking) if (isColumn) report("heal_schema", `added missing ${name}`);
+      const added = db.transaction(() => addMissing(db, report));
+      for (const { name, isColumn } of added) if (isColumn) report("heal_schema", `added missing ${name}`);
     });
   }
 }
@@ -210,7 +209,9 @@ function whatIsMissing(db: Database): Missing[] {
   return missing;
 }
 
-function add(db: Database, missing: Missing[], report: Report): void {
+/** Looks for itself, since somebody else may have added it all while this one waited for its turn. */
+function addMissing(db: Database, report: Report): Missing[] {
+  const missing = whatIsMissing(db);
   for (const { name, sql } of missing) {
     if (name === onePerAccount) foldDuplicates(db, report);
     db.run(sql);
@@ -218,6 +219,7 @@ function add(db: Database, missing: Missing[], report: Report): void {
   const added = (column: string) => missing.some(({ name }) => name.startsWith(`messages.${column} `));
   if (added("sent_ts")) db.run("UPDATE messages SET sent_ts = ts");
   if (added("seen_ts")) markOldReceipts(db);
+  return missing;
 }
 
 /** It happened, and nobody knows when: that is what 0 stands for. */
