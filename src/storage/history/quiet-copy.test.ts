@@ -7,22 +7,22 @@ const quietKey = "f".repeat(64);
 test("the quiet history shows the chosen chats, and nothing that was deleted from them", async () => {
   const { store, reports } = await history();
   store.seedAll([
-    chat(person("c1"), "before"),
+    { ...chat(person("c1"), "before"), unread: 7 },
     chat(person("c2"), "secret"),
     chat(person("g:1", ""), "before"),
-    chat(person("c4"), "before"),
+    chat(person("g:4", ""), "before"),
   ]);
-  store.upsertGroup(newGroup("1", "Two", ["ann"], [], 1, "ann"));
+  for (const id of ["1", "4"]) store.upsertGroup(newGroup(id, "Two", ["ann"], [], 1, "ann"));
   expect(store.ensureStoreB("too short", 1)).toBe(false);
   expect([store.ensureStoreB(quietKey, 1), store.ensureStoreB(quietKey, 1)]).toEqual([true, false]);
-  store.enableMirror(quietKey, new Set(["c1", "g:1", "c4"]));
+  store.enableMirror(quietKey, new Set(["c1", "g:1", "g:4"]));
   for (const text of ["stays", "deleted", "burnt", "withdrawn"]) store.insertMessage("c1", heard(text, 9000));
   store.insertMessage("c1", heard("expired", 9000, { expiresAt: 5 }));
   store.insertMessage("c1", heard("expires meanwhile", 9000, { expiresAt: 20 }));
   store.insertMessage("c1", heard("alert", 9000), { toDecoy: false });
   store.insertMessage("c2", heard("secret too", 9000));
   store.insertMessage("g:1", heard("in the group", 8000));
-  store.insertMessage("c4", heard("no longer chosen", 9000));
+  store.insertMessage("g:4", heard("no longer chosen", 9000));
   store.enableMirror(quietKey, new Set(["c1", "g:1"]));
   store.deleteMessage("c1", "deleted", 1);
   store.burnMessage("c1", "burnt");
@@ -34,9 +34,10 @@ test("the quiet history shows the chosen chats, and nothing that was deleted fro
   store.saveSession("ann|1", "quiet");
   expect(store.loadSession("ann|1")).toBeUndefined();
   expect(store.loadConversations(false)).toMatchObject([
-    { contact: { id: "c1", accountId: "acc-c1" } },
+    { contact: { id: "c1", accountId: "acc-c1" }, unread: 0 },
     { contact: { id: "g:1" }, group: { members: ["ann"] } },
   ]);
+  expect([...store.loadGroups().keys()]).toEqual(["1"]);
   const texts = store.loadAllMessages("c1").map(({ text }) => text);
   expect(texts.filter(Boolean)).toEqual(["stays"]);
   store.enableMirror(quietKey, new Set(["c1"]));

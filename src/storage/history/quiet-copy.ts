@@ -1,5 +1,7 @@
 import { closed, type Database, type Databases, type SqlValue } from "../../platform/database.ts";
 import type { Message } from "../../records/message.ts";
+import { setUnread } from "./contact-rows.ts";
+import { deleteGroup } from "./group-rows.ts";
 import { insertMessage } from "./message-changes.ts";
 import { openFile, openHistory } from "./opening.ts";
 
@@ -70,6 +72,8 @@ function silently<T>(work: () => T): T | false {
 function copyChat(from: Database, to: Database, chat: string): void {
   if (to.get("SELECT 1 FROM contacts WHERE id = ?", chat)) return;
   copyRows(from, to, "contacts", "id", chat);
+  // What is unread there isn't here.
+  setUnread(to, chat, 0);
   if (!chat.startsWith("g:")) return;
   copyRows(from, to, "groups", "gid", chat.slice(2));
   copyRows(from, to, "group_members", "gid", chat.slice(2));
@@ -86,4 +90,5 @@ function copyRows(from: Database, to: Database, table: string, column: string, v
 function dropChat(db: Database, chat: string): void {
   db.run("DELETE FROM messages WHERE contact_id = ?", chat);
   db.run("DELETE FROM contacts WHERE id = ?", chat);
+  if (chat.startsWith("g:")) deleteGroup(db, chat.slice(2));
 }
