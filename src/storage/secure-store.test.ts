@@ -94,6 +94,7 @@ test("without the disk, changes last until the end and none is accepted that mus
     undefined,
   ]);
   await expect(store.mnemonic.save("twelve words")).rejects.toMatchObject({ code: "not-available" });
+  await expect(store.mnemonic.remove()).rejects.toMatchObject({ code: "not-available" });
   await expect(store.readOrCreateStoreBKey()).rejects.toMatchObject({ code: "not-available" });
   goOn();
   await priming;

@@ -54,8 +54,7 @@ export class SecureStore extends KeyCatalogue {
   }
 
   async write(name: string, text: string): Promise<void> {
-    this.#mustBeOpen();
-    if (this.#memoryOnly && vital.has(name)) throw wouldBeLost();
+    this.#mustLast(name);
     const { log, secrets } = this.platform;
     noteSetting(log, name, text);
     try {
@@ -68,7 +67,7 @@ export class SecureStore extends KeyCatalogue {
   }
 
   async remove(name: string): Promise<void> {
-    this.#mustBeOpen();
+    this.#mustLast(name);
     const { log, secrets } = this.platform;
     noteSetting(log, name);
     if (!this.#memoryOnly) await secrets.remove(this.#scope.keyOf(name));
@@ -123,6 +122,12 @@ export class SecureStore extends KeyCatalogue {
     if (!this.#stored) this.#early.set(name, text);
     else if (text === undefined) this.#stored.delete(name);
     else this.#stored.set(name, text);
+  }
+
+  /** Refuses what would be undone at the next start, where that can't be. */
+  #mustLast(name: string): void {
+    this.#mustBeOpen();
+    if (this.#memoryOnly && vital.has(name)) throw wouldBeLost();
   }
 
   #mustBeOpen(): void {
