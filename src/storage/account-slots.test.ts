@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { minutes } from "../../test/clock.ts";
 import { phones } from "../../test/phone.ts";
 import { accountLabel } from "./account-entry.ts";
@@ -41,7 +41,12 @@ test("an account is remembered by what was last known of it", async () => {
   await accountSlots.remember(account);
   const at = phone.clock.now();
   await phone.clock.skip(minutes(1));
+  // What the disk refused isn't taken for kept the next time.
+  const refusing = vi.spyOn(platform.secrets, "write").mockRejectedValueOnce(new Error("the disk is full"));
+  await expect(accountSlots.remember({ slot: "", handle: "new" })).rejects.toThrow("full");
+  refusing.mockRestore();
   await accountSlots.remember({ slot: "", handle: "new" });
+  expect(await platform.secrets.read("flv:beta:g:accounts")).toContain('"h":"new"');
   expect(accountSlots.entries).toEqual([
     { slot: "b", at },
     { ...account, handle: "new", at },

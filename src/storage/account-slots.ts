@@ -20,7 +20,7 @@ export class AccountSlots {
   /** The one that the computer is set to. */
   activeSlot = "";
   signedIn = true;
-  /** What is open in this run. A change of account shows here when the slots are loaded again. */
+  /** Whose files and keys a start opens. A change of account shows here when the slots are loaded again. */
   scope = "";
 
   #store: GlobalStore;
@@ -85,7 +85,6 @@ export class AccountSlots {
       orgId: account.orgId ?? known?.orgId,
       orgName: account.orgName ?? known?.orgName,
     };
-    if (known && encodeAccounts([known]) === encodeAccounts([entry])) return;
     this.entries = known
       ? this.entries.map((one) => (one === known ? entry : one))
       : [...this.entries, entry];
