@@ -69,8 +69,18 @@ export function readTime(value: unknown): number | undefined {
 
 /** Nothing when the text isn't JSON, or another value than an object. */
 export function readJsonObject(text: string): Record<string, unknown> | undefined {
+  return asObject(readJson(text));
+}
+
+/** Nothing when the text isn't JSON, or another value than a list. */
+export function readJsonList(text: string): unknown[] | undefined {
+  const value = readJson(text);
+  return Array.isArray(value) ? value : undefined;
+}
+
+function readJson(text: string): unknown {
   try {
-    return asObject(JSON.parse(text));
+    return JSON.parse(text);
   } catch {
     return undefined;
   }

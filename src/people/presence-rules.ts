@@ -1,5 +1,4 @@
-import { asObject, readJsonObject, readTime } from "../crypto/encoding.ts";
-import { readList } from "../storage/stored-value.ts";
+import { asObject, readJsonList, readJsonObject, readTime } from "../crypto/encoding.ts";
 
 /** What is hidden from a person, as bits: being online, and with it the time last seen; or only that time. */
 const hidesOnline = 1;
@@ -49,8 +48,8 @@ export function decodePolicy(text: string): PresencePolicy {
 }
 
 /** From the time when there was only a list of people who don't see anything. */
-export function migrateHidden(text: string | undefined): Map<string, number> {
-  return new Map(readList(text)?.map((id) => [String(id), hidesOnline]));
+export function migrateHidden(text = ""): Map<string, number> {
+  return new Map(readJsonList(text)?.map((id) => [String(id), hidesOnline]));
 }
 
 /** A time as relays tell it: a number, or a text. */

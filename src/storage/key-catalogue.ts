@@ -1,4 +1,4 @@
-import { toHex } from "../crypto/encoding.ts";
+import { readJsonList, toHex } from "../crypto/encoding.ts";
 import { randomBytes } from "../crypto/primitives.ts";
 import {
   due,
@@ -11,7 +11,6 @@ import {
   off,
   on,
   oneOf,
-  readList,
   StoredValue,
   type Texts,
   text,
@@ -79,6 +78,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly recoveryCodeAt = this.value("velmura.recovery_code_at", integer);
   readonly phrasePending = this.value("velmura.phrase_pending", integer);
   readonly phraseNudgeOff = this.value("velmura.phrase_nudge_off", mark);
+  readonly renewNudgeOff = this.value("velmura.renew_nudge_off", text);
   readonly restoreOfferDue = this.value("velmura.restore_offer_due", mark);
   readonly postRestoreNotice = this.value("velmura.post_restore_notice", off);
   readonly bioRecovery = this.value("velmura.bio_recovery", off);
@@ -173,6 +173,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly faceStyle = this.value("velmura.face_style", text);
   readonly flashAudience = this.value("velmura.flash_audience", text);
   readonly stickerPacks = this.value("velmura.sticker_packs", text);
+  readonly packsAuto = this.value("velmura.packs_auto", on);
 
   // Discovery and address book
   readonly abOn = this.value("velmura.ab_on", undecided);
@@ -338,13 +339,13 @@ export abstract class KeyCatalogue implements Texts {
   }
 
   async readDiscNumbers(): Promise<Pair> {
-    const stored = readList(await this.#discNumbers.read());
+    const stored = readJsonList((await this.#discNumbers.read()) ?? "");
     return stored ? pairOf(stored) : [await this.discNumber.read(), undefined];
   }
 
   /** By the phone number that each belongs to. */
   async readDiscMyTokensBySlot(): Promise<Pair> {
-    return pairOf(readList(await this.read(this.discMyTokens.name)) ?? []);
+    return pairOf(readJsonList((await this.read(this.discMyTokens.name)) ?? "") ?? []);
   }
 
   readOrCreateStoreBKey(): Promise<string> {

@@ -122,6 +122,7 @@ export class MessageStore {
     this.#copy.stop();
   }
 
+  /** Reads the whole file. With a million messages, all other calls wait for seconds. */
   quickCheck(): string {
     return String(this.#pragma("quick_check(1)") ?? "unavailable");
   }

@@ -1,4 +1,4 @@
-import { readInteger } from "../crypto/encoding.ts";
+import { readInteger, readJsonList } from "../crypto/encoding.ts";
 
 /** Texts under their names, as the key store holds them. */
 export interface Texts {
@@ -95,17 +95,7 @@ export const lines: Form<string[]> = {
 };
 
 export const textList: Form<string[]> = {
-  decode: (text) =>
-    (readList(text)?.filter((item) => typeof item === "string" && item !== "") as string[]) ?? [],
+  decode: (text = "") =>
+    (readJsonList(text) ?? []).filter((item): item is string => typeof item === "string" && item !== ""),
   encode: (values) => JSON.stringify(values),
 };
-
-/** Nothing for whatever isn't the JSON text of a list. */
-export function readList(text: string | undefined): unknown[] | undefined {
-  try {
-    const value: unknown = JSON.parse(text ?? "");
-    return Array.isArray(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}

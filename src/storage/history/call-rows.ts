@@ -1,6 +1,6 @@
 import type { Database } from "../../platform/database.ts";
 import type { CallLogEntry } from "../../records/conversation.ts";
-import { flag } from "./message-rows.ts";
+import { flag } from "./columns.ts";
 
 /** Gives the id of the new row. */
 export function insertCallLog(db: Database, call: CallLogEntry): number {

@@ -1,6 +1,6 @@
 import type { Database } from "../../platform/database.ts";
 import type { Contact } from "../../records/conversation.ts";
-import { flag } from "./message-rows.ts";
+import { flag } from "./columns.ts";
 
 /** What isn't given stays as it is, or is 0 in a new row. */
 export interface Standing {

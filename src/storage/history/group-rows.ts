@@ -1,7 +1,7 @@
 import { readJsonObject } from "../../crypto/encoding.ts";
 import type { Database } from "../../platform/database.ts";
 import { echoMetaFromJson, echoMetaToJson, type Group } from "../../records/group.ts";
-import { flag, listOf, listText } from "./message-rows.ts";
+import { flag, listOf, listText } from "./columns.ts";
 
 interface GroupRow {
   gid: string;

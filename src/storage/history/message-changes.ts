@@ -1,8 +1,9 @@
 import type { Database } from "../../platform/database.ts";
 import { type LinkPreview, linkPreviewToJson } from "../../records/link-preview.ts";
 import { type Message, type MessageStatus, messageStatuses, noSave } from "../../records/message.ts";
+import { flag, listText, mapText } from "./columns.ts";
 import { ofAccount, setUnread } from "./contact-rows.ts";
-import { changeMessages, flag, listText, mapText, writeMessage } from "./message-rows.ts";
+import { changeMessages, writeMessage } from "./message-rows.ts";
 import { dropFranks, dropProofs } from "./proofs.ts";
 
 /** One message of a chat, or several that change alike. */

@@ -9,6 +9,7 @@ import {
   newMessage,
   statusOfIndex,
 } from "../../records/message.ts";
+import { flag, listOf, listText, mapOf, mapText } from "./columns.ts";
 
 /** What a message fills the columns of its row with. */
 function columnsOf(conversation: string, message: Message) {
@@ -171,33 +172,4 @@ export function changeMessages(
     conversation,
     JSON.stringify([ids].flat()),
   );
-}
-
-export function flag(value: boolean): number {
-  return value ? 1 : 0;
-}
-
-/** Nothing for an empty list. */
-export function listText(values: Iterable<string>): string | null {
-  const list = [...values];
-  return list.length > 0 ? JSON.stringify(list) : null;
-}
-
-export function listOf(text: string | null | undefined): string[] {
-  if (!text) return [];
-  try {
-    const list: unknown = JSON.parse(text);
-    return Array.isArray(list) ? list.map(String) : [];
-  } catch {
-    return [];
-  }
-}
-
-export function mapText(map: ReadonlyMap<string, string>): string | null {
-  return map.size > 0 ? JSON.stringify(Object.fromEntries(map)) : null;
-}
-
-function mapOf(text: string | undefined): Map<string, string> {
-  const entries = Object.entries((text && readJsonObject(text)) || {});
-  return new Map(entries.map(([key, value]) => [key, String(value)]));
 }

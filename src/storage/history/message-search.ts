@@ -1,6 +1,7 @@
 import type { Database, SqlValue } from "../../platform/database.ts";
 import { type MediaKind, type Message, mediaKinds } from "../../records/message.ts";
-import { findInChats, findMessages, listOf } from "./message-rows.ts";
+import { listOf } from "./columns.ts";
+import { findInChats, findMessages } from "./message-rows.ts";
 import { idNumber, idWord } from "./schema.ts";
 
 /** A message with the id of its chat. */
