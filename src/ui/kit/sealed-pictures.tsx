@@ -1,18 +1,20 @@
-import { useEffect, useState } from "react";
+import { useEffect, useId, useState } from "react";
 import type { AppState } from "../../app/app-state.ts";
 import { useAppState } from "../app-scope.tsx";
 
 /** A good picture and a damaged one, where avatars lie on disk. */
 export function useSealedPictures(): { good?: string; damaged?: string } {
   const app = useAppState();
+  const id = useId();
   const [paths, setPaths] = useState({});
   useEffect(() => {
-    sealPictures(app).then(setPaths);
-  }, [app]);
+    sealPictures(app, id).then(setPaths);
+  }, [app, id]);
   return paths;
 }
 
-async function sealPictures({ storage }: AppState) {
+/** Several exhibits do this at once, and each file has a key of its own. */
+async function sealPictures({ storage }: AppState, id: string) {
   const canvas = new OffscreenCanvas(240, 160);
   const pen = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
   const sky = pen.createLinearGradient(0, 0, 240, 160);
@@ -26,8 +28,8 @@ async function sealPictures({ storage }: AppState) {
   const picture = await (await canvas.convertToBlob({ type: "image/jpeg" })).arrayBuffer();
   await storage.init();
   const seal = async (name: string, bytes: Uint8Array) => {
-    const { key, path } = await storage.sealAndWrite("profile", name, bytes);
-    storage.avatarKeys.set(name, key);
+    const { key, path } = await storage.sealAndWrite("profile", id + name, bytes);
+    storage.avatarKeys.set(path.slice(path.lastIndexOf("/") + 1), key);
     return path;
   };
   return {
