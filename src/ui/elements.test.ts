@@ -23,6 +23,17 @@ test("the elements do what they say, by hand and with the keyboard alone", { tim
   await settings.getByTestId("toggle-edit").press("Space");
   expect(await settings.getByRole("switch", { name: "Edit", checked: true }).count()).toBe(1);
 
+  // Footers take what the last line leaves free, or a line of their own.
+  const lines = await exhibit("InlineFooters")
+    .getByText("21:05")
+    .evaluateAll((times) =>
+      times.map((time) => {
+        const text = time.closest("div") as HTMLElement;
+        return Math.round(text.offsetHeight / Number.parseFloat(getComputedStyle(text).lineHeight));
+      }),
+    );
+  expect(lines).toEqual([1, 1, 2, 3]);
+
   const select = exhibit("Selects").getByRole("button").first();
   await select.press("Enter");
   await page.keyboard.press("ArrowDown");

@@ -48,7 +48,11 @@ export function StackedFilterRow({
               data-ring={ring}
               data-testid={testId && chosen && ring ? `${testId}-ring` : undefined}
             >
-              {typeof icon === "string" ? <Icon name={icon} size={22} /> : icon}
+              {typeof icon === "string" ? (
+                <Icon name={icon} size={22} />
+              ) : (
+                <span className={styles.view}>{icon}</span>
+              )}
             </span>
             {showLabels && (
               <Label className={styles.label} maxLines={1}>

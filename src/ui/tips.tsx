@@ -16,11 +16,11 @@ export function Tips() {
         const pointed = target instanceof Element && show(target) && target.closest("[data-tip]");
         setIcon(pointed instanceof HTMLElement ? pointed : undefined);
       };
-      document.addEventListener(name, follow, { capture: true, signal: listening.signal });
+      document.addEventListener(name, follow, { capture: true, passive: true, signal: listening.signal });
     };
     listen("mouseover", () => true);
     listen("focusin", (target) => target.matches(":focus-visible"));
-    for (const away of ["mousedown", "keydown", "scroll", "focusout"]) listen(away, () => false);
+    for (const away of ["mousedown", "wheel", "keydown", "focusout"]) listen(away, () => false);
     return () => listening.abort();
   }, []);
 
