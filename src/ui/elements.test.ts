@@ -36,6 +36,10 @@ test("the elements do what they say, by hand and with the keyboard alone", { tim
 
   const select = exhibit("Selects").getByRole("button").first();
   await select.press("Enter");
+  await page
+    .getByRole("menuitemradio", { name: "A week", checked: true })
+    .and(page.locator(":focus"))
+    .waitFor();
   await page.keyboard.press("ArrowDown");
   await page.keyboard.press("Enter");
   await exhibit("Selects").getByRole("button", { name: "How long: A month" }).first().waitFor();
