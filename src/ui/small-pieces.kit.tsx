@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { BrandProgressBar } from "./brand-progress-bar.tsx";
 import { ExpandableText } from "./expandable-text.tsx";
+import styles from "./kit/kit.module.css";
 import { RecoveryWords } from "./recovery-words.tsx";
 
 const words = "abandon ability able about above absent absorb abstract absurd abuse access accident".split(
@@ -11,7 +12,7 @@ const explanation =
 
 export function Explanations() {
   return (
-    <div style={{ display: "grid", gap: 16, maxWidth: 480 }}>
+    <div className={styles.column}>
       <ExpandableText text="A short one." />
       <ExpandableText text={explanation.repeat(3)} />
     </div>
@@ -20,7 +21,7 @@ export function Explanations() {
 
 export function ProgressBars() {
   return (
-    <div style={{ display: "grid", gap: 16, maxWidth: 480 }}>
+    <div className={styles.column}>
       <BrandProgressBar value={0.3} label="Restoring" />
       <BrandProgressBar value={1.4} height={5} label="Restored" />
       <BrandProgressBar label="Looking for it" />

@@ -1,33 +1,17 @@
-import { useAppState } from "./app-scope.tsx";
-import styles from "./kit/kit.module.css";
-import { Text } from "./text.tsx";
+import { Openers } from "./kit/openers.tsx";
+import { usePlace } from "./place-scope.tsx";
+import { showVelmuraSnack } from "./snacks.ts";
 
 export function Snacks() {
-  const { snacks } = useAppState();
-  const undo = { label: "Undo", run: () => snacks.showVelmuraSnack("It is back", { kind: "info" }) };
+  const here = usePlace();
+  const undo = { label: "Undo", run: () => showVelmuraSnack(here, "It is back") };
   return (
-    <>
-      <button
-        type="button"
-        className={styles.opener}
-        onClick={() => snacks.showVelmuraSnack("Saved", { kind: "success" })}
-      >
-        <Text>Say that it is saved</Text>
-      </button>{" "}
-      <button
-        type="button"
-        className={styles.opener}
-        onClick={() => snacks.showVelmuraSnack("It couldn't be saved", { kind: "error" })}
-      >
-        <Text>Say that it isn't</Text>
-      </button>{" "}
-      <button
-        type="button"
-        className={styles.opener}
-        onClick={() => snacks.showVelmuraSnack("Deleted for you", { action: undo })}
-      >
-        <Text>Offer to undo it</Text>
-      </button>
-    </>
+    <Openers
+      of={{
+        "Say that it is saved": () => showVelmuraSnack(here, "Saved", { kind: "success" }),
+        "Say that it isn't": () => showVelmuraSnack(here, "It couldn't be saved", { kind: "error" }),
+        "Offer to undo it": () => showVelmuraSnack(here, "Deleted for you", { action: undo }),
+      }}
+    />
   );
 }

@@ -1,9 +1,10 @@
 import { AmbientBackground } from "./ambient-background.tsx";
 import { ChatBackdrop, WallpaperPainting } from "./chat-backdrop.tsx";
-import { ChromeDialog, ChromePanel } from "./chrome-surfaces.tsx";
+import { ChromePanel } from "./chrome-surfaces.tsx";
 import { css } from "./colour.ts";
 import { Icon } from "./icon.tsx";
 import { appThemes } from "./palettes.ts";
+import { PopupSurface } from "./popup-surface.tsx";
 import { skinSwatches } from "./skin-colours.ts";
 import { Text } from "./text.tsx";
 import styles from "./theme.kit.module.css";
@@ -115,18 +116,14 @@ export function Themes() {
 export function Surfaces() {
   return (
     <div className={styles.surfaces}>
-      <div className={styles.dialog}>
-        <ChromeDialog>
-          <div className={styles.question}>
-            <Text as="h3" className={styles.title ?? ""}>
-              Leave this group?
-            </Text>
-            <Text as="p" className={styles.text ?? ""}>
-              You won't see what is written there from now on.
-            </Text>
-          </div>
-        </ChromeDialog>
-      </div>
+      <PopupSurface role="group" className={styles.question}>
+        <Text as="h3" className={styles.title ?? ""}>
+          Leave this group?
+        </Text>
+        <Text as="p" className={styles.text ?? ""}>
+          You won't see what is written there from now on.
+        </Text>
+      </PopupSurface>
       <MenuScope>
         <div className={styles.menu}>
           <Text>Reply</Text>

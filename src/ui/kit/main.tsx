@@ -11,6 +11,7 @@ import { Kit } from "./kit.tsx";
 const arrived = await arrive(true);
 if (typeof arrived === "string") throw new Error(`no application for this page: ${arrived}`);
 const program = await Program.open(arrived.platform, arrived.build);
+window.velmura = program;
 followBrowser(program);
 createRoot(document.getElementById("root") as HTMLElement).render(
   <LangScope lang={program.lang}>
