@@ -16,6 +16,7 @@ import type { Words } from "./lang.ts";
 import type { Place } from "./place.ts";
 import { Barrier } from "./popup-surface.tsx";
 import { ProgressRing } from "./progress-ring.tsx";
+import { scrollable } from "./scrollable.ts";
 import { Text, worded } from "./text.tsx";
 
 interface DialogAction<Answer> {
@@ -140,11 +141,11 @@ function VelmuraDialog<Answer>({
   }, [actions, writes]);
   return (
     <div className={styles.dialog}>
-      <header>
+      <div className={styles.top}>
         <IconOrb name={icon} size={44} danger={danger} />
         <Text {...worded(title)} as="h2" />
-      </header>
-      <div className={styles.body}>
+      </div>
+      <div ref={scrollable} className={styles.body}>
         {isValidElement(body) ? body : <Text {...worded(body as Words)} as="p" />}
       </div>
       <div ref={bar} className={styles.actions}>

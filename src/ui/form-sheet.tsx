@@ -55,11 +55,11 @@ function FormSheet<Fields>({
 
   return (
     <form className={styles.sheet} onSubmit={enter} noValidate>
-      <header>
+      <div className={styles.top}>
         <GradientIcon name={icon} size={22} />
         <Text {...worded(title)} as="h2" maxLines={1} />
         <SheetCloseButton />
-      </header>
+      </div>
       {note !== undefined && <Text {...worded(note)} as="p" className={styles.note} />}
       {form(fields, change)}
       {problem !== undefined && <Text {...worded(problem)} as="p" role="alert" className={styles.problem} />}

@@ -15,8 +15,7 @@ interface RecoveryWordsProps {
 
 /** The recovery words with their numbers. Until the user asks for them, not one of them is there. */
 export function RecoveryWords({ words, revealed, onReveal, revealTitle, revealHint }: RecoveryWordsProps) {
-  const lang = useLang();
-  const said = [revealTitle, revealHint].map((text) => lang.tx(text)).join(". ");
+  const title = useLang().tx(revealTitle);
   const grid = (
     <ol className={styles.words} data-testid="recovery-words" aria-hidden={!revealed}>
       {words.map((word, index) => (
@@ -45,13 +44,14 @@ export function RecoveryWords({ words, revealed, onReveal, revealTitle, revealHi
         className={styles.veil}
         data-testid="phrase-reveal"
         disabled={!onReveal}
-        aria-label={said}
         onClick={onReveal}
       >
         <span className={styles.card}>
           <span className={styles.title}>
             <Icon name="visibility" size={20} />
-            <Text>{revealTitle}</Text>
+            <Text verbatim label={`${title}.`}>
+              {title}
+            </Text>
           </span>
           <Text className={styles.hint}>{revealHint}</Text>
         </span>

@@ -4,6 +4,7 @@ import { SheetCloseButton } from "./corner-close.tsx";
 import type { Words } from "./lang.ts";
 import type { Place } from "./place.ts";
 import { usePlace } from "./place-scope.tsx";
+import { scrollable } from "./scrollable.ts";
 import { DesktopSheetFrame, FloatingSheet, type SheetFrameProps } from "./sheet-frames.tsx";
 import styles from "./sheets.module.css";
 import { Text, worded } from "./text.tsx";
@@ -68,11 +69,13 @@ function VelmuraSheet({ title, children }: { title: Words | undefined; children:
   return (
     <div className={styles.titled}>
       <SheetGrabber />
-      <header className={styles.title}>
+      <div className={styles.title}>
         {title !== undefined && <Text {...worded(title)} as="h2" />}
         <SheetCloseButton />
-      </header>
-      <div className={styles.content}>{children}</div>
+      </div>
+      <div ref={scrollable} className={styles.content}>
+        {children}
+      </div>
     </div>
   );
 }
@@ -85,9 +88,9 @@ export function SheetGrabber() {
 /** The top of a page that is looked at like a sheet. */
 export function SheetTitleBar({ title, close }: { title?: ReactNode; close?: () => void }) {
   return (
-    <header className={styles.bar}>
+    <div className={styles.bar}>
       <div>{title}</div>
       <SheetCloseButton close={close} />
-    </header>
+    </div>
   );
 }

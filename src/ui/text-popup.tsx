@@ -8,6 +8,7 @@ import { IconOrb } from "./icon-orb.tsx";
 import type { Words } from "./lang.ts";
 import type { Place } from "./place.ts";
 import { usePlace } from "./place-scope.tsx";
+import { scrollable } from "./scrollable.ts";
 import { showVelmuraSnack } from "./snacks.ts";
 import { Text, worded } from "./text.tsx";
 import { TextField } from "./text-field.tsx";
@@ -73,15 +74,15 @@ function TextPopup({
 
   return (
     <div className={styles.popup}>
-      <header>
+      <div className={styles.top}>
         <IconOrb name={icon} size={38} />
         <div>
           <Text {...worded(title)} as="h2" maxLines={2} />
           {subtitle !== "" && <Text {...worded(subtitle)} maxLines={1} className={styles.subtitle} />}
         </div>
         <SheetCloseButton />
-      </header>
-      <div className={styles.body} data-sealed={!allowExport} {...(!allowExport && sealed)}>
+      </div>
+      <div ref={scrollable} className={styles.body} data-sealed={!allowExport} {...(!allowExport && sealed)}>
         {edited !== undefined ? (
           <TextField
             name={title}

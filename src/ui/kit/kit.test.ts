@@ -28,6 +28,16 @@ test("everyone can use the kit, and read it in every theme", { timeout: 300_000 
       expect.soft(await faults({ runOnly: ["color-contrast"] }), `${name}, ${mode}`).toEqual([]);
     }
   }
+
+  await page.setViewportSize({ width: 900, height: 640 });
+  for (const name of ["Confirm the worst", "A form", "A recovery code", "A text", "A menu"]) {
+    await page.getByRole("button", { name, exact: true }).first().click();
+    await page.getByRole("dialog").waitFor();
+    await page.screenshot({ path: join(programFolder, `test-results/kit-${name}.jpg`) });
+    expect.soft(await faults(), name).toEqual([]);
+    await page.keyboard.press("Escape");
+    await page.getByRole("dialog").waitFor({ state: "detached" });
+  }
 });
 
 /** Running text is held to more where its colours are made; here is what no mark may fall below. */
