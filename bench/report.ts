@@ -25,6 +25,6 @@ function timeOf(call: () => void): number {
   return performance.now() - started;
 }
 
-export function median(times: number[]): number {
+function median(times: number[]): number {
   return times.sort((a, b) => a - b)[times.length >> 1] ?? 0;
 }

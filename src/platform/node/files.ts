@@ -168,7 +168,7 @@ async function appendWhole(place: string, data: Uint8Array): Promise<void> {
 
 export class NodeOpenFile implements OpenFile {
   constructor(
-    private readonly file: fs.FileHandle,
+    readonly file: fs.FileHandle,
     readonly size: number,
   ) {}
 

@@ -5,43 +5,47 @@ import { decodeMediaKey, encodeMediaKey } from "../../crypto/media-key.ts";
 import { mediaRootOf, openedChunks, openMediaFile, sealMediaFile } from "../../crypto/media-v2.ts";
 import { argon2id, stretchPin } from "../../crypto/pin-stretch.ts";
 import { findNonce } from "../../crypto/proof-of-work.ts";
-import { type Jobs, type OpenFile, PlatformError } from "../platform.ts";
-import { NodeFiles, NodeOpenFile } from "./files.ts";
+import { type Jobs, PlatformError } from "../platform.ts";
+import { NodeFiles } from "./files.ts";
 import { NodeAes } from "./node-aes.ts";
 import { insideThread } from "./thread.ts";
+import { LastingFile, ThreadFile } from "./thread-file.ts";
 
 const { data, link } = insideThread<{ folder: string }>();
 const files = new NodeFiles(data.folder);
 
-const aes = (key: Uint8Array) => new NodeAes(key);
+const native = {
+  aes: (key: Uint8Array) => new NodeAes(key),
+  digest: (bytes: Uint8Array) => createHash("sha256").update(bytes).digest(),
+};
 
 const jobs: Jobs = {
   sealFile: ({ plain, sealed, signal }) =>
     intoFile(plain, sealed, async (from, to) =>
-      encodeMediaKey(await sealMediaFile(from, to, { signal, aes })),
+      encodeMediaKey(await sealMediaFile(from, to, { signal, ...native })),
     ),
 
   openFile: ({ sealed, plain, key, signal }) =>
-    intoFile(sealed, plain, (from, to) => openMediaFile(from, to, mediaKey(key), { signal, aes }), {
+    intoFile(sealed, plain, (from, to) => openMediaFile(from, to, mediaKey(key), { signal, ...native }), {
       fleeting: true,
     }),
 
   resealFile: ({ sealed, key, parts, signal }) =>
     intoFile(sealed, parts, async (from, to) =>
-      encodeMediaKey(await toParts(from, key, to, { signal, aes })),
+      encodeMediaKey(await toParts(from, key, to, { signal, ...native })),
     ),
 
   digestFile: ({ path, key, signal }) =>
     withFile(path, async (file) => {
       const sum = createHash("sha256");
       const chunks =
-        key === undefined ? pieces(file, signal) : openedChunks(file, mediaKey(key), { signal, aes });
+        key === undefined ? pieces(file, signal) : openedChunks(file, mediaKey(key), { signal, ...native });
       for await (const chunk of chunks) sum.update(chunk);
       return sum.digest("hex");
     }),
 
   rootOfFile: ({ sealed, size, n, signal }) =>
-    withFile(sealed, (file) => mediaRootOf(file, { size, n }, signal)),
+    withFile(sealed, (file) => mediaRootOf(file, { size, n }, { signal, ...native })),
 
   stretchPin: ({ pin, salt, iterations }) => stretchPin(pin, salt, iterations),
   argon2id: async (job) => argon2id(job),
@@ -59,10 +63,10 @@ const jobs: Jobs = {
 };
 link.offer("jobs", jobs);
 
-async function withFile<T>(path: string, work: (file: OpenFile) => Promise<T>): Promise<T> {
+async function withFile<T>(path: string, work: (file: ThreadFile) => Promise<T>): Promise<T> {
   const file = await files.open(path, "read");
   try {
-    return await work(file);
+    return await work(new ThreadFile(file.file, file.size));
   } finally {
     await file.close();
   }
@@ -71,15 +75,25 @@ async function withFile<T>(path: string, work: (file: OpenFile) => Promise<T>): 
 function intoFile<T>(
   source: string,
   target: string,
-  work: (from: OpenFile, to: OpenFile) => Promise<T>,
-  how?: { fleeting: boolean },
+  work: (from: ThreadFile, to: ThreadFile) => Promise<T>,
+  how = { fleeting: false },
 ): Promise<T> {
   return withFile(source, (from) =>
-    files.replace(target, (file) => work(from, new NodeOpenFile(file, 0)), how),
+    files.replace(
+      target,
+      async (file) => {
+        if (how.fleeting) return work(from, new ThreadFile(file, 0));
+        const lasting = new LastingFile(file, 0);
+        const result = await work(from, lasting);
+        await lasting.settled();
+        return result;
+      },
+      how,
+    ),
   );
 }
 
-async function* pieces(file: OpenFile, signal?: AbortSignal): AsyncGenerator<Uint8Array> {
+async function* pieces(file: ThreadFile, signal?: AbortSignal): AsyncGenerator<Uint8Array> {
   for (let at = 0; at < file.size; at += 1 << 20) {
     signal?.throwIfAborted();
     yield await file.read(at, 1 << 20);

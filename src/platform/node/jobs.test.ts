@@ -15,12 +15,12 @@ test("large files are sealed, checked and opened in threads beside them", async 
   const jobs = new JobThreads(files.root, console.error);
   onTestFinished(() => jobs.stop());
   const at = (name: string) => `${files.documents}/${name}`;
-  const bytes = randomBytes(2 * chunk + 1);
+  const bytes = randomBytes(17 * chunk + 1);
   await files.write(at("plain"), bytes);
 
   const key = await jobs.sealFile({ plain: at("plain"), sealed: at("sealed") });
   const sealed = await files.read(at("sealed"));
-  expect(sealed.length).toBe(2 * sealedChunk + 17);
+  expect(sealed.length).toBe(17 * sealedChunk + 17);
   const { size = 0, n = 0, root } = decodeMediaKey(key) ?? {};
   expect(await jobs.rootOfFile({ sealed: at("sealed"), size, n })).toEqual(root);
   const digest = createHash("sha256").update(bytes).digest("hex");

@@ -3,15 +3,20 @@ import type { Aes } from "../../crypto/native-aes.ts";
 
 const tagSize = 16;
 /** OpenSSL is handed a little at a time: large results cost it more in fresh memory than in encryption. */
-const step = 65_536;
+const step = 32_768;
 
-/** AES-256-GCM on the thread that asks for it, which takes half the work of the machine's asynchronous one. */
+/**
+ * AES-256-GCM on the thread that asks for it, which takes half the work of the machine's asynchronous one. What it
+ * gives is good until the next call.
+ */
 export class NodeAes implements Aes {
+  #result = new Uint8Array();
+
   constructor(private readonly key: Uint8Array) {}
 
   async seal(nonce: Uint8Array, plain: Uint8Array, aad = new Uint8Array()): Promise<Uint8Array> {
     const cipher = createCipheriv("aes-256-gcm", this.key, nonce).setAAD(aad);
-    const sealed = new Uint8Array(plain.length + tagSize);
+    const sealed = this.#room(plain.length + tagSize);
     run(cipher, plain, sealed);
     sealed.set(cipher.getAuthTag(), plain.length);
     return sealed;
@@ -20,9 +25,14 @@ export class NodeAes implements Aes {
   async open(nonce: Uint8Array, sealed: Uint8Array, aad = new Uint8Array()): Promise<Uint8Array> {
     const cipher = createDecipheriv("aes-256-gcm", this.key, nonce).setAAD(aad);
     cipher.setAuthTag(sealed.subarray(-tagSize));
-    const plain = new Uint8Array(sealed.length - tagSize);
+    const plain = this.#room(sealed.length - tagSize);
     run(cipher, sealed.subarray(0, -tagSize), plain);
     return plain;
+  }
+
+  #room(length: number): Uint8Array {
+    if (this.#result.length < length) this.#result = new Uint8Array(length);
+    return this.#result.subarray(0, length);
   }
 }
 
