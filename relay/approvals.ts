@@ -63,8 +63,8 @@ export class Approvals {
 
   /** What a device that would like to join still waits for; nothing when it may. */
   awaited({ account, id, label }: DeviceRecord): Fields | undefined {
-    const { clock, devices, notices, store } = this.relay;
-    if (!this.#wanted(account) || devices.addressed(account).length === 0) return undefined;
+    const { clock, notices, store } = this.relay;
+    if (!this.needed(account)) return undefined;
     const pending = this.pending(account, id);
     if (pending) return pending;
     const answered = store.run("DELETE FROM requests WHERE account = ? AND device = ?", account, id);
@@ -89,6 +89,11 @@ export class Approvals {
       until: iso(until),
     });
     return shown(request);
+  }
+
+  /** Whether there is somebody who wants to be asked. */
+  needed(account: string): boolean {
+    return this.#wanted(account) && this.relay.devices.addressed(account).length > 0;
   }
 
   /** A request that nobody has answered yet and that hasn't run out. */

@@ -80,6 +80,7 @@ test("where devices approve each other, a new one waits for an answer or for thr
   const [asked, denied, patient] = [a.sibling(), a.sibling(), a.sibling()];
   for (const one of [asked, denied, patient]) {
     await one.signIn();
+    expect((await one.connect()).joining.response.reason).toBe("device_auth_required");
     expect(await one.register()).toMatchObject({ status: 202, body: { pending: true } });
     expect((await one.connect()).joining.response.reason).toBe("awaiting_approval");
   }

@@ -132,16 +132,18 @@ export class Devices {
   }
 
   /** Which device connects. Unknown before it has registered; refused when it can't show that it is the one. */
-  proven(caller: Caller, id: string, deviceToken: string | undefined): string | undefined {
+  proven(caller: Caller, id = "", deviceToken = ""): string | undefined {
     const { approvals, tokens } = this.relay;
     const { account } = caller;
     for (const device of [id, caller.device]) if (device) this.refuseBlocked(account, device);
     const request = approvals.pending(account, id);
     if (request) throw new Refusal(403, "awaiting_approval", { request });
-    if (!this.find(account, id)) return undefined;
-    const proven = caller.device === id || tokens.deviceOf(account, deviceToken ?? "") === id;
+    const known = this.find(account, id) !== undefined;
+    const proven = known
+      ? [caller.device, tokens.deviceOf(account, deviceToken)].includes(id)
+      : !approvals.needed(account);
     if (!proven) throw new Refusal(403, "device_auth_required");
-    return id;
+    return known ? id : undefined;
   }
 
   /** A device that was turned away is forgotten before it may ask again. */

@@ -72,8 +72,8 @@ export class QueueSocket extends FrameSocket {
     const { devices, features, limits, online, test } = this.relay;
     test?.refuseJoin();
     this.hidden = given.maybeText("pres") === "private";
-    const id = given.maybeText("device_id");
-    this.device = id && devices.proven(this.caller, id, given.maybeText("device_token", 100));
+    const [id, proof] = [given.maybeText("device_id"), given.maybeText("device_token")];
+    this.device = devices.proven(this.caller, id, proof);
     online.add(this);
     if (this.device) devices.seen(this.account, this.device);
     return {
