@@ -5,6 +5,7 @@ import { frank } from "./frank.ts";
 import { x25519Pair } from "./primitives.ts";
 
 describe("franking", () => {
+  const deep = "[".repeat(9_000) + "]".repeat(9_000);
   const stamp = ',"v":1,"fr":{"k":"K","t":"T","b":"B","s":"S"}}';
 
   test("binds a message to both accounts in a way that the abuse desk can check", () => {
@@ -20,6 +21,7 @@ describe("franking", () => {
     ["as it was written", `{"2":1.0,"1":"é"${stamp}`, '{"2":1.0,"1":"é"}'],
     ["with a stamp inside", `{"q":{"a":1,"v":1}${stamp}`, '{"q":{"a":1,"v":1}}'],
     ["with its stamp elsewhere", '{"v":1,"fr":{"k":"K","t":"T","b":"B","s":"S"},"text":"x"}', '{"text":"x"}'],
+    ["nested deep", `{"a":${deep}${stamp}`, `{"a":${deep}}`],
     ["with something behind the stamp", `{"text":"a"${stamp.slice(0, -1)},"text":"b"}`, '{"text":"b"}'],
   ])("reports a body %s", (_, body, committed) => {
     expect(frank.material(body)).toEqual({ p: committed, k: "K", t: "T", b: "B", s: "S" });
@@ -28,5 +30,6 @@ describe("franking", () => {
   test("has nothing to report without all of the stamp", () => {
     expect(frank.material('{"text":"x","v":1,"fr":{"k":"K","t":"T"}}')).toBeUndefined();
     expect(frank.material("[]")).toBeUndefined();
+    expect(frank.material(`{${stamp.slice(1, -1)},"a":${deep}}`)).toBeUndefined();
   });
 });

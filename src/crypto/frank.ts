@@ -37,11 +37,13 @@ function bindTag(
  * since numbers and the order of keys may change when it is read and written again.
  */
 function committed(body: string): string {
+  const end = body.lastIndexOf(',"v":');
+  const own = `${body.slice(0, end)}}`;
+  const stamp = readJsonObject(`{${body.slice(end + 1)}`) ?? {};
+  // Whatever else stands behind the stamp counts too when the body is read.
+  if (Object.keys(stamp).join() === "v,fr" && readJsonObject(own)) return own;
   const { v: _, fr: __, ...rest } = readJsonObject(body) ?? {};
-  const read = JSON.stringify(rest);
-  const cut = `${body.slice(0, body.lastIndexOf(',"v":'))}}`;
-  // Something else may stand behind the stamp, and would count when the body is read.
-  return JSON.stringify(readJsonObject(cut)) === read ? cut : read;
+  return JSON.stringify(rest);
 }
 
 /** Nothing for a body that can't be reported, since its sender knew no abuse key. */
@@ -49,5 +51,10 @@ function material(body: string): FrankMaterial | undefined {
   const { k, t, b, s } = asObject(readJsonObject(body)?.fr) ?? {};
   if (typeof k !== "string" || typeof t !== "string") return undefined;
   if (typeof b !== "string" || typeof s !== "string") return undefined;
-  return { p: committed(body), k, t, b, s };
+  try {
+    return { p: committed(body), k, t, b, s };
+  } catch {
+    // With its stamp elsewhere, and nested deeper than can be written again.
+    return undefined;
+  }
 }

@@ -1,4 +1,4 @@
-import { createHmac } from "node:crypto";
+import { createDecipheriv, createHmac, createPublicKey, verify } from "node:crypto";
 import { expect, test } from "vitest";
 import { toBase64, utf8 } from "./encoding.ts";
 import { ctag, GroupChainIn, type GroupChainOut } from "./group-chain.ts";
@@ -24,11 +24,21 @@ test("an envelope has the layout that other devices read", () => {
   chain.n = 2 ** 32;
   const hmac = (key: Uint8Array, data: Uint8Array | string) =>
     createHmac("sha256", key).update(data).digest();
-  const bytes = Buffer.from(groupKeys.seal(chain, new Uint8Array()).slice(4), "base64");
-  expect(bytes.length).toBe(108);
+  const bytes = Buffer.from(groupKeys.seal(chain, utf8("hello")).slice(4), "base64");
+  expect(bytes.length).toBe(108 + 5);
   expect(bytes.subarray(0, 8)).toEqual(hmac(utf8("group"), "velmura/gs1/g").subarray(0, 8));
   const tagKey = hmac(chain.ck0, "velmura/gs1/t");
   expect(bytes.subarray(8, 16)).toEqual(hmac(tagKey, Buffer.from("0000000100000000", "hex")).subarray(0, 8));
+  const cipher = createDecipheriv("aes-256-gcm", hmac(chain.ck0, Buffer.of(1)), bytes.subarray(16, 28));
+  const tags = Buffer.concat([utf8("gs1"), bytes.subarray(0, 16)]);
+  cipher.setAAD(tags).setAuthTag(bytes.subarray(33, 49));
+  expect(cipher.update(bytes.subarray(28, 33), undefined, "utf8") + cipher.final("utf8")).toBe("hello");
+  const spk = createPublicKey({
+    key: { kty: "OKP", crv: "Ed25519", x: Buffer.from(chain.spk).toString("base64url") },
+    format: "jwk",
+  });
+  const signed = Buffer.concat([utf8("gs1"), bytes.subarray(0, -64)]);
+  expect(verify(null, signed, spk, bytes.subarray(-64))).toBe(true);
   expect(Buffer.from(chain.ck)).toEqual(hmac(chain.ck0, Buffer.of(2)));
   expect([chain.n, chain.kid.length]).toEqual([2 ** 32 + 1, 12]);
 });

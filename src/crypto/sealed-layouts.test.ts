@@ -9,7 +9,9 @@ import {
 import { describe, expect, test } from "vitest";
 import { communitySeal } from "./community-seal.ts";
 import { fromBase64, fromUtf8, toBase64, unb64u, utf8 } from "./encoding.ts";
+import { frank } from "./frank.ts";
 import { linkSeal } from "./link-seal.ts";
+import { sealMedia } from "./media.ts";
 import { orgLabels, orgSeal } from "./organisation-seal.ts";
 import { previewCrypto } from "./preview-crypto.ts";
 import { type KeyPair, x25519Pair } from "./primitives.ts";
@@ -39,16 +41,24 @@ function agreed({ secret }: KeyPair, theirs: Uint8Array, info: string, salt: Uin
 
 type Aad = string | Uint8Array;
 
-function opened(how: { key: Uint8Array; nonce: Uint8Array; body: Uint8Array; tag: Uint8Array; aad?: Aad }) {
-  const cipher = createDecipheriv("aes-256-gcm", how.key, how.nonce);
-  cipher.setAuthTag(how.tag).setAAD(Buffer.from(how.aad ?? ""));
-  return Buffer.concat([cipher.update(how.body), cipher.final()]).toString();
+interface Sealed {
+  readonly key: Uint8Array;
+  readonly nonce: Uint8Array;
+  readonly body: Uint8Array;
+  readonly tag: Uint8Array;
+  readonly aad?: Aad;
+}
+
+function opened({ key, nonce, body, tag, aad = "" }: Sealed, cipher = "aes-256-gcm"): string {
+  const plain = createDecipheriv(cipher as "aes-256-gcm", key, nonce, { authTagLength: 16 });
+  plain.setAuthTag(tag).setAAD(Buffer.from(aad));
+  return Buffer.concat([plain.update(body), plain.final()]).toString();
 }
 
 /** Nonce, ciphertext, tag. */
-function openTagLast(box: Uint8Array, boxKey: Uint8Array, aad?: Aad): string {
+function openTagLast(box: Uint8Array, boxKey: Uint8Array, aad?: Aad, cipher?: string): string {
   const parts = { nonce: box.subarray(0, 12), body: box.subarray(12, -16), tag: box.subarray(-16) };
-  return opened({ key: boxKey, ...parts, ...(aad !== undefined && { aad }) });
+  return opened({ key: boxKey, ...parts, ...(aad !== undefined && { aad }) }, cipher);
 }
 
 /** Nonce, tag, ciphertext. */
@@ -75,6 +85,23 @@ describe("another program opens", () => {
       utf8("rid-1"),
     );
     expect(openTagLast(blob.subarray(32), linkKey)).toBe("between us");
+  });
+
+  test("a picture in one piece", async () => {
+    const { blob, keyB64 } = await sealMedia(plain);
+    expect(openTagLast(blob, fromBase64(keyB64))).toBe("between us");
+  });
+
+  test("a request to a public profile", () => {
+    const sealed = voiceSeal.seal(me.pub, "profile", plain) ?? new Uint8Array();
+    const ephemeral = sealed.subarray(0, 32);
+    const voiceKey = agreed(me, ephemeral, "velmura-voice-req-seal-v1", Buffer.concat([ephemeral, me.pub]));
+    expect(openTagLast(sealed.subarray(32), voiceKey, "profile", "chacha20-poly1305")).toBe("between us");
+  });
+
+  test("what a sender binds to a message for the abuse desk", () => {
+    const desk = x25519Pair();
+    expect(frank.bindKey(me, desk.pub, "k1")).toEqual(agreed(desk, me.pub, "velmura/frank/v2", utf8("k1")));
   });
 
   test("previews, alone and bound to what they belong to", () => {
