@@ -2,6 +2,7 @@ import { tagFirstBox, tagToEnd, tagToFront } from "./aes-box.ts";
 import { b64u, fromUtf8, readJsonObject, unb64u, utf8 } from "./encoding.ts";
 import { keyBox } from "./key-box.ts";
 import { NativeAes } from "./native-aes.ts";
+import { orNone } from "./or-none.ts";
 import { concatBytes, hmacSha256, type KeyPair, randomBytes } from "./primitives.ts";
 
 const wrapLabel = "velmura-community-wrap-v1";
@@ -106,12 +107,4 @@ async function openFile(sealed: Uint8Array, key: Uint8Array): Promise<Uint8Array
 
 function postAad({ community, post, epoch }: PostPlace): Uint8Array {
   return utf8(`velmura-community-post-v1|${community}|${post}|${epoch}`);
-}
-
-function orNone<T>(work: () => T | undefined): T | undefined {
-  try {
-    return work();
-  } catch {
-    return undefined;
-  }
 }

@@ -9,6 +9,7 @@ import {
   nextChain,
   tagKey,
 } from "./group-chain.ts";
+import { orNone } from "./or-none.ts";
 import { concatBytes, ed25519Pair, ed25519Sign, ed25519Verify, randomBytes } from "./primitives.ts";
 
 const prefix = "gs1.";
@@ -70,9 +71,5 @@ function open(chain: GroupChainIn, index: number, wire: GroupWire): Uint8Array |
   if (!ed25519Verify(wire.signature, concatBytes(bound, box), chain.spk)) return undefined;
   const key = chain.keyFor(index);
   if (!key) return undefined;
-  try {
-    return aesBox.open(key, box, bound);
-  } catch {
-    return undefined;
-  }
+  return orNone(() => aesBox.open(key, box, bound));
 }

@@ -1,5 +1,5 @@
 import { fromHex, toHex } from "./encoding.ts";
-import { randomBytes, sha256, shaHex } from "./primitives.ts";
+import { randomLetters, sha256, shaHex } from "./primitives.ts";
 
 /** No letter or digit that could be read as another. */
 export const codeAlphabet = "ABCDEFGHJKMNPQRSTVWXYZ23456789";
@@ -11,13 +11,7 @@ const bare = new RegExp(`^[${codeAlphabet}]{12}$`);
 export const inviteCode = { newCode, codeOf, looksLikeCode, inviteHex, codesDigest };
 
 function newCode(): string {
-  let code = "";
-  while (code.length < 12) {
-    const [byte = 0] = randomBytes(1);
-    // Beyond the last whole round some letters would come up more often.
-    if (byte < 240) code += codeAlphabet[byte % codeAlphabet.length];
-  }
-  return grouped(code);
+  return grouped(randomLetters(codeAlphabet, 12));
 }
 
 /** What somebody typed, as the code that it means. Any other text stays as it is. */

@@ -1,4 +1,5 @@
 import { b64u, fromBase64, toBase64, unb64u } from "./encoding.ts";
+import { orNone } from "./or-none.ts";
 
 /** How much of the plain file each chunk holds; the last one holds the rest. */
 export const mediaChunkSize = 1_048_576;
@@ -26,11 +27,9 @@ export function decodeMediaKey(text: string): MediaV2Key | undefined {
   const fields = /^v2:([^:]*):([^:]*):(\d+):(\d+):([^:]*)$/.exec(text);
   if (!fields) return undefined;
   const [, key = "", np = "", n, size, root = ""] = fields;
-  try {
-    return sound({ key: unb64u(key), np: unb64u(np), n: Number(n), size: Number(size), root: unb64u(root) });
-  } catch {
-    return undefined;
-  }
+  return orNone(() =>
+    sound({ key: unb64u(key), np: unb64u(np), n: Number(n), size: Number(size), root: unb64u(root) }),
+  );
 }
 
 /** The key as members of a message's body. Only `key` is in the standard alphabet. */
@@ -41,17 +40,15 @@ export function mediaKeyToWire({ key, np, n, size, root }: MediaV2Key) {
 export function mediaKeyFromWire(wire: Record<string, unknown>): MediaV2Key | undefined {
   const { v, key, np, n, size, root } = wire;
   if (v !== 2 || typeof n !== "number" || typeof size !== "number") return undefined;
-  try {
-    return sound({
+  return orNone(() =>
+    sound({
       key: fromBase64(key as string),
       np: unb64u(np as string),
       n: Math.trunc(n),
       size: Math.trunc(size),
       root: unb64u(root as string),
-    });
-  } catch {
-    return undefined;
-  }
+    }),
+  );
 }
 
 /** The key text that is kept with a message whose body described its media like this. */

@@ -1,7 +1,7 @@
 import { createDecipheriv, createHash } from "node:crypto";
 import { describe, expect, test } from "vitest";
 import { toBase64, utf8 } from "./encoding.ts";
-import { openMedia, sealMedia, toParts } from "./media.ts";
+import { openMedia, sealMedia, sealMediaWithKey, toParts } from "./media.ts";
 import {
   decodeMediaKey,
   encodeMediaKey,
@@ -148,6 +148,7 @@ test("a blob in one piece opens under its key, and can be sealed anew in chunks"
   expect(await openMedia(blob, keyB64)).toEqual(utf8("a picture"));
   await expect(openMedia(blob, toBase64(new Uint8Array(32)))).rejects.toThrow();
   await expect(openMedia(blob.subarray(0, 27), keyB64)).rejects.toThrow("blob too short");
+  await expect(sealMediaWithKey(utf8("short key"), toBase64(new Uint8Array(16)))).rejects.toThrow("key size");
   const empty = await sealMedia(new Uint8Array());
   expect(await openMedia(empty.blob, empty.keyB64)).toEqual(new Uint8Array());
 

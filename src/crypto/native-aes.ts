@@ -10,6 +10,7 @@ export class NativeAes implements Aes {
   private constructor(private readonly key: CryptoKey) {}
 
   static async of(key: Uint8Array): Promise<NativeAes> {
+    if (key.length !== 32) throw new Error("AES-256 key size");
     const uses: KeyUsage[] = ["encrypt", "decrypt"];
     return new NativeAes(await crypto.subtle.importKey("raw", key as BufferSource, "AES-GCM", false, uses));
   }

@@ -2,6 +2,7 @@ import { aesBox } from "./aes-box.ts";
 import { b64u, fromUtf8, unb64u, utf8 } from "./encoding.ts";
 import { codeAlphabet } from "./invite-code.ts";
 import { keyBox } from "./key-box.ts";
+import { orNone } from "./or-none.ts";
 import {
   concatBytes,
   hkdf,
@@ -153,10 +154,5 @@ function grouped(code: string): string {
 
 /** Nothing as well when there is no box. */
 function opened<T>(box: string | undefined, open: (bytes: Uint8Array) => T): T | undefined {
-  if (!box) return undefined;
-  try {
-    return open(unb64u(box));
-  } catch {
-    return undefined;
-  }
+  return box ? orNone(() => open(unb64u(box))) : undefined;
 }

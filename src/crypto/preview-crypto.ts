@@ -1,5 +1,6 @@
 import { aesBox } from "./aes-box.ts";
 import { fromBase64, fromUtf8, toBase64, utf8 } from "./encoding.ts";
+import { orNone } from "./or-none.ts";
 import { concatBytes, hmacSha256, randomBytes, sha256 } from "./primitives.ts";
 
 const longest = 120;
@@ -30,13 +31,7 @@ function open(box: string, keyB64: string): string | undefined {
 }
 
 function sealWith(text: string, keyB64: string, aad?: Uint8Array): string | undefined {
-  return orNone(() => toBase64(aesBox.seal(fromBase64(keyB64), utf8(text.slice(0, longest)), aad)));
-}
-
-function orNone<T>(work: () => T): T | undefined {
-  try {
-    return work();
-  } catch {
-    return undefined;
-  }
+  // Never ends in half of an emoji.
+  const short = text.slice(0, longest).replace(/[\ud800-\udbff]$/, "");
+  return orNone(() => toBase64(aesBox.seal(fromBase64(keyB64), utf8(short), aad)));
 }

@@ -108,6 +108,8 @@ describe("another program opens", () => {
     const keyB64 = toBase64(key);
     const box = previewCrypto.seal("x".repeat(121), keyB64) ?? "";
     expect(openTagLast(fromBase64(box), key)).toBe("x".repeat(120));
+    const halved = previewCrypto.seal(`${"x".repeat(119)}😀`, keyB64) ?? "";
+    expect(previewCrypto.open(halved, keyB64)).toBe("x".repeat(119));
     const bound = previewCrypto.sealBound("hi", keyB64, "device") ?? "";
     const binding = Buffer.concat([utf8("velmura/pv3"), createHash("sha256").update("device").digest()]);
     expect(openTagLast(fromBase64(bound), key, binding)).toBe("hi");

@@ -1,4 +1,5 @@
 import { utf8 } from "./encoding.ts";
+import { orNone } from "./or-none.ts";
 import {
   chachaOpen,
   chachaSeal,
@@ -19,7 +20,7 @@ export const voiceSeal = { seal, open };
 function seal(to: Uint8Array, context: string, plain: Uint8Array): Uint8Array | undefined {
   if (to.length !== keySize) return undefined;
   const ephemeral = x25519Pair();
-  const shared = sharedWith(ephemeral.secret, to);
+  const shared = orNone(() => x25519Shared(ephemeral.secret, to));
   if (!shared) return undefined;
   const nonce = randomBytes(nonceSize);
   const sealed = chachaSeal(sealKey(shared, ephemeral.pub, to), nonce, plain, utf8(context));
@@ -30,22 +31,11 @@ function open({ secret, pub }: KeyPair, context: string, sealed: Uint8Array): Ui
   if (sealed.length < keySize + nonceSize + tagSize) return undefined;
   const ephemeral = sealed.subarray(0, keySize);
   const nonce = sealed.subarray(keySize, keySize + nonceSize);
-  const shared = sharedWith(secret, ephemeral);
-  if (!shared) return undefined;
-  try {
-    const body = sealed.subarray(keySize + nonceSize);
-    return chachaOpen(sealKey(shared, ephemeral, pub), nonce, body, utf8(context));
-  } catch {
-    return undefined;
-  }
-}
-
-function sharedWith(secret: Uint8Array, pub: Uint8Array): Uint8Array | undefined {
-  try {
-    return x25519Shared(secret, pub);
-  } catch {
-    return undefined;
-  }
+  const body = sealed.subarray(keySize + nonceSize);
+  return orNone(() => {
+    const key = sealKey(x25519Shared(secret, ephemeral), ephemeral, pub);
+    return chachaOpen(key, nonce, body, utf8(context));
+  });
 }
 
 function sealKey(shared: Uint8Array, ephemeral: Uint8Array, to: Uint8Array): Uint8Array {

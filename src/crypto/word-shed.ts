@@ -1,6 +1,6 @@
 import { type DeviceListParts, deviceCertMsg } from "./device-cert.ts";
 import { accountPart, type DeviceRecord } from "./device-link.ts";
-import { asObject } from "./encoding.ts";
+import { asObject, readTime } from "./encoding.ts";
 import type { VelmuraIdentity } from "./identity.ts";
 import { shaHex } from "./primitives.ts";
 
@@ -36,7 +36,7 @@ function otherHolder(
     if (typeof id !== "string" || id === own || is_primary !== true) return false;
     const text = asObject(cert)?.msg;
     if (typeof text !== "string" || !isHolderCert(text, id) || !names(list, id, text)) return false;
-    const seen = utc(String(last_seen_at ?? ""));
+    const seen = readTime(last_seen_at);
     return seen !== undefined && now - seen <= recent;
   });
 }
@@ -64,10 +64,4 @@ function names(list: DeviceListParts, deviceId: string, certText: string): boole
 function isHolderCert(text: string, deviceId: string): boolean {
   const fields = text.split("|");
   return fields.length === 11 && fields[2] === deviceId && fields[7] === "holder";
-}
-
-/** The relay's times are in UTC, also where they don't say so. */
-function utc(text: string): number | undefined {
-  const time = Date.parse(/(?:Z|[+-]\d\d:?\d\d)$/.test(text) ? text : `${text}Z`);
-  return Number.isNaN(time) ? undefined : time;
 }
