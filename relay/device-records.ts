@@ -3,11 +3,11 @@ import { deviceSpk } from "../src/crypto/device-spk.ts";
 import { deviceTrust } from "../src/crypto/device-trust.ts";
 import { b64u, fromBase64, readBase64, utf8 } from "../src/crypto/encoding.ts";
 import { sha256 } from "../src/crypto/primitives.ts";
+import { signedBy } from "../src/crypto/signed-by.ts";
 import type { Fields } from "./calls.ts";
 import type { Given } from "./given.ts";
 import type { AccountKeys } from "./keys.ts";
 import { Refusal } from "./refusal.ts";
-import { signedBy } from "./signatures.ts";
 
 /** What an account says about one of its devices, checked against the account's keys. */
 export interface DeviceRecord {

@@ -1,8 +1,8 @@
+import { signedBy } from "../src/crypto/signed-by.ts";
 import { Answer, type Call, type Calls, type Fields } from "./calls.ts";
 import { type DeviceRecord, readRecord } from "./device-records.ts";
 import { Refusal } from "./refusal.ts";
 import type { Relay } from "./relay.ts";
-import { signedBy } from "./signatures.ts";
 import { day, hour, iso } from "./times.ts";
 import type { Caller } from "./tokens.ts";
 

@@ -1,11 +1,11 @@
 import { readBase64 } from "../src/crypto/encoding.ts";
 import { pqAuth } from "../src/crypto/pq-auth.ts";
 import { pqPrekey } from "../src/crypto/pq-prekeys.ts";
+import { pqSignedBy, signedBy } from "../src/crypto/signed-by.ts";
 import type { Calls, Fields } from "./calls.ts";
 import type { Given } from "./given.ts";
 import { Refusal } from "./refusal.ts";
 import type { Relay } from "./relay.ts";
-import { pqSignedBy, signedBy } from "./signatures.ts";
 
 export interface AccountKeys {
   identityKey: string;

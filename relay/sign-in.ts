@@ -1,10 +1,10 @@
 import { toBase64 } from "../src/crypto/encoding.ts";
 import { randomBytes } from "../src/crypto/primitives.ts";
+import { signedBy } from "../src/crypto/signed-by.ts";
 import type { Call, Calls } from "./calls.ts";
 import { Refusal } from "./refusal.ts";
 import type { Relay } from "./relay.ts";
 import { ShortLived } from "./short-lived.ts";
-import { signedBy } from "./signatures.ts";
 import { minute } from "./times.ts";
 
 interface Challenge {

@@ -4,7 +4,8 @@ import { asObject, b64u, fromBase64, readBase64, readInteger, toBase64, utf8 } f
 import { deviceKeysOf, VelmuraIdentity } from "./identity.ts";
 import { JsonObject } from "./json-object.ts";
 import { mlKem1024 } from "./post-quantum.ts";
-import { ed25519Pair, ed25519Verify, sha256, shaHex } from "./primitives.ts";
+import { ed25519Pair, sha256, shaHex } from "./primitives.ts";
+import { signedBy } from "./signed-by.ts";
 
 const version = 3;
 const labels = ["Android phone", "iPhone", "Mac", "Windows PC", "Linux PC", "Browser"];
@@ -155,14 +156,14 @@ function accepted(json: JsonObject, offer: LinkOffer): LinkedPayload {
   const account = json.text("account").toLowerCase();
   const identity = linkedIdentity(json);
   const [cert, record] = [json.object("cert"), json.object("record")];
-  const signed = (message: Uint8Array, signature: unknown) =>
-    isSigned(message, signature, identity.signingPub);
+  const signed = (message: Uint8Array | string, signature: unknown) =>
+    signedBy(json.get("signing_key"), signature, message);
 
   const msg = cert.text("msg");
   if (!namesDevice(msg, account, offer)) {
     throw new LinkRefusal("certificate does not name this device");
   }
-  if (!signed(utf8(msg), cert.get("sig_ed"))) throw new LinkRefusal("certificate signature");
+  if (!signed(msg, cert.get("sig_ed"))) throw new LinkRefusal("certificate signature");
   const label = record.text("label");
   // A holder that doesn't know this kind of device calls it by no name of its own.
   const known = label === recordLabel(offer) || label === recordLabel({ label: otherLabel });
@@ -207,7 +208,7 @@ function ownCert(
   }
   if ((readInteger(msg.split("|").at(-1)) ?? 0) <= now) throw new LinkRefusal("certificate expired");
   if (!readBase64(sig_ed)) throw new LinkRefusal("malformed");
-  if (!isSigned(utf8(msg), sig_ed, signingPub)) throw new LinkRefusal("certificate signature");
+  if (!signedBy(toBase64(signingPub), sig_ed, msg)) throw new LinkRefusal("certificate signature");
   return { msg, sig_ed, ...(sig_pq != null && { sig_pq }), dkem: toBase64(offer.dkem) };
 }
 
@@ -251,11 +252,6 @@ function namesDevice(certText: string, account: string, offer: LinkOffer): boole
   const fields = certText.split("|");
   const own = certMessage(account, offer, 0, 0).split("|");
   return fields.length === own.length && own.slice(0, namingFields).every((one, at) => one === fields[at]);
-}
-
-function isSigned(message: Uint8Array, signature: unknown, signingPub: Uint8Array): boolean {
-  const proof = readBase64(signature);
-  return !!proof && ed25519Verify(proof, message, signingPub);
 }
 
 function knownLabel(label: unknown): string {

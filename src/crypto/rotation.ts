@@ -2,7 +2,8 @@ import { deviceCertMsg } from "./device-cert.ts";
 import { fromBase64, readBase64, readInteger, toBase64, utf8 } from "./encoding.ts";
 import type { VelmuraIdentity } from "./identity.ts";
 import { mlDsa65, type PqSigKeyPair } from "./post-quantum.ts";
-import { ed25519Sign, ed25519Verify, type KeyPair, shaHex } from "./primitives.ts";
+import { ed25519Sign, type KeyPair, shaHex } from "./primitives.ts";
+import { pqSignedBy, signedBy } from "./signed-by.ts";
 
 const tag = "velmura.rotate.v1";
 const none = "-";
@@ -158,17 +159,15 @@ function verify(
   const fields = typeof msg === "string" ? parse(msg) : undefined;
   if (!fields) return false;
   const bytes = utf8(msg as string);
-  if (!isSigned(bytes, sig_old_ed, fields.oldSigningKey)) return false;
-  if (!isSigned(bytes, sig_new_ed, fields.newSigningKey)) return false;
-  if (fields.deviceId !== none && devicePub !== undefined && !isSigned(bytes, sig_dev, devicePub))
-    return false;
+  if (!signedBy(fields.oldSigningKey, sig_old_ed, bytes)) return false;
+  if (!signedBy(fields.newSigningKey, sig_new_ed, bytes)) return false;
+  const asked = fields.deviceId !== none && devicePub !== undefined;
+  if (asked && !signedBy(devicePub, sig_dev, bytes)) return false;
 
   if (fields.newPqHash === none) return true;
   const newPq = readBase64(new_pq_sk);
   if (!newPq || deviceCertMsg.hex(newPq) !== fields.newPqHash) return false;
-  if (!pq) return true;
-  const proof = readBase64(sig_new_pq);
-  return !!proof && mlDsa65.verify(newPq, bytes, proof, pqContext);
+  return !pq || pqSignedBy(new_pq_sk, sig_new_pq, bytes, pqContext);
 }
 
 /** Joins a statement to the one before, of which it names the hash. */
@@ -182,9 +181,4 @@ function pqHash(pubB64: string | undefined): string {
 
 function isLane(name: string): name is RotationLane {
   return Object.hasOwn(lanes, name);
-}
-
-function isSigned(message: Uint8Array, signature: unknown, pubB64: string): boolean {
-  const [pub, proof] = [readBase64(pubB64), readBase64(signature)];
-  return !!pub && !!proof && ed25519Verify(proof, message, pub);
 }
