@@ -65,3 +65,18 @@ test("the browser's way back leads from page to page, and each opener is answere
   expect(await answers).toEqual([undefined, undefined, "chosen"]);
   await sees("Velmura");
 });
+
+test("a page that can't be drawn leaves the window as it was", async () => {
+  const { page } = await openWindow();
+  await page.waitForFunction(() => window.velmura);
+  const answer = await page.evaluate(() => {
+    const faulty = () => {
+      throw new Error("there is no such chat");
+    };
+    return window.velmura?.app.pages.open(faulty, {}).answer.then(String);
+  });
+  expect(answer).toBe("undefined");
+  await page.getByRole("alert").getByText("Something went wrong. Try again.").waitFor();
+  await expect.poll(() => page.locator("[inert]").count()).toBe(0);
+  await page.getByRole("heading", { name: "Velmura" }).waitFor();
+});

@@ -137,7 +137,7 @@ function VelmuraDialog<Answer>({
     if (writes || !bar.current) return;
     // The Enter key answers, but never with what can't be undone.
     const buttons = [...bar.current.querySelectorAll("button")];
-    buttons.at(actions.at(-1)?.kind === "danger" ? -1 : 0)?.focus();
+    buttons.at(actions.at(-1)?.kind === "danger" ? -1 : 0)?.focus({ preventScroll: true });
   }, [actions, writes]);
   return (
     <div className={styles.dialog}>

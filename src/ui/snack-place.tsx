@@ -1,8 +1,10 @@
 import { type PointerEvent, useRef } from "react";
 import type { LayerName } from "../app/layer-order.ts";
-import { useApp, useAppState } from "./app-scope.tsx";
+import { useApp } from "./app-scope.tsx";
+import { attempt } from "./attempt.ts";
 import { ChromePanel } from "./chrome-surfaces.tsx";
 import { Icon, type IconName } from "./icon.tsx";
+import { usePlace } from "./place-scope.tsx";
 import styles from "./snack-place.module.css";
 import { type SnackKind, snackMotion } from "./snacks.ts";
 import { surfaceColour } from "./surface-skin.ts";
@@ -13,7 +15,8 @@ const icons: Record<SnackKind, IconName> = { success: "checkCircle", error: "err
 
 /** Where notices come and go, above the pages of a layer. */
 export function SnackPlace({ layer }: { layer: LayerName }) {
-  const { snacks } = useAppState();
+  const here = usePlace();
+  const { snacks } = here.app;
   const { shown, leaving } = useApp(({ snacks: { shown, leaving } }) => ({ shown, leaving }));
   const { tokens } = useTheme();
   const from = useRef(0);
@@ -50,7 +53,7 @@ export function SnackPlace({ layer }: { layer: LayerName }) {
               type="button"
               onClick={() => {
                 snacks.dismiss(shown);
-                action.run();
+                attempt(here, action.run);
               }}
             >
               <Text>{action.label}</Text>
