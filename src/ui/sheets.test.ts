@@ -54,6 +54,8 @@ test("where sheets are popups, one that is opened from another covers it", { tim
   expect(await popups.boundingBox()).toMatchObject({ width: 720 });
   await popups.getByRole("button", { name: "Another sheet" }).click();
   expect(await popups.last().boundingBox()).toMatchObject({ width: 720, height: 600 - above - 48 });
+  await page.setViewportSize({ width: 1000, height: 1000 });
+  expect(await popups.last().boundingBox()).toMatchObject({ width: 720, height: 640 });
 });
 
 /** Draws a finger along these points. */
