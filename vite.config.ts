@@ -22,6 +22,12 @@ const page: UserConfig = {
   build: { outDir: "dist/page", target: "es2023", assetsInlineLimit: 0, minify: false },
 };
 
+/** All elements on one page, as window tests want them. */
+const kit: UserConfig = {
+  ...page,
+  build: { ...page.build, outDir: "dist/kit", rolldownOptions: { input: "kit.html" } },
+};
+
 /** What runs in Node.js: the programs, and the threads that they start by name. */
 const node: UserConfig = {
   define,
@@ -41,4 +47,6 @@ const node: UserConfig = {
   },
 };
 
-export default defineConfig(({ mode }) => (mode === "node" ? node : page));
+const builds: Record<string, UserConfig> = { page, kit, node };
+
+export default defineConfig(({ mode }) => builds[mode] ?? page);

@@ -1,14 +1,5 @@
 import { spawnSync } from "node:child_process";
-import {
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 
@@ -28,13 +19,17 @@ export function install() {
   writeFileSync(installed, lock);
 }
 
-/** Builds the page and the programs when their sources have changed. Two starts at once share one build. */
-export function build() {
+/**
+ * Builds the page and the programs when their sources have changed, and for tests the kit. Two starts at once share one
+ * build.
+ * @param {("page" | "node" | "kit")[]} modes
+ */
+export function build(modes = ["page", "node"]) {
   const building = join(root, "node_modules/.building");
   while (!begin(building)) Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200);
   const end = () => rmSync(building, { force: true });
   process.once("exit", end);
-  buildAlone();
+  buildAlone(modes);
   process.off("exit", end);
   end();
 }
@@ -54,8 +49,8 @@ function begin(building) {
   }
 }
 
-function buildAlone() {
-  const built = join(root, "dist/built");
+/** @param {string[]} modes */
+function buildAlone(modes) {
   const sources = [
     "src",
     "assets",
@@ -64,20 +59,22 @@ function buildAlone() {
     "test/velmura.ts",
     "test/plain-device.ts",
     "index.html",
+    "kit.html",
     "vite.config.ts",
     "package-lock.json",
   ];
   const newest = Math.max(...sources.map((path) => changedAt(join(root, path))));
-  if (existsSync(built) && statSync(built).mtimeMs > newest) return;
-  console.log("Building Velmura…");
-  const started = Date.now() / 1000;
-  const vite = [join(root, "node_modules/vite/bin/vite.js"), "build", "--logLevel", "warn"];
-  run(process.execPath, vite);
-  run(process.execPath, [...vite, "--mode", "node"]);
-  mkdirSync(join(root, "dist"), { recursive: true });
-  writeFileSync(built, "");
-  // What is changed while it builds is newer than this.
-  utimesSync(built, started, started);
+  const stamps = modes.map((mode) => ({ mode, built: join(root, `dist/${mode}.built`) }));
+  const old = stamps.filter(({ built }) => !existsSync(built) || statSync(built).mtimeMs <= newest);
+  if (old.length > 0) console.log("Building Velmura…");
+  for (const { mode, built } of old) {
+    const started = Date.now() / 1000;
+    const vite = join(root, "node_modules/vite/bin/vite.js");
+    run(process.execPath, [vite, "build", "--logLevel", "warn", "--mode", mode]);
+    writeFileSync(built, "");
+    // What is changed while it builds is newer than this.
+    utimesSync(built, started, started);
+  }
 }
 
 /** A built program, by its name. @param {"host" | "relay" | "bench"} name */
@@ -89,7 +86,8 @@ export function program(name) {
 function changedAt(path) {
   const { mtimeMs } = statSync(path);
   if (!statSync(path).isDirectory()) return mtimeMs;
-  return Math.max(mtimeMs, ...readdirSync(path).map((name) => changedAt(join(path, name))));
+  const sources = readdirSync(path).filter((name) => !name.endsWith(".test.ts"));
+  return Math.max(mtimeMs, ...sources.map((name) => changedAt(join(path, name))));
 }
 
 /** @param {string} command @param {string[]} args */

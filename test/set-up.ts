@@ -14,7 +14,7 @@ declare module "vitest" {
 
 /** Threads and windows run what is built, so it has to be what is being tested. One browser serves all tests. */
 export default async function setUp({ provide }: TestProject): Promise<() => Promise<void>> {
-  build();
+  build(["page", "node", "kit"]);
   if (!findChromium()) installChromium();
   const browser = findChromium() && (await chromium.launchServer(chromiumOptions()));
   provide("browser", browser ? browser.wsEndpoint() : "");

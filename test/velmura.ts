@@ -23,18 +23,12 @@ export class Velmura {
     readonly folder: string,
     private readonly relay: string,
     private readonly browser: Browser,
-    private readonly dev: boolean,
     private readonly build: Partial<Build>,
   ) {}
 
-  static async start(
-    relay: string,
-    browser: Browser,
-    dev = false,
-    build: Partial<Build> = {},
-  ): Promise<Velmura> {
+  static async start(relay: string, browser: Browser, build: Partial<Build> = {}): Promise<Velmura> {
     const folder = await mkdtemp(join(tmpdir(), "velmura-window-"));
-    const velmura = new Velmura(folder, relay, browser, dev, build);
+    const velmura = new Velmura(folder, relay, browser, build);
     await velmura.startHost();
     return velmura;
   }
@@ -57,7 +51,6 @@ export class Velmura {
   #run(): ChildProcess {
     const testing = JSON.stringify(this.build);
     const args = ["--no-open", "--testing", testing, "--data", this.folder, "--relay", this.relay];
-    if (this.dev) args.push("--dev");
     const program = join(programFolder, "dist/node/host.js");
     return spawn(process.execPath, [program, ...args], { stdio: ["ignore", "pipe", "inherit"] });
   }

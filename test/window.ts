@@ -7,10 +7,7 @@ import { programFolder } from "../src/platform/node/thread.ts";
 import { emptyFolder } from "./folder.ts";
 import { Velmura } from "./velmura.ts";
 
-/**
- * A started Velmura with its first window open. Its last picture stays in test-results. Whatever lies at another path
- * is only for developers, and comes from its sources.
- */
+/** A started Velmura with its first window open, or all its elements at "/kit". The last picture stays in test-results. */
 export async function openWindow(
   path = "/",
   build: Partial<Build> = {},
@@ -22,7 +19,7 @@ export async function openWindow(
     throw new Error("Window tests need Chrome or Chromium: install one, or name it in VELMURA_BROWSER.");
   const browser = await chromium.connect(address);
   onTestFinished(() => browser.close());
-  const velmura = await Velmura.start(relay.url, browser, path !== "/", build);
+  const velmura = await Velmura.start(relay.url, browser, build);
   onTestFinished(() => velmura.stop());
   const page = await velmura.open(velmura.address.replace("/#", `${path}#`));
   const name = expect.getState().currentTestName?.replace(/\W+/g, "-");

@@ -49,7 +49,8 @@ export class Host {
   static async start(options: HostOptions): Promise<Host> {
     const host = new Host(options);
     await host.#listen();
-    host.#servePage = options.dev ? await livePage(options.port) : builtPage(options.port);
+    const { port, dev, build } = options;
+    host.#servePage = dev ? await livePage(port) : builtPage(port, build.testing);
     await host.lease.rest();
     return host;
   }

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { extname, join, sep } from "node:path";
 import { programFolder } from "../platform/node/thread.ts";
@@ -22,17 +22,16 @@ const types: Record<string, string> = {
 
 export type ServePage = (request: IncomingMessage, response: ServerResponse) => void;
 
-/** The built page, held in memory: only what was there at the start can be asked for. */
-export function builtPage(port: number): ServePage {
-  const folder = join(programFolder, "dist/page");
-  const files = new Map<string, Buffer>();
-  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
-    const path = join(entry.parentPath, entry.name);
-    if (entry.isFile()) files.set(path.slice(folder.length).split(sep).join("/"), readFileSync(path));
-  }
+/** The built page, held in memory: only what was there at the start can be asked for. Tests find the kit beside it. */
+export function builtPage(port: number, testing: boolean): ServePage {
+  const kit = join(programFolder, "dist/kit");
+  const files = new Map([
+    ...filesIn(join(programFolder, "dist/page")),
+    ...(testing && existsSync(kit) ? filesIn(kit) : []),
+  ]);
   return (request, response) => {
     const asked = new URL(request.url ?? "/", "http://localhost").pathname;
-    const name = asked === "/" ? "/index.html" : asked;
+    const name = { "/": "/index.html", "/kit": "/kit.html" }[asked] ?? asked;
     const body = files.get(name);
     const named = name.startsWith("/assets/") ? "max-age=31536000, immutable" : "no-cache";
     response.writeHead(body ? 200 : 404, {
@@ -42,6 +41,15 @@ export function builtPage(port: number): ServePage {
     });
     response.end(request.method === "HEAD" ? undefined : (body ?? "There is nothing here."));
   };
+}
+
+function filesIn(folder: string): Map<string, Buffer> {
+  const files = new Map<string, Buffer>();
+  for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name);
+    if (entry.isFile()) files.set(path.slice(folder.length).split(sep).join("/"), readFileSync(path));
+  }
+  return files;
 }
 
 /** The page from its sources, changed in place while one works on it. */

@@ -1,31 +1,33 @@
-import { createRequire } from "node:module";
 import { join } from "node:path";
-import type { default as Axe, AxeResults, RunOptions } from "axe-core";
+import checker, { type AxeResults, type RunOptions } from "axe-core";
 import { expect, test } from "vitest";
 import { openWindow } from "../../../test/window.ts";
 import { programFolder } from "../../platform/node/thread.ts";
 import { markContrast } from "../colour.ts";
 import { appThemes } from "../palettes.ts";
 
-declare const axe: typeof Axe;
-const axePath = createRequire(import.meta.url).resolve("axe-core/axe.min.js");
+/** The checker as the window has it. */
+declare const axe: typeof checker;
 
 test("everyone can use the kit, and read it in every theme", { timeout: 300_000 }, async () => {
   const { page } = await openWindow("/kit");
   await page.emulateMedia({ reducedMotion: "reduce" });
   const height = await page.getByRole("main").evaluate((main) => main.scrollHeight + 80);
   await page.setViewportSize({ width: 1000, height });
-  await page.addScriptTag({ path: axePath });
+  await page.evaluate(checker.source);
   const faults = async (options: RunOptions = {}) =>
     faultsIn(await page.evaluate((given) => axe.run(given), options));
 
   expect.soft(await faults()).toEqual([]);
-  for (const { name } of appThemes) {
-    for (const mode of ["light", "dark"]) {
-      await page.getByRole("radio", { name, exact: true }).check();
-      await page.getByRole("radio", { name: mode, exact: true }).check();
-      await page.screenshot({ path: join(programFolder, `test-results/kit-${name}-${mode}.jpg`) });
+  // A click of the mouse would wait until all of the tall window is painted.
+  const choose = (name: string) => page.getByRole("radio", { name, exact: true }).dispatchEvent("click");
+  const clip = { x: 0, y: 0, width: 1000, height: 1600 };
+  for (const mode of ["light", "dark"]) {
+    await choose(mode);
+    for (const { name } of appThemes) {
+      await choose(name);
       expect.soft(await faults({ runOnly: ["color-contrast"] }), `${name}, ${mode}`).toEqual([]);
+      await page.screenshot({ path: join(programFolder, `test-results/kit-${name}-${mode}.jpg`), clip });
     }
   }
 
