@@ -15,6 +15,12 @@ test.each<[string, RotationNews, (string | undefined)?, string[]?]>([
   ["a lock", { lockedUntil: day }, "Moving to new recovery words is locked", []],
   ["an own move", { pending: mine, lockedUntil: day }, "Moving to new recovery words", ["cancel"]],
   [
+    "a move that no other may follow",
+    { pending: { ...mine, acked: true }, lockedUntil: day },
+    "Moving to new recovery words",
+    ["cancel"],
+  ],
+  [
     "somebody's move",
     { pending: { ...mine, mine: false } },
     "A device asked to move your account to new recovery words",

@@ -67,8 +67,9 @@ export function rotationMessage(news: RotationNews, now: number, lang: Lang): Ro
       body: lang.tx(stopped),
       steps: ["dismiss"],
     };
-  if (pending && !pending.acked) return whileItWaits(pending, now, lang);
-  if (lockedUntil <= now) return undefined;
+  const locked = lockedUntil > now;
+  if (pending && (locked || !pending.acked)) return whileItWaits(pending, now, lang);
+  if (!locked) return undefined;
   return {
     title: "Moving to new recovery words is locked",
     body: lang.tx(
