@@ -75,6 +75,11 @@ export abstract class FrameLine<Event> {
     return this.#active;
   }
 
+  /** The relay has yet to say whether this device may come in. */
+  protected get joining(): boolean {
+    return this.#timers.has("join");
+  }
+
   /** Fires when the present connection is given up. */
   protected get over(): AbortSignal {
     return this.#over.signal;
@@ -127,10 +132,11 @@ export abstract class FrameLine<Event> {
     this.#join();
   }
 
-  /** Asks for a sign of life. */
+  /** Asks for a sign of life. Whoever asks again and again gives a dead relay no more time. */
   protected beat(): void {
     if (!this.#link) return;
-    this.#after("answer", heartbeatLimit, () => this.fail("heartbeat timeout"));
+    if (!this.#timers.has("answer"))
+      this.#after("answer", heartbeatLimit, () => this.fail("heartbeat timeout"));
     this.#send([null, this.#nextRef(), "phoenix", "heartbeat", {}]);
   }
 
@@ -142,7 +148,10 @@ export abstract class FrameLine<Event> {
   }
 
   protected stopTimers(...names: TimerName[]): void {
-    for (const name of names) this.#timers.get(name)?.stop();
+    for (const name of names) {
+      this.#timers.get(name)?.stop();
+      this.#timers.delete(name);
+    }
   }
 
   /** Tells the owner: in order, and not before the code that has something to tell is done. */
@@ -225,7 +234,11 @@ export abstract class FrameLine<Event> {
 
   #after(name: TimerName, ms: number, run: () => void): void {
     this.stopTimers(name);
-    this.#timers.set(name, this.parts.clock.after(ms, run));
+    const timer = this.parts.clock.after(ms, () => {
+      this.#timers.delete(name);
+      run();
+    });
+    this.#timers.set(name, timer);
   }
 }
 

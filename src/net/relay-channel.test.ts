@@ -161,6 +161,23 @@ test("a link that went dead is given up, and what it still says changes nothing"
   ]);
 });
 
+test("whoever looks after the link every few seconds keeps it neither from dying nor from coming back", async () => {
+  const { channel, clock, join, queue, told } = scripted();
+  const probe = async (times: number) => {
+    for (let count = 0; count < times; count++) {
+      channel.probe();
+      await clock.skip(seconds(4));
+    }
+  };
+  await join();
+  queue.socket.dead = true;
+  await probe(2);
+  expect(await told()).toMatchObject([{ type: "error" }, { type: "closed" }, { type: "reconnecting" }]);
+  await probe(2);
+  expect(queue.sockets).toHaveLength(2);
+  expect(await join()).toEqual([{ type: "joined" }]);
+});
+
 test("what is said without a connection waits in order, and the newest is kept", async () => {
   const { channel, clock, log, queue } = scripted({ deviceId: "d1", deviceToken: () => "secret" });
   for (let count = 1; count <= 201; count++) channel.ack(`${count}`);

@@ -84,17 +84,19 @@ export class RelayChannel extends FrameLine<RelayEvent> {
   /** Brings the link back at once from a rest or a pause; one that stands has to prove it. */
   ensureConnected(): void {
     this.options.lane?.ensureConnected();
+    if (this.#stopped) return;
     if (this.joined) this.beat();
-    else if (!this.#stopped) {
+    else {
       this.forgetFailures();
       this.open();
     }
   }
 
-  /** The same, but for the lane, which isn't woken when the link stands. */
+  /** The same for whoever asks every few seconds: a link that is just being made may take longer than that. */
   probe(): void {
+    if (this.#stopped || this.joining) return;
     if (this.joined) this.beat();
-    else if (!this.#stopped) this.ensureConnected();
+    else this.ensureConnected();
   }
 
   /** Rests until `ensureConnected`. The relay keeps what comes meanwhile. */
