@@ -87,6 +87,38 @@ test("a connection that was kept too long costs no request, unless that could be
   await expect(ask("POST")).rejects.toMatchObject({ code: "reset" });
 });
 
+test("connections that died without a word cost one request, and not one each", async () => {
+  const kept = new WeakSet<object>();
+  let dead = false;
+  const { clock, http, url } = await serve(({ socket }, response) => {
+    if (dead && kept.has(socket)) return;
+    kept.add(socket);
+    response.end("done");
+  });
+  const ask = async () => (await http.send({ method: "GET", url, limits: { answer: 5000 } })).bytes();
+  await Promise.all([ask(), ask(), ask()]);
+  dead = true;
+  const late = ask().catch((error) => error.code);
+  await clock.skip(5000);
+  expect(await late).toBe("timeout");
+  expect(await ask()).toHaveLength(4);
+});
+
+test("an upload ends with its answer, also when nobody read the whole of it", async () => {
+  let end = () => {};
+  const ended = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  const { server, http, url } = await serve(({ socket }, response) => {
+    socket.once("close", end);
+    response.writeHead(413).end("too much");
+  });
+  server.keepAliveTimeout = 0;
+  const answer = await http.send({ method: "POST", url, body: new Uint8Array(50_000_000) });
+  expect([answer.status, await answer.bytes()]).toEqual([413, new Uint8Array(Buffer.from("too much"))]);
+  await ended;
+});
+
 test("errors carry the words by which the network is judged", async () => {
   const { http, url } = await serve((request) => {
     if (request.url === "/upgrade")

@@ -101,6 +101,7 @@ export class NodeHttp implements Http, HttpClient {
       };
       // A request without a connection doesn't say that it was ended, and an answer must pass on why.
       const stop = (why: PlatformError) => {
+        if (exchange.reusedSocket && !response) this.#endIdle();
         fail(why);
         (response ?? exchange).destroy(why);
         end();
@@ -121,6 +122,8 @@ export class NodeHttp implements Http, HttpClient {
       });
       exchange.once("response", (given) => {
         response = given;
+        // Who answers before the request is whole doesn't read the rest of it.
+        given.once("end", () => exchange.writableFinished || exchange.destroy());
         watch.allow(undefined);
         resolve(new NodeAnswer(given, files, watch, silence));
       });
@@ -132,6 +135,15 @@ export class NodeHttp implements Http, HttpClient {
         sendBody(exchange, body.pieces, request.onSent).catch((error) => stop(platformError(error)));
       else exchange.end();
     });
+  }
+
+  /**
+   * When the computer moves to another network, all kept connections die without a word. The first that gives no
+   * answer speaks for them, or each would cost a request.
+   */
+  #endIdle(): void {
+    for (const { freeSockets } of Object.values(this.#agents))
+      for (const socket of Object.values(freeSockets).flat()) socket?.destroy();
   }
 
   async webSocket(request: WebSocketRequest): Promise<WebSocketLink> {
