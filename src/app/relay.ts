@@ -4,9 +4,9 @@ import type { AppState } from "./app-state.ts";
 /** An account's relay, wherever that is by now, asked with the tokens that the account has by now. */
 export function relayOf(app: AppState): RelayApi {
   const { clock, ended, program, secureStore } = app;
-  const { build, http: client, platform, powSolver } = program;
+  const { build, countedBlobs, http: client, platform, powSolver } = program;
   return relayApi({
-    ...{ build, client, clock, ended, log: platform.log, powSolver },
+    ...{ build, client, clock, countedBlobs, ended, powSolver, log: platform.log, files: platform.files },
     relayUrl: () => app.link.relayUrl,
     token: () => secureStore.token.read(),
     deviceToken: () => secureStore.deviceToken.read(),

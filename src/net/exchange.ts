@@ -6,6 +6,9 @@ import type { BodyWatch, Http, HttpAnswer, HttpRequest } from "../platform/platf
 /** Whatever sends requests: `program.http` to Velmura's own services, `platform.http` to the rest of the world. */
 export type RequestClient = Pick<Http, "send">;
 
+/** Others choose what lies behind an id, and may have put a film where a picture belongs. */
+const mostInMemory = 128 << 20;
+
 /** An answer that has arrived whole. */
 export class Reply {
   constructor(
@@ -15,7 +18,7 @@ export class Reply {
   ) {}
 
   static async of(answer: HttpAnswer, how?: BodyWatch): Promise<Reply> {
-    return new Reply(answer.status, answer.headers, await answer.bytes(how));
+    return new Reply(answer.status, answer.headers, await answer.bytes({ most: mostInMemory, ...how }));
   }
 
   get text(): string {

@@ -7,8 +7,9 @@ const longestTransfer = 1200 * second;
 const longestPause = 60 * second;
 const longestWait = 30 * second;
 
-export type Upload = Omit<HttpRequest, "onSent" | "body" | "file"> &
-  ({ body: Uint8Array } | { file: { path: string; from?: number; length: number } });
+export interface Upload extends Omit<HttpRequest, "onSent"> {
+  file?: { path: string; from?: number; length: number };
+}
 
 /** A transfer that stood still for too long. */
 export class TransferStalled extends PlatformError {
@@ -29,7 +30,7 @@ export class PacedHttp {
   ) {}
 
   send(request: Upload): Promise<Reply> {
-    const size = "file" in request ? request.file.length : request.body.length;
+    const size = request.file?.length ?? request.body?.length ?? 0;
     const tail = tailFor(size);
     let sent = 0;
     const judge: Judge = (total, quiet) => {

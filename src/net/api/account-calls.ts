@@ -1,9 +1,10 @@
 import { asInteger, asText, readTime, utf8 } from "../../crypto/encoding.ts";
 import type { RegistrationBundle } from "../../crypto/identity.ts";
 import type { Reply } from "../exchange.ts";
-import { pinError } from "../pin-errors.ts";
 import type { PowSolution } from "../pow-solver.ts";
-import { errorCode, failed, failedSaying, on, refused } from "../refusals.ts";
+import { ask, call, type Operation, type Reading, resultOf } from "./call.ts";
+import { pinError } from "./pin-errors.ts";
+import { errorCode, failed, failedSaying, on, refused } from "./refusals.ts";
 import {
   RelayAccountGone,
   RelayAccountMoved,
@@ -16,8 +17,7 @@ import {
   RelayNoSigningKey,
   RelayNotRegistered,
   RelayRegionUnavailable,
-} from "../relay-errors.ts";
-import { ask, call, type Operation, type Reading, resultOf } from "./call.ts";
+} from "./relay-errors.ts";
 
 /** How an account is known at its relay from now on. */
 export interface RelayLogin {

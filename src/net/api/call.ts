@@ -2,17 +2,20 @@ import type { Build } from "../../build.ts";
 import { utf8 } from "../../crypto/encoding.ts";
 import type { Clock } from "../../platform/clock.ts";
 import { logError } from "../../platform/log-error.ts";
-import type { Platform } from "../../platform/platform.ts";
+import type { Files, HttpRequest, Platform } from "../../platform/platform.ts";
+import type { CountedBlobs } from "../counted-blobs.ts";
 import { ask as exchange, type Reply, type RequestClient, until } from "../exchange.ts";
 import type { PowSolver } from "../pow-solver.ts";
-import type { ErrorReader } from "../refusals.ts";
-import { RelayUnauthorized } from "../relay-errors.ts";
+import type { ErrorReader } from "./refusals.ts";
+import { RelayUnauthorized } from "./relay-errors.ts";
 
 /** A relay, and what an account shows it. Asked anew for each call, since accounts move and get new tokens. */
 export interface RelayParts {
   readonly client: RequestClient;
   readonly clock: Clock;
   readonly log: Platform["log"];
+  readonly files: Files;
+  readonly countedBlobs: CountedBlobs;
   readonly powSolver: PowSolver;
   readonly build: Pick<Build, "hosts" | "platform">;
   /** Nothing goes on after the account's end. */
@@ -69,11 +72,20 @@ export function orElse<Result>(operation: Operation<Result>, instead: Result): O
 }
 
 export async function ask(relay: RelayParts, question: Question): Promise<Reply> {
-  const { to, query = {}, body, limit } = question;
+  const request = await requestFor(relay, question);
+  return exchange(until(relay.ended, relay.client), relay.clock, request, question.limit);
+}
+
+/** For what takes as long as it takes; `ask` does the rest. */
+export async function requestFor(
+  relay: RelayParts,
+  question: Omit<Question, "limit">,
+): Promise<Omit<HttpRequest, "file">> {
+  const { to, query = {}, body } = question;
   const [method, place] = [to.slice(0, to.indexOf(" ")), to.slice(to.indexOf(" ") + 1)];
   const address = place.startsWith("/") ? relay.relayUrl() + place : place;
   const asked = Object.entries(query).filter((entry): entry is [string, string] => !!entry[1]);
-  const request = {
+  return {
     method,
     url: asked.length > 0 ? `${address}?${new URLSearchParams(asked)}` : address,
     headers: {
@@ -83,7 +95,6 @@ export async function ask(relay: RelayParts, question: Question): Promise<Reply>
     },
     ...(body && { body: utf8(JSON.stringify(body)) }),
   };
-  return exchange(until(relay.ended, relay.client), relay.clock, request, limit);
 }
 
 export function resultOf<Result>(reply: Reply, { ok = 200, read, errors }: Reading<Result>): Result {
@@ -92,7 +103,7 @@ export function resultOf<Result>(reply: Reply, { ok = 200, read, errors }: Readi
   return read?.(reply) as Result;
 }
 
-async function proofOf(relay: RelayParts, { as }: Question): Promise<Record<string, string>> {
+async function proofOf(relay: RelayParts, { as }: Pick<Question, "as">): Promise<Record<string, string>> {
   if (!as) return {};
   const token = await relay.token();
   if (!token) throw new RelayUnauthorized();

@@ -2,10 +2,10 @@ import { asObject, asObjects, asText, asTexts } from "../../crypto/encoding.ts";
 import type { JsonObject } from "../../crypto/json-object.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
-import { pinError } from "../pin-errors.ts";
-import { errorCode, failed, faulty, on } from "../refusals.ts";
-import { RelayCertRefused, RelayDeviceRequestGone, RelayException } from "../relay-errors.ts";
 import { call } from "./call.ts";
+import { pinError } from "./pin-errors.ts";
+import { errorCode, failed, faulty, on } from "./refusals.ts";
+import { RelayCertRefused, RelayDeviceRequestGone, RelayException } from "./relay-errors.ts";
 
 /** What an account states about one of its devices. Keys and signatures are base64. */
 export interface DeviceRecord {

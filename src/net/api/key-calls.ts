@@ -3,9 +3,9 @@ import { asInteger, asObject, asObjects, asText, asTexts } from "../../crypto/en
 import type { PqProof, PqSignedPreKey } from "../../crypto/identity.ts";
 import type { JsonObject } from "../../crypto/json-object.ts";
 import { pathOf } from "../address.ts";
-import { failedSaying, on } from "../refusals.ts";
-import { AccountGoneException } from "../relay-errors.ts";
 import { call, isStatus, type Operation, orElse } from "./call.ts";
+import { failedSaying, on } from "./refusals.ts";
+import { AccountGoneException } from "./relay-errors.ts";
 
 /**
  * The keys and devices of an account, as its relay hands them out. Nothing of it is proven yet, and anything may be

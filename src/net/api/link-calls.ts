@@ -1,8 +1,8 @@
 import { asText, readInteger } from "../../crypto/encoding.ts";
 import { pathOf } from "../address.ts";
-import { faulty, on, refused } from "../refusals.ts";
-import { ProvisionTaken } from "../relay-errors.ts";
 import { ask, call, ifThere, type Operation, resultOf } from "./call.ts";
+import { faulty, on, refused } from "./refusals.ts";
+import { ProvisionTaken } from "./relay-errors.ts";
 
 /** What two devices leave for each other while one links the other. Only they can open it. */
 export const linkCalls = {

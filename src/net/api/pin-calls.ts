@@ -1,10 +1,10 @@
 import { asObject, asObjects, asText, readTime } from "../../crypto/encoding.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
-import { pinError } from "../pin-errors.ts";
-import { failed, faulty, on } from "../refusals.ts";
-import { RelayOldBackupsNotYet } from "../relay-errors.ts";
 import { call, ifThere, isStatus } from "./call.ts";
+import { pinError } from "./pin-errors.ts";
+import { failed, faulty, on } from "./refusals.ts";
+import { RelayOldBackupsNotYet } from "./relay-errors.ts";
 
 /** What happened to the account, for its people to notice what wasn't them. */
 export interface SecurityNotice {

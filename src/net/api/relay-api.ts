@@ -1,4 +1,5 @@
 import { accountCalls } from "./account-calls.ts";
+import { blobCalls } from "./blob-calls.ts";
 import type { Operation, RelayParts } from "./call.ts";
 import { cellCalls } from "./cell-calls.ts";
 import { deviceCalls } from "./device-calls.ts";
@@ -14,6 +15,7 @@ const calls = {
   ...keyCalls,
   ...deviceCalls,
   ...linkCalls,
+  ...blobCalls,
   ...pinCalls,
   ...safetyCalls,
   ...cellCalls,

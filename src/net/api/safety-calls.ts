@@ -1,10 +1,10 @@
 import { asObject, asObjects, readTime } from "../../crypto/encoding.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
-import { pinError } from "../pin-errors.ts";
-import { errorCode, failed, on } from "../refusals.ts";
-import { RelayRotationRefused, RelayUnauthorized } from "../relay-errors.ts";
 import { call } from "./call.ts";
+import { pinError } from "./pin-errors.ts";
+import { errorCode, failed, on } from "./refusals.ts";
+import { RelayRotationRefused, RelayUnauthorized } from "./relay-errors.ts";
 
 /** Guards an account whose devices or recovery words were lost. PINs are the verifiers made from them. */
 export const safetyCalls = {

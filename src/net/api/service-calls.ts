@@ -1,9 +1,9 @@
 import { asObject, asObjects, asText } from "../../crypto/encoding.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
-import { errorCode } from "../refusals.ts";
-import { InVerifyRefused } from "../relay-errors.ts";
 import { ask, call, isStatus, type Operation, orElse } from "./call.ts";
+import { errorCode } from "./refusals.ts";
+import { InVerifyRefused } from "./relay-errors.ts";
 
 /** What the assistant can say beyond what it came with. */
 export interface Corpus {

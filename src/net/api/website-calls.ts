@@ -1,10 +1,10 @@
 import { asObject, asObjects } from "../../crypto/encoding.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
-import { pinError } from "../pin-errors.ts";
-import { errorCode, failed, on } from "../refusals.ts";
-import { RelayException } from "../relay-errors.ts";
 import { ask, call, type Operation } from "./call.ts";
+import { pinError } from "./pin-errors.ts";
+import { errorCode, failed, on } from "./refusals.ts";
+import { RelayException } from "./relay-errors.ts";
 
 /** The short code by which an account can be found on the relay's website. */
 export interface AccountCode {

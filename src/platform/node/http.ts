@@ -288,9 +288,12 @@ class NodeAnswer implements HttpAnswer {
     take: (piece: Uint8Array, from: number) => void | Promise<void>,
   ): Promise<number> {
     let received = 0;
+    const fits = (length: number) => {
+      if (length > most) throw new PlatformError("too-long", `the answer is longer than ${most} bytes`);
+    };
     await this.pieces(async (piece) => {
-      if (received + piece.length > most)
-        throw new PlatformError("too-long", `the answer is longer than ${most} bytes`);
+      fits(Number(this.headers["content-length"] ?? 0));
+      fits(received + piece.length);
       await take(piece, received);
       received += piece.length;
       onReceived?.(received);

@@ -1,5 +1,5 @@
-import { asText } from "../crypto/encoding.ts";
-import type { Reply } from "./exchange.ts";
+import { asText } from "../../crypto/encoding.ts";
+import type { Reply } from "../exchange.ts";
 import { RelayException } from "./relay-errors.ts";
 
 /** Tells what an answer means that isn't the hoped-for one, if it knows. */
@@ -19,7 +19,7 @@ export function on(code: number, meaning: string | (new () => Error)): ErrorRead
 }
 
 /** "me failed (500)" */
-export function failed(what: string): (reply: Reply) => RelayException {
+export function failed(what: string): (reply: Pick<Reply, "status">) => RelayException {
   return ({ status }) => new RelayException(`${what} failed (${status})`);
 }
 

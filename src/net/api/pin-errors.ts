@@ -1,5 +1,5 @@
-import { asInteger, readTime } from "../crypto/encoding.ts";
-import type { Reply } from "./exchange.ts";
+import { asInteger, readTime } from "../../crypto/encoding.ts";
+import type { Reply } from "../exchange.ts";
 import { RelayException } from "./relay-errors.ts";
 
 /** The account waits now until a new PIN can be chosen without the old one. */

@@ -1,23 +1,18 @@
 import type { RequestListener, ServerResponse } from "node:http";
 import { buffer, json } from "node:stream/consumers";
 import { expect, test } from "vitest";
-import { seconds } from "../../test/clock.ts";
-import { phones } from "../../test/phone.ts";
-import { PlainDevice } from "../../test/plain-device.ts";
-import { serve } from "../../test/server.ts";
-import { decodeMediaKey, type MediaV2Key } from "../crypto/media-key.ts";
-import { CountedBlobs } from "./counted-blobs.ts";
-import { until } from "./exchange.ts";
-import { RelayBlobs } from "./relay-blobs.ts";
+import { seconds } from "../../../test/clock.ts";
+import { phones } from "../../../test/phone.ts";
+import { PlainDevice } from "../../../test/plain-device.ts";
+import { serve } from "../../../test/server.ts";
+import { decodeMediaKey, type MediaV2Key } from "../../crypto/media-key.ts";
 
-async function blobsAt(answer: RequestListener) {
-  const [phone] = await phones(1);
-  const { url } = await serve(answer);
-  const { files, clock } = phone.platform;
-  const counted = new CountedBlobs();
-  const client = until(phone.app.ended, phone.program.http);
-  const blobs = new RelayBlobs(url, { client, clock, files, counted });
-  return { clock: phone.clock, blobs, counted, files, path: `${files.documents}/file` };
+async function relayThat(answer: RequestListener) {
+  const [{ app, clock, platform, program }] = await phones(1);
+  await app.secureStore.token.save("t");
+  app.link.relayUrl = (await serve(answer)).url;
+  const { files } = platform;
+  return { clock, files, relay: app.relay, counted: program.countedBlobs, path: `${files.documents}/file` };
 }
 
 function reply(response: ServerResponse, status: number, body: object = {}): void {
@@ -27,25 +22,25 @@ function reply(response: ServerResponse, status: number, body: object = {}): voi
 test("a small blob goes up as it is, or as text to a relay that wants that", async () => {
   const seen: unknown[] = [];
   const statuses = [400, 201, 507];
-  const { blobs } = await blobsAt(async (request, response) => {
+  const { relay } = await relayThat(async (request, response) => {
     const { url, headers } = request;
-    const isText = headers["content-type"] === "application/json";
+    const isText = headers["content-type"]?.startsWith("application/json");
     seen.push([url, headers.authorization, isText ? await json(request) : [...(await buffer(request))]]);
     reply(response, statuses.shift() ?? 500, { id: "new" });
   });
-  expect(await blobs.uploadBlob("t", "image/png", new Uint8Array([1, 2]), 3)).toBe("new");
+  expect(await relay.uploadBlob("image/png", new Uint8Array([1, 2]), 3)).toBe("new");
   expect(seen).toEqual([
     ["/api/blobs?content_type=image%2Fpng&holders=3", "Bearer t", [1, 2]],
     ["/api/blobs", "Bearer t", { content_type: "image/png", ciphertext: "AQI=", holders: 3 }],
   ]);
-  const refused = blobs.uploadBlob("t", "image/png", new Uint8Array(1));
+  const refused = relay.uploadBlob("image/png", new Uint8Array(1));
   await expect(refused).rejects.toThrow('uploadBlob failed (507): {"id":"new"}');
 });
 
 test("a large file goes up in parts, and a part that failed goes up again", async () => {
   const seen: unknown[] = [];
   let statuses: (number | "broken")[] = [];
-  const { blobs, clock, files, path } = await blobsAt(async (request, response) => {
+  const { relay, clock, files, path } = await relayThat(async (request, response) => {
     const { method, url = "" } = request;
     const body = await buffer(request);
     seen.push([`${method} ${url}`, method === "PUT" ? body.toString() : JSON.parse(body.toString())]);
@@ -63,7 +58,7 @@ test("a large file goes up in parts, and a part that failed goes up again", asyn
     seen.length = 0;
     statuses = answers;
     const key = { size: 9, n: 1, root: new Uint8Array([255, 254]) };
-    const done = blobs.uploadBlobV2("t", { path, key }, (fraction) => progress.push(fraction));
+    const done = relay.uploadBlobV2({ path, key }, (fraction) => progress.push(fraction));
     const outcome = done.catch((error: Error) => error);
     await clock.skip(seconds(12));
     return outcome;
@@ -89,7 +84,7 @@ test("a large blob comes down in ranges, and goes on where it was broken off", a
   const blob = Buffer.alloc(2 * range + 100, "velmura");
   const asked: string[] = [];
   let misdeed: ((response: ServerResponse) => void) | undefined;
-  const { blobs, clock, counted, files, path } = await blobsAt(({ url, headers }, response) => {
+  const { relay, clock, counted, files, path } = await relayThat(({ url, headers }, response) => {
     const [first = 0, last = 0] = (headers.range ?? "").match(/\d+/g)?.map(Number) ?? [];
     asked.push(`${first}-${last}`);
     if (url !== "/api/b/id.cap%2F..") response.writeHead(404).end();
@@ -99,7 +94,7 @@ test("a large blob comes down in ranges, and goes on where it was broken off", a
   });
   const download = async (id = "id.cap/..") => {
     asked.length = 0;
-    const done = blobs.downloadBlobV2(id, path, () => {}, blob.length);
+    const done = relay.downloadBlobV2(id, path, () => {}, blob.length);
     const outcome = done.then(
       () => "done",
       (error: Error) => error.message,
@@ -142,21 +137,21 @@ test("a large blob comes down in ranges, and goes on where it was broken off", a
 test("a blob is read with the right that its id holds, or else with the account's", async () => {
   const seen: unknown[] = [];
   const ranges = ["1234", "12345"];
-  const { blobs, clock } = await blobsAt(({ method, url, headers }, response) => {
+  const { relay, clock } = await relayThat(({ method, url, headers }, response) => {
     seen.push([`${method} ${url}`, headers.authorization ?? headers.range]);
     if (headers.range) response.writeHead(206).end(ranges.shift());
     else if (headers.authorization) reply(response, 200, { ciphertext: "AQI=", content_type: "image/png" });
     else response.writeHead(200, { "x-content-type": "image/gif" }).end("ab");
   });
-  const old = await blobs.downloadBlob("t", "../me");
+  const old = await relay.downloadBlob("../me");
   expect(old).toEqual({ ciphertext: new Uint8Array([1, 2]), contentType: "image/png" });
-  const { ciphertext, contentType } = await blobs.downloadBlob("t", "id.cap");
+  const { ciphertext, contentType } = await relay.downloadBlob("id.cap");
   expect([contentType, ...ciphertext]).toEqual(["image/gif", 97, 98]);
-  const part = blobs.fetchRange("id.cap", 100, 104);
+  const part = relay.fetchRange("id.cap", 100, 104);
   await clock.skip(seconds(1));
   expect(await part).toHaveLength(5);
-  await blobs.blobHeld("id.cap", "a", "d", 2);
-  await blobs.blobHeld("id.", "a", "d", 2);
+  await relay.blobHeld("id.cap", "a", "d", 2);
+  await relay.blobHeld("id.", "a", "d", 2);
   expect(seen).toEqual([
     ["GET /api/blobs/..%2Fme", "Bearer t"],
     ["GET /api/b/id.cap", undefined],
@@ -164,16 +159,24 @@ test("a blob is read with the right that its id holds, or else with the account'
     ["GET /api/b/id.cap", "bytes=100-104"],
     ["POST /api/b/id.cap/got", undefined],
   ]);
-  await expect(blobs.downloadBlob("t", "..")).rejects.toThrow("can't be part of a path");
+  await expect(relay.downloadBlob("..")).rejects.toThrow("can't be part of a path");
+});
+
+test("a film in the place of a picture isn't taken into memory", async () => {
+  const { clock, relay } = await relayThat(({ headers }, response) => {
+    response.writeHead(headers.range ? 206 : 200, { "content-length": 2_000_000_000 }).write("film");
+  });
+  await expect(relay.downloadBlob("id.cap")).rejects.toMatchObject({ code: "too-long" });
+  const part = relay.fetchRange("id.cap", 0, 9).catch((error) => error.message);
+  await clock.skip(seconds(3));
+  expect(await part).toBe("fetchRange failed (206)");
 });
 
 test("a sealed file travels through the relay", async () => {
-  const [phone] = await phones(1);
-  const { program, platform, relay } = phone;
+  const [{ app, platform, program, relay }] = await phones(1);
   const { files, jobs, clock } = platform;
   const { token } = await new PlainDevice(relay.url, undefined, () => clock.now()).signUp();
-  const counted = program.countedBlobs;
-  const blobs = new RelayBlobs(relay.url, { client: program.http, clock, files, counted });
+  await app.secureStore.token.save(token);
   const [plain, sealed, arrived, opened] = ["plain", "sealed", "arrived", "opened"].map(
     (name) => `${files.documents}/${name}`,
   ) as [string, string, string, string];
@@ -181,15 +184,15 @@ test("a sealed file travels through the relay", async () => {
   const text = await jobs.sealFile({ plain, sealed });
   const key = decodeMediaKey(text) as MediaV2Key;
 
-  const id = await blobs.uploadBlobV2(token, { path: sealed, key, holders: 2 }, () => {});
-  await blobs.downloadBlobV2(id, arrived, () => {}, (await files.stat(sealed))?.size ?? 0);
+  const id = await app.relay.uploadBlobV2({ path: sealed, key, holders: 2 }, () => {});
+  await app.relay.downloadBlobV2(id, arrived, () => {}, (await files.stat(sealed))?.size ?? 0);
   await jobs.openFile({ sealed: arrived, plain: opened, key: text });
   expect(Buffer.compare(await files.read(opened), await files.read(plain))).toBe(0);
-  expect(counted.takeCounted(id)).toBe(true);
-  await blobs.blobHeld(id, "a", "d", 1);
+  expect(program.countedBlobs.takeCounted(id)).toBe(true);
+  await app.relay.blobHeld(id, "a", "d", 1);
 
-  const small = await blobs.uploadBlob(token, "image/png", new Uint8Array([1, 2]));
-  expect(await blobs.downloadBlob(token, small)).toEqual({
+  const small = await app.relay.uploadBlob("image/png", new Uint8Array([1, 2]));
+  expect(await app.relay.downloadBlob(small)).toEqual({
     ciphertext: new Uint8Array([1, 2]),
     contentType: "image/png",
   });

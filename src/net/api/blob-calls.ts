@@ -1,0 +1,247 @@
+import { asInteger, b64u, fromBase64, toBase64 } from "../../crypto/encoding.ts";
+import type { MediaV2Key } from "../../crypto/media-key.ts";
+import { type BodyWatch, type HttpAnswer, PlatformError } from "../../platform/platform.ts";
+import { pathOf } from "../address.ts";
+import { type Reply, until } from "../exchange.ts";
+import { PacedHttp } from "../paced-http.ts";
+import { call, type Operation, type Reading, type RelayParts, requestFor, resultOf } from "./call.ts";
+import { failed, failedSaying } from "./refusals.ts";
+import { RelayException, RelayTooLarge } from "./relay-errors.ts";
+
+/** Five sealed chunks with their tags. */
+const rangeSize = 5 * (1_048_576 + 16);
+
+const anyType = "application/octet-stream";
+const asBytes = { "content-type": anyType };
+
+/** Such an id opens its blob by itself: after a dot it holds the right to read it. */
+export function hasBlobCap(id: string): boolean {
+  const dot = id.indexOf(".");
+  return dot > 0 && dot < id.length - 1;
+}
+
+/** A file that was sealed in chunks, on its way out. */
+export interface SealedFile {
+  path: string;
+  key: Pick<MediaV2Key, "size" | "n" | "root">;
+  /** What is inside, when that is known. */
+  contentType?: string;
+  /** How many accounts are to hold it, this one too. */
+  holders?: number;
+}
+
+/** Media on its way to the relay and back. All of it is sealed before it comes here. */
+export const blobCalls = {
+  uploadBlob,
+  uploadBlobV2,
+  downloadBlob,
+  downloadBlobV2,
+  fetchRange,
+
+  /** Tells the relay that this device holds the blob. `a` and `d` mark account and device, which has `n` of them. */
+  blobHeld: (id: string, a: string, d: string, n: number): Operation<void> =>
+    hasBlobCap(id)
+      ? call({ to: pathOf`POST /api/b/${id}/got`, body: { a, d, n }, limit: 20_000 })
+      : async () => {},
+};
+
+/** Gives the id of the blob. */
+function uploadBlob(contentType: string, bytes: Uint8Array, holders?: number): Operation<string> {
+  const question = { to: "POST /api/blobs", as: "account" } as const;
+  return async (relay) => {
+    const query = { content_type: contentType, holders: holders?.toString() };
+    const raw = await requestFor(relay, { ...question, query, headers: asBytes });
+    const reply = await paced(relay).send({ ...raw, body: bytes });
+    if (reply.status !== 400) return resultOf(reply, stored("uploadBlob"));
+    // An older relay takes it only as text.
+    const body = { content_type: contentType, ciphertext: toBase64(bytes), holders };
+    const text = await requestFor(relay, { ...question, body });
+    return resultOf(await paced(relay).send(text), stored("uploadBlob"));
+  };
+}
+
+/** Sends a file in the parts that the relay asks for, and gives the id of the blob. */
+function uploadBlobV2(file: SealedFile, onProgress: (fraction: number) => void): Operation<string> {
+  return async (relay) => {
+    const { upload, cap, partSize, parts } = await openUpload(file)(relay);
+    const { path } = file;
+    const size = (await relay.files.stat(path))?.size;
+    if (size === undefined) throw new PlatformError("missing", `no such file: ${path}`);
+    for (let part = 1; part <= parts; part++) {
+      const from = Math.min(partSize * (part - 1), size);
+      const end = part === parts ? size : Math.min(from + partSize, size);
+      await sendPart(relay, upload, part, { path, from, length: end - from });
+      onProgress(end / size);
+    }
+    const to = pathOf`POST /api/blobs/v2/${upload}/complete`;
+    return call({ to, as: "account", body: { cap }, limit: 60_000, ...stored("completeBlobV2") })(relay);
+  };
+}
+
+function openUpload({ key, contentType = anyType, holders }: SealedFile) {
+  return call({
+    to: "POST /api/blobs/v2",
+    as: "account",
+    body: { ct: contentType, size: key.size, n: key.n, root: b64u(key.root), holders },
+    limit: 20_000,
+    ok: 201,
+    read: ({ fields }) => ({
+      upload: fields.text("upload"),
+      cap: fields.text("cap"),
+      partSize: fields.integer("part_size"),
+      parts: fields.integer("parts"),
+    }),
+    errors: [tooLarge, failedSaying("openBlobV2")],
+  });
+}
+
+async function sendPart(
+  relay: RelayParts,
+  upload: string,
+  part: number,
+  file: { path: string; from: number; length: number },
+): Promise<void> {
+  const to = pathOf`PUT /api/blobs/v2/${upload}/parts/${part}`;
+  const request = await requestFor(relay, { to, as: "account", headers: asBytes });
+  const refused = ({ status }: Reply) => status >= 400 && status < 500 && status !== 429;
+  const reply = await persist(
+    relay,
+    { times: 4, wait: 2000 },
+    () => paced(relay).send({ ...request, file }),
+    (reply) => reply.status === 200 || refused(reply),
+  );
+  if (refused(reply)) throw new RelayException(`blob part ${part} refused (${reply.status}): ${reply.text}`);
+  if (reply.status !== 200) throw failed(`blob part ${part}`)(reply);
+}
+
+interface Blob {
+  ciphertext: Uint8Array;
+  contentType: string;
+}
+
+function downloadBlob(id: string): Operation<Blob> {
+  return async (relay) => {
+    const isOpen = hasBlobCap(id);
+    const question = isOpen
+      ? { to: pathOf`GET /api/b/${id}` }
+      : { to: pathOf`GET /api/blobs/${id}`, as: "account" as const };
+    const reply = await paced(relay).get(await requestFor(relay, question));
+    const read = isOpen ? readBlob : readBlobText;
+    const blob = resultOf(reply, { read, errors: [failedSaying("downloadBlob")] });
+    if (isOpen) relay.countedBlobs.note(id, reply.headers);
+    return blob;
+  };
+}
+
+function readBlob({ bytes, headers }: Reply): Blob {
+  return { ciphertext: bytes, contentType: headers["x-content-type"] ?? anyType };
+}
+
+function readBlobText({ fields }: Reply): Blob {
+  return { ciphertext: fromBase64(fields.text("ciphertext")), contentType: fields.text("content_type") };
+}
+
+/** Goes on where an earlier download ended. Afterwards the file holds the whole blob. */
+function downloadBlobV2(
+  id: string,
+  path: string,
+  onProgress: (fraction: number) => void,
+  size: number,
+): Operation<void> {
+  return async (relay) => {
+    const { files } = relay;
+    let at = (await files.stat(path))?.size ?? 0;
+    if (at > size) {
+      await files.remove(path);
+      at = 0;
+    }
+    while (at < size) {
+      const [from, length] = [at, Math.min(rangeSize, size - at)];
+      const save = (answer: HttpAnswer, how: BodyWatch) => answer.save(path, { ...how, at: from });
+      const part = await persist(
+        relay,
+        { times: 4, wait: 2000 },
+        () => takePart(relay, id, from, length, save),
+        ({ status }) => status === 206 || isAbsent(status),
+      );
+      if (part.status !== 206) throw failed("downloadBlobV2")(part);
+      if (!part.taken) throw new RelayException("downloadBlobV2 failed (bad range length)");
+      relay.countedBlobs.note(id, part.headers);
+      at += part.taken;
+      onProgress(at / size);
+    }
+  };
+}
+
+/** The bytes from the first to the last one, both included. */
+function fetchRange(id: string, first: number, last: number): Operation<Uint8Array> {
+  return async (relay) => {
+    const length = last - first + 1;
+    const part = await persist(
+      relay,
+      { times: 3, wait: 1000 },
+      () => takePart(relay, id, first, length, (answer, how) => answer.bytes(how)),
+      ({ status, taken }) => taken?.length === length || isAbsent(status),
+    );
+    if (part.taken?.length !== length) throw failed("fetchRange")(part);
+    return part.taken;
+  };
+}
+
+type Part<T> = Pick<HttpAnswer, "status" | "headers"> & { taken?: T };
+
+/** Takes that part of a blob and nothing else: a relay that doesn't know of parts sends a whole film. */
+async function takePart<T>(
+  relay: RelayParts,
+  id: string,
+  first: number,
+  length: number,
+  take: (answer: HttpAnswer, how: BodyWatch) => Promise<T>,
+): Promise<Part<T>> {
+  const range = { range: `bytes=${first}-${first + length - 1}` };
+  const request = await requestFor(relay, { to: pathOf`GET /api/b/${id}`, headers: range });
+  return paced(relay).download(request, async (answer, watch): Promise<Part<T>> => {
+    const { status, headers } = answer;
+    try {
+      if (status === 206) return { status, headers, taken: await take(answer, { ...watch, most: length }) };
+      await answer.close();
+    } catch (error) {
+      if ((error as PlatformError).code !== "too-long") throw error;
+    }
+    return { status, headers };
+  });
+}
+
+/** Tries again, after longer and longer waits, until an answer settles it, and gives the last one. */
+async function persist<T>(
+  { clock }: RelayParts,
+  { times, wait }: { times: number; wait: number },
+  attempt: () => Promise<T>,
+  settles: (answer: T) => boolean,
+): Promise<T> {
+  for (let count = 1; ; count++) {
+    try {
+      const answer = await attempt();
+      if (count === times || settles(answer)) return answer;
+    } catch (error) {
+      if (count === times || !(error instanceof PlatformError)) throw error;
+    }
+    await clock.sleep(count * wait);
+  }
+}
+
+function paced({ client, clock, ended }: RelayParts): PacedHttp {
+  return new PacedHttp(until(ended, client), clock);
+}
+
+function isAbsent(status: number): boolean {
+  return status === 404 || status === 416;
+}
+
+function tooLarge({ status, json }: Reply): RelayTooLarge | undefined {
+  return status === 413 ? new RelayTooLarge(asInteger(json?.max_bytes)) : undefined;
+}
+
+function stored(what: string): Reading<string> {
+  return { ok: 201, read: ({ fields }) => fields.text("id"), errors: [failedSaying(what)] };
+}
