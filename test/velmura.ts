@@ -18,6 +18,8 @@ export function chromiumOptions(): LaunchOptions {
 export class Velmura {
   #host: ChildProcess | undefined;
   #windows: BrowserContext[] = [];
+  /** What went wrong in a window without anybody to handle it. */
+  #faults: Error[] = [];
 
   private constructor(
     readonly folder: string,
@@ -59,7 +61,7 @@ export class Velmura {
     const context = await this.browser.newContext({ viewport: { width: 900, height: 640 } });
     this.#windows.push(context);
     const page = await context.newPage();
-    page.on("pageerror", (error) => console.error(error));
+    page.on("pageerror", (error) => this.#faults.push(error));
     // A busy machine takes its time; how long is up to the test.
     await page.goto(address, { timeout: 0 });
     return page;
@@ -74,6 +76,7 @@ export class Velmura {
     for (const window of this.#windows) await window.close();
     if (this.#host?.exitCode === null && this.#host.signalCode === null) await this.signal("SIGTERM");
     await rm(this.folder, { recursive: true });
+    if (this.#faults.length > 0) throw new AggregateError(this.#faults, "faults that nobody handled");
   }
 }
 

@@ -38,6 +38,27 @@ test("a window outlives a reload, a frozen host and the end of its host", async 
   expect(await page.evaluate(() => window.velmura?.platform.secrets.read("velmura.locale"))).toBe("en");
 });
 
+test("a window that loses its host while it starts says so, and goes on", async () => {
+  const { page } = await openWindow();
+  const ready = page.getByText("the relay answers");
+  await ready.waitFor();
+  await page.addInitScript(() => {
+    const { send } = WebSocket.prototype;
+    WebSocket.prototype.send = function (data) {
+      const last = sessionStorage.getItem("last");
+      if (!last || !new TextDecoder().decode(data as Uint8Array).includes(last)) return send.call(this, data);
+      sessionStorage.removeItem("last");
+      this.close();
+    };
+  });
+  for (const call of ["messageStores", "attend"]) {
+    await page.evaluate((call) => sessionStorage.setItem("last", call), call);
+    await page.reload();
+    await page.getByText("Velmura isn't running").waitFor();
+    await ready.waitFor();
+  }
+});
+
 test("the browser's way back leads from page to page, and each opener is answered once", async () => {
   const { page } = await openWindow();
   await page.waitForFunction(() => window.velmura);

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState, useSyncExternalStore } from "react";
+import { logError } from "../platform/log-error.ts";
 import { type Apart, arrive, tryAgain } from "../platform/page/arrival.ts";
 import { AppScope } from "../ui/app-scope.tsx";
 import { VelmuraButton } from "../ui/buttons.tsx";
@@ -35,7 +36,8 @@ export function Entrance() {
     if (arrived.build.testing) window.velmura = program;
     setLang(program.lang);
     arrived.ended.then(() => program.stop());
-    await program.start();
+    // A connection that ends meanwhile is no news: the page shows it.
+    await program.start().catch((error) => logError(arrived.platform.log, "start", error));
   }, []);
 
   useEffect(() => void enter(false), [enter]);

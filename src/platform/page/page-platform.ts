@@ -66,6 +66,8 @@ export class PagePlatform implements Platform {
 
   messageStore(slot: string): Remote<MessageStore> {
     const opened = this.#stores.of(slot);
+    // Whoever asks something of the store is told.
+    opened.catch(() => {});
     const operations = Object.keys(surface.messageStore).map((name) => [
       name,
       async (...args: unknown[]) => {
