@@ -1,10 +1,9 @@
 import { type ReactNode, useCallback, useEffect, useState } from "react";
 import { useAppState } from "./app-scope.tsx";
 import styles from "./chat-backdrop.module.css";
-import type { Colour } from "./colour.ts";
 import { Painting } from "./painting.tsx";
 import { useTheme } from "./themed.tsx";
-import { type Pen, paintWallpaper, type Wallpaper } from "./wallpapers.ts";
+import { type Pen, paintWallpaper, type WallpaperPaint } from "./wallpapers.ts";
 
 interface ChatBackdropProps {
   /** The one that was chosen for this chat alone. */
@@ -30,11 +29,17 @@ export function ChatBackdrop({ picture, children }: ChatBackdropProps) {
   );
 }
 
+interface WallpaperPaintingProps extends Omit<WallpaperPaint, "opacity"> {
+  /** Small samples show their pattern more strongly than a chat does. */
+  opacity?: number;
+}
+
 /** A pattern on its ground, filling what it lies in. */
-export function WallpaperPainting({ wallpaper, ground }: { wallpaper: Wallpaper; ground: Colour }) {
+export function WallpaperPainting({ wallpaper, ground, opacity = 0.07 }: WallpaperPaintingProps) {
   const paint = useCallback(
-    (pen: Pen, width: number, height: number) => paintWallpaper(pen, wallpaper, ground, width, height),
-    [wallpaper, ground],
+    (pen: Pen, width: number, height: number) =>
+      paintWallpaper(pen, { wallpaper, ground, opacity }, width, height),
+    [wallpaper, ground, opacity],
   );
   return <Painting paint={paint} />;
 }
@@ -50,11 +55,11 @@ function PictureOf({ bytes }: { bytes: Uint8Array<ArrayBuffer> }) {
 }
 
 function PictureAt({ path, onMissing }: { path: string; onMissing: (path: string) => void }) {
-  const { files } = useAppState().program.platform;
+  const { storage } = useAppState();
   const [address, setAddress] = useState<string>();
   useEffect(() => {
     const type = path.slice(path.lastIndexOf(".") + 1).replace("jpg", "jpeg");
-    files.link(path, `image/${type}`).then(setAddress, () => onMissing(path));
-  }, [files, path, onMissing]);
+    storage.link(path, `image/${type}`).then(setAddress, () => onMissing(path));
+  }, [storage, path, onMissing]);
   return <img className={styles.picture} src={address} alt="" onError={() => onMissing(path)} />;
 }

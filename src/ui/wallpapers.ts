@@ -18,19 +18,22 @@ export type Wallpaper = (typeof wallpapers)[number];
 
 export type Pen = CanvasRenderingContext2D;
 
-/** How strongly patterns show on their ground. */
-export const patternOpacity = 0.07;
+export interface WallpaperPaint {
+  wallpaper: Wallpaper;
+  ground: Colour;
+  /** How strongly the pattern shows, from 0 to 1. */
+  opacity: number;
+}
 
 export function paintWallpaper(
   pen: Pen,
-  wallpaper: Wallpaper,
-  ground: Colour,
+  { wallpaper, ground, opacity }: WallpaperPaint,
   width: number,
   height: number,
 ): void {
   pen.fillStyle = css(ground);
   pen.fillRect(0, 0, width, height);
-  pen.strokeStyle = pen.fillStyle = css(withAlpha(inkOn(ground), patternOpacity));
+  pen.strokeStyle = pen.fillStyle = css(withAlpha(inkOn(ground), opacity));
   pen.lineWidth = 1.2;
   pen.lineCap = "butt";
   pen.beginPath();
