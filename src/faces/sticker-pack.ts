@@ -43,12 +43,11 @@ export async function installVerified(
   const isReactions = header?.v === 2 && header.kind === "doridezede";
   if (isReactions) checkReactions(manifest, entries);
 
+  // All of them first, or a bad one would leave half of a pack.
+  const pictures = entries.map((entry) => readEntry(entry, bodies.length));
   const folder = `${root}/stickers/${id}`;
   await files.makeFolder(folder);
-  for (const entry of entries) {
-    const { n, from, to } = readEntry(entry, bodies.length);
-    await files.write(`${folder}/${n}`, bodies.subarray(from, to));
-  }
+  for (const { n, from, to } of pictures) await files.write(`${folder}/${n}`, bodies.subarray(from, to));
   if (isReactions) await files.write(`${folder}/manifest.json`, parts.header);
   return { id, name, files: entries.length };
 }
