@@ -51,30 +51,25 @@ export interface VelmuraTheme extends Readonly<Record<BubbleSide, SideTheme>> {
 
 export function themeOf(palette: ThemePalette, skin: ChatSkin = plainChats): VelmuraTheme {
   const plain = tokensOf(palette);
-  const light = palette.brightness === "light";
-  // Choosing the theme's own colour is no choice.
-  const chosen = (code: number | undefined, own: Colour) => {
-    const colour = colourOfCode(code);
-    return colour === own ? undefined : colour;
+  const bubbleOf = (side: BubbleSide, own: { fill: Colour; ink: Colour; shadow: boolean }) => {
+    const fill = colourOfCode(skin[side]) ?? own.fill;
+    // Choosing the theme's own colour is no choice.
+    const themeFill = fill === own.fill;
+    return resolveBubble({
+      accent: plain.cyan,
+      fill,
+      ink: themeFill ? own.ink : inkOn(fill),
+      shadow: skin[`${side}Shadow`] ?? own.shadow,
+      themeFill,
+      warn: palette.warn,
+      chosen: skin[`${side}Parts`],
+    });
   };
-  const sentFill = chosen(skin.sent, plain.outA);
-  const receivedFill = chosen(skin.received, plain.inBubble);
-  const common = { accent: plain.cyan, warn: palette.warn };
-  const sent = resolveBubble({
-    ...common,
-    fill: sentFill ?? plain.outA,
-    ink: sentFill === undefined ? plain.outInk : inkOn(sentFill),
-    shadow: skin.sentShadow ?? false,
-    themeFill: sentFill === undefined,
-    chosen: skin.sentParts,
-  });
-  const received = resolveBubble({
-    ...common,
-    fill: receivedFill ?? plain.inBubble,
-    ink: receivedFill === undefined ? plain.inInk : inkOn(receivedFill),
-    shadow: skin.receivedShadow ?? light,
-    themeFill: receivedFill === undefined,
-    chosen: skin.receivedParts,
+  const sent = bubbleOf("sent", { fill: plain.outA, ink: plain.outInk, shadow: false });
+  const received = bubbleOf("received", {
+    fill: plain.inBubble,
+    ink: plain.inInk,
+    shadow: palette.brightness === "light",
   });
   const tokens = changeTokens(plain, {
     outA: sent.fill,

@@ -1,4 +1,13 @@
-import { createContext, type ReactNode, useContext, useLayoutEffect, useMemo } from "react";
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useState,
+} from "react";
+import { flushSync } from "react-dom";
 import bubble from "./bubble-scope.module.css";
 import { type BubbleSide, type ChatSkin, plainChats } from "./chat-skin.ts";
 import { type Colour, css } from "./colour.ts";
@@ -41,9 +50,11 @@ export function AppTheme({
 }: AppThemeProps) {
   const systemIsDark = useMedia("(prefers-color-scheme: dark)");
   const dark = mode === "system" ? systemIsDark : mode === "dark";
-  const theme = useMemo(
-    () => themeOf(withSurfaces(dark ? spec.dark : spec.light, surfaceSkin), chatSkin),
-    [spec, dark, surfaceSkin, chatSkin],
+  const theme = useFaded(
+    useMemo(
+      () => themeOf(withSurfaces(dark ? spec.dark : spec.light, surfaceSkin), chatSkin),
+      [spec, dark, surfaceSkin, chatSkin],
+    ),
   );
   useLayoutEffect(() => {
     const { style } = document.documentElement;
@@ -58,6 +69,20 @@ export function AppTheme({
       <Tips />
     </ThemeContext>
   );
+}
+
+/** The theme that is seen. Another one fades in over the whole window, since a sudden change dazzles. */
+function useFaded(wanted: VelmuraTheme): VelmuraTheme {
+  const [seen, show] = useState(wanted);
+  const still = useMedia("(prefers-reduced-motion: reduce)");
+  useEffect(() => {
+    if (wanted === seen) return;
+    if (still || document.hidden || !document.startViewTransition) return show(wanted);
+    const fade = document.startViewTransition(() => flushSync(() => show(wanted)));
+    // It is cut short by the next one, or when the window is hidden.
+    fade.ready.catch(() => {});
+  }, [wanted, seen, still]);
+  return seen;
 }
 
 /** Gives a part of the window a look of its own, as a preview has. */
