@@ -103,7 +103,7 @@ const accountItem = (app: AppState) => (entry: AccountEntry, index: number) => {
     weight: open ? 700 : 500,
     chosen: open,
     after: open && (
-      <span data-testid="header-menu-active-tick">
+      <span className={styles.tick} data-testid="header-menu-active-tick">
         <Icon name="checkCircle" size={18} />
       </span>
     ),

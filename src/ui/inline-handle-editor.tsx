@@ -109,7 +109,7 @@ function HandleField({ handle, save, leave }: HandleFieldProps) {
   }
 
   function giveUp(event: KeyboardEvent): void {
-    if (event.key !== "Escape" || busy) return;
+    if (event.key !== "Escape" || event.nativeEvent.isComposing || busy) return;
     // It closes nothing else.
     event.stopPropagation();
     leave();

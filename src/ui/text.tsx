@@ -38,10 +38,10 @@ export function Text({
       {label === undefined ? (
         shown
       ) : (
-        <>
+        <span className={styles.labelled}>
           <span aria-hidden="true">{shown}</span>
           <span className={styles.spoken}>{look(label)}</span>
-        </>
+        </span>
       )}
     </Tag>
   );
