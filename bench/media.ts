@@ -1,5 +1,6 @@
-import { type CipherGCM, createCipheriv, createDecipheriv, type DecipherGCM, randomBytes } from "node:crypto";
-import { closeSync, fsyncSync, openSync, readSync, writeSync } from "node:fs";
+import { randomBytes } from "node:crypto";
+import { once } from "node:events";
+import { Worker } from "node:worker_threads";
 import type { Platform } from "../src/platform/platform.ts";
 import { report } from "./report.ts";
 
@@ -15,22 +16,15 @@ export async function benchMedia({ files, jobs }: Platform): Promise<void> {
   await files.makeFolder(folder);
   await files.write(plain, randomBytes(size));
 
-  const timeOf = async (work: () => Promise<void>) => {
-    const started = performance.now();
-    await work();
-    const time = performance.now() - started;
-    await Promise.all([files.remove(sealed), files.remove(opened)]);
-    return time;
-  };
   const [times, bareTimes]: [number[], number[]] = [[], []];
   for (let round = 0; round < 15; round++) {
-    times.push(
-      await timeOf(async () => {
-        const key = await jobs.sealFile({ plain, sealed });
-        await jobs.openFile({ sealed, plain: opened, key });
-      }),
-    );
-    bareTimes.push(await timeOf(async () => bareAes(plain, sealed, opened)));
+    const started = performance.now();
+    const key = await jobs.sealFile({ plain, sealed });
+    await jobs.openFile({ sealed, plain: opened, key });
+    times.push(performance.now() - started);
+    await Promise.all([files.remove(sealed), files.remove(opened)]);
+    bareTimes.push(await inThread(bareAes, plain, sealed, opened));
+    await Promise.all([files.remove(sealed), files.remove(opened)]);
   }
   report(
     "a file of 100 MB, sealed and opened",
@@ -39,28 +33,42 @@ export async function benchMedia({ files, jobs }: Platform): Promise<void> {
   );
 }
 
-/** The plainest program that does as much. The sealed file has to be safe on disk here too. */
-function bareAes(plain: string, sealed: string, opened: string): void {
-  const [key, nonce] = [randomBytes(32), randomBytes(12)];
-  const cipher = createCipheriv("aes-256-gcm", key, nonce);
-  through(cipher, plain, sealed, fsyncSync);
-  through(createDecipheriv("aes-256-gcm", key, nonce).setAuthTag(cipher.getAuthTag()), sealed, opened);
+/** Files are sealed in a thread too, and a thread's fresh memory makes a difference. */
+async function inThread(work: typeof bareAes, ...paths: [string, string, string]): Promise<number> {
+  const modules = `require("node:crypto"), require("node:fs")`;
+  const call = `(${work})(${modules}, ...${JSON.stringify(paths)})`;
+  const thread = new Worker(`require("node:worker_threads").parentPort.postMessage(${call})`, { eval: true });
+  const [time] = await once(thread, "message");
+  return time;
 }
 
-function through(
-  cipher: CipherGCM | DecipherGCM,
-  from: string,
-  to: string,
-  finish?: (file: number) => void,
-): void {
-  const [source, target] = [openSync(from, "r"), openSync(to, "w")];
-  const piece = new Uint8Array(65_536);
-  for (let length = 1; length > 0; ) {
-    length = readSync(source, piece);
-    writeSync(target, cipher.update(piece.subarray(0, length)));
+/** The plainest program that does as much. Like ours it waits until the sealed file is safe on disk. */
+function bareAes(
+  crypto: typeof import("node:crypto"),
+  fs: typeof import("node:fs"),
+  plain: string,
+  sealed: string,
+  opened: string,
+): number {
+  const started = performance.now();
+  const [key, nonce] = [crypto.randomBytes(32), crypto.randomBytes(12)];
+  const piece = new Uint8Array(32_768);
+  const seal = crypto.createCipheriv("aes-256-gcm", key, nonce);
+  const open = crypto.createDecipheriv("aes-256-gcm", key, nonce);
+  for (const [cipher, from, to] of [
+    [seal, plain, sealed],
+    [open, sealed, opened],
+  ] as const) {
+    if (cipher === open) open.setAuthTag(seal.getAuthTag());
+    const [source, target] = [fs.openSync(from, "r"), fs.openSync(to, "w")];
+    for (let length = 1; length > 0; ) {
+      length = fs.readSync(source, piece);
+      fs.writeSync(target, cipher.update(piece.subarray(0, length)));
+    }
+    cipher.final();
+    if (cipher === seal) fs.fsyncSync(target);
+    fs.closeSync(source);
+    fs.closeSync(target);
   }
-  cipher.final();
-  finish?.(target);
-  closeSync(source);
-  closeSync(target);
+  return performance.now() - started;
 }
