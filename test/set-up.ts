@@ -3,8 +3,7 @@ import { existsSync } from "node:fs";
 import { chromium } from "playwright-core";
 import type { TestProject } from "vitest/node";
 import { build } from "../scripts/set-up.js";
-import { findChromium } from "../src/host/browser.ts";
-import { chromiumOptions } from "./velmura.ts";
+import { bareChromium, chromiumOptions } from "./velmura.ts";
 
 declare module "vitest" {
   interface ProvidedContext {
@@ -15,8 +14,9 @@ declare module "vitest" {
 /** Threads and windows run what is built, so it has to be what is being tested. One browser serves all tests. */
 export default async function setUp({ provide }: TestProject): Promise<() => Promise<void>> {
   build(["page", "node", "kit"]);
-  if (!findChromium()) installChromium();
-  const browser = findChromium() && (await chromium.launchServer(chromiumOptions()));
+  if (!process.env.VELMURA_BROWSER && !existsSync(bareChromium)) installChromium();
+  const options = chromiumOptions();
+  const browser = options.executablePath && (await chromium.launchServer(options));
   provide("browser", browser ? browser.wsEndpoint() : "");
   return async () => {
     if (browser) await browser.close();
@@ -27,7 +27,7 @@ function installChromium(): void {
   if (process.getuid?.() !== 0 || !existsSync("/usr/bin/apt-get")) return;
   console.log("Installing Chromium for the window tests…");
   apt("update");
-  apt("install", "--yes", "--no-install-recommends", "chromium", "fonts-dejavu-core");
+  apt("install", "--yes", "--no-install-recommends", "chromium-headless-shell", "fonts-dejavu-core");
 }
 
 function apt(...args: string[]): void {

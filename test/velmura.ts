@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
+import { existsSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -9,9 +10,14 @@ import type { Build } from "../src/build.ts";
 import { findChromium, staysAwake } from "../src/host/browser.ts";
 import { programFolder } from "../src/platform/node/thread.ts";
 
+/** Without menus and buttons of its own it opens a page in half the time. Any other Chromium does as well. */
+export const bareChromium = "/usr/bin/chromium-headless-shell";
+
 export function chromiumOptions(): LaunchOptions {
+  const program =
+    process.env.VELMURA_BROWSER ?? (existsSync(bareChromium) ? bareChromium : findChromium()) ?? "";
   const quiet = ["--disable-quic", "--disable-background-networking"];
-  return { executablePath: findChromium() ?? "", args: [...quiet, ...staysAwake] };
+  return { executablePath: program, args: [...quiet, ...staysAwake] };
 }
 
 /** The built program as a user starts it, with the windows of a real browser. */
