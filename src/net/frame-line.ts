@@ -1,8 +1,8 @@
 import type { Clock, Timer } from "../platform/clock.ts";
 import { logError } from "../platform/log-error.ts";
-import type { Fields, Json, Platform, WebSocketLink } from "../platform/platform.ts";
+import type { Platform, WebSocketLink } from "../platform/platform.ts";
 import { BackOff, type Pause, type PauseWishes } from "./back-off.ts";
-import { joinRef, type Reply, readFrame, readReply, type SentFrame } from "./frames.ts";
+import { type FrameReply, joinRef, readFrame, readReply, type SentFrame } from "./frames.ts";
 import type { VelmuraHttp } from "./http-client.ts";
 import type { NetMeter } from "./net-meter.ts";
 
@@ -47,10 +47,10 @@ export abstract class FrameLine<Event> {
 
   protected abstract joinPayload(): object;
   /** The relay has let this device in. */
-  protected abstract accepted(response: Fields): void;
+  protected abstract accepted(response: Record<string, unknown>): void;
   /** The relay has answered a push, or doesn't let this device in. */
-  protected abstract replied(ref: string, reply: Reply): void;
-  protected abstract heard(event: string, payload: Json | undefined): void;
+  protected abstract replied(ref: string, reply: FrameReply): void;
+  protected abstract heard(event: string, payload: unknown): void;
   protected abstract unreadable(why: string): void;
   /** The connection is over. There is a reason unless the relay simply ended it. */
   protected abstract ended(why?: string): void;
@@ -200,7 +200,7 @@ export abstract class FrameLine<Event> {
     }
   }
 
-  #answered(ref: string, reply: Reply): void {
+  #answered(ref: string, reply: FrameReply): void {
     const letIn = ref === joinRef && reply.ok;
     if (!letIn) this.replied(ref, reply);
     else if (!this.#joined) {

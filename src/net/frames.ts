@@ -1,4 +1,4 @@
-import type { Fields, Json } from "../platform/platform.ts";
+import { asObject } from "../crypto/encoding.ts";
 
 /** A join has a reference of its own, so that no other reply passes for its answer. */
 export const joinRef = "1";
@@ -7,16 +7,16 @@ export type SentFrame = [joinRef: string | null, ref: string, topic: string, eve
 
 /** What comes back has the same form; only the event must be there. */
 export interface Frame {
-  ref: Json | undefined;
-  topic: Json | undefined;
+  ref: unknown;
+  topic: unknown;
   event: string;
-  payload: Json | undefined;
+  payload: unknown;
 }
 
 /** How the relay answered a frame. */
-export interface Reply {
+export interface FrameReply {
   ok: boolean;
-  response: Fields;
+  response: Record<string, unknown>;
   /** Why it refused. */
   reason: string;
 }
@@ -29,32 +29,23 @@ export function readFrame(data: string | Uint8Array): Frame {
   return { ref, topic, event, payload };
 }
 
-export function readReply(payload: Json | undefined): Reply {
-  const { status, response } = fieldsOf(payload);
-  const { reason = payload } = fieldsOf(response);
+export function readReply(payload: unknown): FrameReply {
+  const { status, response } = asObject(payload) ?? {};
+  const { reason = payload } = asObject(response) ?? {};
   return {
     ok: status === "ok",
-    response: fieldsOf(response),
+    response: asObject(response) ?? {},
     reason: typeof reason === "string" ? reason : JSON.stringify(reason),
   };
 }
 
-export function isObject(value: Json | undefined): value is { [key: string]: Json } {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
-/** None for whatever isn't an object. */
-export function fieldsOf(value: Json | undefined): Fields {
-  return isObject(value) ? value : {};
-}
-
 /** A whole number above zero, as limits are. */
-export function positive(value: Json | undefined): number | undefined {
+export function positive(value: unknown): number | undefined {
   return typeof value === "number" && value >= 1 ? Math.trunc(value) : undefined;
 }
 
 /** The parser's own error would quote what it read. */
-function readJson(text: string): Json | undefined {
+function readJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {

@@ -1,9 +1,9 @@
 import type { Build } from "../build.ts";
+import { asObject } from "../crypto/encoding.ts";
 import { logError } from "../platform/log-error.ts";
-import type { Fields, Json } from "../platform/platform.ts";
 import { Serial } from "../platform/serial.ts";
 import { FrameLine, type LineParts } from "./frame-line.ts";
-import { fieldsOf, type Reply } from "./frames.ts";
+import type { FrameReply } from "./frames.ts";
 import { type RelayEvent, readEvents, readRefusal } from "./relay-event.ts";
 import { type GroupItem, type ItemMarks, portions, type RelayItem, type Wake } from "./relay-item.ts";
 import type { RelayProtocol } from "./relay-protocol.ts";
@@ -212,14 +212,14 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     };
   }
 
-  protected accepted(response: Fields): void {
+  protected accepted(response: Record<string, unknown>): void {
     this.settings = readSettings(response);
     this.parts.protocol.noteJoin(response.proto);
     this.tell({ type: "joined" });
     for (const [event, payload] of this.#waiting.splice(0)) this.push(event, payload);
   }
 
-  protected replied(_ref: string, { ok, response }: Reply): void {
+  protected replied(_ref: string, { ok, response }: FrameReply): void {
     const refusal = ok ? undefined : readRefusal(response);
     if (!refusal) return;
     this.#stopped = true;
@@ -228,8 +228,8 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     this.tell(refusal);
   }
 
-  protected heard(event: string, payload: Json | undefined): void {
-    if (event === "drain") this.#drain(fieldsOf(payload).reconnect_in_ms ?? undefined);
+  protected heard(event: string, payload: unknown): void {
+    if (event === "drain") this.#drain(asObject(payload)?.reconnect_in_ms ?? undefined);
     else for (const told of readEvents(event, payload, this.options.deviceId)) this.tell(told);
   }
 
@@ -246,10 +246,10 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     this.tell({ type: "reconnecting", data: pause });
   }
 
-  #drain(ms: Json | undefined): void {
+  #drain(ms: unknown): void {
     if (ms !== undefined && !Number.isInteger(ms)) throw new TypeError("a delay that is no integer");
     this.#relayDelay = ms as number | undefined;
-    this.parts.log("relay", "drain", { in_ms: ms });
+    this.parts.log("relay", "drain", { in_ms: this.#relayDelay });
   }
 
   /** What can't be sealed goes openly. */

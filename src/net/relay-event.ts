@@ -1,6 +1,7 @@
-import type { Fields, Json } from "../platform/platform.ts";
+import { asObject, asObjects } from "../crypto/encoding.ts";
 import type { Pause } from "./back-off.ts";
-import { fieldsOf, isObject } from "./frames.ts";
+
+type Fields = Readonly<Record<string, unknown>>;
 
 /** What the account's channel tells its owner. The fields of a `data` are as the relay sent them. */
 export type RelayEvent =
@@ -24,30 +25,26 @@ const holds = new Set<unknown>([
 ]);
 
 /** What a frame means to this device; nothing when it is for another one. */
-export function readEvents(event: string, payload: Json | undefined, deviceId?: string): RelayEvent[] {
+export function readEvents(event: string, payload: unknown, deviceId?: string): RelayEvent[] {
   switch (event) {
     case "message:new": {
-      const data = expectObject(event, payload);
+      const data = fieldsOf(event, payload);
       const forAnother = deviceId !== undefined && typeof data.dev === "string" && data.dev !== deviceId;
       return forAnother ? [] : [{ type: "message", data }];
     }
     case "typing":
     case "receipt":
-      return [{ type: event, data: expectObject(event, payload) }];
+      return [{ type: event, data: fieldsOf(event, payload) }];
     case "presence:state":
-      return [{ type: "presence", data: expectObject(event, payload) }];
-    case "presence:states": {
-      const { states } = fieldsOf(payload);
-      return (Array.isArray(states) ? states : [])
-        .filter(isObject)
-        .map((data) => ({ type: "presence", data }));
-    }
+      return [{ type: "presence", data: fieldsOf(event, payload) }];
+    case "presence:states":
+      return asObjects(asObject(payload)?.states).map((data) => ({ type: "presence", data }));
     case "verify:code":
-      return [{ type: "verifyCode", data: expectObject(event, payload) }];
+      return [{ type: "verifyCode", data: fieldsOf(event, payload) }];
     case "lost:flag":
-      return isObject(payload) ? [{ type: "lostFlag", data: payload }] : [];
+      return asObjects([payload]).map((data) => ({ type: "lostFlag", data }));
     case "security:notice":
-      return isObject(payload) ? [{ type: "securityNotice", data: payload }] : [];
+      return asObjects([payload]).map((data) => ({ type: "securityNotice", data }));
     default:
       return [];
   }
@@ -61,7 +58,8 @@ export function readRefusal(response: Fields): RelayEvent | undefined {
   return holds.has(reason) ? { type: "held", data: response } : undefined;
 }
 
-function expectObject(event: string, payload: Json | undefined): Fields {
-  if (!isObject(payload)) throw new TypeError(`"${event}" without its fields`);
-  return payload;
+function fieldsOf(event: string, payload: unknown): Fields {
+  const fields = asObject(payload);
+  if (!fields) throw new TypeError(`"${event}" without its fields`);
+  return fields;
 }

@@ -1,20 +1,21 @@
-import type { Fields, Json } from "../platform/platform.ts";
-import { fieldsOf, isObject, positive } from "./frames.ts";
+import { asObject, asTexts } from "../crypto/encoding.ts";
+import { positive } from "./frames.ts";
 
 /** What the relay offers and asks for, as it says whenever it lets this device in. */
 export type RelaySettings = Readonly<ReturnType<typeof readSettings>>;
 
-export function readSettings({ caps, sealed_only, limits, echoes, calls, groups, shop }: Fields) {
-  const { media_bytes, one_request_bytes } = fieldsOf(limits);
-  const { public: openness, open, business, broadcasts, origin } = fieldsOf(echoes);
-  const { media_e2ee, server_from } = fieldsOf(calls);
+export function readSettings(response: Record<string, unknown>) {
+  const part = (name: string) => asObject(response[name]) ?? {};
+  const { media_bytes, one_request_bytes } = part("limits");
+  const { public: openness, open, business, broadcasts, origin } = part("echoes");
+  const { media_e2ee, server_from } = part("calls");
   return {
-    caps: new Set(Array.isArray(caps) ? caps.map(String) : []) as ReadonlySet<string>,
+    caps: new Set(asTexts(response.caps)) as ReadonlySet<string>,
     /** It takes no envelope that shows its sender. */
-    sealedOnly: sealed_only === true,
+    sealedOnly: response.sealed_only === true,
     mediaBytes: positive(media_bytes),
     oneRequestBytes: positive(one_request_bytes),
-    echoesPublic: isObject(echoes) ? String(openness ?? "off") : undefined,
+    echoesPublic: asObject(response.echoes) ? String(openness ?? "off") : undefined,
     echoesOpen: open === true,
     echoesBusiness: business === true,
     echoesBroadcasts: broadcasts === true,
@@ -22,11 +23,11 @@ export function readSettings({ caps, sealed_only, limits, echoes, calls, groups,
     callsMediaE2ee: typeof media_e2ee === "boolean" ? media_e2ee : undefined,
     /** From so many people on, a call goes over the relay's call server. */
     callServerFrom: isInteger(server_from) && server_from >= 2 ? server_from : undefined,
-    groupSenderKeys: fieldsOf(groups).sender_keys === true,
-    shopOn: fieldsOf(shop).on === true,
+    groupSenderKeys: part("groups").sender_keys === true,
+    shopOn: part("shop").on === true,
   };
 }
 
-function isInteger(value: Json | undefined): value is number {
+function isInteger(value: unknown): value is number {
   return Number.isInteger(value);
 }

@@ -1,7 +1,7 @@
+import { asTexts } from "../crypto/encoding.ts";
 import type { Timer } from "../platform/clock.ts";
-import type { Fields } from "../platform/platform.ts";
 import { FrameLine, type LineParts } from "./frame-line.ts";
-import { joinRef, positive, type Reply } from "./frames.ts";
+import { type FrameReply, joinRef, positive } from "./frames.ts";
 import type { VelmuraHttp } from "./http-client.ts";
 import type { PowSolution, PowSolver } from "./pow-solver.ts";
 import { type GroupItem, type Knock, portions, type RelayItem } from "./relay-item.ts";
@@ -152,11 +152,11 @@ export class SealedLane extends FrameLine<string> {
     return { pow: this.#solution, proto: this.parts.protocol.joinPayload };
   }
 
-  protected accepted({ cap, caps, group_cap }: Fields): void {
+  protected accepted({ cap, caps, group_cap }: Record<string, unknown>): void {
     this.#solution = undefined;
     this.#batchCap = positive(cap) ?? this.#batchCap;
     this.#groupCap = positive(group_cap) ?? 0;
-    this.#caps = Array.isArray(caps) ? caps.map(String) : [];
+    this.#caps = asTexts(caps);
     this.tell("joined");
     for (const parcel of this.#waiting.splice(0)) {
       if (this.#isLate(parcel)) this.failed++;
@@ -164,7 +164,7 @@ export class SealedLane extends FrameLine<string> {
     }
   }
 
-  protected replied(ref: string, { ok, reason }: Reply): void {
+  protected replied(ref: string, { ok, reason }: FrameReply): void {
     if (ref !== joinRef) {
       this.#owed.delete(ref);
       if (ok) return;
