@@ -1,5 +1,6 @@
 import type { RequestListener } from "node:http";
 import { expect, test } from "vitest";
+import { seconds } from "../../test/clock.ts";
 import { phones } from "../../test/phone.ts";
 import { serve, servePublic } from "../../test/server.ts";
 import { openWindow } from "../../test/window.ts";
@@ -45,6 +46,32 @@ test("a preview shows what the page says, from wherever it was sent on to", asyn
   });
   expect(await preview("/long")).toMatchObject({ title, description: "", image: undefined });
   expect([await preview("/moved5"), await preview("/gone")]).toEqual([undefined, undefined]);
+});
+
+test("a page may be slow, but not for ever", async () => {
+  const { phone, preview } = await web((request, response) => {
+    const [first, second, drops] = (request.url?.match(/\d+/g) ?? []).map(Number) as [number, number, number];
+    const write = async () => {
+      await phone.clock.sleep(seconds(first));
+      response.write("<title>Slow</title>");
+      for (let count = 0; count < drops; count++) {
+        await phone.clock.sleep(seconds(second));
+        response.write(".");
+      }
+      response.end();
+    };
+    write();
+  });
+  for (const [path, title] of [
+    ["/4/4/5", "Slow"],
+    ["/6/0/0", undefined],
+    ["/0/6/1", undefined],
+    ["/0/4/100", undefined],
+  ] as const) {
+    const found = preview(path);
+    await phone.clock.skip(seconds(31));
+    expect((await found)?.title, path).toBe(title);
+  }
 });
 
 test("neither a page nor a server can make this computer look into its own network", async () => {

@@ -29,6 +29,8 @@ const aPicture: Wanted = {
 };
 
 const wholePicture = 8000;
+/** A page may come in drops, and nobody waits longer than this for a preview. */
+const wholePreview = 30_000;
 
 /** Finds out what is behind a link, before the link is sent. */
 export class LinkPreviewFetcher {
@@ -36,12 +38,12 @@ export class LinkPreviewFetcher {
 
   /** Nothing when the page shows nothing, or on any failure. */
   async fetch(url: string): Promise<LinkPreview | undefined> {
-    const { http, net } = this.platform;
+    const { clock, http, net } = this.platform;
     try {
       // A page names its picture, and a server where to go on: neither may look into the user's own network.
       const client = await http.client({ dial: (to) => net.dial({ ...to, outside: true }) });
       try {
-        return await this.#look(client, url);
+        return await clock.within(wholePreview, (late) => this.#look(until(late, client), url));
       } finally {
         await client.close();
       }
