@@ -19,9 +19,8 @@ import { protocolHeader } from "./relay-protocol.ts";
  * The one way to the relay and to Velmura's other services. There is one for the whole program: `program.http`.
  * What an account asks of its relay has names of its own: `app.relay.revokeDevice(id)`.
  *
- *     const url = relayUrl + pathOf`/api/blobs/${id}`;
- *     const reply = await http.ask({ method: "GET", url, headers }, 10_000);
- *     if (reply.status !== 200) throw new RelayException(`download failed (${reply.status})`);
+ *     const reply = await http.ask({ method: "GET", url: `${service}${pathOf`/packs/${id}`}` }, 10_000);
+ *     if (reply.status === 200) show(reply.json);
  *
  * Any status is an answer. What fails is the way there, with a `PlatformError`: "timeout", "lookup", "reset",
  * "refused", "tls", or "aborted" by the request's `signal`. Bodies are bytes: `utf8(JSON.stringify(…))`.

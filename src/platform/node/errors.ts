@@ -7,6 +7,7 @@ const known: Record<string, [PlatformErrorCode, string]> = {
   // These texts are read by what judges the network, so they stay as they are.
   ENOTFOUND: ["lookup", "failed host lookup"],
   EAI_AGAIN: ["lookup", "failed host lookup"],
+  EAI_FAIL: ["lookup", "failed host lookup"],
   ENODATA: ["lookup", "failed host lookup"],
   ECONNRESET: ["reset", "connection reset"],
   EPIPE: ["reset", "connection reset"],
