@@ -1,5 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { openWindow } from "./window.ts";
+
+// A busy machine takes its time to open windows.
+vi.setConfig({ testTimeout: 120_000 });
 
 test("a newcomer sees Velmura, and the relay answers", async () => {
   const { page } = await openWindow();

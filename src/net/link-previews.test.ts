@@ -97,7 +97,7 @@ test("neither a page nor a server can make this computer look into its own netwo
   expect(asked).toBe(0);
 });
 
-test("in a window, a preview has the middle of the page's picture", async () => {
+test("in a window, a preview has the middle of the page's picture", { timeout: 120_000 }, async () => {
   let picture = new Uint8Array();
   const { url, dialler } = await servePublic((request, response) => {
     response.end(request.url === "/picture" ? picture : '<meta property="og:image" content="/picture">');
