@@ -14,6 +14,9 @@ test("a pull of 56 closes a sheet, but for one that has to be answered", { timeo
     await sheet.waitFor();
   };
   await open("A long sheet");
+  // A file has the last word over what it composes.
+  const surface = page.getByTestId("floating-sheet");
+  expect(await surface.evaluate((sheet) => getComputedStyle(sheet).borderRadius)).toBe("22px");
   await finger([200, 300], [200, 330]);
   await finger([200, 300], [200, 330]);
   await finger([200, 300], [300, 310], [400, 400]);
