@@ -6,13 +6,14 @@ import { attempt } from "./attempt.ts";
 import styles from "./header-avatar-menu.module.css";
 import { Icon, type IconName } from "./icon.tsx";
 import { useLang } from "./lang-scope.tsx";
+import type { Place } from "./place.ts";
 import { usePlace } from "./place-scope.tsx";
 import { type MenuEntry, useMenu } from "./popup-menu.tsx";
 
 interface Action {
   label: string;
   icon: IconName;
-  run: (app: AppState) => unknown;
+  run: (here: Place) => unknown;
   shown?: (app: AppState) => boolean;
   /** Something waits for the user there. */
   dot?: (app: AppState) => boolean;
@@ -45,7 +46,7 @@ export function HeaderAvatarMenu({ children }: { children: ReactNode }) {
 
   async function open(avatar: HTMLElement): Promise<void> {
     const action = await openMenu(avatar, { name, entries: entriesOf(app) });
-    if (action) await attempt(here, () => action.run(app));
+    if (action) await attempt(here, () => action.run(here));
   }
 
   return (

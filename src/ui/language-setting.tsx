@@ -20,7 +20,9 @@ export function LanguageSetting() {
   const { code, pack } = useLang();
   useEffect(() => void languages.refreshLangIndex(), [languages]);
 
-  const choices: SettingsChoice<string>[] = [{ value: "en", label: "English", subtitle: "Built in" }];
+  const choices: SettingsChoice<string>[] = [
+    { value: "en", label: "English", verbatim: true, subtitle: "Built in" },
+  ];
   for (const { code, name, english, bytes, sha256 } of langIndex ?? []) {
     const isHere = langInstalled.get(code) === sha256;
     const subtitle = `${english} · ${isHere ? "on this device" : `download · ${sizeLabel(bytes)}`}`;
