@@ -1,3 +1,4 @@
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import checker, { type AxeResults, type RunOptions } from "axe-core";
 import { expect, test } from "vitest";
@@ -13,30 +14,35 @@ test("everyone can use the kit, and read it in every theme", { timeout: 300_000 
   const { page } = await openWindow("/kit");
   await page.emulateMedia({ reducedMotion: "reduce" });
   const height = await page.getByRole("main").evaluate((main) => main.scrollHeight + 80);
-  await page.setViewportSize({ width: 1000, height });
+  // Only what is in the window can be checked. At half its size all of it is painted in a fraction of the time.
+  const whole = { width: 1000, height, deviceScaleFactor: 0.5, mobile: false };
+  const devTools = await page.context().newCDPSession(page);
+  await devTools.send("Emulation.setDeviceMetricsOverride", whole);
   await page.evaluate(checker.source);
-  const faults = async (options: RunOptions = {}) =>
-    faultsIn(await page.evaluate((given) => axe.run(given), options));
+  const faults = async (part: string, options: RunOptions = {}) =>
+    faultsIn(await page.evaluate(([part, options]) => axe.run(part, options), [part, options] as const));
+  const picture = async (name: string) => {
+    const { data } = await devTools.send("Page.captureScreenshot", { format: "jpeg" });
+    await writeFile(join(programFolder, `test-results/kit-${name}.jpg`), data, "base64");
+  };
 
-  expect.soft(await faults()).toEqual([]);
-  // A click of the mouse would wait until all of the tall window is painted.
+  expect.soft(await faults("html")).toEqual([]);
   const choose = (name: string) => page.getByRole("radio", { name, exact: true }).dispatchEvent("click");
-  const clip = { x: 0, y: 0, width: 1000, height: 1600 };
   for (const mode of ["light", "dark"]) {
     await choose(mode);
     for (const { name } of appThemes) {
       await choose(name);
-      expect.soft(await faults({ runOnly: ["color-contrast"] }), `${name}, ${mode}`).toEqual([]);
-      await page.screenshot({ path: join(programFolder, `test-results/kit-${name}-${mode}.jpg`), clip });
+      expect.soft(await faults("html", { runOnly: ["color-contrast"] }), `${name}, ${mode}`).toEqual([]);
+      await picture(`${name}-${mode}`);
     }
   }
 
-  await page.setViewportSize({ width: 900, height: 640 });
+  await devTools.send("Emulation.clearDeviceMetricsOverride");
   for (const name of ["Confirm the worst", "A form", "A recovery code", "A text", "A menu"]) {
     await page.getByRole("button", { name, exact: true }).first().click();
     await page.getByRole("dialog").waitFor();
-    await page.screenshot({ path: join(programFolder, `test-results/kit-${name}.jpg`) });
-    expect.soft(await faults(), name).toEqual([]);
+    await picture(name);
+    expect.soft(await faults("[role=dialog]"), name).toEqual([]);
     await page.keyboard.press("Escape");
     await page.getByRole("dialog").waitFor({ state: "detached" });
   }
