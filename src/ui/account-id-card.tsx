@@ -17,7 +17,7 @@ export function AccountIdCard({ value, caption, copiedText }: AccountIdCardProps
   const here = usePlace();
 
   async function copy(): Promise<void> {
-    await navigator.clipboard.writeText(value);
+    await here.app.program.platform.desk.copy(value);
     showVelmuraSnack(here, copiedText, { kind: "success", duration: 1600 });
   }
 

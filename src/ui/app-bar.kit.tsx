@@ -13,6 +13,7 @@ export function AppBars() {
   return (
     <div className={styles.column}>
       <VelmuraAppBar title="Chats" actions={<IconButton icon="search" size={24} label="Search" />} />
+      <VelmuraAppBar leading={<IconButton icon="close" size={24} label="Close" />} />
       <VelmuraAppBar title={<FilterTitle title="Calls" filter="Missed" />} />
       <div className={styles.row}>
         <VelmuraButton label="Open a page" onPressed={() => openSettingsPage(here, Page, { depth: 1 })} />

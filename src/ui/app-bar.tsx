@@ -38,13 +38,16 @@ export function VelmuraAppBar({
   const { layer, leave } = usePlace();
   const wayBack = back && leave && <IconButton icon="arrowBack" size={24} label="Back" onClick={leave} />;
   const first = leading ?? wayBack;
+  const Title = title ? "h1" : "span";
   // Home lies in the lowest layer, below whatever must not be left that way.
   const showsMark = home && leave && layer === "main";
   return (
     <header className={styles.bar} style={style} data-testid={testId}>
       <div className={styles.row}>
         {first && <div className={styles.leading}>{first}</div>}
-        <h1 className={styles.title}>{isWords(title) ? <Text {...worded(title)} maxLines={1} /> : title}</h1>
+        <Title className={styles.title}>
+          {isWords(title) ? <Text {...worded(title)} maxLines={1} /> : title}
+        </Title>
         {actions}
         {showsMark && <HomeMarkButton />}
       </div>

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import { AccountIdCard } from "./account-id-card.tsx";
 import { CardNote, GlassCard, SurfaceCard } from "./cards.tsx";
+import { IconButton } from "./icon-button.tsx";
 import { IconOrb } from "./icon-orb.tsx";
 import styles from "./kit/kit.module.css";
 import { PanelRow } from "./panel-row.tsx";
@@ -25,7 +26,12 @@ export function Panels() {
           dot
           onTap={nothing}
         />
-        <PanelRow icon="language" title="Language" onTap={nothing} />
+        <PanelRow
+          icon="language"
+          title="Language"
+          control={<IconButton icon="moreVert" label="More" onClick={nothing} />}
+          onTap={nothing}
+        />
         <PanelRow icon="info" title="Nothing more to see here" />
         <PanelRow icon="cancel" title="Delete everything" danger onTap={nothing} />
       </ListPanel>

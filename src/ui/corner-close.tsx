@@ -1,8 +1,8 @@
 import { createContext, type ReactNode, useCallback, useContext, useLayoutEffect, useState } from "react";
 import styles from "./corner-close.module.css";
 import { Icon } from "./icon.tsx";
-import { useLang } from "./lang-scope.tsx";
 import { usePlace } from "./place-scope.tsx";
+import { TipButton } from "./tip-button.tsx";
 
 type Close = () => void;
 
@@ -47,16 +47,9 @@ export function CornerCloseFrame({ always = false, children }: CornerCloseFrameP
 
 function CloseCircle({ close }: { close: Close | undefined }) {
   const { leave } = usePlace();
-  const said = useLang().tx("Close");
   return (
-    <button
-      type="button"
-      className={styles.circle}
-      aria-label={said}
-      data-tip={said}
-      onClick={() => (close ?? leave)?.()}
-    >
+    <TipButton className={styles.circle} label="Close" onClick={() => (close ?? leave)?.()}>
       <Icon name="close" />
-    </button>
+    </TipButton>
   );
 }

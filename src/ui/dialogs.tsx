@@ -145,7 +145,7 @@ function VelmuraDialog<Answer>({
         <IconOrb name={icon} size={44} danger={danger} />
         <Text {...worded(title)} as="h2" />
       </div>
-      <div ref={scrollable} className={styles.body}>
+      <div ref={scrollable} className={styles.body} data-told>
         {isValidElement(body) ? body : <Text {...worded(body as Words)} as="p" />}
       </div>
       <div ref={bar} className={styles.actions}>

@@ -34,6 +34,8 @@ export function ExpandableText({ text, className = "", lines = 2 }: ExpandableTe
       <Text
         verbatim
         id={id}
+        // The button says it as well.
+        aria-hidden={long}
         className={styles.text}
         style={{ WebkitLineClamp: lines }}
         data-testid="expandable-text"

@@ -1,22 +1,19 @@
 import styles from "./home-mark-button.module.css";
-import { useLang } from "./lang-scope.tsx";
 import { usePlace } from "./place-scope.tsx";
+import { TipButton } from "./tip-button.tsx";
 import { VelmuraLogo } from "./velmura-logo.tsx";
 
 /** The way home from any page. */
 export function HomeMarkButton() {
   const { app } = usePlace();
-  const said = useLang().tx("Home");
   return (
-    <button
-      type="button"
+    <TipButton
       className={styles.button}
-      aria-label={said}
-      data-tip={said}
+      label="Home"
       data-testid="home-mark"
       onClick={() => app.pages.closeAll()}
     >
       <VelmuraLogo size={30} />
-    </button>
+    </TipButton>
   );
 }

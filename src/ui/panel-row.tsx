@@ -16,6 +16,8 @@ interface PanelRowProps {
   leading?: ReactNode;
   /** In place of the arrow that a row has when it can be tapped. */
   trailing?: ReactNode;
+  /** The same for something that can be tapped by itself. */
+  control?: ReactNode;
   onTap?: () => void;
   testId?: string;
 }
@@ -29,6 +31,7 @@ export function PanelRow({
   dot = false,
   leading,
   trailing,
+  control,
   onTap,
   testId,
 }: PanelRowProps) {
@@ -43,22 +46,27 @@ export function PanelRow({
         {subtitle && <Text {...worded(subtitle)} className={styles.subtitle} />}
       </span>
       {trailing ??
-        (onTap && (
+        (onTap && !control && (
           <span className={styles.arrow} data-testid="panel-row-arrow">
             <Icon name="chevronRight" />
           </span>
         ))}
     </>
   );
-  if (!onTap)
-    return (
-      <div className={styles.row} data-testid={testId}>
-        {content}
-      </div>
-    );
-  return (
+  const row = onTap ? (
     <button type="button" className={`${styles.row} ${styles.tap}`} data-testid={testId} onClick={onTap}>
       {content}
     </button>
+  ) : (
+    <div className={styles.row} data-testid={testId}>
+      {content}
+    </div>
+  );
+  if (!control) return row;
+  return (
+    <div className={styles.split}>
+      {row}
+      {control}
+    </div>
   );
 }

@@ -1,17 +1,18 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
 import type { PageProps } from "../app/pages.ts";
 import { Icon, type IconName } from "./icon.tsx";
+import type { Words } from "./lang.ts";
 import { useLang } from "./lang-scope.tsx";
 import { usePlace } from "./place-scope.tsx";
 import styles from "./popup-menu.module.css";
-import { Text } from "./text.tsx";
+import { Text, worded } from "./text.tsx";
 import { MenuScope } from "./themed.tsx";
 
 export type MenuEntry<Value> = MenuItem<Value> | { heading: string } | "divider";
 
 export interface MenuItem<Value> {
   value: Value;
-  label: string;
+  label: Words;
   /** For a label that people wrote. */
   verbatim?: boolean;
   subtitle?: string;
@@ -26,7 +27,7 @@ export interface MenuItem<Value> {
 
 interface Menu<Value> {
   /** What it is called, for those who don't see it. */
-  name: string;
+  name: Words;
   entries: readonly MenuEntry<Value>[];
   className?: string | undefined;
 }
@@ -94,7 +95,7 @@ function PopupMenu({
         ref={menu}
         className={`${styles.menu} ${className}`}
         role="menu"
-        aria-label={lang.tx(name)}
+        aria-label={lang.say(name)}
         tabIndex={-1}
         onKeyDown={move}
       >
@@ -122,9 +123,7 @@ function Entry({ entry, choose }: { entry: MenuEntry<unknown>; choose: (value: u
     <button type="button" {...role} data-testid={testId} onClick={() => choose(value)}>
       {icon && <Icon name={icon} size={18} />}
       <span className={styles.texts}>
-        <Text verbatim={verbatim} maxLines={1} style={{ fontWeight: weight }}>
-          {label}
-        </Text>
+        <Text {...worded(label)} verbatim={verbatim} maxLines={1} style={{ fontWeight: weight }} />
         {subtitle && (
           <Text className={styles.subtitle} maxLines={1}>
             {subtitle}

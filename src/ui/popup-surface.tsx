@@ -7,15 +7,22 @@ interface PopupSurfaceProps extends HTMLAttributes<HTMLDivElement> {
   menu?: boolean;
 }
 
-/** The ground of a dialog or a sheet. Those who don't see it are told its first heading. */
+/**
+ * The ground of a dialog or a sheet. Those who don't see it are told its first heading, and then what it marks with
+ * `data-told`.
+ */
 export function PopupSurface({ menu = false, className = "", children, ...rest }: PopupSurfaceProps) {
   const surface = useRef<HTMLDivElement>(null);
   const id = useId();
   useLayoutEffect(() => {
-    const heading = surface.current?.querySelector("h1, h2, h3");
-    if (!heading) return;
-    heading.id ||= id;
-    surface.current?.setAttribute("aria-labelledby", heading.id);
+    const refer = (attribute: string, selector: string) => {
+      const text = surface.current?.querySelector(selector);
+      if (!text) return;
+      text.id ||= id + attribute;
+      surface.current?.setAttribute(attribute, text.id);
+    };
+    refer("aria-labelledby", "h1, h2, h3");
+    refer("aria-describedby", "[data-told]");
   }, [id]);
   const Scope = menu ? MenuScope : PopupScope;
   return (

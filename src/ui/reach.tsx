@@ -20,7 +20,9 @@ export function Reach({ covered, ...rest }: ReachProps) {
     if (covered || !ground.current || ground.current.contains(document.activeElement)) return;
     const before = last.current;
     if (before instanceof HTMLElement) before.focus({ preventScroll: true });
-    if (document.activeElement !== before) focusGround(ground.current);
+    if (document.activeElement === before) return;
+    // A dialog is read out when the cursor comes into it.
+    focusGround(ground.current.querySelector<HTMLElement>("[role=dialog]") ?? ground.current);
   }, [covered]);
   return <div ref={ground} inert={covered} {...rest} />;
 }

@@ -12,6 +12,7 @@ interface VelmuraSearchFieldProps {
   onSubmit?: (text: string) => void;
   /** Takes the cursor as soon as it is there. */
   autofocus?: boolean;
+  testId?: string;
   ref?: Ref<HTMLInputElement>;
 }
 
@@ -23,6 +24,7 @@ export function VelmuraSearchField({
   onClear,
   onSubmit,
   autofocus = false,
+  testId,
   ref,
 }: VelmuraSearchFieldProps) {
   const lang = useLang();
@@ -59,6 +61,7 @@ export function VelmuraSearchField({
         autoComplete="off"
         placeholder={lang.tx(hint)}
         aria-label={lang.tx(hint)}
+        data-testid={testId}
         value={value}
         onChange={(event) => onChange(event.target.value)}
         onKeyDown={press}

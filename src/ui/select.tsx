@@ -1,15 +1,16 @@
 import { Icon } from "./icon.tsx";
+import type { Words } from "./lang.ts";
 import { useLang } from "./lang-scope.tsx";
 import { useMenu } from "./popup-menu.tsx";
 import styles from "./select.module.css";
-import { Text } from "./text.tsx";
+import { Text, worded } from "./text.tsx";
 
 interface VelmuraSelectProps<Option> {
   /** What it chooses, for those who don't see what stands beside it. */
   name: string;
   value: Option | undefined;
   options: readonly Option[];
-  labelOf: (option: Option) => string;
+  labelOf: (option: Option) => Words;
   /** Without it the value can be read, but not changed. */
   onChanged?: ((option: Option) => void) | undefined;
   testId?: string;
@@ -44,14 +45,12 @@ export function VelmuraSelect<Option>({
       type="button"
       className={styles.field}
       aria-haspopup="menu"
-      aria-label={[lang.tx(name), lang.tx(label)].join(": ")}
+      aria-label={[lang.tx(name), lang.say(label)].join(": ")}
       disabled={!onChanged}
       data-testid={testId}
       onClick={({ currentTarget }) => open(currentTarget)}
     >
-      <Text className={styles.value} maxLines={1}>
-        {label}
-      </Text>
+      <Text {...worded(label)} className={styles.value} maxLines={1} />
       <Icon name="expandMore" />
     </button>
   );

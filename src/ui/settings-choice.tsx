@@ -1,5 +1,14 @@
 import type { IconName } from "./icon.tsx";
+import type { Words } from "./lang.ts";
 import styles from "./settings-choice.module.css";
+
+/** The row above what there is to choose. */
+export interface SettingsHeader {
+  icon: IconName;
+  title: Words;
+  subtitle: Words;
+  danger?: boolean;
+}
 
 /** One of several values that a setting can have. */
 export interface SettingsChoice<Value> {

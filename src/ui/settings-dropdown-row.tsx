@@ -1,16 +1,12 @@
-import { Icon, type IconName } from "./icon.tsx";
+import { Icon } from "./icon.tsx";
 import { useLang } from "./lang-scope.tsx";
 import { PanelRow } from "./panel-row.tsx";
 import { useMenu } from "./popup-menu.tsx";
-import { type SettingsChoice, SettingsRadioMark } from "./settings-choice.tsx";
+import { type SettingsChoice, type SettingsHeader, SettingsRadioMark } from "./settings-choice.tsx";
 import styles from "./settings-dropdown-row.module.css";
 import { Text } from "./text.tsx";
 
-interface SettingsDropdownRowProps<Value> {
-  icon: IconName;
-  title: string;
-  subtitle: string;
-  danger?: boolean;
+interface SettingsDropdownRowProps<Value> extends SettingsHeader {
   choices: readonly SettingsChoice<Value>[];
   value: Value;
   /** Without it the row can be read, but not changed. */
@@ -30,7 +26,7 @@ export function SettingsDropdownRow<Value extends string | number>({
   const openMenu = useMenu();
   const current = choices.find((choice) => choice.value === value);
   const { label = "—", verbatim = false } = current ?? {};
-  const said = [lang.tx(header.title), verbatim ? label : lang.tx(label)].join(": ");
+  const said = [lang.say(header.title), verbatim ? label : lang.tx(label)].join(": ");
 
   async function open(box: HTMLElement): Promise<void> {
     const picked = await openMenu<Value>(box, {

@@ -3,25 +3,18 @@ import { GradientIcon } from "./gradient.tsx";
 import type { IconName } from "./icon.tsx";
 import { useLang } from "./lang-scope.tsx";
 import { PanelRow } from "./panel-row.tsx";
-import { type SettingsChoice, SettingsRadioMark } from "./settings-choice.tsx";
+import { type SettingsChoice, type SettingsHeader, SettingsRadioMark } from "./settings-choice.tsx";
 import styles from "./settings-rows.module.css";
 import { OnOffBadge } from "./switch-tile.tsx";
 import { Text } from "./text.tsx";
 
-interface SettingsGroupProps {
-  icon: IconName;
-  title: string;
-  subtitle: string;
-  danger?: boolean;
-  testId?: string;
-}
-
-interface SettingsRadioGroupProps<Value> extends SettingsGroupProps {
+interface SettingsRadioGroupProps<Value> extends SettingsHeader {
   choices: readonly SettingsChoice<Value>[];
   value: Value | undefined;
   onChanged: (value: Value) => void;
   /** What there is to choose further below a value, while that is the chosen one. */
   extras?: ReadonlyMap<Value, ReactNode>;
+  testId?: string;
 }
 
 /** A setting of which one value holds, with all of them in sight. */
@@ -37,7 +30,7 @@ export function SettingsRadioGroup<Value>({
   const group = useId();
   const extra = value !== undefined && extras?.get(value);
   return (
-    <div className={styles.group} role="radiogroup" aria-label={lang.tx(header.title)} data-testid={testId}>
+    <div className={styles.group} role="radiogroup" aria-label={lang.say(header.title)} data-testid={testId}>
       <PanelRow {...header} />
       {choices.map((choice) => (
         <div key={choice.label}>
@@ -79,10 +72,11 @@ export interface SettingsToggle<Id extends string = string> {
   icon: IconName;
 }
 
-interface SettingsToggleGroupProps<Id extends string> extends SettingsGroupProps {
+interface SettingsToggleGroupProps<Id extends string> extends SettingsHeader {
   toggles: readonly SettingsToggle<Id>[];
   isOn: (id: Id) => boolean;
   onChanged: (id: Id, value: boolean) => void;
+  testId?: string;
 }
 
 /** Several things that are each on or off. */
@@ -95,7 +89,7 @@ export function SettingsToggleGroup<Id extends string>({
 }: SettingsToggleGroupProps<Id>) {
   const lang = useLang();
   return (
-    <fieldset className={styles.group} aria-label={lang.tx(header.title)} data-testid={testId}>
+    <fieldset className={styles.group} aria-label={lang.say(header.title)} data-testid={testId}>
       <PanelRow {...header} />
       {toggles.map(({ id, ...toggle }) => (
         <SettingsToggleRow

@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
-import { useLang } from "./lang-scope.tsx";
 import styles from "./tab-bar.module.css";
+import { TipButton } from "./tip-button.tsx";
 
 export interface VelmuraTabItem {
   /** Draws its icon in the colour around it. */
@@ -20,25 +20,22 @@ interface VelmuraTabBarProps {
 
 /** Leads from one main screen to the next, at the bottom of a narrow window. */
 export function VelmuraTabBar({ items, selected, onSelect }: VelmuraTabBarProps) {
-  const lang = useLang();
   return (
     <nav className={styles.bar} data-testid="tab-bar">
       {items.map(({ glyph, label, badge = (icon) => icon, testId }, index) => {
         const here = index === selected;
         return (
-          <button
+          <TipButton
             key={testId}
-            type="button"
             className={styles.tab}
+            label={label}
             aria-current={here ? "page" : undefined}
-            aria-label={lang.tx(label)}
-            data-tip={lang.tx(label)}
             data-testid={testId}
             onClick={() => onSelect(index)}
           >
             <span className={styles.dot} data-testid={here ? "tab-dot" : undefined} />
             <span className={styles.icon}>{badge(glyph(here))}</span>
-          </button>
+          </TipButton>
         );
       })}
     </nav>

@@ -1,5 +1,6 @@
 import { type SyntheticEvent, useState } from "react";
 import type { PageProps } from "../app/pages.ts";
+import { attempt } from "./attempt.ts";
 import { VelmuraButton, VelmuraButtonBar } from "./buttons.tsx";
 import { SheetCloseButton } from "./corner-close.tsx";
 import { openDialog } from "./dialogs.tsx";
@@ -25,7 +26,7 @@ interface TextPopupProps {
   /** Without it the text can be neither copied nor shared. */
   allowExport?: boolean;
   /** Edits it elsewhere, once this is closed. */
-  onEdit?: () => void;
+  onEdit?: () => unknown;
   /** Keeps what was edited in here. */
   onSaveText?: (text: string) => Promise<void>;
 }
@@ -68,7 +69,7 @@ function TextPopup({
   function edit(): void {
     if (onEdit) {
       close();
-      onEdit();
+      attempt(here, onEdit);
     } else setEdited(text);
   }
 

@@ -3,20 +3,19 @@ import { useAppState } from "./app-scope.tsx";
 import { Painting } from "./painting.tsx";
 import { useTheme } from "./themed.tsx";
 import { useMedia } from "./use-media.ts";
-import { paintVoiceWave, waveReach } from "./voice-wave.ts";
+import { paintVoiceWave } from "./voice-wave.ts";
 import styles from "./voice-wave-avatar.module.css";
 import type { Pen } from "./wallpapers.ts";
 
 interface VoiceWaveAvatarProps {
   /** The avatar. */
   children: ReactNode;
-  avatarSize?: number;
   /** How loud it is, from 0 to 1. */
   level: number;
 }
 
 /** Whoever is being recorded, with their voice around them. */
-export function VoiceWaveAvatar({ children, avatarSize = 34, level }: VoiceWaveAvatarProps) {
+export function VoiceWaveAvatar({ children, level }: VoiceWaveAvatarProps) {
   const { brand } = useTheme().colors;
   const phase = usePhase();
   const paint = useCallback(
@@ -26,10 +25,11 @@ export function VoiceWaveAvatar({ children, avatarSize = 34, level }: VoiceWaveA
     },
     [phase, level, brand],
   );
-  const width = avatarSize + 2 * waveReach;
   return (
-    <span className={styles.wave} style={{ width, height: width }}>
-      <Painting paint={paint} />
+    <span className={styles.wave}>
+      <span className={styles.rings}>
+        <Painting paint={paint} />
+      </span>
       {children}
     </span>
   );

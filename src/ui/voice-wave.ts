@@ -7,11 +7,12 @@ interface Moment {
   /** How loud it is, from 0 to 1. */
   level: number;
   colour: Colour;
+  /** Of the square that they are painted on. */
   width: number;
 }
 
-/** How far the rings reach beyond the avatar on each side. */
-export const waveReach = 14;
+/** How far the square reaches beyond the avatar on each side: as far as the loudest voice. */
+const waveReach = 18;
 
 /** Two rings around an avatar, which swell with the voice. */
 export function paintVoiceWave(pen: Pen, { phase, level, colour, width }: Moment): void {
