@@ -37,6 +37,8 @@ test("the keyboard stays in what lies on top, and comes back to where it was", {
   await page.getByRole("region", { name: "Sheets", exact: true }).getByRole("button").first().focus();
   await press("Enter");
   await opened(1);
+  // Only so it is read out by its name.
+  await page.getByRole("dialog", { name: "A sheet" }).and(page.locator(":focus")).waitFor();
   await press("Tab", "Tab", "Enter");
   await opened(2);
   expect(await focused()).toBe("It is");
