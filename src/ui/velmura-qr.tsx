@@ -26,7 +26,8 @@ export function VelmuraQr({ data, size, color = black, testId }: VelmuraQrProps)
     Object.assign(pen.canvas, { width, height: width });
     try {
       const cells = paintVelmuraQr(pen, width, data, color);
-      pen.canvas.style.padding = `${(4 * size) / cells}px`;
+      const margin = (4 * size) / cells;
+      Object.assign(pen.canvas.style, { padding: `${margin}px`, width: `${size + 2 * margin}px` });
     } catch (error) {
       logError(log, "qr_code", error);
     }
