@@ -4,6 +4,8 @@ import { openWindow } from "../../test/window.ts";
 
 test("a pull of 56 closes a sheet, but for one that has to be answered", { timeout: 90_000 }, async () => {
   const { page } = await openWindow("/kit");
+  // A finger finds the sheet where it will be.
+  await page.emulateMedia({ reducedMotion: "reduce" });
   const finger = await fingerOn(page);
   const sheet = page.getByRole("dialog");
   const open = async (name: string) => {
