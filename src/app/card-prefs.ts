@@ -1,11 +1,11 @@
-import type { Colour } from "../ui/colour.ts";
+import type { Colour } from "../ui/theme/colour.ts";
 import {
   type ColourCode,
   colourOfCode,
   readObject,
   readPartColours,
   withPartColour,
-} from "../ui/skin-colours.ts";
+} from "../ui/theme/skin-colours.ts";
 import { Family } from "./family.ts";
 
 export const dataCardKinds = ["voice", "pings", "links"] as const;

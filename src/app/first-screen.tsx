@@ -1,6 +1,6 @@
 import { useApp, useAppState } from "../ui/app-scope.tsx";
-import { Text } from "../ui/text.tsx";
-import { VelmuraLogo } from "../ui/velmura-logo.tsx";
+import { VelmuraLogo } from "../ui/brand/velmura-logo.tsx";
+import { Text } from "../ui/text/text.tsx";
 import styles from "./first-screen.module.css";
 
 /** What a newcomer sees until there is an account to open. */

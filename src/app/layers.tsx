@@ -1,7 +1,7 @@
 import type { ComponentType } from "react";
-import { AmbientBackground } from "../ui/ambient-background.tsx";
 import { useApp } from "../ui/app-scope.tsx";
 import { Reach } from "../ui/reach.tsx";
+import { AmbientBackground } from "../ui/theme/ambient-background.tsx";
 import { useMedia } from "../ui/use-media.ts";
 import type { AppState } from "./app-state.ts";
 import { FirstScreen } from "./first-screen.tsx";

@@ -1,11 +1,11 @@
 import { type AnimationEvent, type ComponentType, useState } from "react";
 import { useApp, useAppState } from "../ui/app-scope.tsx";
 import { tellFailure } from "../ui/attempt.ts";
-import { VelmuraButton } from "../ui/buttons.tsx";
-import { Place } from "../ui/place.ts";
-import { PlaceScope } from "../ui/place-scope.tsx";
+import { VelmuraButton } from "../ui/elements/buttons.tsx";
+import { Place } from "../ui/over/place.ts";
+import { PlaceScope } from "../ui/over/place-scope.tsx";
+import { SnackPlace } from "../ui/over/snack-place.tsx";
 import { Reach } from "../ui/reach.tsx";
-import { SnackPlace } from "../ui/snack-place.tsx";
 import { FaultBoundary } from "./fault-boundary.tsx";
 import type { LayerName } from "./layer-order.ts";
 import styles from "./page-stack.module.css";

@@ -1,4 +1,6 @@
 import type { Build } from "../build.ts";
+import { Lang } from "../language/lang.ts";
+import { LangStore } from "../language/lang-store.ts";
 import { CountedBlobs } from "../net/counted-blobs.ts";
 import { VelmuraHttp } from "../net/http-client.ts";
 import { LinkPreviewFetcher } from "../net/link-previews.ts";
@@ -12,8 +14,6 @@ import { PinCost } from "../security/app-pin.ts";
 import { AccountSlots } from "../storage/account-slots.ts";
 import { GlobalStore } from "../storage/global-store.ts";
 import { SecureStore } from "../storage/secure-store.ts";
-import { Lang } from "../ui/lang.ts";
-import { LangStore } from "../ui/lang-store.ts";
 import { AppState } from "./app-state.ts";
 import { ChangeNotifier } from "./change-notifier.ts";
 import { runTask } from "./tasks.ts";

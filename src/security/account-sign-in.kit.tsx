@@ -1,7 +1,7 @@
 import { useState } from "react";
-import { VelmuraButton } from "../ui/buttons.tsx";
-import { usePlace } from "../ui/place-scope.tsx";
-import { Text } from "../ui/text.tsx";
+import { VelmuraButton } from "../ui/elements/buttons.tsx";
+import { usePlace } from "../ui/over/place-scope.tsx";
+import { Text } from "../ui/text/text.tsx";
 import { accountSignIn } from "./account-sign-in.tsx";
 
 const entry = { slot: "kit", handle: "ada", at: 0 };

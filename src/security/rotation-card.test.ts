@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { openWindow } from "../../test/window.ts";
-import { Lang } from "../ui/lang.ts";
+import { Lang } from "../language/lang.ts";
 import { type RotationNews, rotationLeft, rotationMessage } from "./rotation-news.ts";
 
 const [hour, day] = [3_600_000, 86_400_000];

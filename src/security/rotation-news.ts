@@ -1,4 +1,4 @@
-import type { Lang } from "../ui/lang.ts";
+import type { Lang } from "../language/lang.ts";
 
 /** What there is to say about a move of the account to new recovery words. */
 export interface RotationNews {

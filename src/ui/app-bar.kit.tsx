@@ -1,12 +1,12 @@
 import { VelmuraAppBar } from "./app-bar.tsx";
-import { VelmuraButton } from "./buttons.tsx";
-import { FilterTitle } from "./filter-row.tsx";
-import { GradientFab } from "./gradient-fab.tsx";
-import { IconButton } from "./icon-button.tsx";
+import { VelmuraButton } from "./elements/buttons.tsx";
+import { FilterTitle } from "./elements/filter-row.tsx";
+import { GradientFab } from "./elements/gradient-fab.tsx";
+import { IconButton } from "./elements/icon-button.tsx";
 import styles from "./kit/kit.module.css";
+import { usePlace } from "./over/place-scope.tsx";
+import { openSettingsPage } from "./over/sheets.tsx";
 import { PageScaffold } from "./page-scaffold.tsx";
-import { usePlace } from "./place-scope.tsx";
-import { openSettingsPage } from "./sheets.tsx";
 
 export function AppBars() {
   const here = usePlace();

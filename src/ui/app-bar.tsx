@@ -1,10 +1,10 @@
 import type { CSSProperties, ReactElement, ReactNode } from "react";
+import type { Words } from "../language/lang.ts";
 import styles from "./app-bar.module.css";
-import { HomeMarkButton } from "./home-mark-button.tsx";
-import { IconButton } from "./icon-button.tsx";
-import type { Words } from "./lang.ts";
-import { usePlace } from "./place-scope.tsx";
-import { Text, worded } from "./text.tsx";
+import { HomeMarkButton } from "./brand/home-mark-button.tsx";
+import { IconButton } from "./elements/icon-button.tsx";
+import { usePlace } from "./over/place-scope.tsx";
+import { Text, worded } from "./text/text.tsx";
 
 interface VelmuraAppBarProps {
   /** An element where it is more than a text, as a `FilterTitle` is. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { phones } from "../../test/phone.ts";
 import { attempt } from "./attempt.ts";
-import { Place } from "./place.ts";
+import { Place } from "./over/place.ts";
 
 test("a failure of what the user asked for is written down and told, wherever it was asked", async () => {
   const [phone] = await phones(1);

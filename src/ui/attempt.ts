@@ -1,6 +1,6 @@
 import { logError } from "../platform/log-error.ts";
-import type { Place } from "./place.ts";
-import { showVelmuraSnack } from "./snacks.ts";
+import type { Place } from "./over/place.ts";
+import { showVelmuraSnack } from "./over/snacks.ts";
 
 /**
  * Does what the user asked for. When it fails, that is written down and the user is told, so whatever a tap starts

@@ -1,8 +1,8 @@
 import { useState } from "react";
-import { BrandProgressBar } from "./brand-progress-bar.tsx";
-import { ExpandableText } from "./expandable-text.tsx";
+import { BrandProgressBar } from "./brand/brand-progress-bar.tsx";
 import styles from "./kit/kit.module.css";
-import { RecoveryWords } from "./recovery-words.tsx";
+import { ExpandableText } from "./text/expandable-text.tsx";
+import { RecoveryWords } from "./text/recovery-words.tsx";
 
 const words = "abandon ability able about above absent absorb abstract absurd abuse access accident".split(
   " ",

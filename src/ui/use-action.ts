@@ -1,6 +1,6 @@
 import { useRef, useState } from "react";
 import { attempt } from "./attempt.ts";
-import { usePlace } from "./place-scope.tsx";
+import { usePlace } from "./over/place-scope.tsx";
 
 /**
  * What a button does, for as long as it takes: `busy` is for the button, and further taps change nothing until it is

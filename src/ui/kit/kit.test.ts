@@ -4,8 +4,8 @@ import checker, { type AxeResults, type RunOptions } from "axe-core";
 import { expect, test } from "vitest";
 import { openWindow } from "../../../test/window.ts";
 import { programFolder } from "../../platform/node/thread.ts";
-import { markContrast } from "../colour.ts";
-import { appThemes } from "../palettes.ts";
+import { markContrast } from "../theme/colour.ts";
+import { appThemes } from "../theme/palettes.ts";
 
 /** The checker as the window has it. */
 declare const axe: typeof checker;

@@ -1,7 +1,7 @@
 import { type ComponentType, useState } from "react";
 import { PageStack } from "../../app/page-stack.tsx";
-import { appThemes } from "../palettes.ts";
-import { AppTheme, type ThemeMode } from "../themed.tsx";
+import { appThemes } from "../theme/palettes.ts";
+import { AppTheme, type ThemeMode } from "../theme/themed.tsx";
 import styles from "./kit.module.css";
 
 /** Whatever a file beside an element exports, by its name: `buttons.kit.tsx` shows the buttons. */

@@ -4,7 +4,7 @@ import { Program } from "../../app/program.ts";
 import { arrive } from "../../platform/page/arrival.ts";
 import { AppScope } from "../app-scope.tsx";
 import "../base.css";
-import { LangScope } from "../lang-scope.tsx";
+import { LangScope } from "../../language/lang-scope.tsx";
 import { Kit } from "./kit.tsx";
 
 /** Only served while one develops, at /kit. It takes the place of a window that is open. */

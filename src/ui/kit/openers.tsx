@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { Text } from "../text.tsx";
+import { Text } from "../text/text.tsx";
 import styles from "./kit.module.css";
 
 /** Buttons that open something, and what came of it. */

@@ -1,0 +1,43 @@
+import { type ReactNode, useEffect, useState } from "react";
+import { useAppState } from "../app-scope.tsx";
+import styles from "./avatar-photo.module.css";
+
+interface AvatarPhotoProps {
+  /** Where the picture lies on disk. */
+  path: string;
+  fit?: "contain" | "cover" | "fill";
+  /** Stands in its place until it can be seen. */
+  placeholder?: ReactNode;
+}
+
+/** The picture of a person or a group. It fills what it lies in. */
+export function AvatarPhoto(props: AvatarPhotoProps) {
+  return <Photo key={props.path} {...props} />;
+}
+
+function Photo({ path, fit = "cover", placeholder }: AvatarPhotoProps) {
+  const { avatarPhotos } = useAppState();
+  const [address, setAddress] = useState(() => avatarPhotos.known(path));
+  const [seen, setSeen] = useState(address !== undefined);
+  useEffect(() => {
+    const left = new AbortController();
+    avatarPhotos.addressOf(path, left.signal).then(setAddress);
+    return () => left.abort();
+  }, [avatarPhotos, path]);
+  return (
+    <>
+      {!seen && placeholder}
+      {address && (
+        <img
+          className={styles.photo}
+          src={address}
+          alt=""
+          hidden={!seen}
+          style={{ objectFit: fit }}
+          onLoad={() => setSeen(true)}
+          onError={() => setSeen(false)}
+        />
+      )}
+    </>
+  );
+}

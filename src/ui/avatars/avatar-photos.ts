@@ -1,0 +1,60 @@
+import { Family } from "../../app/family.ts";
+import { toBase64 } from "../../crypto/encoding.ts";
+
+/** Milliseconds before each try: the key of a picture may come a little later than the picture. */
+const pauses = [0, 400, 1200, 3000, 8000];
+const mostKept = 96;
+
+/** The pictures of people and groups. They lie sealed on disk, and each is opened once for all views that show it. */
+export class AvatarPhotos extends Family {
+  /** Their addresses by their paths, the oldest first. */
+  #opened = new Map<string, string>();
+  #opening = new Map<string, Promise<string | undefined>>();
+
+  /** The address of a picture that was opened already. */
+  known(path: string): string | undefined {
+    return this.#opened.get(path);
+  }
+
+  /** Under which a view can show the picture; nothing when it doesn't open in the next seconds either. */
+  async addressOf(path: string, left: AbortSignal): Promise<string | undefined> {
+    const { clock, storage } = this.app;
+    if (!path.endsWith(".enc")) return addressFor(await storage.readRaw(path));
+    for (const pause of pauses) {
+      if (pause > 0) await clock.sleep(pause, left).catch(() => {});
+      if (left.aborted) return undefined;
+      const address = this.known(path) ?? (await this.#open(path));
+      if (address) return address;
+    }
+    return undefined;
+  }
+
+  wipe(): void {
+    // A new one: whatever is being opened still ends up in the old.
+    this.#opened = new Map();
+  }
+
+  #open(path: string): Promise<string | undefined> {
+    const underWay = this.#opening.get(path);
+    if (underWay) return underWay;
+    const opening = this.#openAlone(path).finally(() => this.#opening.delete(path));
+    this.#opening.set(path, opening);
+    return opening;
+  }
+
+  async #openAlone(path: string): Promise<string | undefined> {
+    const { storage } = this.app;
+    const opened = this.#opened;
+    const address = addressFor(await storage.readSealed(path, storage.avatarKeyFor(path)));
+    if (!address) return undefined;
+    const [oldest = ""] = opened.keys();
+    if (opened.size >= mostKept) opened.delete(oldest);
+    opened.set(path, address);
+    return address;
+  }
+}
+
+/** Holds the whole picture, so it is gone when nobody shows it any more. Browsers look what kind it really is. */
+function addressFor(picture: Uint8Array | undefined): string | undefined {
+  return picture && `data:image/jpeg;base64,${toBase64(picture)}`;
+}

@@ -1,0 +1,54 @@
+import { useLang } from "../../language/lang-scope.tsx";
+import { VelmuraLogo } from "../brand/velmura-logo.tsx";
+import { Icon } from "../elements/icon.tsx";
+import { AvatarPhoto } from "./avatar-photo.tsx";
+import styles from "./initials-avatar.module.css";
+import { ScallopFrame } from "./scallop.tsx";
+
+interface InitialsAvatarProps {
+  size: number;
+  /** Where their picture lies. Until it is seen, and without one, a sign stands in its place. */
+  avatarPath?: string | undefined;
+  group?: boolean;
+  /** Velmura itself. */
+  official?: boolean;
+  /** A notebook for one matter. */
+  focus?: boolean;
+  online?: boolean;
+}
+
+/** Somebody's picture, or that of a group. */
+export function InitialsAvatar({
+  size,
+  avatarPath,
+  group = false,
+  official = false,
+  focus = false,
+  online = false,
+}: InitialsAvatarProps) {
+  const lang = useLang();
+  const sign = official ? <VelmuraLogo size={size} /> : <Sign {...{ size, group, focus }} />;
+  return (
+    <span className={styles.avatar}>
+      <ScallopFrame size={size}>
+        <span className={styles.ground}>
+          {avatarPath === undefined ? sign : <AvatarPhoto path={avatarPath} placeholder={sign} />}
+        </span>
+      </ScallopFrame>
+      {online && (
+        <span
+          className={styles.online}
+          style={{ width: size * 0.28, height: size * 0.28 }}
+          role="img"
+          aria-label={lang.tx("Online")}
+        />
+      )}
+    </span>
+  );
+}
+
+function Sign({ size, group, focus }: { size: number; group: boolean; focus: boolean }) {
+  if (group) return <Icon name="groups" size={size * 0.52} />;
+  if (focus) return <Icon name="centerFocusStrong" size={size * 0.52} />;
+  return <Icon name="person" size={size * 0.56} />;
+}

@@ -1,0 +1,19 @@
+import { usePlace } from "../over/place-scope.tsx";
+import { TipButton } from "../over/tip-button.tsx";
+import styles from "./home-mark-button.module.css";
+import { VelmuraLogo } from "./velmura-logo.tsx";
+
+/** The way home from any page. */
+export function HomeMarkButton() {
+  const { app } = usePlace();
+  return (
+    <TipButton
+      className={styles.button}
+      label="Home"
+      data-testid="home-mark"
+      onClick={() => app.pages.closeAll()}
+    >
+      <VelmuraLogo size={30} />
+    </TipButton>
+  );
+}

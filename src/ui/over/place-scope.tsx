@@ -1,0 +1,34 @@
+import { createContext, type ReactNode, useContext, useEffect, useMemo } from "react";
+import { useAppState } from "../app-scope.tsx";
+import { Place } from "./place.ts";
+
+type Surroundings = { [Name in "layer" | "sheets" | "leave"]?: Place[Name] | undefined };
+
+const PlaceContext = createContext<Surroundings>({});
+
+/** Where this view stands, for whatever it opens or has to say. */
+export function usePlace(): Place {
+  const app = useAppState();
+  const { layer, sheets, leave } = useContext(PlaceContext);
+  const here = useMemo(() => new Place(app, layer, sheets, leave), [app, layer, sheets, leave]);
+  useEffect(() => {
+    here.closed = false;
+    return () => {
+      here.closed = true;
+    };
+  }, [here]);
+  return here;
+}
+
+/** Puts all that is in it into another place. */
+export function PlaceScope({ children, ...changes }: Surroundings & { children: ReactNode }) {
+  const around = useContext(PlaceContext);
+  const { layer = around.layer, sheets = around.sheets, leave = around.leave } = changes;
+  const inside = useMemo(() => ({ layer, sheets, leave }), [layer, sheets, leave]);
+  return <PlaceContext value={inside}>{children}</PlaceContext>;
+}
+
+/** Around a wide layout, where a sheet from below would be far from the eye: they open as popups there. */
+export function PopupSheets({ children }: { children: ReactNode }) {
+  return <PlaceScope sheets="popup">{children}</PlaceScope>;
+}

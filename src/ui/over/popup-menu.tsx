@@ -1,0 +1,147 @@
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
+import type { PageProps } from "../../app/pages.ts";
+import type { Words } from "../../language/lang.ts";
+import { useLang } from "../../language/lang-scope.tsx";
+import { Icon, type IconName } from "../elements/icon.tsx";
+import { Text, worded } from "../text/text.tsx";
+import { MenuScope } from "../theme/themed.tsx";
+import { usePlace } from "./place-scope.tsx";
+import styles from "./popup-menu.module.css";
+
+export type MenuEntry<Value> = MenuItem<Value> | { heading: string } | "divider";
+
+export interface MenuItem<Value> {
+  value: Value;
+  label: Words;
+  /** For a label that people wrote. */
+  verbatim?: boolean;
+  subtitle?: string;
+  icon?: IconName;
+  /** In a menu of which one thing holds, whether it is this one. */
+  chosen?: boolean;
+  weight?: number;
+  /** What follows the label. */
+  after?: ReactNode;
+  testId?: string;
+}
+
+interface Menu<Value> {
+  /** What it is called, for those who don't see it. */
+  name: Words;
+  entries: readonly MenuEntry<Value>[];
+  className?: string | undefined;
+}
+
+/** Opens a menu below an element. It gives the value of what was chosen, or nothing. */
+export function useMenu(): <Value>(below: HTMLElement, menu: Menu<Value>) => Promise<Value | undefined> {
+  const { app, layer } = usePlace();
+  return <Value,>(below: HTMLElement, menu: Menu<Value>) =>
+    app.pages.open<Menu<unknown> & { below: HTMLElement }, unknown>(
+      PopupMenu,
+      { below, ...menu },
+      { over: true, layer },
+    ).answer as Promise<Value | undefined>;
+}
+
+function PopupMenu({
+  below,
+  name,
+  entries,
+  className = "",
+  close,
+}: Menu<unknown> & { below: HTMLElement } & PageProps<unknown>) {
+  const lang = useLang();
+  const menu = useRef<HTMLDivElement>(null);
+
+  useLayoutEffect(() => {
+    const place = () => menu.current && putBelow(menu.current, below);
+    place();
+    window.addEventListener("resize", place);
+    return () => window.removeEventListener("resize", place);
+  }, [below]);
+
+  useEffect(() => {
+    const chosen = menu.current?.querySelector<HTMLElement>("[aria-checked=true]");
+    (chosen ?? menu.current?.querySelector("button"))?.focus();
+  }, []);
+
+  useEffect(() => {
+    const leave = ({ target }: Event) => menu.current?.contains(target as Node) || close();
+    document.addEventListener("click", leave);
+    return () => document.removeEventListener("click", leave);
+  }, [close]);
+
+  function move(event: KeyboardEvent): void {
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
+    const all = [...(menu.current?.querySelectorAll("button") ?? [])];
+    const at = all.indexOf(document.activeElement as HTMLButtonElement);
+    const to = (index: number) => all.at(index % all.length)?.focus();
+    const startsWith = (item: HTMLButtonElement) =>
+      item.textContent?.toLowerCase().startsWith(event.key.toLowerCase());
+    if (event.key === "Escape" || event.key === "Tab") close();
+    else if (event.key === "ArrowDown") to(at + 1);
+    else if (event.key === "ArrowUp") to(at - 1);
+    else if (event.key === "Home") to(0);
+    else if (event.key === "End") to(-1);
+    else if (/^\S$/u.test(event.key)) [...all.slice(at + 1), ...all].find(startsWith)?.focus();
+    else return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
+  return (
+    <MenuScope>
+      <div
+        ref={menu}
+        className={`${styles.menu} ${className}`}
+        role="menu"
+        aria-label={lang.say(name)}
+        tabIndex={-1}
+        onKeyDown={move}
+      >
+        {entries.map((entry, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the entries don't change while the menu is open
+          <Entry key={index} entry={entry} choose={close} />
+        ))}
+      </div>
+    </MenuScope>
+  );
+}
+
+function Entry({ entry, choose }: { entry: MenuEntry<unknown>; choose: (value: unknown) => void }) {
+  if (entry === "divider") return <hr />;
+  if ("heading" in entry)
+    return (
+      <Text as="div" className={styles.heading}>
+        {entry.heading}
+      </Text>
+    );
+  const { value, label, verbatim = false, subtitle, icon, chosen, weight = 600, after, testId } = entry;
+  const role =
+    chosen === undefined ? { role: "menuitem" } : { role: "menuitemradio", "aria-checked": chosen };
+  return (
+    <button type="button" {...role} data-testid={testId} onClick={() => choose(value)}>
+      {icon && <Icon name={icon} size={18} />}
+      <span className={styles.texts}>
+        <Text {...worded(label)} verbatim={verbatim} maxLines={1} style={{ fontWeight: weight }} />
+        {subtitle && (
+          <Text className={styles.subtitle} maxLines={1}>
+            {subtitle}
+          </Text>
+        )}
+      </span>
+      {after}
+    </button>
+  );
+}
+
+const margin = 8;
+
+/** Under the element and in line with it, as far as the window has room there. */
+function putBelow(menu: HTMLElement, element: HTMLElement): void {
+  const { left, bottom } = element.getBoundingClientRect();
+  const { offsetWidth, offsetHeight } = menu;
+  const within = (wanted: number, most: number) => `${Math.max(margin, Math.min(wanted, most - margin))}px`;
+  menu.style.left = within(left, innerWidth - offsetWidth);
+  menu.style.top = within(bottom + 4, innerHeight - offsetHeight);
+}

@@ -1,0 +1,56 @@
+import { type HTMLAttributes, useId, useLayoutEffect, useRef } from "react";
+import { MenuScope, PopupScope } from "../theme/themed.tsx";
+import styles from "./popup-surface.module.css";
+
+interface PopupSurfaceProps extends HTMLAttributes<HTMLDivElement> {
+  /** In the colours of the menus. */
+  menu?: boolean;
+}
+
+/**
+ * The ground of a dialog or a sheet. Those who don't see it are told its first heading, and then what it marks with
+ * `data-told`.
+ */
+export function PopupSurface({ menu = false, className = "", children, ...rest }: PopupSurfaceProps) {
+  const surface = useRef<HTMLDivElement>(null);
+  const id = useId();
+  useLayoutEffect(() => {
+    const refer = (attribute: string, selector: string) => {
+      const text = surface.current?.querySelector(selector);
+      if (!text) return;
+      text.id ||= id + attribute;
+      surface.current?.setAttribute(attribute, text.id);
+    };
+    refer("aria-labelledby", "h1, h2, h3");
+    refer("aria-describedby", "[data-told]");
+  }, [id]);
+  const Scope = menu ? MenuScope : PopupScope;
+  return (
+    <div
+      ref={surface}
+      role="dialog"
+      className={`${menu ? styles.menu : styles.popup} ${className}`}
+      {...rest}
+    >
+      <Scope>{children}</Scope>
+    </div>
+  );
+}
+
+/** Keeps the window below out of mind. A tap on it closes what lies above, unless that has to be answered. */
+export function Barrier({ close, clear = false }: { close?: (() => void) | undefined; clear?: boolean }) {
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      aria-hidden="true"
+      className={styles.barrier}
+      data-clear={clear}
+      data-testid="barrier"
+      // The cursor stays in its field.
+      onMouseDown={(event) => event.preventDefault()}
+      // The second click of a double one was meant for what lay here before.
+      onClick={({ detail }) => detail < 2 && close?.()}
+    />
+  );
+}

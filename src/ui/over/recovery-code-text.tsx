@@ -1,0 +1,65 @@
+import { useState } from "react";
+import type { PageProps } from "../../app/pages.ts";
+import { recoveryQr } from "../../crypto/recovery-qr.ts";
+import { VelmuraButton, VelmuraButtonBar } from "../elements/buttons.tsx";
+import { Text } from "../text/text.tsx";
+import { TextField } from "../text/text-field.tsx";
+import { useAction } from "../use-action.ts";
+import type { Place } from "./place.ts";
+import { usePlace } from "./place-scope.tsx";
+import styles from "./recovery-code-text.module.css";
+import { showVelmuraSheet } from "./sheets.tsx";
+
+/** Lets the user paste or type a recovery code. */
+export function askRecoveryCodeText(here: Place): Promise<string | undefined> {
+  return showVelmuraSheet(here, RecoveryCodeText, {}, { title: "Paste your recovery code" });
+}
+
+function RecoveryCodeText({ close }: PageProps<string>) {
+  const { desk } = usePlace().app.program.platform;
+  const [text, setText] = useState("");
+  const [problem, setProblem] = useState<string>();
+  const paste = useAction(async () => {
+    const pasted = (await desk.paste()).trim();
+    setText(pasted);
+    setProblem(pasted === "" ? "Nothing to paste." : undefined);
+  });
+
+  function enter(): void {
+    const code = text.trim();
+    if (recoveryQr.looksLikeRecovery(code)) close(code);
+    else setProblem("That is not a Velmura recovery code.");
+  }
+
+  return (
+    <div className={styles.sheet}>
+      <Text as="p">
+        {
+          'The code as text — copied from "Your recovery code" on the device that made it, or typed from the sheet. It starts with VLMQ1.'
+        }
+      </Text>
+      <TextField
+        name="Paste your recovery code"
+        value={text}
+        onChange={setText}
+        hint="VLMQ1.…"
+        autofocus
+        minLines={2}
+        maxLines={4}
+        plain
+        problem={problem}
+        className={styles.code}
+        testId="recovery-code-text"
+      />
+      <VelmuraButtonBar>
+        <VelmuraButton
+          label="Paste from clipboard"
+          kind="secondary"
+          busy={paste.busy}
+          onPressed={paste.run}
+        />
+        <VelmuraButton label="Continue" onPressed={enter} />
+      </VelmuraButtonBar>
+    </div>
+  );
+}

@@ -1,0 +1,77 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { openWindow } from "../../../test/window.ts";
+
+test("a pull of 56 closes a sheet, but for one that has to be answered", { timeout: 90_000 }, async () => {
+  const { page } = await openWindow("/kit");
+  // A finger finds the sheet where it will be.
+  await page.emulateMedia({ reducedMotion: "reduce" });
+  const finger = await fingerOn(page);
+  const sheet = page.getByRole("dialog");
+  const open = async (name: string) => {
+    await page
+      .getByRole("region", { name: "Sheets", exact: true })
+      .getByRole("button", { name, exact: true })
+      .click();
+    await sheet.waitFor();
+  };
+  await open("A long sheet");
+  // A file has the last word over what it composes.
+  const surface = page.getByTestId("floating-sheet");
+  expect(await surface.evaluate((sheet) => getComputedStyle(sheet).borderRadius)).toBe("22px");
+  await finger([200, 300], [200, 330]);
+  await finger([200, 300], [200, 330]);
+  await finger([200, 300], [300, 310], [400, 400]);
+  // Once it is scrolled, a pull only scrolls it back.
+  await sheet.getByText("nobody else").evaluate((text) => {
+    const scroller = text.parentElement?.parentElement;
+    if (scroller) scroller.scrollTop = 200;
+  });
+  await finger([200, 300], [200, 400]);
+  expect(await sheet.count()).toBe(1);
+  await page.keyboard.press("Escape");
+  await sheet.waitFor({ state: "detached" });
+
+  await open("A long sheet");
+  await finger([200, 300], [200, 330], [200, 360]);
+  await sheet.waitFor({ state: "detached" });
+
+  await open("A sheet that has to be answered");
+  await finger([200, 560], [200, 630]);
+  await page.mouse.click(20, 200);
+  expect(await sheet.count()).toBe(1);
+  await sheet.getByRole("button", { name: "Two" }).click();
+  await sheet.waitFor({ state: "detached" });
+});
+
+test("where sheets are popups, one that is opened from another covers it", { timeout: 90_000 }, async () => {
+  const { page } = await openWindow("/kit");
+  await page.setViewportSize({ width: 1000, height: 600 });
+  await page.emulateMedia({ reducedMotion: "reduce" });
+  const above = await page
+    .getByRole("main")
+    .evaluate((main) => main.parentElement?.getBoundingClientRect().top ?? 0);
+  const popups = page.getByTestId("desktop-sheet");
+  await page
+    .getByRole("region", { name: "SheetsAsPopups" })
+    .getByRole("button", { name: "A sheet", exact: true })
+    .click();
+  expect(await popups.boundingBox()).toMatchObject({ width: 720 });
+  await popups.getByRole("button", { name: "Another sheet" }).click();
+  expect(await popups.last().boundingBox()).toMatchObject({ width: 720, height: 600 - above - 48 });
+  await page.setViewportSize({ width: 1000, height: 1000 });
+  expect(await popups.last().boundingBox()).toMatchObject({ width: 720, height: 640 });
+});
+
+/** Draws a finger along these points. */
+async function fingerOn(page: Page) {
+  const tools = await page.context().newCDPSession(page);
+  return async (...points: [x: number, y: number][]) => {
+    for (const [index, [x, y]] of points.entries())
+      await tools.send("Input.dispatchTouchEvent", {
+        type: index === 0 ? "touchStart" : "touchMove",
+        touchPoints: [{ x, y }],
+      });
+    await tools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+  };
+}

@@ -1,0 +1,66 @@
+import { type PointerEvent, useRef } from "react";
+import type { LayerName } from "../../app/layer-order.ts";
+import { useApp } from "../app-scope.tsx";
+import { attempt } from "../attempt.ts";
+import { Icon, type IconName } from "../elements/icon.tsx";
+import { Text, worded } from "../text/text.tsx";
+import { ChromePanel } from "../theme/chrome-surfaces.tsx";
+import { surfaceColour } from "../theme/surface-skin.ts";
+import { useTheme } from "../theme/themed.tsx";
+import { usePlace } from "./place-scope.tsx";
+import styles from "./snack-place.module.css";
+import { type SnackKind, snackMotion } from "./snacks.ts";
+
+const icons: Record<SnackKind, IconName> = { success: "checkCircle", error: "error", info: "info" };
+
+/** Where notices come and go, above the pages of a layer. */
+export function SnackPlace({ layer }: { layer: LayerName }) {
+  const here = usePlace();
+  const { snacks } = here.app;
+  const { shown, leaving } = useApp(({ snacks: { shown, leaving } }) => ({ shown, leaving }));
+  const { tokens } = useTheme();
+  const from = useRef(0);
+  if (shown?.layer !== layer) return <div className={styles.place} aria-live="polite" />;
+
+  const { id, message, kind, action } = shown;
+  const fill = surfaceColour(tokens.palette.surfaceSkin, `${kind}Fill`);
+  /** A swipe upwards takes it away, and so does a tap where there is nothing else to tap. */
+  function release({ clientY }: PointerEvent): void {
+    const moved = clientY - from.current;
+    if (shown && (moved < -8 || (!action && moved < 8))) snacks.dismiss(shown);
+  }
+  return (
+    <div className={styles.place} aria-live="polite">
+      <div
+        key={id}
+        className={styles.notice}
+        style={{ animationDuration: `${snackMotion}ms` }}
+        data-leaving={leaving}
+        data-kind={kind}
+        data-painted={fill !== undefined}
+        data-testid="notice-panel"
+        role={kind === "error" ? "alert" : undefined}
+        onPointerDown={({ clientY }) => {
+          from.current = clientY;
+        }}
+        onPointerUp={release}
+      >
+        <ChromePanel fill={fill}>
+          <Icon name={icons[kind]} size={20} />
+          <Text {...worded(message)} className={styles.message} />
+          {action && (
+            <button
+              type="button"
+              onClick={() => {
+                snacks.dismiss(shown);
+                attempt(here, action.run);
+              }}
+            >
+              <Text>{action.label}</Text>
+            </button>
+          )}
+        </ChromePanel>
+      </div>
+    </div>
+  );
+}

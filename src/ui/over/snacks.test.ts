@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { seconds } from "../../../test/clock.ts";
+import { phones } from "../../../test/phone.ts";
+
+test("a notice stays its time, unless a newer one comes or somebody sends it away", async () => {
+  const [{ app, clock }] = await phones(1);
+  const { snacks } = app;
+  const seen = () => snacks.shown && [snacks.shown.message, snacks.leaving];
+  snacks.showVelmuraSnack("first");
+  await clock.skip(seconds(3));
+  snacks.showVelmuraSnack("second", { duration: seconds(2) });
+  await clock.skip(1999);
+  expect(seen()).toEqual(["second", false]);
+  await clock.skip(1);
+  expect(seen()).toEqual(["second", true]);
+  await clock.skip(220);
+  expect(seen()).toBeUndefined();
+
+  snacks.showVelmuraSnack("third");
+  if (snacks.shown) snacks.dismiss(snacks.shown);
+  await clock.skip(100);
+  snacks.showVelmuraSnack("fourth");
+  await clock.skip(seconds(3));
+  expect(seen()).toEqual(["fourth", false]);
+});

@@ -1,0 +1,67 @@
+import { Family } from "../../app/family.ts";
+import type { LayerName } from "../../app/layer-order.ts";
+import type { Words } from "../../language/lang.ts";
+import type { Place } from "./place.ts";
+
+export type SnackKind = "success" | "error" | "info";
+
+export interface Snack {
+  readonly id: number;
+  readonly message: Words;
+  readonly kind: SnackKind;
+  readonly action?: { readonly label: string; readonly run: () => void } | undefined;
+  readonly layer: LayerName;
+}
+
+interface SnackOptions {
+  kind?: SnackKind;
+  /** How long it stays, in milliseconds. */
+  duration?: number;
+  action?: Snack["action"];
+}
+
+/** How long a notice takes to come and to go. */
+export const snackMotion = 220;
+
+/** Tells at the top of the window how something went that the user did. A newer notice takes the place of an older. */
+export class Snacks extends Family {
+  shown: Snack | undefined;
+  /** It is on its way out. */
+  leaving = false;
+  #timer = { stop() {} };
+  #lastId = 0;
+
+  /** Above the pages of this layer, and so below whatever covers them: nothing is told over the lock. */
+  showVelmuraSnack(
+    message: Words,
+    { kind = "info", duration = 4000, action, layer = "main" }: SnackOptions & { layer?: LayerName } = {},
+  ): void {
+    if (this.app.ended.aborted) {
+      this.app.program.platform.log("ui", "notice_lost");
+      return;
+    }
+    const snack = { id: ++this.#lastId, message, kind, action, layer };
+    this.#timer.stop();
+    this.shown = snack;
+    this.leaving = false;
+    this.#timer = this.app.clock.after(duration, () => this.dismiss(snack));
+    this.app.changed();
+  }
+
+  dismiss(snack: Snack): void {
+    if (this.shown !== snack || this.leaving) return;
+    this.#timer.stop();
+    this.leaving = true;
+    this.#timer = this.app.clock.after(snackMotion, () => {
+      this.shown = undefined;
+      this.leaving = false;
+      this.app.changed();
+    });
+    this.app.changed();
+  }
+}
+
+/** For views: the notice comes where they stand. */
+export function showVelmuraSnack(here: Place, message: Words, options: SnackOptions = {}): void {
+  here.app.snacks.showVelmuraSnack(message, { ...options, layer: here.layer });
+}

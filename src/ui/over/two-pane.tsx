@@ -1,0 +1,23 @@
+import { createContext, type ReactNode, useContext, useMemo } from "react";
+import type { Conversation } from "../../records/conversation.ts";
+import type { Message } from "../../records/message.ts";
+
+interface TwoPane {
+  /** The conversation beside the list. */
+  readonly openId: string | undefined;
+  readonly open: (conversation: Conversation, how?: { replyTo?: Message }) => void;
+  readonly closePane: () => void;
+}
+
+const TwoPaneContext = createContext<TwoPane | undefined>(undefined);
+
+/** Around a home that shows a conversation beside the list. */
+export function TwoPaneScope({ openId, open, closePane, children }: TwoPane & { children: ReactNode }) {
+  const panes = useMemo(() => ({ openId, open, closePane }), [openId, open, closePane]);
+  return <TwoPaneContext value={panes}>{children}</TwoPaneContext>;
+}
+
+/** Where there are two panes, a conversation opens in the one beside the list. Elsewhere it is a page of its own. */
+export function useTwoPane(): TwoPane | undefined {
+  return useContext(TwoPaneContext);
+}

@@ -1,0 +1,64 @@
+import { useId, useLayoutEffect, useRef, useState } from "react";
+import { partsOf, type Words } from "../../language/lang.ts";
+import { useLang } from "../../language/lang-scope.tsx";
+import { Icon } from "../elements/icon.tsx";
+import styles from "./expandable-text.module.css";
+import { Text } from "./text.tsx";
+
+interface ExpandableTextProps {
+  text: Words;
+  className?: string;
+  /** How many of its lines are seen before a tap shows the rest. */
+  lines?: number;
+}
+
+/** An explanation that shows its first lines, and the rest when somebody wants to know. */
+export function ExpandableText({ text, className = "", lines = 2 }: ExpandableTextProps) {
+  const said = useLang().tx(...partsOf(text));
+  const row = useRef<HTMLDivElement>(null);
+  const id = useId();
+  const [long, setLong] = useState(false);
+  const [open, setOpen] = useState(false);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another text is longer or shorter
+  useLayoutEffect(() => {
+    if (!row.current) return;
+    const box = row.current;
+    const observer = new ResizeObserver(() => setLong(isLonger(box)));
+    observer.observe(box);
+    return () => observer.disconnect();
+  }, [said, lines]);
+
+  return (
+    <div ref={row} className={`${styles.row} ${className}`} data-long={long} data-open={open}>
+      <Text
+        verbatim
+        id={id}
+        // The button says it as well.
+        aria-hidden={long}
+        className={styles.text}
+        style={{ WebkitLineClamp: lines }}
+        data-testid="expandable-text"
+      >
+        {said}
+      </Text>
+      {long && (
+        <button type="button" aria-labelledby={id} aria-expanded={open} onClick={() => setOpen(!open)}>
+          <span className={styles.chevron} data-testid="expandable-chevron">
+            <Icon name="expandMore" size={22} />
+          </span>
+        </button>
+      )}
+    </div>
+  );
+}
+
+/** Looked at as it is while it is closed and has its chevron, so that the answer doesn't change what it depends on. */
+function isLonger(row: HTMLElement): boolean {
+  const { long, open } = row.dataset;
+  Object.assign(row.dataset, { long: "true", open: "false" });
+  const text = row.firstElementChild;
+  const longer = text !== null && text.scrollHeight > text.clientHeight + 1;
+  Object.assign(row.dataset, { long, open });
+  return longer;
+}

@@ -1,0 +1,93 @@
+import { type ComponentProps, type CSSProperties, useEffect, useId, useRef } from "react";
+import { partsOf, type Words } from "../../language/lang.ts";
+import { useLang } from "../../language/lang-scope.tsx";
+import { Text, worded } from "./text.tsx";
+import styles from "./text-field.module.css";
+
+interface TextFieldProps {
+  /** What belongs into it, for those who don't see where it stands. */
+  name: Words;
+  value: string;
+  onChange: (text: string) => void;
+  /** Stands there while it is empty. */
+  hint?: string | undefined;
+  /** Takes the cursor as soon as it is there. */
+  autofocus?: boolean;
+  minLines?: number;
+  /** How far it grows with its text. */
+  maxLines?: number;
+  maxLength?: number | undefined;
+  /** Hides what is written. */
+  obscure?: boolean;
+  /** For codes and the like, which no dictionary knows. */
+  plain?: boolean;
+  keyboardType?: ComponentProps<"input">["inputMode"];
+  capitalization?: "none" | "sentences" | "words" | "characters";
+  /** What is wrong with it. */
+  problem?: Words | undefined;
+  className?: string | undefined;
+  testId?: string | undefined;
+}
+
+/** A field of a form. */
+export function TextField({
+  name,
+  value,
+  onChange,
+  hint,
+  autofocus = false,
+  minLines = 1,
+  maxLines = minLines,
+  maxLength,
+  obscure = false,
+  plain = obscure,
+  keyboardType = "text",
+  capitalization = "none",
+  problem,
+  className = "",
+  testId,
+}: TextFieldProps) {
+  const lang = useLang();
+  const field = useRef<HTMLInputElement & HTMLTextAreaElement>(null);
+  const problemId = useId();
+  useEffect(() => {
+    if (!autofocus) return;
+    field.current?.focus();
+    field.current?.setSelectionRange(-1, -1);
+  }, [autofocus]);
+
+  const common = {
+    ref: field,
+    className: `${styles.field} ${className}`,
+    "aria-label": lang.tx(...partsOf(name)),
+    "aria-invalid": problem !== undefined,
+    "aria-describedby": problem === undefined ? undefined : problemId,
+    "data-testid": testId,
+    placeholder: hint && lang.tx(hint),
+    value,
+    maxLength,
+    inputMode: keyboardType,
+    autoCapitalize: capitalization,
+    autoCorrect: plain ? "off" : "on",
+    spellCheck: !plain,
+    onChange: ({ target }: { target: { value: string } }) => onChange(target.value),
+  };
+  const lines = { "--min-lines": minLines, "--max-lines": maxLines } as CSSProperties;
+  return (
+    <div className={styles.place}>
+      {maxLines > 1 && !obscure ? (
+        <textarea {...common} rows={minLines} style={lines} autoComplete="off" />
+      ) : (
+        // As a code that works once: the browser would offer to keep a password.
+        <input
+          {...common}
+          type={obscure ? "password" : "text"}
+          autoComplete={obscure ? "one-time-code" : "off"}
+        />
+      )}
+      {problem !== undefined && (
+        <Text {...worded(problem)} as="p" id={problemId} role="alert" className={styles.problem} />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,63 @@
+import type { CSSProperties, HTMLAttributes, ReactElement } from "react";
+import { partsOf, type Words } from "../../language/lang.ts";
+import { useLang } from "../../language/lang-scope.tsx";
+import styles from "./text.module.css";
+
+export interface TextProps extends Omit<HTMLAttributes<HTMLElement>, "children"> {
+  /**
+   * One whole string, since no pack knows the halves of a sentence. Elements are kept as they are, each `Text`
+   * among them with its own look-up.
+   */
+  children: string | ReactElement | ReactElement[];
+  /** For what people wrote and named: it is shown as it is. */
+  verbatim?: boolean;
+  /** What people wrote, for the slots of the text: `<Text slots={[name]}>{"Call {0}?"}</Text>`. */
+  slots?: readonly (string | number)[];
+  as?: "span" | "p" | "div" | "h1" | "h2" | "h3" | "strong" | "em" | "label" | "li" | "dt" | "dd" | "time";
+  /** Cuts what is longer with an ellipsis. */
+  maxLines?: number;
+  /** What a screen reader says in place of the text. */
+  label?: string;
+}
+
+/** Every text of the application, in the language in use. */
+export function Text({
+  children,
+  verbatim,
+  slots = [],
+  as: Tag = "span",
+  maxLines,
+  label,
+  ...rest
+}: TextProps) {
+  const lang = useLang();
+  const look = (text: string) => (verbatim ? text : lang.tx(text, ...slots));
+  const shown = typeof children === "string" ? look(children) : children;
+  return (
+    <Tag {...rest} {...clamped(maxLines, rest)}>
+      {label === undefined ? (
+        shown
+      ) : (
+        <span className={styles.labelled}>
+          <span aria-hidden="true">{shown}</span>
+          <span className={styles.spoken}>{look(label)}</span>
+        </span>
+      )}
+    </Tag>
+  );
+}
+
+/** For a text that was handed on: `<Text {...worded(title)} as="h2" />`. */
+export function worded(words: Words): Pick<TextProps, "slots"> & { children: string } {
+  const [children, ...slots] = partsOf(words);
+  return { children, slots };
+}
+
+function clamped(maxLines: number | undefined, { className = "", style }: Partial<TextProps>) {
+  if (maxLines === undefined) return {};
+  if (maxLines === 1) return { className: `${styles.line} ${className}` };
+  return {
+    className: `${styles.lines} ${className}`,
+    style: { ...style, "--lines": maxLines } as CSSProperties,
+  };
+}

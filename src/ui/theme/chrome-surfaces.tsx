@@ -1,0 +1,27 @@
+import type { ReactNode } from "react";
+import { CornerCloseFrame } from "../over/corner-close.tsx";
+import { PopupSurface } from "../over/popup-surface.tsx";
+import styles from "./chrome-surfaces.module.css";
+import { type Colour, css } from "./colour.ts";
+
+/** The surface of every dialog, kept clear of the edges of the window. */
+export function ChromeDialog({ children }: { children: ReactNode }) {
+  return (
+    <div className={styles.place}>
+      <CornerCloseFrame>
+        <PopupSurface className={styles.dialog} data-testid="chrome-dialog">
+          {children}
+        </PopupSurface>
+      </CornerCloseFrame>
+    </div>
+  );
+}
+
+/** One row on the ground of the popups, or on a fill of its own. */
+export function ChromePanel({ fill, children }: { fill?: Colour | undefined; children: ReactNode }) {
+  return (
+    <div className={styles.panel} style={{ background: fill === undefined ? undefined : css(fill) }}>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,153 @@
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useState,
+} from "react";
+import { flushSync } from "react-dom";
+import { ScallopShape } from "../avatars/scallop.tsx";
+import { Tips } from "../over/tips.tsx";
+import { useMedia } from "../use-media.ts";
+import bubble from "./bubble-scope.module.css";
+import { type BubbleSide, type ChatSkin, plainChats } from "./chat-skin.ts";
+import { type Colour, css } from "./colour.ts";
+import { type AppThemeSpec, withSurfaces } from "./palettes.ts";
+import { plainSurfaces, type SurfaceSkin } from "./surface-skin.ts";
+import { themeOf, type VelmuraTheme } from "./theme.ts";
+import { themeVariables, tokenVariables } from "./theme-variables.ts";
+import styles from "./themed.module.css";
+import { tokensOnMenu, tokensOnPopup, tokensOnTint, type VelmuraTokens } from "./tokens.ts";
+
+export type ThemeMode = "light" | "dark" | "system";
+
+const ThemeContext = createContext<VelmuraTheme | undefined>(undefined);
+
+/** The theme around a view, for what can't be said in CSS. */
+export function useTheme(): VelmuraTheme {
+  const theme = useContext(ThemeContext);
+  if (!theme) throw new Error("this view stands outside every theme");
+  return theme;
+}
+
+interface AppThemeProps {
+  spec: AppThemeSpec;
+  mode: ThemeMode;
+  surfaceSkin?: SurfaceSkin;
+  chatSkin?: ChatSkin;
+  children: ReactNode;
+}
+
+/** Gives the whole window the look that the user has chosen. */
+export function AppTheme({
+  spec,
+  mode,
+  surfaceSkin = plainSurfaces,
+  chatSkin = plainChats,
+  children,
+}: AppThemeProps) {
+  const systemIsDark = useMedia("(prefers-color-scheme: dark)");
+  const dark = mode === "system" ? systemIsDark : mode === "dark";
+  const theme = useFaded(
+    useMemo(
+      () => themeOf(withSurfaces(dark ? spec.dark : spec.light, surfaceSkin), chatSkin),
+      [spec, dark, surfaceSkin, chatSkin],
+    ),
+  );
+  useLayoutEffect(() => {
+    const { style } = document.documentElement;
+    for (const [name, value] of Object.entries(themeVariables(theme))) style.setProperty(name, value);
+    style.colorScheme = theme.tokens.palette.brightness;
+  }, [theme]);
+  return (
+    <ThemeContext value={theme}>
+      <meta name="theme-color" content={css(theme.tokens.page)} />
+      <ScallopShape />
+      {children}
+      <Tips />
+    </ThemeContext>
+  );
+}
+
+/** The theme that is seen. Another one fades in over the whole window, since a sudden change dazzles. */
+function useFaded(wanted: VelmuraTheme): VelmuraTheme {
+  const [seen, show] = useState(wanted);
+  const still = useMedia("(prefers-reduced-motion: reduce)");
+  useEffect(() => {
+    if (wanted === seen) return;
+    if (still || document.hidden || !document.startViewTransition) return show(wanted);
+    const fade = document.startViewTransition(() => flushSync(() => show(wanted)));
+    // It is cut short by the next one, or when the window is hidden.
+    fade.ready.catch(() => {});
+  }, [wanted, seen, still]);
+  return seen;
+}
+
+/** Gives a part of the window a look of its own, as a preview has. */
+export function ThemeScope({ theme, children }: { theme: VelmuraTheme; children: ReactNode }) {
+  const variables = useMemo(() => themeVariables(theme), [theme]);
+  const colorScheme = theme.tokens.palette.brightness;
+  return (
+    <ThemeContext value={theme}>
+      <div className={styles.scope} style={{ ...variables, colorScheme }}>
+        {children}
+      </div>
+    </ThemeContext>
+  );
+}
+
+/** Lets whatever stands on a card of this colour be read. Without one it changes nothing. */
+export function CardTint({ tint, children }: { tint: Colour | undefined; children: ReactNode }) {
+  const { tokens } = useTheme();
+  const tinted = useMemo(() => (tint === undefined ? tokens : tokensOnTint(tokens, tint)), [tokens, tint]);
+  return <TokenScope tokens={tinted}>{children}</TokenScope>;
+}
+
+/** Lets whatever stands on a popup be read, also on one that the user has painted. */
+export function PopupScope({ children }: { children: ReactNode }) {
+  const { tokens, chrome } = useTheme();
+  const onPopup = useMemo(() => tokensOnPopup(tokens, chrome), [tokens, chrome]);
+  return <TokenScope tokens={onPopup}>{children}</TokenScope>;
+}
+
+export function MenuScope({ children }: { children: ReactNode }) {
+  const { tokens, chrome } = useTheme();
+  const onMenu = useMemo(() => tokensOnMenu(tokens, chrome), [tokens, chrome]);
+  return (
+    <TokenScope tokens={onMenu} className={styles.menu}>
+      {children}
+    </TokenScope>
+  );
+}
+
+/** One bubble of a chat with all that stands in it. */
+export function BubbleScope({ side, children }: { side: BubbleSide; children: ReactNode }) {
+  const theme = useTheme();
+  const inside = useMemo(() => ({ ...theme, tokens: theme[side].tokens }), [theme, side]);
+  return (
+    <ThemeContext value={inside}>
+      <div className={bubble[side]}>{children}</div>
+    </ThemeContext>
+  );
+}
+
+interface TokenScopeProps {
+  tokens: VelmuraTokens;
+  className?: string | undefined;
+  children: ReactNode;
+}
+
+function TokenScope({ tokens, className = styles.scope, children }: TokenScopeProps) {
+  const theme = useTheme();
+  const inside = useMemo(() => ({ ...theme, tokens }), [theme, tokens]);
+  if (tokens === theme.tokens) return children;
+  return (
+    <ThemeContext value={inside}>
+      <div className={className} style={tokenVariables(tokens)}>
+        {children}
+      </div>
+    </ThemeContext>
+  );
+}
