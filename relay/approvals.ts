@@ -43,10 +43,10 @@ export class Approvals {
     },
 
     "POST /api/devices/requests/{id}/deny": (call) => {
-      const { devices, notices, store } = this.relay;
+      const { blocks, notices, store } = this.relay;
       const { id, account, device, label } = this.#asked(call);
       store.run("DELETE FROM requests WHERE id = ?", id);
-      const until = devices.block(account, device);
+      const until = blocks.add(account, device);
       notices.write(account, "device_request_denied", { device_id: device, label, until: iso(until) });
       return {};
     },

@@ -23,16 +23,8 @@ export interface Device {
   seen_at: number;
 }
 
-interface Block {
-  account: string;
-  device: string;
-  until: number;
-  proof: string | null;
-}
-
 /** How long a newcomer waits until it may decide about the account. */
 const settlingTime = 72 * hour;
-const blockTime = 30 * day;
 /** Clocks of people's devices are often wrong, rarely by more. */
 const proofTolerance = day;
 
@@ -61,11 +53,11 @@ export class Devices {
       const device = this.relay.tokens.device(call, { blocked: true });
       const leaves = call.part(0) === device.id;
       if (!leaves) {
-        this.refuseBlocked(device.account, device.id);
+        this.relay.blocks.refuse(device.account, device.id);
         this.refuseNew(device);
       }
       const gone = this.find(device.account, call.part(0));
-      if (gone) this.#remove(gone, leaves ? "dl_stale" : "device_removed");
+      if (gone) this.remove(gone, leaves ? "dl_stale" : "device_removed");
       return {};
     },
 
@@ -75,7 +67,7 @@ export class Devices {
       if (!features.has("link_v3")) throw new Refusal(403, "link_v3_off");
       const record = readRecord(call.body, device.account, keys.of(device.account), clock.now());
       if (!record.cert) throw new Refusal(422, "cert_required");
-      this.refuseBlocked(record.account, record.id);
+      this.relay.blocks.refuse(record.account, record.id);
       const known = this.find(record.account, record.id);
       // A known device only gets a fresh certificate.
       if (!known) this.refuseNew(device);
@@ -101,17 +93,8 @@ export class Devices {
 
   shownToOthers(account: string): Fields[] {
     return this.#rows(account)
-      .filter(({ id, spk }) => spk && !this.blocked(account, id))
+      .filter(({ id, spk }) => spk && !this.relay.blocks.of(account, id))
       .map(({ id, spk, spk_sig, cert }) => ({ device_id: id, spk, spk_sig, cert: cert && JSON.parse(cert) }));
-  }
-
-  blocked(account: string, id: string): Block | undefined {
-    return this.relay.store.get<Block>("SELECT * FROM blocks WHERE account = ? AND device = ?", account, id);
-  }
-
-  refuseBlocked(account: string, id: string): void {
-    const block = this.blocked(account, id);
-    if (block) throw new Refusal(403, "device_blocked", { until: iso(block.until) });
   }
 
   /** Somebody who found the words could join, and must not be able to throw the others out. */
@@ -120,22 +103,11 @@ export class Devices {
     if (left > 0) throw new Refusal(403, "device_too_new", { settles_in: Math.ceil(left / 1000) });
   }
 
-  /** Turns a device away. With a proof that the account's people want it, the device erases itself. */
-  block(account: string, id: string, proof: string | null = null): number {
-    const { clock, keys, online, store } = this.relay;
-    const until = clock.now() + blockTime;
-    store.run("INSERT OR REPLACE INTO blocks VALUES (?, ?, ?, ?)", account, id, until, proof);
-    store.run("DELETE FROM envelopes WHERE account = ? AND device = ?", account, id);
-    keys.changed(account);
-    online.end(account, (socket) => socket.device === id);
-    return until;
-  }
-
   /** Which device connects. Unknown before it has registered; refused when it can't show that it is the one. */
   proven(caller: Caller, id = "", deviceToken = ""): string | undefined {
     const { approvals, tokens } = this.relay;
     const { account } = caller;
-    for (const device of [id, caller.device]) if (device) this.refuseBlocked(account, device);
+    for (const device of [id, caller.device]) if (device) this.relay.blocks.refuse(account, device);
     const request = approvals.pending(account, id);
     if (request) throw new Refusal(403, "awaiting_approval", { request });
     const known = this.find(account, id) !== undefined;
@@ -144,19 +116,6 @@ export class Devices {
       : !approvals.needed(account);
     if (!proven) throw new Refusal(403, "device_auth_required");
     return known ? id : undefined;
-  }
-
-  /** A device that was turned away is forgotten before it may ask again. */
-  sweep(): void {
-    const { clock, store } = this.relay;
-    for (const { account, device } of store.all<Block>(
-      "SELECT * FROM blocks WHERE until <= ?",
-      clock.now(),
-    )) {
-      const left = this.find(account, device);
-      if (left) this.#remove(left);
-      store.run("DELETE FROM blocks WHERE account = ? AND device = ?", account, device);
-    }
   }
 
   seen(account: string, id: string): void {
@@ -169,7 +128,7 @@ export class Devices {
     const caller = tokens.caller(call);
     const { account } = caller;
     const record = readRecord(call.body, account, keys.of(account), clock.now());
-    this.refuseBlocked(account, record.id);
+    this.relay.blocks.refuse(account, record.id);
     const at = call.body.whole("device_ts");
     const statement = `velmura.device-auth.v1|${account}|${record.id}|${at}`;
     const late = Math.abs(at * 1000 - clock.now()) > proofTolerance;
@@ -227,11 +186,11 @@ export class Devices {
     if (tooMany <= 0) return [];
     const idle = rows.filter(({ id }) => !online.device(account, id)).slice(0, tooMany);
     if (idle.length < tooMany) throw new Refusal(409, "device_cap");
-    for (const device of idle) this.#remove(device);
+    for (const device of idle) this.remove(device);
     return idle.map(({ id }) => id);
   }
 
-  #remove({ account, id, label }: Device, kind?: string): void {
+  remove({ account, id, label }: Device, kind?: string): void {
     const { keys, notices, online, store, tokens } = this.relay;
     store.run("DELETE FROM devices WHERE account = ? AND id = ?", account, id);
     tokens.endDevice(account, id);
@@ -242,7 +201,7 @@ export class Devices {
 
   #otherHolder({ account, id }: Device): boolean {
     return this.#rows(account).some(
-      (other) => other.id !== id && other.role === "holder" && !this.blocked(account, other.id),
+      (other) => other.id !== id && other.role === "holder" && !this.relay.blocks.of(account, other.id),
     );
   }
 
@@ -259,7 +218,7 @@ export class Devices {
       spk: device.spk,
       spk_sig: device.spk_sig,
       cert: device.cert && JSON.parse(device.cert),
-      ...(this.blocked(account, id) && { blocked: true }),
+      ...(this.relay.blocks.of(account, id) && { blocked: true }),
       added_at: iso(device.added_at),
       last_seen_at: iso(here ? this.relay.clock.now() : device.seen_at),
     };

@@ -14,10 +14,10 @@ export class Lost {
     },
 
     "GET /api/lost/check/{device}": (call) => {
-      const { devices, tokens } = this.relay;
+      const { blocks, tokens } = this.relay;
       const { account } = tokens.caller(call, { blocked: true });
       const device = call.part(0);
-      const proof = devices.blocked(account, device)?.proof;
+      const proof = blocks.of(account, device)?.proof;
       return proof ? { flag: { targets: [device], proof } } : {};
     },
   };

@@ -106,7 +106,7 @@ export class Pins {
     },
 
     "POST /api/security/not-me": (call) => {
-      const { devices, notices, tokens } = this.relay;
+      const { blocks, devices, notices, tokens } = this.relay;
       const device = tokens.device(call);
       const { account } = device;
       const other = devices.find(account, call.body.text("device_id"));
@@ -115,7 +115,7 @@ export class Pins {
       devices.refuseNew(device);
       if (!other || other.id === device.id) throw new Refusal(404, "no_device");
 
-      const until = devices.block(account, other.id, call.body.maybeText("proof") ?? null);
+      const until = blocks.add(account, other.id, call.body.maybeText("proof") ?? null);
       this.#cancelReset(account);
       const share = newShare();
       // The person who says this made the backups so far, and may open them at once.

@@ -5,6 +5,7 @@ import { machineClock } from "../src/platform/node/machine-clock.ts";
 import { Accounts } from "./accounts.ts";
 import { Approvals } from "./approvals.ts";
 import { Blobs } from "./blobs.ts";
+import { Blocks } from "./blocks.ts";
 import { DeviceLists } from "./device-lists.ts";
 import { Devices } from "./devices.ts";
 import { Envelopes } from "./envelopes.ts";
@@ -89,6 +90,7 @@ export class Relay extends Ground {
   readonly signIn = new SignIn(this);
   readonly keys = new Keys(this);
   readonly devices = new Devices(this);
+  readonly blocks = new Blocks(this);
   readonly approvals = new Approvals(this);
   readonly deviceLists = new DeviceLists(this);
   readonly linking = new Linking(this);
@@ -184,9 +186,9 @@ export class Relay extends Ground {
   }
 
   async #sweep(): Promise<void> {
-    const { blobs, devices, envelopes, linking, notices, pins } = this;
+    const { blobs, blocks, envelopes, linking, notices, pins } = this;
     await this.carryOut(() => {
-      for (const group of [blobs, devices, envelopes, linking, notices, pins]) group.sweep();
+      for (const group of [blobs, blocks, envelopes, linking, notices, pins]) group.sweep();
     });
     this.store.shrink();
   }

@@ -49,12 +49,11 @@ export class SignIn {
     },
 
     "POST /api/login/device/verify": (call) => {
-      const { devices, tokens } = this.relay;
+      const { blocks, devices, tokens } = this.relay;
       const { account, device = "", nonce } = this.#answered(call);
       const listed = devices.find(account, device);
       // Whoever has the words signs in with them, and with the PIN.
-      if (listed?.role !== "linked" || devices.blocked(account, device))
-        throw new Refusal(401, "device_unlisted");
+      if (listed?.role !== "linked" || blocks.of(account, device)) throw new Refusal(401, "device_unlisted");
       const statement = `velmura.login-device.v1|${account}|${device}|${nonce}`;
       if (!signedBy(listed.pub, call.body.key("sig", 64), statement)) throw new Refusal(401, "bad_signature");
       return {

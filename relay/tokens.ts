@@ -52,7 +52,7 @@ export class Tokens {
       const gone = this.relay.store.get("SELECT 1 FROM gone WHERE digest = ?", digestOf(token));
       throw new Refusal(401, gone ? "account_gone" : "unauthorized");
     }
-    if (!blocked && caller.device) this.relay.devices.refuseBlocked(caller.account, caller.device);
+    if (!blocked && caller.device) this.relay.blocks.refuse(caller.account, caller.device);
     return caller;
   }
 
@@ -62,7 +62,7 @@ export class Tokens {
     const id = this.deviceOf(account, String(call.headers["x-velmura-device"] ?? ""));
     const device = id && this.relay.devices.find(account, id);
     if (!device) throw new Refusal(403, "device_auth_required");
-    if (!how?.blocked) this.relay.devices.refuseBlocked(account, device.id);
+    if (!how?.blocked) this.relay.blocks.refuse(account, device.id);
     return device;
   }
 
