@@ -21,6 +21,7 @@ test("a large file is there once all of it has come undamaged", async () => {
 
   expect(parts).toBe(2);
   expect([await put(1, bytes.subarray(1, size)), await put(3, bytes.subarray(size))]).toEqual([422, 404]);
+  expect(await put(1.5, bytes.subarray(size / 2, size * 1.5))).toBe(404);
   expect([await put(1, bytes.subarray(0, size)), (await complete()).body.error]).toEqual([200, "bad_root"]);
   expect([await put(2, new Uint8Array(26)), (await complete()).body.error]).toEqual([200, "bad_root"]);
   expect((await a.call(`GET /api/b/${cap}`)).status).toBe(404);
@@ -74,4 +75,7 @@ test("a blob is read by whoever knows its whole name, and goes when all have it 
     max_bytes: 100,
   });
   expect((await stranger.call("POST /api/blobs", new Uint8Array(1))).status).toBe(401);
+  expect((await a.call("POST /api/blobs?content_type=a%0d%0ab", new Uint8Array(1))).body.error).toBe(
+    "bad_type",
+  );
 });

@@ -75,9 +75,9 @@ export class Blobs {
       this.relay.tokens.caller(call);
       const blob = this.#find(call.part(0));
       const part = Number(call.part(1)) - 1;
-      const expected = blob && Math.min(partSize, blob.size - part * partSize);
-      if (!blob || blob.whole || !(part >= 0) || !expected || expected < 0)
-        throw new Refusal(404, "not_found");
+      const parts = blob && !blob.whole ? Math.ceil(blob.size / partSize) : 0;
+      if (!blob || !Number.isInteger(part) || part < 0 || part >= parts) throw new Refusal(404, "not_found");
+      const expected = Math.min(partSize, blob.size - part * partSize);
       if (call.bytes.length !== expected) throw new Refusal(422, "bad_length");
       this.#keep(blob.id, part, call.bytes, chunkDigests(call.bytes));
       return {};
@@ -105,6 +105,9 @@ export class Blobs {
     "GET /api/blobs/{id}": (call) => {
       this.relay.tokens.caller(call);
       const blob = this.#readable(call);
+      const { oneRequestBytes } = this.relay.limits;
+      // Larger ones can be read in parts, under their other path.
+      if (blob.size > oneRequestBytes) throw tooLarge(oneRequestBytes);
       const ciphertext = Buffer.concat([...this.#bytes(blob, 0, blob.size)]).toString("base64");
       return { ciphertext, content_type: blob.type };
     },
@@ -139,18 +142,20 @@ export class Blobs {
         "INSERT OR REPLACE INTO blob_marks VALUES (?, ?, ?, ?)",
         ...[blob.id, body.text("a"), body.text("d"), devices],
       );
-      if (this.#holders(blob.id) >= blob.holders) store.run("DELETE FROM blobs WHERE id = ?", blob.id);
+      if (this.#holders(blob.id) >= blob.holders) store.drop("DELETE FROM blobs WHERE id = ?", blob.id);
       return {};
     },
   };
 
   sweep(): void {
     const { clock, store } = this.relay;
-    store.run("DELETE FROM blobs WHERE until <= ?", clock.now());
+    store.drop("DELETE FROM blobs WHERE until <= ?", clock.now());
   }
 
   /** Makes room for a blob, and the name under which it can be read. */
   #open({ type, size, holders, root, whole }: Pick<Blob, "type" | "size" | "holders" | "root" | "whole">) {
+    // It becomes a header when the blob is read.
+    if (!/^[\x20-\x7e]{1,200}$/.test(type)) throw new Refusal(422, "bad_type");
     const { clock, store } = this.relay;
     const id = b64u(randomBytes(15));
     const capability = b64u(randomBytes(24));

@@ -1,4 +1,4 @@
-import { mkdirSync } from "node:fs";
+import { closeSync, mkdirSync, openSync } from "node:fs";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
 
@@ -35,7 +35,10 @@ export class Store {
 
   constructor(folder: string, steps: readonly string[]) {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    this.#db = new Sqlite(join(folder, "relay.db"), { timeout: handoverMs });
+    const file = join(folder, "relay.db");
+    // The folder may be one that others can read.
+    closeSync(openSync(file, "a", 0o600));
+    this.#db = new Sqlite(file, { timeout: handoverMs });
     // Two relays on one file would each miss what the other was given.
     for (const setting of [
       "locking_mode = EXCLUSIVE",
@@ -43,6 +46,7 @@ export class Store {
       "journal_mode = WAL",
       "synchronous = FULL",
       "foreign_keys = ON",
+      "secure_delete = ON",
     ]) {
       this.#db.pragma(setting);
     }
@@ -84,9 +88,18 @@ export class Store {
     await this.#group?.committed;
   }
 
-  /** Gives some of the room of what was deleted back to the machine. */
+  /** Deletes without wiping the room on the disk: for files, that would take seconds, and they are sealed. */
+  drop(sql: string, ...values: SqlValue[]): void {
+    this.#db.pragma("secure_delete = OFF");
+    this.run(sql, ...values);
+    this.#db.pragma("secure_delete = ON");
+  }
+
+  /** Gives some of the room of what was deleted back to the machine, and keeps no second copy of it. */
   shrink(): void {
-    if (!this.#group) this.#db.pragma(`incremental_vacuum(${pagesAtOnce})`);
+    if (this.#group) return;
+    this.#db.pragma(`incremental_vacuum(${pagesAtOnce})`);
+    this.#db.pragma("wal_checkpoint(TRUNCATE)");
   }
 
   async close(): Promise<void> {
