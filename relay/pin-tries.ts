@@ -6,8 +6,8 @@ const most = 5;
 const lockTime = day;
 
 /**
- * Locks out whoever guesses a PIN. Each device counts by itself, and so does everybody who signs in with the words
- * (as device ""): what strangers do doesn't lock out the account's own devices.
+ * Locks out whoever guesses a PIN. Each device counts by itself, but newcomers and all who sign in with the words
+ * count as one (as device ""): what strangers do doesn't lock out the account's own devices.
  */
 export class PinTries {
   constructor(private readonly relay: Relay) {}

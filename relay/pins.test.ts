@@ -38,7 +38,9 @@ test("a new PIN signs the other devices out, and their old one doesn't count as 
   const b = a.sibling();
   await b.signIn({ pin });
   await b.register();
-  expect((await b.call("PUT /api/pin", { pin: other })).body.error).toBe("device_too_new");
+  for (const guess of [pin, other]) {
+    expect((await b.call("PUT /api/pin", { pin: guess })).body.error).toBe("device_too_new");
+  }
   const line = await b.connect();
   expect((await a.call("PUT /api/pin", { pin: other })).body).toEqual({ share });
   await line.closed;
@@ -124,4 +126,38 @@ test("'not me' turns a device away, signs out the rest and renews what guards th
   expect((await thief.call(`DELETE /api/devices/${thief.id}`)).status).toBe(200);
   await thief.signIn({ pin: third });
   expect((await thief.register()).body.error).toBe("device_blocked");
+});
+
+test("newcomers share their tries, so that more devices bring no more guesses", async () => {
+  const { device } = await relayAlone();
+  const a = await device().signUp();
+  await a.call("PUT /api/pin", { pin });
+  const left = [];
+  for (let count = 0; count < 3; count++) {
+    const b = a.sibling();
+    await b.signIn({ pin });
+    await b.register();
+    left.push(b);
+  }
+  const answers = [];
+  for (const one of left)
+    answers.push((await one.call("POST /api/pin/check", { pin: other })).body.tries_left);
+  expect(answers).toEqual([4, 3, 2]);
+  expect((await a.call("POST /api/pin/check", { pin: other })).body.tries_left).toBe(4);
+});
+
+test("a share that waits after a reset is still released when the next one is renewed too", async () => {
+  const { device, clock } = await relayAlone();
+  const a = await device().signUp();
+  const { share } = (await a.call("PUT /api/pin", { pin })).body;
+  const b = a.sibling();
+  await b.signIn({ reset: "start" });
+  await clock.jump(hours(7 * 24));
+  await b.signIn({ reset: "complete", pin: other });
+  await b.register();
+  const blocked = { device_id: b.id, pin: other, new_pin: third };
+  a.token = (await a.call("POST /api/security/not-me", blocked)).body.token;
+  expect((await a.call("GET /api/pin/previous-share")).status).toBe(425);
+  await clock.jump(hours(23 * 24));
+  expect((await a.call("GET /api/pin/previous-share")).body).toEqual({ share });
 });

@@ -41,8 +41,9 @@ export class Pins {
       const device = this.relay.tokens.device(call);
       const verifier = read(call.body, "pin");
       const pin = this.#of(device.account);
-      if (pin && sameBytes(pin.verifier, verifier)) return { share: pin.share };
+      // First, or a newcomer could find out the PIN here without having its tries counted.
       this.relay.devices.refuseNew(device);
+      if (pin && sameBytes(pin.verifier, verifier)) return { share: pin.share };
       if (pin) {
         this.#replace(device.account, verifier);
         this.#signOutOthers(device);
@@ -74,7 +75,8 @@ export class Pins {
       const { account, added_at } = this.relay.tokens.device(call);
       const pin = this.#of(account);
       if (!pin?.previous_share) return {};
-      if (added_at >= pin.last_reset_done) throw new Refusal(403, "device_after_reset");
+      if (pin.last_reset_done > 0 && added_at >= pin.last_reset_done)
+        throw new Refusal(403, "device_after_reset");
       this.#set(account, { previous_share: null, previous_share_from: null });
       this.relay.notices.write(account, "old_backups_cancelled", {});
       return {};
@@ -83,7 +85,7 @@ export class Pins {
     "PUT /api/pin/recovery": (call) => {
       const device = this.relay.tokens.device(call);
       const recovery = digestOf(call.body.text("recovery"));
-      if (!this.has(device.account)) throw new Refusal(409, "no_pin");
+      this.#existing(device.account);
       this.relay.devices.refuseNew(device);
       this.#set(device.account, { recovery });
       this.relay.notices.write(device.account, "pin_recovery_set", {});
@@ -106,7 +108,7 @@ export class Pins {
     },
 
     "POST /api/security/not-me": (call) => {
-      const { blocks, devices, notices, tokens } = this.relay;
+      const { blocks, clock, devices, notices, tokens } = this.relay;
       const device = tokens.device(call);
       const { account } = device;
       const other = devices.find(account, call.body.text("device_id"));
@@ -117,9 +119,8 @@ export class Pins {
 
       const until = blocks.add(account, other.id, call.body.maybeText("proof") ?? null);
       this.#cancelReset(account);
-      const share = newShare();
-      // The person who says this made the backups so far, and may open them at once.
-      this.#renewShare(account, share, this.relay.clock.now());
+      // The person who says this made the backups from before, and may open them at once.
+      const { share } = this.#renewShare(account, this.#existing(account), clock.now());
       this.#replace(account, verifier);
       // The blocked device keeps its token: it has to hear that it is to erase itself.
       this.#signOutOthers(device, other.id);
@@ -171,10 +172,11 @@ export class Pins {
   }
 
   /** Refuses a device without the right PIN; gives the share that it guards. */
-  expect({ account, id }: Device, given: string | undefined): string {
-    const pin = this.#of(account);
-    if (!pin) throw new Refusal(409, "no_pin");
-    this.#check(account, id, pin, given);
+  expect({ account, id, settles_at }: Device, given: string | undefined): string {
+    const pin = this.#existing(account);
+    // Newcomers count as one with whoever signs in, or each would bring tries of its own.
+    const settled = settles_at <= this.relay.clock.now();
+    this.#check(account, settled ? id : "", pin, given);
     return pin.share;
   }
 
@@ -214,12 +216,10 @@ export class Pins {
     const due = pin.reset_at + resetTime;
     if (due > now) throw new Refusal(403, "reset_not_due", { reset_due_at: iso(due) });
     const verifier = read(body, "pin");
-    const share = newShare();
-    const from = pin.reset_at + oldBackupsTime;
-    this.#renewShare(account, share, from);
+    const { share, release } = this.#renewShare(account, pin, pin.reset_at + oldBackupsTime);
     this.#replace(account, verifier);
     this.#set(account, { reset_at: null, last_reset_done: now });
-    this.relay.notices.write(account, "pin_reset_done", { old_backups_at: iso(from) });
+    this.relay.notices.write(account, "pin_reset_done", { old_backups_at: iso(release) });
     return share;
   }
 
@@ -245,15 +245,25 @@ export class Pins {
     );
   }
 
-  /** Backups from now on open with a new share; those from before with the one that is released later. */
-  #renewShare(account: string, share: string, previousFrom: number): void {
-    this.relay.store.run(
-      "UPDATE pins SET previous_share = share, share = ? WHERE account = ?",
+  /**
+   * Backups from now on open with a new share; those from before with the one that is released at the given time. One
+   * that still waits for its own time isn't pushed out: it opens what there was before somebody reset the PIN.
+   */
+  #renewShare(account: string, pin: Pin, release: number): { share: string; release: number } {
+    const now = this.relay.clock.now();
+    const share = newShare();
+    const waiting = pin.previous_share_from ?? 0;
+    if (waiting > now) {
+      this.#set(account, { share });
+      return { share, release: waiting };
+    }
+    this.#set(account, {
       share,
-      account,
-    );
-    const told = Number(previousFrom <= this.relay.clock.now());
-    this.#set(account, { previous_share_from: previousFrom, previous_share_told: told });
+      previous_share: pin.share,
+      previous_share_from: release,
+      previous_share_told: Number(release <= now),
+    });
+    return { share, release };
   }
 
   #signOutOthers({ account, id }: Device, ...but: string[]): void {
@@ -265,6 +275,12 @@ export class Pins {
     for (const [field, value] of Object.entries(fields)) {
       this.relay.store.run(`UPDATE pins SET ${field} = ? WHERE account = ?`, value, account);
     }
+  }
+
+  #existing(account: string): Pin {
+    const pin = this.#of(account);
+    if (!pin) throw new Refusal(409, "no_pin");
+    return pin;
   }
 
   #of(account: string): Pin | undefined {

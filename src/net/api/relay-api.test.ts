@@ -220,7 +220,6 @@ test("the PIN guards the account, and its people hear of it", async () => {
   await app.secureStore.token.save(renewed.token);
   await app.secureStore.deviceToken.save(renewed.deviceToken);
   expect(await relay.previousShare()).toBe(share);
-  expect(await errorOf(relay.cancelPreviousShare())).toMatchObject({ message: "device_after_reset" });
   expect(await phoneB.app.relay.lostCheck(second.id)).toEqual({
     pending: undefined,
     flag: { targets: [second.id], proof: "proof" },
@@ -234,6 +233,8 @@ test("the PIN guards the account, and its people hear of it", async () => {
     detail: expect.objectContaining({ device_id: second.id }),
   });
   expect(facts).toMatchObject({ pinSet: true, recoverySet: false, resetDueAt: undefined });
+  await relay.cancelPreviousShare();
+  expect(await relay.previousShare()).toBeUndefined();
 
   expect(await errorOf(relay.deleteAccount())).toMatchObject({ message: "pin_required" });
   await relay.deleteAccount(pin);
