@@ -94,8 +94,25 @@ test("where work is asked for, it counts once", async () => {
 
   const lane = await a.lane();
   expect(lane.joining).toEqual({ status: "error", response: { reason: "pow_required" } });
+  // Only the lane's own topic lets anybody in.
+  await lane.push("phx_join", {}, "phoenix");
+  expect((await lane.push("sealed:send", {})).response.reason).toBe("not_joined");
   relay.test.limits.workBits = 0;
   expect((await lane.push("phx_join", {})).status).toBe("ok");
+});
+
+test("nobody can ask without end, whatever they show", async () => {
+  const { device } = await relayAlone({ callsPerMinute: 3 });
+  const ask = async (token: string, address: string) => {
+    const asking = device();
+    asking.token = token;
+    const headers = { "x-forwarded-for": `made up, ${address}` };
+    return (await asking.call("GET /api/health", undefined, headers)).status;
+  };
+  const statuses = [];
+  for (const token of ["", "x", "y", "z"]) statuses.push(await ask(token, "192.0.2.1"));
+  expect(statuses).toEqual([200, 200, 200, 429]);
+  expect(await ask("", "192.0.2.2")).toBe(200);
 });
 
 test("a deleted account tells its other devices, and a token that never was doesn't", async () => {

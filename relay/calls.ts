@@ -7,6 +7,8 @@ export type Fields = { [key: string]: Json };
 
 /** One request, read whole. */
 export class Call {
+  #body: Given | undefined;
+
   constructor(
     /** What stands where its path has braces. */
     readonly parts: readonly string[],
@@ -17,7 +19,8 @@ export class Call {
 
   get body(): Given {
     try {
-      return new Given(JSON.parse(Buffer.from(this.bytes).toString() || "{}"));
+      this.#body ??= new Given(JSON.parse(Buffer.from(this.bytes).toString() || "{}"));
+      return this.#body;
     } catch (error) {
       throw error instanceof Refusal ? error : new Refusal(400, "bad_json");
     }

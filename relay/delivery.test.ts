@@ -101,6 +101,38 @@ test("what two accounts say to each other without a seal carries the sender", as
   expect(await ask()).toEqual([false, false]);
 });
 
+test("a frame that makes no sense ends its own connection and nothing else", async () => {
+  const { device } = await relayAlone();
+  const a = await device().signUp();
+  const deep = "[".repeat(100_000) + "]".repeat(100_000);
+  for (const frame of ["?", "{}", `[null, ${deep}, "elsewhere", "x", {}]`]) {
+    const lane = await a.lane();
+    lane.say(frame);
+    await lane.closed;
+  }
+  const lane = await a.lane();
+  const group = { to: Array(2000).fill(a.account.id), ciphertext: "once" };
+  expect((await lane.push("sealed:send_group", group)).status).toBe("ok");
+  await lane.push("sealed:send", { to: a.account.id, ciphertext: "last" });
+  expect(await texts(await a.connect(), 2)).toEqual(["once", "last"]);
+});
+
+test("what only matters now doesn't pile up for a device that sleeps", async () => {
+  const { device } = await relayAlone();
+  const a = await device().signUp();
+  const [line, lane] = [await a.connect(), await a.lane()];
+  line.pause();
+  const ciphertext = "x".repeat(900_000);
+  for (let count = 0; count < 40; count++) {
+    await lane.push("sealed:send", { to: a.account.id, ciphertext, ephemeral: true });
+  }
+  await lane.push("sealed:send", { to: a.account.id, ciphertext: "kept" });
+  line.resume();
+  let heard = 0;
+  while ((await texts(line, 1))[0] !== "kept") heard++;
+  expect(heard).toBeLessThan(30);
+});
+
 test("a connection lasts as long as somebody is at its other end", async () => {
   const { device, clock } = await relayAlone();
   const [a, b] = [await device().signUp(), await device().signUp()];

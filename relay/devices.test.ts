@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { toBase64 } from "../src/crypto/encoding.ts";
 import { randomBytes } from "../src/crypto/primitives.ts";
 import { hours } from "../test/clock.ts";
-import type { Fields, PlainDevice } from "../test/plain-device.ts";
+import { type Fields, Line, type PlainDevice } from "../test/plain-device.ts";
 import { relayAlone } from "../test/relay.ts";
 
 async function kinds(device: PlainDevice): Promise<string[]> {
@@ -73,6 +73,26 @@ test("a newcomer can't throw out the others, and a removed device is out", async
   ]);
 });
 
+test("a removed device has nothing to say, however it was connected", async () => {
+  const { device, relay } = await relayAlone();
+  const a = await device().signUp();
+  const b = a.sibling();
+  await b.signIn();
+  const early = await Line.open(`${b.relay}/socket/websocket?token=${b.token}`, `queue:${a.account.id}`);
+  await b.register();
+  // Signs in again, as when its PIN is confirmed. Its device token tells whose the new token is.
+  await b.signIn();
+  const line = await b.connect();
+  line.pause();
+  await a.call(`DELETE /api/devices/${b.id}`);
+  const letter = { to: a.account.id, ciphertext: "not from us" };
+  line.push("message:send", letter);
+  expect((await early.push("phx_join", { device_id: b.id })).response.reason).toBe("unauthorized");
+  expect((await early.push("message:send", letter)).response.reason).toBe("not_joined");
+  expect((await b.call("GET /api/me")).status).toBe(401);
+  expect(relay.test.received).toEqual([]);
+});
+
 test("where devices approve each other, a new one waits for an answer or for three days", async () => {
   const { device, clock } = await relayAlone();
   const a = await device().signUp();
@@ -127,16 +147,23 @@ test("a device without the words is linked by one that has them, and signs in wi
   expect((await b.signInAsDevice()).status).toBe(401);
 });
 
-test("in a full account, the device that was used longest ago gives up its place", async () => {
+test("in a full account, the device that was used longest ago gives up its place, and may come back", async () => {
   const { device, clock } = await relayAlone({ devices: 2 });
   const a = await device().signUp();
   const [b, c, d] = [a.sibling(), a.sibling(), a.sibling()];
   for (const one of [b, c, d]) await one.signIn();
-  await clock.jump(1000);
   await b.register();
+  await clock.jump(hours(72));
+  await (await b.connect()).close();
   expect((await c.register()).body.replaced).toEqual([a.id]);
-  const lines = [await b.connect(), await c.connect()];
+
+  // Newcomers can't push out who is there: one takes the other's place, or there is none.
+  const line = await c.connect();
   expect((await d.register()).status).toBe(409);
-  await lines[1]?.close();
+  await line.close();
   expect((await d.register()).body.replaced).toEqual([c.id]);
+
+  expect((await a.connect()).joining.response.reason).toBe("device_auth_required");
+  expect((await a.register()).body.replaced).toEqual([d.id]);
+  expect((await a.connect()).joining.status).toBe("ok");
 });

@@ -25,6 +25,8 @@ export interface Device {
 
 /** How long a newcomer waits until it may decide about the account. */
 const settlingTime = 72 * hour;
+/** Nobody misses a device that they haven't used for so long. */
+const disuse = 30 * day;
 /** Clocks of people's devices are often wrong, rarely by more. */
 const proofTolerance = day;
 
@@ -50,10 +52,11 @@ export class Devices {
     },
 
     "DELETE /api/devices/{id}": (call) => {
-      const device = this.relay.tokens.device(call, { blocked: true });
+      const { blocks, tokens } = this.relay;
+      const device = tokens.device(call, { blocked: true });
       const leaves = call.part(0) === device.id;
       if (!leaves) {
-        this.relay.blocks.refuse(device.account, device.id);
+        blocks.refuse(device.account, device.id);
         this.refuseNew(device);
       }
       const gone = this.find(device.account, call.part(0));
@@ -62,12 +65,12 @@ export class Devices {
     },
 
     "POST /api/devices/link": (call) => {
-      const { clock, features, keys, tokens } = this.relay;
+      const { blocks, clock, features, keys, tokens } = this.relay;
       const device = tokens.device(call);
       if (!features.has("link_v3")) throw new Refusal(403, "link_v3_off");
       const record = readRecord(call.body, device.account, keys.of(device.account), clock.now());
       if (!record.cert) throw new Refusal(422, "cert_required");
-      this.relay.blocks.refuse(record.account, record.id);
+      blocks.refuse(record.account, record.id);
       const known = this.find(record.account, record.id);
       // A known device only gets a fresh certificate.
       if (!known) this.refuseNew(device);
@@ -105,15 +108,16 @@ export class Devices {
 
   /** Which device connects. Unknown before it has registered; refused when it can't show that it is the one. */
   proven(caller: Caller, id = "", deviceToken = ""): string | undefined {
-    const { approvals, tokens } = this.relay;
+    const { approvals, blocks, tokens } = this.relay;
     const { account } = caller;
-    for (const device of [id, caller.device]) if (device) this.relay.blocks.refuse(account, device);
+    for (const device of [id, caller.device]) if (device) blocks.refuse(account, device);
     const request = approvals.pending(account, id);
     if (request) throw new Refusal(403, "awaiting_approval", { request });
     const known = this.find(account, id) !== undefined;
+    // One that has lost its place would wait for envelopes that don't come.
     const proven = known
-      ? [caller.device, tokens.deviceOf(account, deviceToken)].includes(id)
-      : !approvals.needed(account);
+      ? [caller.device, tokens.deviceOf(caller, deviceToken)].includes(id)
+      : !caller.device && !approvals.needed(account);
     if (!proven) throw new Refusal(403, "device_auth_required");
     return known ? id : undefined;
   }
@@ -124,11 +128,11 @@ export class Devices {
   }
 
   #register(call: Call): Fields | Answer {
-    const { approvals, clock, keys, online, tokens } = this.relay;
+    const { approvals, blocks, clock, keys, online, tokens } = this.relay;
     const caller = tokens.caller(call);
     const { account } = caller;
     const record = readRecord(call.body, account, keys.of(account), clock.now());
-    this.relay.blocks.refuse(account, record.id);
+    blocks.refuse(account, record.id);
     const at = call.body.whole("device_ts");
     const statement = `velmura.device-auth.v1|${account}|${record.id}|${at}`;
     const late = Math.abs(at * 1000 - clock.now()) > proofTolerance;
@@ -178,24 +182,40 @@ export class Devices {
     return replaced;
   }
 
-  /** When the account is full, the device that was used longest ago gives up its place. */
+  /**
+   * When the account is full, the device that was used longest ago gives up its place. While a newcomer settles,
+   * those in use keep theirs: whoever found the words could push out everybody who might stop them.
+   */
   #makeRoom(account: string): string[] {
-    const { limits, online } = this.relay;
+    const { clock, limits, online } = this.relay;
+    const now = clock.now();
     const rows = this.#rows(account).sort((a, b) => a.seen_at - b.seen_at);
     const tooMany = rows.length + 1 - limits.devices;
     if (tooMany <= 0) return [];
-    const idle = rows.filter(({ id }) => !online.device(account, id)).slice(0, tooMany);
-    if (idle.length < tooMany) throw new Refusal(409, "device_cap");
-    for (const device of idle) this.remove(device);
-    return idle.map(({ id }) => id);
+    const settling = rows.some(({ settles_at }) => settles_at > now);
+    const leaving = rows
+      .filter(({ id }) => !online.device(account, id))
+      .filter(({ settles_at, seen_at }) => !settling || settles_at > now || seen_at < now - disuse)
+      .slice(0, tooMany);
+    if (leaving.length < tooMany) throw new Refusal(409, "device_cap");
+    for (const device of leaving) this.#forget(device);
+    return leaving.map(({ id }) => id);
   }
 
-  remove({ account, id, label }: Device, kind?: string): void {
-    const { keys, notices, online, store, tokens } = this.relay;
-    store.run("DELETE FROM devices WHERE account = ? AND id = ?", account, id);
+  /** Signs a device out for good. */
+  remove(device: Device, kind?: string): void {
+    const { notices, tokens } = this.relay;
+    const { account, id, label } = device;
+    this.#forget(device);
     tokens.endDevice(account, id);
-    keys.changed(account);
     if (kind) notices.write(account, kind, { device_id: id, label });
+  }
+
+  /** It keeps its token, and can register again with that. */
+  #forget({ account, id }: Device): void {
+    const { keys, online, store } = this.relay;
+    store.run("DELETE FROM devices WHERE account = ? AND id = ?", account, id);
+    keys.changed(account);
     online.end(account, (socket) => socket.device === id);
   }
 
@@ -206,8 +226,9 @@ export class Devices {
   }
 
   #shownToOwner(device: Device): Fields {
+    const { blocks, clock, online } = this.relay;
     const { account, id } = device;
-    const here = this.relay.online.device(account, id) !== undefined;
+    const here = online.device(account, id) !== undefined;
     return {
       device_id: id,
       device_pub: device.pub,
@@ -218,9 +239,9 @@ export class Devices {
       spk: device.spk,
       spk_sig: device.spk_sig,
       cert: device.cert && JSON.parse(device.cert),
-      ...(this.relay.blocks.of(account, id) && { blocked: true }),
+      ...(blocks.of(account, id) && { blocked: true }),
       added_at: iso(device.added_at),
-      last_seen_at: iso(here ? this.relay.clock.now() : device.seen_at),
+      last_seen_at: iso(here ? clock.now() : device.seen_at),
     };
   }
 

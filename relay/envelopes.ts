@@ -21,13 +21,19 @@ const retention = 30 * day;
 export class Envelopes {
   constructor(private readonly relay: Relay) {}
 
-  /** Takes what it can of a batch, and refuses only when that is nothing: refused frames don't come again. */
-  accept(items: readonly Given[], sender?: string): void {
+  /**
+   * Takes one item, or what it can of a batch. It refuses only when that is nothing: refused frames don't come again.
+   * `who` is whose rate it counts for, also where nobody knows the sender.
+   */
+  accept(who: string, given: Given, sender?: string): void {
+    const { limits, rates } = this.relay;
+    const items = given.has("items") ? given.objects("items", limits.batchSize) : [given];
+    rates.count(who, limits.envelopesPerMinute, items.length);
     let taken = 0;
     let why: unknown;
     for (const item of items) {
       try {
-        this.#accept(item, sender);
+        this.#accept(item, [item.text("to")], sender);
         taken++;
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
@@ -35,6 +41,14 @@ export class Envelopes {
       }
     }
     if (taken === 0 && why) throw why;
+  }
+
+  /** Takes one item for many accounts. */
+  acceptForGroup(who: string, item: Given): void {
+    const { limits, rates } = this.relay;
+    const members = item.texts("to", limits.groupSize);
+    rates.count(who, limits.envelopesPerMinute, members.length);
+    this.#accept(item, members);
   }
 
   /** What waits for a device behind the last envelope that it was sent. */
@@ -69,9 +83,9 @@ export class Envelopes {
     store.run("DELETE FROM letters WHERE at <= ?", clock.now() - retention);
   }
 
-  #accept(item: Given, sender: string | undefined): void {
+  #accept(item: Given, accounts: readonly string[], sender?: string): void {
     const { clock, limits, store, test } = this.relay;
-    const to = item.texts("to", limits.groupSize).map((account) => account.toLowerCase());
+    const to = [...new Set(accounts.map((account) => account.toLowerCase()))];
     const dev = item.maybeText("dev");
     const type = item.maybeText("type") ?? "seal";
     const ciphertext = item.text("ciphertext", limits.envelopeLength);

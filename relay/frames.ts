@@ -6,6 +6,8 @@ import type { Relay } from "./relay.ts";
 
 /** So many looks in a row at which nothing had come, and the other side is gone. */
 const silentLooks = 3;
+/** Whoever asks on without reading the answers would fill the memory with them. */
+const mostUnread = 32_000_000;
 
 /**
  * One WebSocket that speaks in frames: join reference, reference, topic, event and payload. Each frame that asks
@@ -30,12 +32,17 @@ export abstract class FrameSocket {
   /** Lets the other side in or refuses it. */
   protected abstract join(given: Given): Fields;
   /** Does what a joined one asks for. */
-  protected abstract push(event: string, given: Given): Fields | undefined;
+  protected abstract push(event: string, given: Given): void;
   /** The other side knows that it has joined. */
   protected ready(): void {}
 
   get open(): boolean {
     return this.socket.readyState === this.socket.OPEN;
+  }
+
+  /** How much the other side hasn't taken yet. */
+  protected get unread(): number {
+    return this.socket.bufferedAmount;
   }
 
   /** Settles when the connection has taken it. */
@@ -56,6 +63,9 @@ export abstract class FrameSocket {
   }
 
   async #take(text: string): Promise<void> {
+    // A device that was turned away has nothing more to say, also before it notices.
+    if (!this.open) return;
+    if (this.unread > mostUnread) return this.socket.terminate();
     this.#silent = 0;
     const frame = read(text);
     if (!frame) return this.socket.close(1002);
@@ -66,25 +76,26 @@ export abstract class FrameSocket {
     };
     try {
       const response = await this.relay.carryOut(() => this.#answer(frame));
-      reply("ok", response ?? {});
-      if (frame.event !== "phx_join") return;
+      reply("ok", response);
+      if (frame.topic !== this.topic || frame.event !== "phx_join") return;
       this.joined = true;
       this.ready();
     } catch (error) {
       if (error instanceof Refusal) return reply("error", { reason: error.code, ...error.more });
       // Without an answer it comes again, and may find a relay that is well.
-      this.relay.failed(frame.event, error);
+      this.relay.failed(this.topic.split(":")[0] ?? "", error);
       this.socket.close(1011);
     }
   }
 
-  #answer({ topic, event, payload }: Frame): Fields | undefined {
+  #answer({ topic, event, payload }: Frame): Fields {
     if (topic === "phoenix") return {};
     if (topic !== this.topic) throw new Refusal(403, "unmatched_topic");
     const given = new Given(payload);
     if (event === "phx_join") return this.join(given);
     if (!this.joined) throw new Refusal(403, "not_joined");
-    return this.push(event, given);
+    this.push(event, given);
+    return {};
   }
 }
 
@@ -101,9 +112,9 @@ function read(text: string): Frame | undefined {
     const frame: unknown = JSON.parse(text);
     if (!Array.isArray(frame)) return undefined;
     const [joinRef, ref, topic, event, payload] = frame;
-    return typeof topic === "string" && typeof event === "string"
-      ? { joinRef, ref, topic, event, payload }
-      : undefined;
+    // They go back with the answer, so nothing deeper may be in them.
+    const plain = [joinRef ?? "", ref ?? "", topic, event].every((part) => typeof part === "string");
+    return plain ? { joinRef, ref, topic, event, payload } : undefined;
   } catch {
     return undefined;
   }

@@ -1,6 +1,9 @@
 import { readBase64 } from "../src/crypto/encoding.ts";
 import { Refusal } from "./refusal.ts";
 
+/** Of names, keys and ids. */
+const usualLength = 200;
+
 /** An object from outside. Whatever in it isn't as it must be is refused. */
 export class Given {
   readonly #fields: ReadonlyMap<string, unknown>;
@@ -14,7 +17,7 @@ export class Given {
     return (this.#fields.get(name) ?? null) !== null;
   }
 
-  text(name: string, most = 200): string {
+  text(name: string, most = usualLength): string {
     const value = this.#fields.get(name);
     if (typeof value !== "string" || value === "" || value.length > most) throw bad(name);
     return value;
@@ -57,19 +60,17 @@ export class Given {
     return this.has(name) ? this.object(name) : undefined;
   }
 
-  /** One text counts as a list of one. */
   texts(name: string, most: number): string[] {
-    const value = this.#fields.get(name);
-    const texts = typeof value === "string" ? [value] : this.list(name, most);
-    if (!texts.every((one) => typeof one === "string")) throw bad(name);
-    return texts;
+    const texts = this.#list(name, most);
+    if (!texts.every((one) => typeof one === "string" && one.length <= usualLength)) throw bad(name);
+    return texts as string[];
   }
 
   objects(name: string, most: number): Given[] {
-    return this.list(name, most).map((one) => new Given(one));
+    return this.#list(name, most).map((one) => new Given(one));
   }
 
-  list(name: string, most: number): unknown[] {
+  #list(name: string, most: number): unknown[] {
     const value = this.#fields.get(name);
     if (!Array.isArray(value) || value.length > most) throw bad(name);
     return value;

@@ -3,9 +3,13 @@ import { Answer, Call, type Calls, Routes } from "./calls.ts";
 import { Refusal } from "./refusal.ts";
 import type { Relay } from "./relay.ts";
 
+/** All requests together may hold so much in memory. */
+const mostHeld = 500_000_000;
+
 /** Answers the calls that come over HTTP. */
 export class HttpDoor {
   #routes: Routes;
+  #held = 0;
 
   constructor(
     private readonly relay: Relay,
@@ -40,29 +44,46 @@ export class HttpDoor {
   async #carryOut(request: IncomingMessage, path: string, query: URLSearchParams): Promise<Answer> {
     const found = this.#routes.find(request.method ?? "", path);
     if (!found) throw new Refusal(404, "not_found");
-    const bytes = await this.#read(request, path);
-    const call = new Call(found.parts, query, request.headers, bytes);
-    const answer = await this.relay.carryOut(() => found.run(call));
-    return answer instanceof Answer ? answer : new Answer(200, answer);
+    const most = this.#mayBring(request, path);
+    const pieces: Buffer[] = [];
+    try {
+      await this.#read(request, most, pieces);
+      const call = new Call(found.parts, query, request.headers, Buffer.concat(pieces));
+      const answer = await this.relay.carryOut(() => found.run(call));
+      return answer instanceof Answer ? answer : new Answer(200, answer);
+    } finally {
+      for (const piece of pieces) this.#held -= piece.length;
+    }
   }
 
-  /** Only who has a token may send much. */
-  async #read(request: IncomingMessage, path: string): Promise<Uint8Array> {
+  /** Only an account may bring much. */
+  #mayBring(request: IncomingMessage, path: string): number {
     const { limits, rates, tokens } = this.relay;
-    const token = tokens.of(request.headers);
-    if (!token) rates.count(`open ${request.socket.remoteAddress}`, limits.openCallsPerMinute);
-    const media = path.startsWith("/api/blobs") && token && tokens.find(token);
+    const caller = tokens.find(tokens.of(request.headers) ?? "");
+    rates.count(`calls ${caller?.account ?? addressOf(request)}`, limits.callsPerMinute);
     // A file may come inside JSON, which makes it longer.
-    const most = media ? limits.oneRequestBytes * 1.5 : limits.callBytes;
-    const pieces: Buffer[] = [];
+    return caller && path.startsWith("/api/blobs") ? limits.oneRequestBytes * 1.5 : limits.callBytes;
+  }
+
+  async #read(request: IncomingMessage, most: number, pieces: Buffer[]): Promise<void> {
     let length = 0;
     for await (const piece of request.iterator({ destroyOnReturn: false })) {
-      length += piece.length;
-      if (length > most) throw new Refusal(413, "too_large", { max_bytes: limits.oneRequestBytes });
       pieces.push(piece);
+      this.#held += piece.length;
+      length += piece.length;
+      if (length > most) {
+        throw new Refusal(413, "too_large", { max_bytes: this.relay.limits.oneRequestBytes });
+      }
+      if (this.#held > mostHeld) throw new Refusal(503, "busy");
     }
-    return Buffer.concat(pieces);
   }
+}
+
+/** Something that speaks TLS may stand in front, on the same machine, and knows who is behind it. */
+function addressOf({ headers, socket }: IncomingMessage): string {
+  const { remoteAddress = "" } = socket;
+  const behind = /[^\s,]*$/.exec(`${headers["x-forwarded-for"] ?? ""}`)?.[0];
+  return /^(::ffff:)?127\.|^::1$/.test(remoteAddress) && behind ? behind : remoteAddress;
 }
 
 async function send(response: ServerResponse, { status, body, headers }: Answer): Promise<void> {

@@ -58,7 +58,7 @@ export class Keys {
 
     "POST /api/keys/caps": (call) => {
       const { account } = this.relay.tokens.caller(call);
-      const caps = call.body.list("caps", 20).map(String);
+      const caps = call.body.texts("caps", 20);
       this.#set(account, "caps", caps);
       return {};
     },

@@ -9,9 +9,10 @@ export interface Limits {
   batchSize: number;
   groupSize: number;
   devices: number;
-  messagesPerMinute: number;
-  /** Calls without a token, by address. */
-  openCallsPerMinute: number;
+  /** By connection, where nobody knows who sends. For a group, each member counts. */
+  envelopesPerMinute: number;
+  /** By account, and by address for everybody who has none. */
+  callsPerMinute: number;
   linksPerMinute: number;
   /** Proof of work that strangers have to do, in zero bits. */
   workBits: number;
@@ -25,8 +26,8 @@ export const usualLimits: Limits = {
   batchSize: 600,
   groupSize: 2000,
   devices: 16,
-  messagesPerMinute: 30_000,
-  openCallsPerMinute: 3000,
+  envelopesPerMinute: 120_000,
+  callsPerMinute: 3000,
   linksPerMinute: 10,
   workBits: 0,
 };

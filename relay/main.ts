@@ -9,7 +9,7 @@ const usage = `npm run relay -- [options]
 
   --port PORT    listen on this port
   --host HOST    listen on this address. Velmura speaks to other computers only through TLS, so something that
-                 does has to stand in front
+                 does has to stand in front, on this machine, and to say in x-forwarded-for who asks
   --data DIR     keep everything in this folder
   --work BITS    let strangers prove so much work before they register or send`;
 

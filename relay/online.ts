@@ -10,7 +10,9 @@ export class Online {
   /** A device speaks through one connection; one that it forgot ends. */
   add(socket: QueueSocket): void {
     const others = this.of(socket.account);
-    for (const other of others) if (socket.device && other.device === socket.device) other.close();
+    for (const other of others) {
+      if (other !== socket && socket.device && other.device === socket.device) other.close();
+    }
     this.#sockets.set(socket.account, new Set([...others, socket]));
   }
 

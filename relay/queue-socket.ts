@@ -9,6 +9,8 @@ import type { Caller } from "./tokens.ts";
 
 /** So many envelopes leave before the connection has taken the ones before. */
 const pageSize = 16;
+/** Behind so much, what only matters now would come too late. */
+const mostAhead = 4_000_000;
 
 /** A device's live link: brings what waits for it, and takes what it has to say as itself. */
 export class QueueSocket extends FrameSocket {
@@ -52,7 +54,7 @@ export class QueueSocket extends FrameSocket {
         this.#more = page.length === pageSize;
         this.#sent = page.at(-1)?.id ?? this.#sent;
         await store.onDisk();
-        await Promise.all(page.map((envelope) => this.tell("message:new", shown(envelope))));
+        await Promise.all(page.map((envelope) => this.#pass("message:new", shown(envelope))));
       }
     } catch {
       // What was read isn't there after all. At its next join the device gets what is.
@@ -61,19 +63,24 @@ export class QueueSocket extends FrameSocket {
     this.#delivering = false;
   }
 
-  async tell(event: string, payload: Fields): Promise<void> {
+  /** Says what only matters now. A device that doesn't listen goes without it. */
+  tell(event: string, payload: Fields): void {
+    if (this.joined && this.unread < mostAhead) this.#pass(event, payload);
+  }
+
+  async #pass(event: string, payload: Fields): Promise<void> {
     const { test } = this.relay;
-    if (!this.joined) return;
     if (test) await test.pass(this.account, event, () => this.send(event, payload));
     else await this.send(event, payload);
   }
 
   protected join(given: Given): Fields {
-    const { devices, features, limits, online, test } = this.relay;
+    const { devices, features, limits, online, test, tokens } = this.relay;
     test?.refuseJoin();
     this.hidden = given.maybeText("pres") === "private";
     const [id, proof] = [given.maybeText("device_id"), given.maybeText("device_token")];
-    this.device = devices.proven(this.caller, id, proof);
+    this.device = devices.proven(tokens.again(this.caller), id, proof);
+    this.#sent = 0;
     online.add(this);
     if (this.device) devices.seen(this.account, this.device);
     return {
@@ -95,46 +102,43 @@ export class QueueSocket extends FrameSocket {
     this.deliver();
   }
 
-  protected push(event: string, given: Given): Fields | undefined {
-    const { envelopes, limits, online, rates } = this.relay;
+  protected push(event: string, given: Given): void {
+    const { envelopes, online } = this.relay;
     switch (event) {
       case "message:send":
-      case "message:send_batch": {
-        const items = event === "message:send" ? [given] : given.objects("items", limits.batchSize);
-        rates.count(`send ${this.account}`, limits.messagesPerMinute, items.length);
-        envelopes.accept(items, this.account);
-        return undefined;
-      }
+      case "message:send_batch":
+        envelopes.accept(`queue ${this.account}`, given, this.account);
+        return;
       case "message:ack":
         if (this.device) envelopes.acknowledge(this.account, this.device, given.text("id"));
-        return undefined;
+        return;
       case "receipt":
         online.tell(given.text("to").toLowerCase(), "receipt", {
           from: this.account,
           id: given.text("id"),
           kind: given.text("kind"),
         });
-        return undefined;
+        return;
       case "typing":
         online.tell(given.text("to").toLowerCase(), "typing", {
           from: this.account,
           state: given.text("state"),
         });
-        return undefined;
+        return;
       case "ring:done":
         // Nobody is woken for a call here, so there is nothing to end.
-        return undefined;
+        return;
       case "presence:mode":
         this.hidden = given.flag("private");
-        return undefined;
+        return;
       case "presence:get":
         this.tell("presence:state", this.#presence(given.text("account_id")));
-        return undefined;
+        return;
       case "presence:get_many":
         this.tell("presence:states", {
           states: given.texts("account_ids", 64).map((account) => this.#presence(account)),
         });
-        return undefined;
+        return;
       default:
         throw new Refusal(404, "unknown_event");
     }

@@ -26,7 +26,7 @@ import { Sockets } from "./sockets.ts";
 import { Store } from "./store.ts";
 import { Switches } from "./switches.ts";
 import { steps } from "./tables.ts";
-import { hour } from "./times.ts";
+import { hour, minute } from "./times.ts";
 import { Tokens } from "./tokens.ts";
 import { Work } from "./work.ts";
 
@@ -130,8 +130,9 @@ export class Relay extends Ground {
     ]);
     server.on("request", (request, response) => door.answer(request, response));
     server.on("upgrade", (request, socket, head) => this.#sockets.open(request, socket, head));
-    // A large file may take its time on a slow line.
+    // A large file may take its time on a slow line, but not stand still.
     server.requestTimeout = hour;
+    server.timeout = 2 * minute;
   }
 
   /** Fails with EADDRINUSE when the port is taken. */

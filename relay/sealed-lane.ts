@@ -20,16 +20,16 @@ export class SealedLane extends FrameSocket {
     return { cap: limits.batchSize, caps: ["send_group"], group_cap: limits.groupSize };
   }
 
-  protected push(event: string, given: Given): Fields | undefined {
-    const { envelopes, limits, rates } = this.relay;
-    const items = event === "sealed:send_batch" ? given.objects("items", limits.batchSize) : [given];
-    rates.count(this.#name, limits.messagesPerMinute, items.length);
+  protected push(event: string, given: Given): void {
+    const { envelopes } = this.relay;
     switch (event) {
       case "sealed:send":
       case "sealed:send_batch":
+        envelopes.accept(this.#name, given);
+        return;
       case "sealed:send_group":
-        envelopes.accept(items);
-        return undefined;
+        envelopes.acceptForGroup(this.#name, given);
+        return;
       case "sealed:knock":
         // Nobody can be found by a number here yet.
         throw new Refusal(404, "no_recipient");

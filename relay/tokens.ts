@@ -36,7 +36,17 @@ export class Tokens {
 
   /** Whose account token this is. */
   find(token: string): Caller | undefined {
-    const digest = digestOf(token);
+    return this.#known(digestOf(token));
+  }
+
+  /** The caller as it is by now: since it came, its token may have ended or got a device. */
+  again({ token }: Caller): Caller {
+    const caller = this.#known(token);
+    if (!caller) throw new Refusal(401, "unauthorized");
+    return caller;
+  }
+
+  #known(digest: Uint8Array): Caller | undefined {
     const row = this.relay.store.get<{ account: string; device: string | null }>(
       "SELECT account, device FROM tokens WHERE digest = ? AND kind = 'account'",
       digest,
@@ -58,21 +68,24 @@ export class Tokens {
 
   /** The device that calls, proven by its own token. */
   device(call: Call, how?: { blocked?: boolean }): Device {
-    const { account } = this.caller(call, how);
-    const id = this.deviceOf(account, String(call.headers["x-velmura-device"] ?? ""));
+    const caller = this.caller(call, how);
+    const { account } = caller;
+    const id = this.deviceOf(caller, String(call.headers["x-velmura-device"] ?? ""));
     const device = id && this.relay.devices.find(account, id);
     if (!device) throw new Refusal(403, "device_auth_required");
     if (!how?.blocked) this.relay.blocks.refuse(account, device.id);
     return device;
   }
 
-  /** Which of the account's devices has this device token. */
-  deviceOf(account: string, token: string): string | undefined {
-    return this.relay.store.get<{ device: string }>(
+  /** Which device has this device token. The one that it came with ends with the device from now on. */
+  deviceOf(caller: Caller, token: string): string | undefined {
+    const device = this.relay.store.get<{ device: string }>(
       "SELECT device FROM tokens WHERE digest = ? AND kind = 'device' AND account = ?",
       digestOf(token),
-      account,
+      caller.account,
     )?.device;
+    if (device && !caller.device) this.bind(caller, device);
+    return device;
   }
 
   /** From here on, the caller's token is that of this device. */

@@ -247,12 +247,17 @@ export class Line {
   }
 
   /** Settles with the relay's reply. */
-  push(event: string, payload: Fields): Promise<FrameReply> {
+  push(event: string, payload: Fields, topic = this.topic): Promise<FrameReply> {
     const ref = String(++this.#lastRef);
     return new Promise((resolve) => {
       this.#replies.set(ref, resolve);
-      this.socket.send(JSON.stringify(["1", ref, this.topic, event, payload]));
+      this.say(JSON.stringify(["1", ref, topic, event, payload]));
     });
+  }
+
+  /** Sends anything. */
+  say(text: string): void {
+    this.socket.send(text);
   }
 
   /** Waits for so many events of a kind, and takes them. */
@@ -286,6 +291,10 @@ export class Line {
   /** Takes nothing more, as a computer that sleeps. */
   pause(): void {
     this.socket.pause();
+  }
+
+  resume(): void {
+    this.socket.resume();
   }
 
   /** Ends without a word, as when a computer loses its network. */
