@@ -78,8 +78,11 @@ test("a removed device has nothing to say, however it was connected", async () =
   const a = await device().signUp();
   const b = a.sibling();
   await b.signIn();
-  const early = await Line.open(`${b.relay}/socket/websocket?token=${b.token}`, `queue:${a.account.id}`);
+  const open = () => Line.open(`${b.relay}/socket/websocket?token=${b.token}`, `queue:${a.account.id}`);
+  const [first, early] = [await open(), await open()];
   await b.register();
+  // It may register while it connects, and not know its device token yet.
+  expect((await first.push("phx_join", { device_id: b.id })).status).toBe("ok");
   // Signs in again, as when its PIN is confirmed. Its device token tells whose the new token is.
   await b.signIn();
   const line = await b.connect();
