@@ -1,6 +1,6 @@
 import { deviceCertMsg } from "../src/crypto/device-cert.ts";
 import { deviceTrust } from "../src/crypto/device-trust.ts";
-import { readBase64 } from "../src/crypto/encoding.ts";
+import { readBase64, utf8 } from "../src/crypto/encoding.ts";
 import type { Calls, Fields } from "./calls.ts";
 import { Refusal } from "./refusal.ts";
 import type { Relay } from "./relay.ts";
@@ -11,8 +11,9 @@ export class DeviceLists {
 
   readonly calls: Calls = {
     "PUT /api/devices/list": (call) => {
-      const { keys, store, tokens } = this.relay;
-      const { account } = tokens.device(call);
+      const { devices, keys, store, tokens } = this.relay;
+      const device = tokens.device(call);
+      const { account } = device;
       const { signingKey, pqSigningKey } = keys.of(account);
       const given = call.body.object("dl");
       const sigPq = given.maybeKey("sig_pq", 3309);
@@ -31,6 +32,13 @@ export class DeviceLists {
       if (!deviceTrust.signed(list, deviceTrust.ctxList, { ed: signingKey, pq: pqSigningKey })) {
         throw new Refusal(422, "dl_sig");
       }
+      // Contacts turn away what a list leaves out, so that of a newcomer has to name everybody.
+      const complete = devices
+        .certificates(account)
+        .every(
+          ([id, cert]) => parts.certs.get(id) === deviceCertMsg.hex(utf8(cert)) && !parts.revoked.has(id),
+        );
+      if (!complete) devices.refuseNew(device);
       // Another device of the account may have been faster.
       const last = this.#row(account);
       if (last && parts.seq !== last.seq + 1) throw new Refusal(409, "dl_seq");

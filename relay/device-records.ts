@@ -43,6 +43,12 @@ export function readRecord(given: Given, account: string, keys: AccountKeys, now
   return { account, id, pub, signature, label, isPrimary: given.flag("is_primary"), spk, spkSig, cert, role };
 }
 
+/** Whether one certificate only renews the other: the same device, with the same keys in the same role. */
+export function sameDevice(one: Fields, other: Fields): boolean {
+  const device = ({ msg }: Fields) => String(msg).split("|", 8).join("|");
+  return device(one) === device(other);
+}
+
 function readCert(given: Given) {
   const sigPq = given.maybeKey("sig_pq", 3309);
   return {

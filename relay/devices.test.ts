@@ -54,6 +54,15 @@ test("a newcomer can't throw out the others, and a removed device is out", async
   await b.register();
   const early = await b.call(`DELETE /api/devices/${a.id}`);
   expect(early.body).toEqual({ error: "device_too_new", settles_in: 72 * 3600 });
+  // Nor can it leave them out of what contacts are told, or give them other keys there.
+  const list = (devices: PlainDevice[]) => b.call("PUT /api/devices/list", { dl: b.deviceList(1, devices) });
+  const link = (device: PlainDevice) => b.call("POST /api/devices/link", device.record());
+  expect((await list([b])).body.error).toBe("device_too_new");
+  expect((await list([a, b])).status).toBe(200);
+  expect((await link(Object.assign(a.sibling(), { id: a.id, keys: a.keys }))).body.error).toBe(
+    "device_too_new",
+  );
+  expect((await link(a)).status).toBe(200);
   await clock.jump(hours(72));
 
   const line = await a.connect();

@@ -1,6 +1,6 @@
 import { signedBy } from "../src/crypto/signed-by.ts";
 import { Answer, type Call, type Calls, type Fields } from "./calls.ts";
-import { type DeviceRecord, readRecord } from "./device-records.ts";
+import { type DeviceRecord, readRecord, sameDevice } from "./device-records.ts";
 import { Refusal } from "./refusal.ts";
 import type { Relay } from "./relay.ts";
 import { day, hour, iso } from "./times.ts";
@@ -72,8 +72,8 @@ export class Devices {
       if (!record.cert) throw new Refusal(422, "cert_required");
       blocks.refuse(record.account, record.id);
       const known = this.find(record.account, record.id);
-      // A known device only gets a fresh certificate.
-      if (!known) this.refuseNew(device);
+      const renewed = known?.cert && sameDevice(JSON.parse(known.cert), record.cert);
+      if (!renewed) this.refuseNew(device);
       this.#put({ ...record, isPrimary: known?.is_primary === 1 }, known);
       return {};
     },
@@ -98,6 +98,13 @@ export class Devices {
     return this.#rows(account)
       .filter(({ id, spk }) => spk && !this.relay.blocks.of(account, id))
       .map(({ id, spk, spk_sig, cert }) => ({ device_id: id, spk, spk_sig, cert: cert && JSON.parse(cert) }));
+  }
+
+  /** The text of each device's certificate, by its id. */
+  certificates(account: string): [id: string, cert: string][] {
+    return this.shownToOthers(account).flatMap(({ device_id, cert }) =>
+      cert ? [[String(device_id), String((cert as Fields).msg)]] : [],
+    );
   }
 
   /** Somebody who found the words could join, and must not be able to throw the others out. */
