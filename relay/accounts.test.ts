@@ -136,4 +136,6 @@ test("a deleted account tells its other devices, and a token that never was does
     body: { endpoint: "relay.cell2.example" },
   });
   expect((await b.signIn()).status).toBe(421);
+  // It asks where its account is when it isn't let in.
+  await expect(b.connect()).rejects.toThrow("403");
 });

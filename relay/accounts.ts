@@ -74,21 +74,17 @@ export class Accounts {
 
   /** An account that another relay keeps is asked for there. */
   refuseMoved(account: string | undefined): void {
-    const { store } = this.relay;
-    const row = account
-      ? store.get<{ endpoint: string | null }>(
-          "SELECT moved_to AS endpoint FROM accounts WHERE id = ?",
-          account,
-        )
-      : undefined;
-    if (row?.endpoint) throw new Refusal(421, "account_moved", { endpoint: row.endpoint });
+    const endpoint = account && this.movedTo(account);
+    if (endpoint) throw new Refusal(421, "account_moved", { endpoint });
+  }
+
+  movedTo(account: string): string | undefined {
+    const sql = "SELECT moved_to AS endpoint FROM accounts WHERE id = ?";
+    return this.relay.store.get<{ endpoint: string | null }>(sql, account)?.endpoint ?? undefined;
   }
 
   #region(account: string): string | undefined {
-    const { store } = this.relay;
-    return (
-      store.get<{ region: string | null }>("SELECT region FROM accounts WHERE id = ?", account)?.region ??
-      undefined
-    );
+    const sql = "SELECT region FROM accounts WHERE id = ?";
+    return this.relay.store.get<{ region: string | null }>(sql, account)?.region ?? undefined;
   }
 }

@@ -65,6 +65,9 @@ export class Sockets {
     if (pathname === "/sealed/websocket") return (socket) => new SealedLane(relay, socket);
     if (pathname !== "/socket/websocket") return 404;
     const caller = relay.tokens.find(searchParams.get("token") ?? "");
-    return caller ? (socket) => new QueueSocket(relay, socket, caller) : 401;
+    if (!caller) return 401;
+    // Whoever isn't let in asks about the account, and hears where it is.
+    if (relay.accounts.movedTo(caller.account)) return 403;
+    return (socket) => new QueueSocket(relay, socket, caller);
   }
 }
