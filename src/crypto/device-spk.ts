@@ -1,5 +1,5 @@
-import { readBase64, utf8 } from "./encoding.ts";
-import { ed25519Verify } from "./primitives.ts";
+import { utf8 } from "./encoding.ts";
+import { signedBy } from "./signed-by.ts";
 
 /** A device from before signed prekeys counts as "legacy" as long as nothing contradicts that. */
 export type DeviceSpkVerdict = "signed" | "legacy" | "refused";
@@ -20,8 +20,7 @@ function message(deviceId: string, spk: string): Uint8Array {
 }
 
 function verify({ deviceId, spk, signature, signingKey }: DeviceSpkClaim): boolean {
-  const [key, proof] = [readBase64(signingKey), readBase64(signature)];
-  return !!key && !!proof && ed25519Verify(proof, message(deviceId, spk), key);
+  return signedBy(signingKey, signature, message(deviceId, spk));
 }
 
 /** Required for a device that has once shown a good signature: it can't go back to none. */

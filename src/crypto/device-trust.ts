@@ -1,7 +1,6 @@
 import { type DeviceListParts, deviceCertMsg } from "./device-cert.ts";
 import { readBase64, utf8 } from "./encoding.ts";
-import { mlDsa65 } from "./post-quantum.ts";
-import { ed25519Verify } from "./primitives.ts";
+import { pqSignedBy, signedBy } from "./signed-by.ts";
 
 const ctxCert = "velmura/devcert/v1";
 const ctxList = "velmura/devlist/v1";
@@ -168,11 +167,8 @@ function narrow<T>({ certs, revoked }: DeviceListParts, byDevice: ReadonlyMap<st
 /** Once an account's ML-DSA key is known, its Ed25519 signature alone no longer counts. */
 function signed(statement: SignedText, context: string, { ed, pq }: AccountKeys): boolean {
   const message = utf8(textOf(statement));
-  const [edKey, edSignature] = [readBase64(ed), readBase64(statement.sig_ed)];
-  if (!edKey || !edSignature || !ed25519Verify(edSignature, message, edKey)) return false;
-  if (!pq) return true;
-  const [pqKey, pqSignature] = [readBase64(pq), readBase64(statement.sig_pq)];
-  return !!pqKey && !!pqSignature && mlDsa65.verify(pqKey, message, pqSignature, context);
+  if (!signedBy(ed, statement.sig_ed, message)) return false;
+  return !pq || pqSignedBy(pq, statement.sig_pq, message, context);
 }
 
 function textOf({ msg }: SignedText): string {
