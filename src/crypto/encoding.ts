@@ -7,6 +7,11 @@ export function utf8(text: string): Uint8Array<ArrayBuffer> {
   return encoder.encode(text);
 }
 
+/** What may be given as text counts as its UTF-8. */
+export function asBytes(data: string | Uint8Array): Uint8Array {
+  return typeof data === "string" ? utf8(data) : data;
+}
+
 /** Fails on bytes that are no text. */
 export function fromUtf8(bytes: Uint8Array): string {
   return decoder.decode(bytes);

@@ -1,6 +1,6 @@
 import { ml_dsa65 } from "@noble/post-quantum/ml-dsa.js";
 import { ml_kem768, ml_kem1024 } from "@noble/post-quantum/ml-kem.js";
-import { utf8 } from "./encoding.ts";
+import { asBytes } from "./encoding.ts";
 
 /** The sizes of one ML-KEM parameter set. */
 export interface PqParams {
@@ -76,14 +76,14 @@ export class MlDsaNativeSig {
 
   sign(sk: Uint8Array, message: Uint8Array, context: string | Uint8Array): Uint8Array {
     if (sk.length !== skBytes) throw new Error("ML-DSA-65 secret key size");
-    const label = bytesOf(context);
+    const label = asBytes(context);
     if (label.length > 255) throw new Error("ML-DSA context > 255 bytes");
     return ml_dsa65.sign(message, sk, { context: label });
   }
 
   /** False as well for keys and signatures that are none. */
   verify(pk: Uint8Array, message: Uint8Array, signature: Uint8Array, context: string | Uint8Array): boolean {
-    const label = bytesOf(context);
+    const label = asBytes(context);
     if (pk.length !== pkBytes || signature.length !== signatureBytes || label.length > 255) return false;
     try {
       return ml_dsa65.verify(signature, message, pk, { context: label });
@@ -102,7 +102,3 @@ export const mlKem1024 = new MlKemNativeKem(
   ml_kem1024,
 );
 export const mlDsa65 = new MlDsaNativeSig();
-
-function bytesOf(context: string | Uint8Array): Uint8Array {
-  return typeof context === "string" ? utf8(context) : context;
-}

@@ -6,7 +6,7 @@ import { hmac } from "@noble/hashes/hmac.js";
 import { sha1 } from "@noble/hashes/legacy.js";
 import { sha256 as digest } from "@noble/hashes/sha2.js";
 import { concatBytes, randomBytes } from "@noble/hashes/utils.js";
-import { toHex, utf8 } from "./encoding.ts";
+import { asBytes, toHex, utf8 } from "./encoding.ts";
 
 export { concatBytes, randomBytes };
 
@@ -35,7 +35,7 @@ export function hmacSha1(key: Uint8Array, data: Uint8Array): Uint8Array {
 
 /** HKDF with SHA-256. A label is the info; without a salt it is empty. */
 export function hkdf(ikm: Uint8Array, info: string | Uint8Array, length = 32, salt?: Uint8Array): Uint8Array {
-  return deriveKey(digest, ikm, salt, typeof info === "string" ? utf8(info) : info, length);
+  return deriveKey(digest, ikm, salt, asBytes(info), length);
 }
 
 export function x25519Pair(secret: Uint8Array = randomBytes(32)): KeyPair {

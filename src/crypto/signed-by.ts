@@ -1,19 +1,15 @@
-import { readBase64, utf8 } from "./encoding.ts";
+import { asBytes, readBase64 } from "./encoding.ts";
 import { mlDsa65 } from "./post-quantum.ts";
 import { ed25519Verify } from "./primitives.ts";
 
 /** Whether the key has signed this. Key and signature are base64, as they travel; false for anything else. */
 export function signedBy(key: unknown, signature: unknown, message: Uint8Array | string): boolean {
   const [pub, proof] = [readBase64(key), readBase64(signature)];
-  return !!pub && !!proof && ed25519Verify(proof, bytesOf(message), pub);
+  return !!pub && !!proof && ed25519Verify(proof, asBytes(message), pub);
 }
 
 /** The same for post-quantum keys. */
 export function pqSignedBy(key: unknown, signature: unknown, message: Uint8Array, context: string): boolean {
   const [pub, proof] = [readBase64(key), readBase64(signature)];
   return !!pub && !!proof && mlDsa65.verify(pub, message, proof, context);
-}
-
-function bytesOf(message: Uint8Array | string): Uint8Array {
-  return typeof message === "string" ? utf8(message) : message;
 }

@@ -1,11 +1,10 @@
-import { utf8 } from "./encoding.ts";
+import { asBytes } from "./encoding.ts";
 
 /** Hashes of 64 bits that two devices compute alike. */
 export const U64 = { fnv1a64, fnv32Wide, low63, hex };
 
 function fnv1a64(data: string | Uint8Array): bigint {
-  const bytes = typeof data === "string" ? utf8(data) : data;
-  return fnv(bytes, 0xcbf29ce484222325n, 0x100000001b3n);
+  return fnv(asBytes(data), 0xcbf29ce484222325n, 0x100000001b3n);
 }
 
 /** The constants of the short hash, but all 64 bits kept, over the UTF-16 units of a text. */
