@@ -1,14 +1,6 @@
+import { aesBox } from "./aes-box.ts";
 import { b64u, fromUtf8, toBase64, unb64u, utf8 } from "./encoding.ts";
-import {
-  aesGcmOpen,
-  aesGcmSeal,
-  concatBytes,
-  hkdf,
-  hmacSha256,
-  randomBytes,
-  sameBytes,
-  sha256,
-} from "./primitives.ts";
+import { concatBytes, hkdf, hmacSha256, sameBytes, sha256 } from "./primitives.ts";
 
 const magic = utf8("VLMD1");
 
@@ -24,16 +16,14 @@ function salt(): Uint8Array {
 }
 
 function seal(prf: Uint8Array, secret: string): string {
-  const nonce = randomBytes(12);
-  return b64u(concatBytes(magic, nonce, aesGcmSeal(sealKey(prf), nonce, utf8(secret.trim()), magic)));
+  return b64u(concatBytes(magic, aesBox.seal(sealKey(prf), utf8(secret.trim()), magic)));
 }
 
 function open(prf: Uint8Array, text: string): string | undefined {
   try {
     const bytes = unb64u(text);
     if (!sameBytes(bytes.subarray(0, 5), magic)) return undefined;
-    const plain = aesGcmOpen(sealKey(prf), bytes.subarray(5, 17), bytes.subarray(17), magic);
-    return fromUtf8(plain).trim() || undefined;
+    return fromUtf8(aesBox.open(sealKey(prf), bytes.subarray(5), magic)).trim() || undefined;
   } catch {
     return undefined;
   }

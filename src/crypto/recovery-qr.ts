@@ -1,8 +1,9 @@
 import { generateMnemonic } from "@scure/bip39";
 import { wordlist } from "@scure/bip39/wordlists/english.js";
+import { aesBox } from "./aes-box.ts";
 import { b64u, fromUtf8, unb64u, utf8 } from "./encoding.ts";
 import { type Argon2Job, argon2Cost, type Stretcher } from "./pin-stretch.ts";
-import { aesGcmOpen, aesGcmSeal, concatBytes, randomBytes } from "./primitives.ts";
+import { concatBytes, randomBytes } from "./primitives.ts";
 import { isValidMnemonic } from "./recovery-words.ts";
 import { U64 } from "./u64.ts";
 
@@ -15,9 +16,9 @@ const fingerprintLetters = "23456789ABCDEFGHJKMNPQRSTUVWXYZ";
 export const recoveryQr = { seal, open, looksLikeRecovery, fingerprint, generatePassphrase, normalise };
 
 async function seal(words: string, passphrase: string, jobs: Stretcher): Promise<string> {
-  const [salt, nonce] = [randomBytes(16), randomBytes(12)];
+  const salt = randomBytes(16);
   const key = await jobs.argon2id({ secret: utf8(normalise(passphrase)), salt, ...argon2Cost });
-  const body = concatBytes(headerOf(argon2Cost), salt, nonce, aesGcmSeal(key, nonce, utf8(normalise(words))));
+  const body = concatBytes(headerOf(argon2Cost), salt, aesBox.seal(key, utf8(normalise(words))));
   return prefix + b64u(concatBytes(body, crc32(body)));
 }
 
@@ -26,9 +27,9 @@ async function open(text: string, passphrase: string, jobs: Stretcher): Promise<
   try {
     const code = readCode(text);
     if (!code) return undefined;
-    const { cost, salt, nonce, sealed } = code;
+    const { cost, salt, box } = code;
     const key = await jobs.argon2id({ secret: utf8(normalise(passphrase)), salt, ...cost });
-    const words = normalise(fromUtf8(aesGcmOpen(key, nonce, sealed)));
+    const words = normalise(fromUtf8(aesBox.open(key, box)));
     return isValidMnemonic(words) ? words : undefined;
   } catch {
     return undefined;
@@ -82,12 +83,7 @@ function readCode(text: string) {
   const cost = { memory: new DataView(body.buffer, body.byteOffset).getUint32(6), iterations, parallelism };
   const bearable = within(cost.memory, 262_144) && within(iterations, 16) && within(parallelism, 8);
   if (!bearable) return undefined;
-  return {
-    cost,
-    salt: body.subarray(12, 28),
-    nonce: body.subarray(28, 40),
-    sealed: body.subarray(40),
-  };
+  return { cost, salt: body.subarray(12, 28), box: body.subarray(28) };
 }
 
 function within(value: number, most: number): boolean {

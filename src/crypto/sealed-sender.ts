@@ -1,17 +1,9 @@
+import { aesBox } from "./aes-box.ts";
 import { ByteReader, varint } from "./byte-reader.ts";
 import { fromBase64, fromUtf8, toBase64, utf8 } from "./encoding.ts";
 import { JsonObject } from "./json-object.ts";
 import { mlKem1024 } from "./post-quantum.ts";
-import {
-  aesGcmOpen,
-  aesGcmSeal,
-  concatBytes,
-  hkdf,
-  type KeyPair,
-  randomBytes,
-  x25519Pair,
-  x25519Shared,
-} from "./primitives.ts";
+import { concatBytes, hkdf, type KeyPair, x25519Pair, x25519Shared } from "./primitives.ts";
 import { wirePack } from "./wire-pack.ts";
 
 const labels = {
@@ -105,9 +97,8 @@ function sealFor(prefix: Prefix, content: SealedContent, keys: SealingKeys, to: 
   const shared = concatBytes(x25519Shared(ephemeral.secret, keys.identity), ss);
   const binding = utf8(labels[prefix] + to);
   const key = hkdf(shared, concatBytes(binding, ephemeral.pub, ct));
-  const nonce = randomBytes(nonceSize);
   const body = prefix === "ss1." ? jsonBody(content) : packBody(content);
-  return prefix + toBase64(concatBytes(ephemeral.pub, ct, nonce, aesGcmSeal(key, nonce, body, binding)));
+  return prefix + toBase64(concatBytes(ephemeral.pub, ct, aesBox.seal(key, body, binding)));
 }
 
 function openFor(text: string, keys: OpeningKeys, to: string): SealedContent | undefined {
@@ -117,14 +108,14 @@ function openFor(text: string, keys: OpeningKeys, to: string): SealedContent | u
     const sealed = fromBase64(stripPv(text).slice(prefixLength));
     if (sealed.length < overhead) return undefined;
     const reader = new ByteReader(sealed);
-    const [ephemeral, ct, nonce] = [reader.take(keySize), reader.take(ctBytes), reader.take(nonceSize)];
+    const [ephemeral, ct] = [reader.take(keySize), reader.take(ctBytes)];
     const shared = concatBytes(
       x25519Shared(keys.identity.secret, ephemeral),
       mlKem1024.decaps(ct, keys.kemSecret),
     );
     const binding = utf8(labels[prefix] + to);
     const key = hkdf(shared, concatBytes(binding, ephemeral, ct));
-    const body = aesGcmOpen(key, nonce, reader.take(reader.left), binding);
+    const body = aesBox.open(key, reader.take(reader.left), binding);
     const content = prefix === "ss1." ? readJsonBody(body) : unpackBody(body);
     return content.from && content.inner ? content : undefined;
   } catch {
