@@ -1,6 +1,7 @@
 import { deviceCertMsg } from "../src/crypto/device-cert.ts";
 import { deviceTrust } from "../src/crypto/device-trust.ts";
-import { readBase64, utf8 } from "../src/crypto/encoding.ts";
+import { readBase64 } from "../src/crypto/encoding.ts";
+import { shaHex } from "../src/crypto/primitives.ts";
 import type { Calls, Fields } from "./calls.ts";
 import { Refusal } from "./refusal.ts";
 import type { Relay } from "./relay.ts";
@@ -35,9 +36,7 @@ export class DeviceLists {
       // Contacts turn away what a list leaves out, so that of a newcomer has to name everybody.
       const complete = devices
         .certificates(account)
-        .every(
-          ([id, cert]) => parts.certs.get(id) === deviceCertMsg.hex(utf8(cert)) && !parts.revoked.has(id),
-        );
+        .every(([id, cert]) => parts.certs.get(id) === shaHex(cert) && !parts.revoked.has(id));
       if (!complete) devices.refuseNew(device);
       // Another device of the account may have been faster.
       const last = this.#row(account);

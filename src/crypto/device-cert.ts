@@ -1,5 +1,5 @@
 import { readInteger, toHex, utf8 } from "./encoding.ts";
-import { sha256 } from "./primitives.ts";
+import { sha256, shaHex } from "./primitives.ts";
 
 const certTag = "velmura.devcert.v1";
 const listTag = "velmura.devlist.v1";
@@ -81,7 +81,7 @@ function cert(fields: DeviceCertFields): string {
 }
 
 function list(fields: DeviceListFields): string {
-  const certs = [...fields.certs].map(([id, text]) => `${id}:${hex(utf8(text))}`);
+  const certs = [...fields.certs].map(([id, text]) => `${id}:${shaHex(text)}`);
   const revoked = [...fields.revoked].map(([id, at]) => `${id}:${at}`);
   return [
     listTag,
@@ -105,7 +105,7 @@ function bytes(text: string): Uint8Array {
   return utf8(text);
 }
 
-/** The hash by which keys and certificates are named in signed texts. */
+/** The hash by which keys are named in signed texts. For a certificate it is the `shaHex` of its text. */
 function hex(data: Uint8Array): string {
   return toHex(sha256(data));
 }

@@ -1,5 +1,6 @@
 import { type DeviceListParts, deviceCertMsg } from "./device-cert.ts";
 import { readBase64, utf8 } from "./encoding.ts";
+import { shaHex } from "./primitives.ts";
 import { pqSignedBy, signedBy } from "./signed-by.ts";
 
 const ctxCert = "velmura/devcert/v1";
@@ -123,7 +124,7 @@ function judge(
   if (ch === undefined) return "unlisted";
   if (typeof cert !== "object" || cert === null) return "no_cert";
   const text = textOf(cert);
-  if (deviceCertMsg.hex(utf8(text)) !== ch) return "cert_not_listed";
+  if (shaHex(text) !== ch) return "cert_not_listed";
   const parts = deviceCertMsg.parseCert(text);
   if (parts?.account !== account.toLowerCase() || parts.deviceId !== id) return "cert_parse";
   const { dkem } = cert as SignedCert;

@@ -1,8 +1,8 @@
 import { deviceCertMsg } from "./device-cert.ts";
-import { fromBase64, toBase64, utf8 } from "./encoding.ts";
+import { fromBase64, toBase64 } from "./encoding.ts";
 import type { Envelope } from "./envelope.ts";
 import { mlKem1024 } from "./post-quantum.ts";
-import { type KeyPair, x25519Pair } from "./primitives.ts";
+import { type KeyPair, shaHex, x25519Pair } from "./primitives.ts";
 import { DoubleRatchet } from "./ratchet.ts";
 import { RatchetSession } from "./session.ts";
 import { answerAgreement, mixKemSecret, startAgreement } from "./x3dh.ts";
@@ -99,5 +99,5 @@ function readCert(cert: unknown, ik: unknown) {
 
 /** The hash of the starting side's certificate comes first. */
 function kemLabel(certMsg: string, recipientHash: string): string {
-  return `velmura/pqxdh/v2${deviceCertMsg.hex(utf8(certMsg))}${recipientHash}`;
+  return `velmura/pqxdh/v2${shaHex(certMsg)}${recipientHash}`;
 }
