@@ -1,3 +1,5 @@
+import { asInteger } from "./encoding.ts";
+
 const lateness = 900_000;
 const most = 50;
 
@@ -9,7 +11,7 @@ export const copyResend = { floorOf, newest };
  * kept nothing from before its window.
  */
 function floorOf(value: unknown, now: number, window: number): number | undefined {
-  const since = typeof value === "number" ? Math.trunc(value) : 0;
+  const since = asInteger(value) ?? 0;
   if (!(since > 0 && since <= now + lateness)) return undefined;
   return Math.max(since - lateness, now - window);
 }

@@ -1,4 +1,4 @@
-import { fromUtf8 } from "./encoding.ts";
+import { asText, fromUtf8 } from "./encoding.ts";
 import { JsonObject } from "./json-object.ts";
 import type { RatchetSession } from "./session.ts";
 
@@ -31,9 +31,9 @@ export const sessionCrossing = { rekeyOf, keepsMine };
 function rekeyOf(plain: Uint8Array): Rekey | undefined {
   try {
     const ctl = new JsonObject(JSON.parse(fromUtf8(plain))).object("ctl");
-    const [op, nope] = [ctl.get("op"), ctl.get("nope")];
+    const op = ctl.get("op");
     if (op !== "rekey" && op !== "rekey_ping") return undefined;
-    return { rk: ctl.get("rk") === 1, nope: typeof nope === "string" && nope ? nope : undefined };
+    return { rk: ctl.get("rk") === 1, nope: asText(ctl.get("nope")) || undefined };
   } catch {
     return undefined;
   }

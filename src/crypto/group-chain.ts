@@ -1,4 +1,4 @@
-import { fromBase64, readBase64, toBase64, utf8 } from "./encoding.ts";
+import { asText, fromBase64, readBase64, toBase64, utf8 } from "./encoding.ts";
 import { JsonObject } from "./json-object.ts";
 import { hmacSha256 } from "./primitives.ts";
 
@@ -74,8 +74,7 @@ export class GroupChainIn implements ChainIn {
     if (typeof kid !== "string" || ck0?.length !== keySize || signing?.length !== keySize) {
       throw new Error("gsk");
     }
-    const device = typeof dev === "string" && dev ? dev : undefined;
-    return new GroupChainIn({ gid, from, dev: device, kid, ck0, spk: signing }, ck0);
+    return new GroupChainIn({ gid, from, dev: asText(dev) || undefined, kid, ck0, spk: signing }, ck0);
   }
 
   static fromJson(value: unknown): GroupChainIn {

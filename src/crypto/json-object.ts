@@ -1,4 +1,4 @@
-import { readBase64 } from "./encoding.ts";
+import { asObject, readBase64 } from "./encoding.ts";
 
 /**
  * Reads the fields of an object that comes from outside. One that isn't of the kind asked for is an error;
@@ -8,8 +8,9 @@ export class JsonObject {
   readonly fields: Readonly<Record<string, unknown>>;
 
   constructor(value: unknown) {
-    if (typeof value !== "object" || value === null || Array.isArray(value)) throw new Error("not an object");
-    this.fields = value as Record<string, unknown>;
+    const fields = asObject(value);
+    if (!fields) throw new Error("not an object");
+    this.fields = fields;
   }
 
   get(name: string): unknown {

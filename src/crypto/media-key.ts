@@ -1,4 +1,4 @@
-import { b64u, fromBase64, toBase64, unb64u } from "./encoding.ts";
+import { asText, b64u, fromBase64, toBase64, unb64u } from "./encoding.ts";
 import { orNone } from "./or-none.ts";
 
 /** How much of the plain file each chunk holds; the last one holds the rest. */
@@ -54,8 +54,7 @@ export function mediaKeyFromWire(wire: Record<string, unknown>): MediaV2Key | un
 /** The key text that is kept with a message whose body described its media like this. */
 export function rowKeyOfDescriptor(media: Record<string, unknown>): string | undefined {
   const key = mediaKeyFromWire(media);
-  if (key) return encodeMediaKey(key);
-  return typeof media.key === "string" ? media.key : undefined;
+  return key ? encodeMediaKey(key) : asText(media.key);
 }
 
 export function mediaChunksOf(size: number): number {

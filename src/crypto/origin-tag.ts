@@ -1,4 +1,4 @@
-import { asObject, toBase64, toHex, utf8 } from "./encoding.ts";
+import { asObject, asText, toBase64, toHex, utf8 } from "./encoding.ts";
 import { keyBox } from "./key-box.ts";
 import { concatBytes, hmacSha256, sha256, shaHex } from "./primitives.ts";
 
@@ -71,7 +71,7 @@ function binding(
 function contentHash(body: Body): string {
   const media = asObject(body.media);
   const content = media ? [media.kind, media.text, media.pd] : ["text", body.text, ""];
-  return shaHex([label, ...content.map(textOf)].join("\n"));
+  return shaHex([label, ...content.map((part) => asText(part) ?? "")].join("\n"));
 }
 
 function echoPostHash(author: string, postId: string, signature: Uint8Array): string {
@@ -86,9 +86,5 @@ function of({ og }: Body): string | undefined {
 function carries(body: Body): boolean {
   if (typeof body.mid !== "string" || untagged.some((name) => Object.hasOwn(body, name))) return false;
   const media = asObject(body.media);
-  return media ? typeof media.kind === "string" : textOf(body.text) !== "";
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
+  return media ? typeof media.kind === "string" : !!asText(body.text);
 }

@@ -1,3 +1,4 @@
+import { asInteger, asText } from "./encoding.ts";
 import { Envelope } from "./envelope.ts";
 import { JsonObject } from "./json-object.ts";
 import { DoubleRatchet, type RatchetState } from "./ratchet.ts";
@@ -119,11 +120,11 @@ function opening(pending: PendingPrekey | undefined): object {
 }
 
 function readStart(json: JsonObject): SessionStart | undefined {
-  const [at, ek] = [json.get("made_at"), json.get("made_ek")];
-  if (typeof at !== "number") return undefined;
+  const at = asInteger(json.get("made_at"));
+  if (at === undefined) return undefined;
   return {
-    at: Math.trunc(at),
-    ek: typeof ek === "string" && ek ? ek : undefined,
+    at,
+    ek: asText(json.get("made_ek")) || undefined,
     pq: json.get("made_pq") === true,
     rk: json.get("made_rk") === true,
   };
