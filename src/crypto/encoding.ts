@@ -1,4 +1,5 @@
 import { base64, base64urlnopad, hex } from "@scure/base";
+import { orNone } from "./or-none.ts";
 
 const encoder = new TextEncoder();
 const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
@@ -28,12 +29,7 @@ export function fromBase64(text: string): Uint8Array {
 
 /** Nothing for what isn't base64, as when it comes from outside. */
 export function readBase64(value: unknown): Uint8Array | undefined {
-  if (typeof value !== "string") return undefined;
-  try {
-    return base64.decode(value);
-  } catch {
-    return undefined;
-  }
+  return typeof value === "string" ? orNone(() => base64.decode(value)) : undefined;
 }
 
 /** Base64 with the URL-safe alphabet and no "=" at the end. */
@@ -84,11 +80,7 @@ export function readJsonList(text: string): unknown[] | undefined {
 }
 
 function readJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  return orNone(() => JSON.parse(text));
 }
 
 export function asObject(value: unknown): Record<string, unknown> | undefined {

@@ -1,5 +1,6 @@
 import { toBase64 } from "./encoding.ts";
 import type { PqProof, VelmuraIdentity } from "./identity.ts";
+import { orNone } from "./or-none.ts";
 import { mlDsa65, type PqSigKeyPair } from "./post-quantum.ts";
 import { pqKat } from "./pq-self-test.ts";
 import { ed25519Verify } from "./primitives.ts";
@@ -22,11 +23,7 @@ export const pqAuth = { ctxSpk, ctxPqSpk, keyPair, payload, checkSpk };
 /** Nothing on a linked device, and nothing while the algorithm isn't proven here. */
 async function keyPair(identity: VelmuraIdentity): Promise<PqSigKeyPair | undefined> {
   if (!(await pqKat.run()).ok) return undefined;
-  try {
-    return mlDsa65.keygenFromSeed(identity.pqSigningSeed());
-  } catch {
-    return undefined;
-  }
+  return orNone(() => mlDsa65.keygenFromSeed(identity.pqSigningSeed()));
 }
 
 async function payload(identity: VelmuraIdentity, spk: Uint8Array): Promise<PqProof | undefined> {

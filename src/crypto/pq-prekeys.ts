@@ -1,5 +1,6 @@
 import { fromBase64, toBase64, utf8 } from "./encoding.ts";
 import type { PqSignedPreKey, VelmuraIdentity } from "./identity.ts";
+import { orNone } from "./or-none.ts";
 import { type MlKemNativeKem, mlDsa65, mlKem768, mlKem1024, type PqKeyPair } from "./post-quantum.ts";
 import { pqAuth } from "./pq-auth.ts";
 import { pqKat } from "./pq-self-test.ts";
@@ -25,11 +26,7 @@ export const pqPrekey = { keyPair, publishPayload, peerEk, signedMessage };
 
 async function keyPair(identity: VelmuraIdentity, keyId = published): Promise<PqKeyPair | undefined> {
   if (!(await pqKat.run()).ok) return undefined;
-  try {
-    return kemOf(keyId).keygenFromSeed(identity.pqPreKeySeed(keyId));
-  } catch {
-    return undefined;
-  }
+  return orNone(() => kemOf(keyId).keygenFromSeed(identity.pqPreKeySeed(keyId)));
 }
 
 /** Nothing on a linked device, which can't sign for the account. */
