@@ -33,7 +33,7 @@ export class Accounts {
       const device = tokens.device(call);
       if (pins.has(device.account)) pins.expect(device, call.body.maybeText("pin"));
       else devices.refuseNew(device);
-      this.remove(device.account);
+      this.#remove(device.account);
       return new Answer(204);
     },
 
@@ -61,17 +61,6 @@ export class Accounts {
     return this.relay.store.get("SELECT 1 FROM accounts WHERE id = ?", account) !== undefined;
   }
 
-  /** Its other devices learn of it from their tokens, and erase what they have of it. */
-  remove(account: string): void {
-    const { online, store } = this.relay;
-    store.run(
-      "INSERT OR IGNORE INTO gone SELECT digest FROM tokens WHERE account = ? AND kind = 'account'",
-      account,
-    );
-    store.run("DELETE FROM accounts WHERE id = ?", account);
-    online.end(account);
-  }
-
   /** An account that another relay keeps is asked for there. */
   refuseMoved(account: string | undefined): void {
     const endpoint = account && this.movedTo(account);
@@ -81,6 +70,17 @@ export class Accounts {
   movedTo(account: string): string | undefined {
     const sql = "SELECT moved_to AS endpoint FROM accounts WHERE id = ?";
     return this.relay.store.get<{ endpoint: string | null }>(sql, account)?.endpoint ?? undefined;
+  }
+
+  /** Its other devices learn of it from their tokens, and erase what they have of it. */
+  #remove(account: string): void {
+    const { online, store } = this.relay;
+    store.run(
+      "INSERT OR IGNORE INTO gone SELECT digest FROM tokens WHERE account = ? AND kind = 'account'",
+      account,
+    );
+    store.run("DELETE FROM accounts WHERE id = ?", account);
+    online.end(account);
   }
 
   #region(account: string): string | undefined {

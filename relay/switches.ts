@@ -104,10 +104,6 @@ export class Switches {
     this.close(account);
   }
 
-  removeAccount(account: string): void {
-    this.relay.accounts.remove(account);
-  }
-
   staged(path: string): Answer | undefined {
     for (const [staged, entry] of this.#answers) {
       if (path !== staged && !path.startsWith(`${staged}/`)) continue;
