@@ -185,37 +185,34 @@ export class Keys {
 
 function readSignedPrekey(given: Given, keys: AccountKeys): Fields {
   const publicKey = given.key("public_key", 32);
-  const signature = given.key("signature", 64);
-  const pqSignature = given.maybeKey("pq_signature", 3309);
-  if (!signedBy(keys.signingKey, signature, bytesOf(publicKey))) throw badSignature();
-  if (pqSignature && !pqSignedBy(keys.pqSigningKey ?? "", pqSignature, bytesOf(publicKey), pqAuth.ctxSpk)) {
-    throw badSignature();
-  }
   return {
     key_id: given.whole("key_id"),
     public_key: publicKey,
-    signature,
-    ...(pqSignature && { pq_signature: pqSignature }),
+    ...readSignatures(given, keys, bytesOf(publicKey), pqAuth.ctxSpk),
   };
 }
 
 function readPqPrekey(given: Given, keys: AccountKeys): Fields {
   const keyId = given.whole("key_id");
   const publicKey = given.key("public_key", keyId === 1 ? 1184 : 1568);
-  const signature = given.key("signature", 64);
-  const pqSignature = given.maybeKey("pq_signature", 3309);
   const message = pqPrekey.signedMessage(keyId, bytesOf(publicKey));
-  if (!signedBy(keys.signingKey, signature, message)) throw badSignature();
-  if (pqSignature && !pqSignedBy(keys.pqSigningKey ?? "", pqSignature, message, pqAuth.ctxPqSpk)) {
-    throw badSignature();
-  }
   return {
     key_id: keyId,
     alg: given.text("alg"),
     public_key: publicKey,
-    signature,
-    ...(pqSignature && { pq_signature: pqSignature }),
+    ...readSignatures(given, keys, message, pqAuth.ctxPqSpk),
   };
+}
+
+/** How the account vouches for a prekey. Not every device can make the second signature. */
+function readSignatures(given: Given, keys: AccountKeys, message: Uint8Array, context: string): Fields {
+  const signature = given.key("signature", 64);
+  const pqSignature = given.maybeKey("pq_signature", 3309);
+  if (!signedBy(keys.signingKey, signature, message)) throw badSignature();
+  if (pqSignature && !pqSignedBy(keys.pqSigningKey ?? "", pqSignature, message, context)) {
+    throw badSignature();
+  }
+  return { signature, ...(pqSignature && { pq_signature: pqSignature }) };
 }
 
 function bytesOf(base64: unknown): Uint8Array {
