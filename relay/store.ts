@@ -91,8 +91,11 @@ export class Store {
   /** Deletes without wiping the room on the disk: for files, that would take seconds, and they are sealed. */
   drop(sql: string, ...values: SqlValue[]): void {
     this.#db.pragma("secure_delete = OFF");
-    this.run(sql, ...values);
-    this.#db.pragma("secure_delete = ON");
+    try {
+      this.run(sql, ...values);
+    } finally {
+      this.#db.pragma("secure_delete = ON");
+    }
   }
 
   /** Gives some of the room of what was deleted back to the machine, and keeps no second copy of it. */
