@@ -1,5 +1,5 @@
 import { b64u } from "../src/crypto/encoding.ts";
-import { mediaChunkSize, mediaChunksOf } from "../src/crypto/media-key.ts";
+import { mediaChunkSize, mediaChunksOf, mediaTagSize } from "../src/crypto/media-key.ts";
 import { randomBytes, sha256 } from "../src/crypto/primitives.ts";
 import { Answer, type Call, type Calls } from "./calls.ts";
 import { digestOf } from "./digest.ts";
@@ -20,8 +20,7 @@ interface Blob {
 }
 
 /** Large files are sealed in chunks of this size. A part holds whole ones, so that each can be checked by itself. */
-const tagSize = 16;
-const sealedChunk = mediaChunkSize + tagSize;
+const sealedChunk = mediaChunkSize + mediaTagSize;
 const partSize = 4 * sealedChunk;
 
 /** An envelope waits for 30 days, and its media longer than it. */
@@ -55,7 +54,7 @@ export class Blobs {
       if (plain > mediaBytes) throw tooLarge(mediaBytes);
       const chunks = body.whole("n");
       if (plain === 0 || chunks !== mediaChunksOf(plain)) throw new Refusal(422, "bad_size");
-      const size = plain + tagSize * chunks;
+      const size = plain + mediaTagSize * chunks;
       const { id, name } = this.#open({
         type: body.text("ct"),
         size,

@@ -3,6 +3,8 @@ import { orNone } from "./or-none.ts";
 
 /** How much of the plain file each chunk holds; the last one holds the rest. */
 export const mediaChunkSize = 1_048_576;
+/** How much longer each chunk gets when it is sealed. */
+export const mediaTagSize = 16;
 
 /** What opens a file that was sealed in chunks, and what its sealed bytes must add up to. */
 export interface MediaV2Key {

@@ -1,9 +1,8 @@
 import { utf8 } from "./encoding.ts";
-import { type MediaV2Key, mediaChunkSize, mediaChunksOf } from "./media-key.ts";
+import { type MediaV2Key, mediaChunkSize, mediaChunksOf, mediaTagSize } from "./media-key.ts";
 import { type Aes, NativeAes } from "./native-aes.ts";
 import { concatBytes, randomBytes, sha256 } from "./primitives.ts";
 
-const tagSize = 16;
 const aadPrefix = utf8("vlm-media-v2");
 
 export interface Reader {
@@ -64,7 +63,7 @@ export async function* openedChunks(
   { key, np, n, size }: MediaV2Key,
   { signal, aes: makeAes = NativeAes.of }: FileWork = {},
 ): AsyncGenerator<Uint8Array> {
-  if (sealed.size !== size + tagSize * n) throw new Error("object length");
+  if (sealed.size !== size + mediaTagSize * n) throw new Error("object length");
   const aes = await makeAes(key);
   for (let index = 0; index < n; index++) {
     signal?.throwIfAborted();
@@ -98,7 +97,7 @@ export async function mediaRootOf(
 }
 
 async function openChunk(aes: Aes, np: Uint8Array, n: number, index: number, chunk: Uint8Array) {
-  if (chunk.length <= tagSize) throw new Error("chunk too short");
+  if (chunk.length <= mediaTagSize) throw new Error("chunk too short");
   const { nonce, aad } = place(np, index, n);
   return aes.open(nonce, chunk, aad);
 }
@@ -120,7 +119,7 @@ function plainPlace(index: number, size: number) {
 
 function sealedPlace(index: number, size: number) {
   const { from, length } = plainPlace(index, size);
-  return { from: from + index * tagSize, length: length + tagSize };
+  return { from: from + index * mediaTagSize, length: length + mediaTagSize };
 }
 
 async function readWhole(from: Reader, at: number, length: number): Promise<Uint8Array> {

@@ -1,5 +1,5 @@
 import { asInteger, b64u, fromBase64, toBase64 } from "../../crypto/encoding.ts";
-import type { MediaV2Key } from "../../crypto/media-key.ts";
+import { type MediaV2Key, mediaChunkSize, mediaTagSize } from "../../crypto/media-key.ts";
 import { type BodyWatch, type HttpAnswer, PlatformError } from "../../platform/platform.ts";
 import { pathOf } from "../address.ts";
 import { type Reply, until } from "../exchange.ts";
@@ -8,8 +8,8 @@ import { call, type Operation, type Reading, type RelayParts, requestFor, result
 import { failed, failedSaying } from "./refusals.ts";
 import { RelayException, RelayTooLarge } from "./relay-errors.ts";
 
-/** Five sealed chunks with their tags. */
-const rangeSize = 5 * (1_048_576 + 16);
+/** Five sealed chunks. */
+const rangeSize = 5 * (mediaChunkSize + mediaTagSize);
 
 const anyType = "application/octet-stream";
 const asBytes = { "content-type": anyType };
