@@ -74,9 +74,9 @@ export class Blobs {
       this.relay.tokens.caller(call);
       const blob = this.#find(call.part(0));
       const part = Number(call.part(1)) - 1;
-      const parts = blob && !blob.whole ? Math.ceil(blob.size / partSize) : 0;
+      const parts = blob && !blob.whole ? Math.ceil(blob.size / blob.part_size) : 0;
       if (!blob || !Number.isInteger(part) || part < 0 || part >= parts) throw new Refusal(404, "not_found");
-      const expected = Math.min(partSize, blob.size - part * partSize);
+      const expected = Math.min(blob.part_size, blob.size - part * blob.part_size);
       if (call.bytes.length !== expected) throw new Refusal(422, "bad_length");
       this.#keep(blob.id, part, call.bytes, chunkDigests(call.bytes));
       return {};
@@ -95,7 +95,7 @@ export class Blobs {
         // Damage on the way is noticed here, before anybody is told of the file.
         const root = b64u(sha256(...parts.map(({ digests }) => digests)));
         if (root !== blob.root) throw new Refusal(422, "bad_root");
-        const until = this.relay.clock.now() + (blob.holders ? deliveryTime : openTime);
+        const until = this.relay.clock.now() + lifetimeOf(blob.holders);
         this.relay.store.run("UPDATE blobs SET whole = 1, until = ? WHERE id = ?", until, blob.id);
       }
       return new Answer(201, { id: name });
@@ -158,7 +158,7 @@ export class Blobs {
     const { clock, store } = this.relay;
     const id = b64u(randomBytes(15));
     const capability = b64u(randomBytes(24));
-    const lifetime = whole ? (holders ? deliveryTime : openTime) : uploadTime;
+    const lifetime = whole ? lifetimeOf(holders) : uploadTime;
     store.run(
       "INSERT INTO blobs VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)",
       ...[id, digestOf(capability), type, size, partSize, holders, clock.now() + lifetime, root, whole],
@@ -214,6 +214,10 @@ export class Blobs {
     );
     return rows.length;
   }
+}
+
+function lifetimeOf(holders: Blob["holders"]): number {
+  return holders ? deliveryTime : openTime;
 }
 
 /** Bytes as they are, or inside JSON. */
