@@ -2,8 +2,10 @@ import { expect, test } from "vitest";
 import { toBase64 } from "../src/crypto/encoding.ts";
 import { randomBytes } from "../src/crypto/primitives.ts";
 import { hours } from "../test/clock.ts";
-import { type Fields, Line, type PlainDevice } from "../test/plain-device.ts";
+import type { PlainDevice } from "../test/plain-device.ts";
+import { Line } from "../test/plain-line.ts";
 import { relayAlone } from "../test/relay.ts";
+import type { Fields } from "./calls.ts";
 
 async function kinds(device: PlainDevice): Promise<string[]> {
   const { body } = await device.call("GET /api/security/notices?after=0");

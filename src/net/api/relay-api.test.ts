@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
+import type { Fields } from "../../../relay/calls.ts";
 import { hours, seconds } from "../../../test/clock.ts";
 import { type Phone, phones } from "../../../test/phone.ts";
-import { type Fields, PlainDevice } from "../../../test/plain-device.ts";
+import { PlainDevice } from "../../../test/plain-device.ts";
 import { toBase64 } from "../../crypto/encoding.ts";
 import { VelmuraIdentity } from "../../crypto/identity.ts";
 import { pqAuth } from "../../crypto/pq-auth.ts";
