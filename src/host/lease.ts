@@ -2,7 +2,7 @@ import { once } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { WebSocket } from "ws";
 import type { Build } from "../build.ts";
-import { factsOf, Link } from "../platform/bridge/link.ts";
+import { Link } from "../platform/bridge/link.ts";
 import { type Admission, pack, takenOver, unpack } from "../platform/bridge/wire.ts";
 import { logError } from "../platform/log-error.ts";
 import type { NodePlatform } from "../platform/node/node-platform.ts";
@@ -55,10 +55,9 @@ export class Lease {
       const holder: Holder = { key: newSecret(), platform };
       platform.clock.after(10_000, () => holder.socket ?? this.#release(holder));
       this.#holder = holder;
-      const facts = Object.fromEntries(
-        (["can", "device", "files"] as const).map((kind) => [kind, factsOf(kind, platform[kind])]),
-      );
-      return { key: holder.key, build: this.options.build, facts };
+      const { device, files } = platform;
+      const { documents, support } = files;
+      return { key: holder.key, build: this.options.build, facts: { device, files: { documents, support } } };
     });
   }
 

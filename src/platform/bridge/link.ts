@@ -265,7 +265,7 @@ export class Link {
   }
 }
 
-export function factsOf(kind: Kind, object: object): Record<string, unknown> {
+function factsOf(kind: Kind, object: object): Record<string, unknown> {
   const names = Object.entries(surface[kind]).filter(([, given]) => given === "fact");
   return Object.fromEntries(names.map(([name]) => [name, (object as Record<string, unknown>)[name]]));
 }

@@ -1,8 +1,6 @@
 import type { EventLog } from "../../storage/event-log.ts";
 import type { MessageStore } from "../../storage/message-store.ts";
 import type {
-  Abilities,
-  Device,
   Files,
   Http,
   HttpAnswer,
@@ -34,8 +32,6 @@ type WholeFiles = "read" | "write";
 
 /** All that may be called from another side, by name. Whatever isn't here can't be reached. */
 export const surface = {
-  can: { notify: "fact", clipboard: "fact", share: "fact" } satisfies Every<Abilities>,
-  device: { name: "fact", word: "fact", language: "fact" } satisfies Every<Device>,
   files: {
     documents: "fact",
     support: "fact",

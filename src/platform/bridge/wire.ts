@@ -1,8 +1,7 @@
 import { Decoder, Encoder, ExtensionCodec } from "@msgpack/msgpack";
 import type { Build } from "../../build.ts";
-import { PlatformError } from "../platform.ts";
+import { type Device, type Files, PlatformError } from "../platform.ts";
 import type { Frame } from "./link.ts";
-import type { Kind } from "./surface.ts";
 
 export const bridgeProtocol = "velmura";
 
@@ -16,7 +15,7 @@ export const takenOver = 4001;
 export interface Admission {
   key: string;
   build: Build;
-  facts: Partial<Record<Kind, Record<string, unknown>>>;
+  facts: { device: Device; files: Pick<Files, "documents" | "support"> };
 }
 
 // Messages are full of maps by ids from outside; as objects they would lose their order, and some of their keys.

@@ -48,7 +48,7 @@ export class PagePlatform implements Platform {
 
   constructor(link: Link, { key, facts }: Admission) {
     this.device = {
-      ...(facts.device as unknown as Device),
+      ...facts.device,
       get language() {
         return navigator.language;
       },
