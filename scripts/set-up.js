@@ -84,10 +84,10 @@ export function program(name) {
 
 /** @param {string} path @returns {number} */
 function changedAt(path) {
-  const { mtimeMs } = statSync(path);
-  if (!statSync(path).isDirectory()) return mtimeMs;
+  const facts = statSync(path);
+  if (!facts.isDirectory()) return facts.mtimeMs;
   const sources = readdirSync(path).filter((name) => !name.endsWith(".test.ts"));
-  return Math.max(mtimeMs, ...sources.map((name) => changedAt(join(path, name))));
+  return Math.max(facts.mtimeMs, ...sources.map((name) => changedAt(join(path, name))));
 }
 
 /** @param {string} command @param {string[]} args */
