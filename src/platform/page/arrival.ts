@@ -1,13 +1,14 @@
 import { Link } from "../bridge/link.ts";
 import { type Admission, bridgeProtocol, pack, takenOver, unpack } from "../bridge/wire.ts";
 import { logError } from "../log-error.ts";
-import { PagePlatform } from "./page-platform.ts";
+import type { Platform } from "../platform.ts";
+import { pagePlatform } from "./page-platform.ts";
 
 /** Why a page has no application: it never had a ticket, another window has it, or the host isn't there. */
 export type Apart = "stranger" | "elsewhere" | "alone";
 
 export interface Connection {
-  platform: PagePlatform;
+  platform: Platform;
   build: Admission["build"];
   /** Settles when the connection has ended. */
   ended: Promise<Apart>;
@@ -50,7 +51,7 @@ function connect(admission: Admission): Promise<Connection | Apart> {
         (frame) => socket.send(pack(frame)),
         (error) => logError(platform.log, "bridge", error),
       );
-      const platform = new PagePlatform(link, admission);
+      const platform = pagePlatform(link, admission);
       socket.onmessage = ({ data }) => {
         try {
           link.receive(unpack(new Uint8Array(data)));

@@ -3,20 +3,9 @@ import type { MessageStore } from "../../storage/message-store.ts";
 import type { Link } from "../bridge/link.ts";
 import { type MessageStores, surface } from "../bridge/surface.ts";
 import type { Admission } from "../bridge/wire.ts";
-import { type Clock, MachineClock } from "../clock.ts";
+import { MachineClock } from "../clock.ts";
 import { logError } from "../log-error.ts";
-import type {
-  Abilities,
-  Device,
-  Files,
-  Http,
-  Jobs,
-  Net,
-  Platform,
-  Remote,
-  Secrets,
-  Tasks,
-} from "../platform.ts";
+import type { Platform, Remote } from "../platform.ts";
 import { pageDesk, pageNotices } from "./desk.ts";
 import { pageFiles } from "./files.ts";
 import { pageFront } from "./front.ts";
@@ -24,66 +13,50 @@ import { pagePictures } from "./pictures.ts";
 import { workerTicks } from "./ticks.ts";
 
 /** The machine as a page has it: what a browser does well, and the host's answers for the rest. */
-export class PagePlatform implements Platform {
-  readonly can: Abilities = {
-    notify: "Notification" in window,
-    clipboard: true,
-    share: "share" in navigator,
+export function pagePlatform(link: Link, { key, facts }: Admission): Platform & { stop(): void } {
+  const { ticks, stop } = workerTicks();
+  const stores = link.remote<Remote<MessageStores>>("messageStores");
+  const eventLog = link.remote<Remote<EventLog>>("eventLog");
+  const log: Platform["log"] = (category, event, fields) => {
+    // When the host is gone there is nobody left to write it down.
+    eventLog.log(category, event, fields).catch(() => {});
   };
-  readonly device: Device;
-  readonly clock: Clock;
-  readonly files: Files;
-  readonly secrets: Secrets;
-  readonly http: Http;
-  readonly net: Net;
-  readonly jobs: Jobs;
-  readonly tasks: Tasks;
-  readonly eventLog: Remote<EventLog>;
-  readonly notices = pageNotices();
-  readonly desk = pageDesk;
-  readonly pictures = pagePictures;
-  readonly front = pageFront;
-  #stores: Remote<MessageStores>;
-  #ticks = workerTicks();
-
-  constructor(link: Link, { key, facts }: Admission) {
-    this.device = {
+  return {
+    can: { notify: "Notification" in window, clipboard: true, share: "share" in navigator },
+    device: {
       ...facts.device,
       get language() {
         return navigator.language;
       },
-    };
-    this.clock = new MachineClock(this.#ticks.ticks, (error) => logError(this.log, "timer", error));
-    this.files = pageFiles(link.remote("files", facts.files), key);
-    this.secrets = link.remote("secrets");
-    this.http = link.remote("http");
-    this.net = link.remote("net");
-    this.jobs = link.remote("jobs");
-    this.tasks = link.remote("tasks");
-    this.#stores = link.remote("messageStores");
-    this.eventLog = link.remote("eventLog");
-  }
-
-  messageStore(slot: string): Remote<MessageStore> {
-    const opened = this.#stores.of(slot);
-    // Whoever asks something of the store is told.
-    opened.catch(() => {});
-    const operations = Object.keys(surface.messageStore).map((name) => [
-      name,
-      async (...args: unknown[]) => {
-        const store = (await opened) as unknown as Record<string, (...args: unknown[]) => Promise<unknown>>;
-        return store[name]?.(...args);
-      },
-    ]);
-    return Object.fromEntries(operations);
-  }
-
-  readonly log: Platform["log"] = (category, event, fields) => {
-    // When the host is gone there is nobody left to write it down.
-    this.eventLog.log(category, event, fields).catch(() => {});
+    },
+    clock: new MachineClock(ticks, (error) => logError(log, "timer", error)),
+    files: pageFiles(link.remote("files", facts.files), key),
+    secrets: link.remote("secrets"),
+    http: link.remote("http"),
+    net: link.remote("net"),
+    jobs: link.remote("jobs"),
+    tasks: link.remote("tasks"),
+    notices: pageNotices(),
+    desk: pageDesk,
+    pictures: pagePictures,
+    front: pageFront,
+    messageStore: (slot) => soon(stores.of(slot)),
+    log,
+    eventLog,
+    stop,
   };
+}
 
-  stop(): void {
-    this.#ticks.stop();
-  }
+/** A store that can be asked at once, while it is still being opened. */
+function soon(opened: Promise<Remote<MessageStore>>): Remote<MessageStore> {
+  // Whoever asks something of the store is told.
+  opened.catch(() => {});
+  const operations = Object.keys(surface.messageStore).map((name) => [
+    name,
+    async (...args: unknown[]) => {
+      const store = (await opened) as unknown as Record<string, (...args: unknown[]) => Promise<unknown>>;
+      return store[name]?.(...args);
+    },
+  ]);
+  return Object.fromEntries(operations);
 }
