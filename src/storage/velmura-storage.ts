@@ -190,7 +190,7 @@ export class VelmuraStorage {
   }
 
   async #makeFolders(): Promise<void> {
-    for (const folder of folders) await this.platform.files.makeFolder(this.dirFor(folder));
+    await Promise.all(folders.map((folder) => this.platform.files.makeFolder(this.dirFor(folder))));
   }
 
   /** What an earlier run left behind, but for the files of a backup that may still go on. */
