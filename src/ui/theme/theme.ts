@@ -50,7 +50,8 @@ export interface VelmuraTheme extends Readonly<Record<BubbleSide, SideTheme>> {
 }
 
 export function themeOf(palette: ThemePalette, skin: ChatSkin = plainChats): VelmuraTheme {
-  const plain = tokensOf(palette);
+  const chrome = chromeOf(palette);
+  const plain = tokensOf(palette, chrome);
   const bubbleOf = (side: BubbleSide, own: { fill: Colour; ink: Colour; shadow: boolean }) => {
     const fill = colourOfCode(skin[side]) ?? own.fill;
     // Choosing the theme's own colour is no choice.
@@ -81,7 +82,7 @@ export function themeOf(palette: ThemePalette, skin: ChatSkin = plainChats): Vel
   return {
     colors: colorsOf(palette),
     tokens,
-    chrome: chromeOf(palette),
+    chrome,
     sent: sideOf(tokens, sent, tokens.outInk),
     received: sideOf(tokens, received, tokens.magenta),
     chat: chatOf(palette, skin),

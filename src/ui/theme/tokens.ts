@@ -1,21 +1,28 @@
-import { chromeOf, dangerOn, type VelmuraChrome } from "./chrome.ts";
+import { dangerOn, type VelmuraChrome } from "./chrome.ts";
 import { type Colour, faded, inkOn, markContrast, mix, over, readable, white, withAlpha } from "./colour.ts";
 import type { ThemePalette } from "./palettes.ts";
 import { paintsAny } from "./surface-skin.ts";
 
 /** What every view takes its colours from. In CSS `inkSoft` is `--ink-soft`, and so on. */
-export interface VelmuraTokens extends Given {
+export interface VelmuraTokens extends Fixed, Given {
   readonly inkSoft: Colour;
+  readonly menuMuted: Colour;
+}
+
+/** What stays the same on every ground. */
+interface Fixed {
+  readonly palette: ThemePalette;
   /** The palette's border, also where a card has tokens of its own. */
   readonly divider: Colour;
   readonly edge: Colour;
   readonly menuInk: Colour;
   readonly menuInk2: Colour;
-  readonly menuMuted: Colour;
+  readonly shadow: Colour;
+  /** How strongly the page glows, from 0 to 1. */
+  readonly glow: number;
 }
 
 interface Given {
-  readonly palette: ThemePalette;
   readonly page: Colour;
   readonly surface: Colour;
   readonly surface2: Colour;
@@ -29,9 +36,6 @@ interface Given {
   readonly cyan: Colour;
   readonly violet: Colour;
   readonly danger: Colour;
-  readonly shadow: Colour;
-  /** How strongly the page glows, from 0 to 1. */
-  readonly glow: number;
   readonly outA: Colour;
   readonly outB: Colour;
   readonly outInk: Colour;
@@ -39,12 +43,18 @@ interface Given {
   readonly inInk: Colour;
 }
 
-export function tokensOf(palette: ThemePalette): VelmuraTokens {
+export function tokensOf(palette: ThemePalette, chrome: VelmuraChrome): VelmuraTokens {
   const { page, surface, surface2, ink, ink2, muted, border, accent, danger, outBubble, inBubble, inInk } =
     palette;
   const light = palette.brightness === "light";
   return derive({
     palette,
+    divider: border,
+    edge: chrome.edgeColor,
+    menuInk: chrome.menuInk,
+    menuInk2: chrome.menuInk2,
+    shadow: light ? 0x29334a1a : 0x85000000,
+    glow: light ? 0.48 : 0,
     page,
     surface,
     surface2,
@@ -57,8 +67,6 @@ export function tokensOf(palette: ThemePalette): VelmuraTokens {
     cyan: accent,
     violet: accent,
     danger,
-    shadow: light ? 0x29334a1a : 0x85000000,
-    glow: light ? 0.48 : 0,
     outA: outBubble,
     outB: outBubble,
     outInk: white,
@@ -67,24 +75,16 @@ export function tokensOf(palette: ThemePalette): VelmuraTokens {
   });
 }
 
-export function changeTokens(
-  tokens: VelmuraTokens,
-  changes: Partial<Omit<Given, "palette" | "shadow" | "glow">>,
-): VelmuraTokens {
+export function changeTokens(tokens: VelmuraTokens, changes: Partial<Given>): VelmuraTokens {
   return derive({ ...tokens, ...changes });
 }
 
-function derive(given: Given): VelmuraTokens {
-  const { palette, ink, muted } = given;
-  const { edgeColor, menuInk, menuInk2 } = chromeOf(palette);
+function derive(given: Fixed & Given): VelmuraTokens {
+  const { palette, ink, muted, menuInk } = given;
   const menuSkinned = paintsAny(palette.surfaceSkin, "menuFill", "menuText");
   return {
     ...given,
     inkSoft: withAlpha(ink, 0.84),
-    divider: palette.border,
-    edge: edgeColor,
-    menuInk,
-    menuInk2,
     menuMuted: menuSkinned ? withAlpha(menuInk, 0.6) : muted,
   };
 }
