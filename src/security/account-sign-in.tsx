@@ -9,13 +9,13 @@ import { VelmuraButton, VelmuraButtonBar } from "../ui/elements/buttons.tsx";
 import { PanelRow } from "../ui/elements/panel-row.tsx";
 import { velmuraConfirm } from "../ui/over/dialogs.tsx";
 import type { Place } from "../ui/over/place.ts";
-import { askRecoveryCodeText } from "../ui/over/recovery-code-text.tsx";
 import { showVelmuraSheet } from "../ui/over/sheets.tsx";
 import { showVelmuraSnack } from "../ui/over/snacks.ts";
 import { Text, worded } from "../ui/text/text.tsx";
 import { TextField } from "../ui/text/text-field.tsx";
 import styles from "./account-sign-in.module.css";
 import { checkPhrase } from "./phrase-check.ts";
+import { askRecoveryCodeText } from "./recovery-code-text.tsx";
 
 export const accountSignIn = { verify };
 

@@ -8,7 +8,6 @@ import { IconButton } from "./icon-button.tsx";
 import { IconOrb } from "./icon-orb.tsx";
 import { PanelRow } from "./panel-row.tsx";
 import { ListPanel, PanelSection } from "./panels.tsx";
-import { RulesNoticeCard } from "./rules-notice-card.tsx";
 import { VelmuraSwitchTile } from "./switch-tile.tsx";
 
 const nothing = () => {};
@@ -83,7 +82,6 @@ export function Cards() {
           caption="Your Account ID · tap to copy"
           copiedText="Account ID copied"
         />
-        <RulesNoticeCard onRead={nothing} onClose={nothing} />
       </div>
     </div>
   );

@@ -14,7 +14,7 @@ import { IconOrb } from "../elements/icon-orb.tsx";
 import { ProgressRing } from "../elements/progress-ring.tsx";
 import { scrollable } from "../scrollable.ts";
 import { Text, worded } from "../text/text.tsx";
-import { ChromeDialog } from "../theme/chrome-surfaces.tsx";
+import { ChromeDialog } from "./chrome-surfaces.tsx";
 import styles from "./dialogs.module.css";
 import type { Place } from "./place.ts";
 import { Barrier } from "./popup-surface.tsx";

@@ -1,9 +1,9 @@
+import { askRecoveryCodeText } from "../../security/recovery-code-text.tsx";
 import { Openers } from "../kit/openers.tsx";
 import { TextField } from "../text/text-field.tsx";
 import { velmuraFormSheet } from "./form-sheet.tsx";
 import { usePlace } from "./place-scope.tsx";
 import { velmuraPrompt } from "./prompt.tsx";
-import { askRecoveryCodeText } from "./recovery-code-text.tsx";
 
 export function Forms() {
   const here = usePlace();

@@ -1,9 +1,9 @@
 import { Icon } from "../elements/icon.tsx";
+import { ChromePanel } from "../over/chrome-surfaces.tsx";
 import { PopupSurface } from "../over/popup-surface.tsx";
 import { Text } from "../text/text.tsx";
 import { AmbientBackground } from "./ambient-background.tsx";
 import { ChatBackdrop, WallpaperPainting } from "./chat-backdrop.tsx";
-import { ChromePanel } from "./chrome-surfaces.tsx";
 import { css } from "./colour.ts";
 import { appThemes } from "./palettes.ts";
 import { skinSwatches } from "./skin-colours.ts";

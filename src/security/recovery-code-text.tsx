@@ -1,14 +1,14 @@
 import { useState } from "react";
-import type { PageProps } from "../../app/pages.ts";
-import { recoveryQr } from "../../crypto/recovery-qr.ts";
-import { VelmuraButton, VelmuraButtonBar } from "../elements/buttons.tsx";
-import { Text } from "../text/text.tsx";
-import { TextField } from "../text/text-field.tsx";
-import { useAction } from "../use-action.ts";
-import type { Place } from "./place.ts";
-import { usePlace } from "./place-scope.tsx";
+import type { PageProps } from "../app/pages.ts";
+import { recoveryQr } from "../crypto/recovery-qr.ts";
+import { VelmuraButton, VelmuraButtonBar } from "../ui/elements/buttons.tsx";
+import type { Place } from "../ui/over/place.ts";
+import { usePlace } from "../ui/over/place-scope.tsx";
+import { showVelmuraSheet } from "../ui/over/sheets.tsx";
+import { Text } from "../ui/text/text.tsx";
+import { TextField } from "../ui/text/text-field.tsx";
+import { useAction } from "../ui/use-action.ts";
 import styles from "./recovery-code-text.module.css";
-import { showVelmuraSheet } from "./sheets.tsx";
 
 /** Lets the user paste or type a recovery code. */
 export function askRecoveryCodeText(here: Place): Promise<string | undefined> {

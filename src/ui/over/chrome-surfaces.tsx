@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
-import { CornerCloseFrame } from "../over/corner-close.tsx";
-import { PopupSurface } from "../over/popup-surface.tsx";
+import { type Colour, css } from "../theme/colour.ts";
 import styles from "./chrome-surfaces.module.css";
-import { type Colour, css } from "./colour.ts";
+import { CornerCloseFrame } from "./corner-close.tsx";
+import { PopupSurface } from "./popup-surface.tsx";
 
 /** The surface of every dialog, kept clear of the edges of the window. */
 export function ChromeDialog({ children }: { children: ReactNode }) {

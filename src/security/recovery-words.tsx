@@ -1,8 +1,8 @@
-import { useLang } from "../../language/lang-scope.tsx";
-import { Icon } from "../elements/icon.tsx";
-import { Fitted } from "./fitted.tsx";
+import { useLang } from "../language/lang-scope.tsx";
+import { Icon } from "../ui/elements/icon.tsx";
+import { Fitted } from "../ui/text/fitted.tsx";
+import { Text } from "../ui/text/text.tsx";
 import styles from "./recovery-words.module.css";
-import { Text } from "./text.tsx";
 
 interface RecoveryWordsProps {
   words: readonly string[];

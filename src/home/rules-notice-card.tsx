@@ -1,8 +1,8 @@
-import { Text } from "../text/text.tsx";
-import { TextButton } from "./buttons.tsx";
-import { GlassCard } from "./cards.tsx";
-import { Icon } from "./icon.tsx";
-import { IconButton } from "./icon-button.tsx";
+import { TextButton } from "../ui/elements/buttons.tsx";
+import { GlassCard } from "../ui/elements/cards.tsx";
+import { Icon } from "../ui/elements/icon.tsx";
+import { IconButton } from "../ui/elements/icon-button.tsx";
+import { Text } from "../ui/text/text.tsx";
 import styles from "./rules-notice-card.module.css";
 
 interface RulesNoticeCardProps {

@@ -1,0 +1,7 @@
+import { RulesNoticeCard } from "./rules-notice-card.tsx";
+
+const nothing = () => {};
+
+export function RulesNotice() {
+  return <RulesNoticeCard onRead={nothing} onClose={nothing} />;
+}
