@@ -1,6 +1,5 @@
 import type { ReactNode } from "react";
 import type { AppState } from "../app/app-state.ts";
-import { useLang } from "../language/lang-scope.tsx";
 import { type AccountEntry, accountLabel } from "../storage/account-entry.ts";
 import { useApp } from "../ui/app-scope.tsx";
 import { attempt } from "../ui/attempt.ts";
@@ -8,6 +7,7 @@ import { Icon, type IconName } from "../ui/elements/icon.tsx";
 import type { Place } from "../ui/over/place.ts";
 import { usePlace } from "../ui/over/place-scope.tsx";
 import { type MenuEntry, useMenu } from "../ui/over/popup-menu.tsx";
+import { TipButton } from "../ui/over/tip-button.tsx";
 import styles from "./header-avatar-menu.module.css";
 
 interface Action {
@@ -39,7 +39,6 @@ const actions: Partial<Record<Exclude<(typeof order)[number], "accounts" | "divi
 export function HeaderAvatarMenu({ children }: { children: ReactNode }) {
   const here = usePlace();
   const { app } = here;
-  const lang = useLang();
   const openMenu = useMenu();
   const dot = useApp(dotOn);
   const name = "Account and settings";
@@ -50,20 +49,18 @@ export function HeaderAvatarMenu({ children }: { children: ReactNode }) {
   }
 
   return (
-    <button
-      type="button"
+    <TipButton
       className={styles.button}
-      data-testid="header-menu"
+      label={name}
       aria-haspopup="menu"
-      aria-label={lang.tx(name)}
-      data-tip={lang.tx(name)}
+      data-testid="header-menu"
       onClick={({ currentTarget }) => open(currentTarget)}
     >
       <span className={styles.avatar}>
         {children}
         {dot && <span className={styles.dot} data-testid="header-menu-dot" />}
       </span>
-    </button>
+    </TipButton>
   );
 }
 

@@ -3,6 +3,7 @@ import { useLang } from "../language/lang-scope.tsx";
 import { Icon } from "../ui/elements/icon.tsx";
 import { IconButton } from "../ui/elements/icon-button.tsx";
 import { ProgressRing } from "../ui/elements/progress-ring.tsx";
+import { TipButton } from "../ui/over/tip-button.tsx";
 import { Text } from "../ui/text/text.tsx";
 import { useAction } from "../ui/use-action.ts";
 import styles from "./inline-handle-editor.module.css";
@@ -139,16 +140,15 @@ function HandleField({ handle, save, leave }: HandleFieldProps) {
             onKeyDown={giveUp}
           />
         </label>
-        <button
+        <TipButton
           type="submit"
           className={styles.save}
+          label="Save :Handle"
           data-testid="handle-save"
-          aria-label={lang.tx("Save :Handle")}
-          data-tip={lang.tx("Save :Handle")}
           disabled={busy}
         >
           {busy ? <ProgressRing size={18} /> : <Icon name="check" size={22} />}
-        </button>
+        </TipButton>
         <IconButton
           icon="close"
           label="Keep the current :Handle"
