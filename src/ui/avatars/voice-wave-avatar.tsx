@@ -1,8 +1,7 @@
 import { type ReactNode, useCallback, useEffect, useState } from "react";
 import { useAppState } from "../app-scope.tsx";
-import { Painting } from "../theme/painting.tsx";
+import { type Paint, Painting } from "../theme/painting.tsx";
 import { useTheme } from "../theme/themed.tsx";
-import type { Pen } from "../theme/wallpapers.ts";
 import { useMedia } from "../use-media.ts";
 import { paintVoiceWave } from "./voice-wave.ts";
 import styles from "./voice-wave-avatar.module.css";
@@ -18,8 +17,8 @@ interface VoiceWaveAvatarProps {
 export function VoiceWaveAvatar({ children, level }: VoiceWaveAvatarProps) {
   const { brand } = useTheme().colors;
   const phase = usePhase();
-  const paint = useCallback(
-    (pen: Pen, width: number) => {
+  const paint = useCallback<Paint>(
+    (pen, width) => {
       const loudness = Math.min(Math.max(level, 0), 1);
       paintVoiceWave(pen, { phase, level: loudness, colour: brand, width });
     },

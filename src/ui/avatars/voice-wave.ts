@@ -1,5 +1,5 @@
 import { type Colour, css, withAlpha } from "../theme/colour.ts";
-import type { Pen } from "../theme/wallpapers.ts";
+import type { Pen } from "../theme/painting.tsx";
 
 interface Moment {
   /** How far the rings have turned, from 0 to 1. */

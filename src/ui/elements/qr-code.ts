@@ -1,6 +1,6 @@
 import encodeQR from "qr";
 import { type Colour, css } from "../theme/colour.ts";
-import type { Pen } from "../theme/wallpapers.ts";
+import type { Pen } from "../theme/painting.tsx";
 
 /**
  * Fills a square of this many pixels with the code of a text, and gives the number of cells along its side. Cameras

@@ -1,11 +1,10 @@
-import { type ReactNode, useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { type ReactNode, useCallback, useEffect, useMemo, useState, useSyncExternalStore } from "react";
 import { useAppState } from "../app-scope.tsx";
 import styles from "./ambient-background.module.css";
 import { type Colour, css, withAlpha } from "./colour.ts";
-import { Painting } from "./painting.tsx";
+import { type Paint, Painting } from "./painting.tsx";
 import { newParticles, paintParticles } from "./particles.ts";
 import { useTheme } from "./themed.tsx";
-import type { Pen } from "./wallpapers.ts";
 
 interface AmbientBackgroundProps {
   /** Nothing moves. */
@@ -49,9 +48,8 @@ function glows(colour: Colour, strength: number): string {
 function Particles({ still, strength, colour }: { still: boolean; strength: number; colour: Colour }) {
   const phase = usePhase(still);
   const particles = useMemo(newParticles, []);
-  const paint = useMemo(
-    () => (pen: Pen, width: number, height: number) =>
-      paintParticles(pen, particles, { phase, strength, colour, width, height }),
+  const paint = useCallback<Paint>(
+    (pen, width, height) => paintParticles(pen, particles, { phase, strength, colour, width, height }),
     [particles, phase, strength, colour],
   );
   return <Painting paint={paint} />;

@@ -1,9 +1,9 @@
 import { type ReactNode, useCallback, useEffect, useState } from "react";
 import { useAppState } from "../app-scope.tsx";
 import styles from "./chat-backdrop.module.css";
-import { Painting } from "./painting.tsx";
+import { type Paint, Painting } from "./painting.tsx";
 import { useTheme } from "./themed.tsx";
-import { type Pen, paintWallpaper, type WallpaperPaint } from "./wallpapers.ts";
+import { paintWallpaper, type WallpaperPaint } from "./wallpapers.ts";
 
 interface ChatBackdropProps {
   /** The one that was chosen for this chat alone. */
@@ -36,9 +36,8 @@ interface WallpaperPaintingProps extends Omit<WallpaperPaint, "opacity"> {
 
 /** A pattern on its ground, filling what it lies in. */
 export function WallpaperPainting({ wallpaper, ground, opacity = 0.07 }: WallpaperPaintingProps) {
-  const paint = useCallback(
-    (pen: Pen, width: number, height: number) =>
-      paintWallpaper(pen, { wallpaper, ground, opacity }, width, height),
+  const paint = useCallback<Paint>(
+    (pen, width, height) => paintWallpaper(pen, { wallpaper, ground, opacity }, width, height),
     [wallpaper, ground, opacity],
   );
   return <Painting paint={paint} />;

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef } from "react";
 import styles from "./painting.module.css";
-import type { Pen } from "./wallpapers.ts";
 
+export type Pen = CanvasRenderingContext2D;
 export type Paint = (pen: Pen, width: number, height: number) => void;
 
 /** Fills what it lies in, and is painted anew when that changes its size or `paint` is another one. */

@@ -1,6 +1,6 @@
 import { type Colour, css, withAlpha } from "./colour.ts";
+import type { Pen } from "./painting.tsx";
 import { seededRandom } from "./seeded-random.ts";
-import type { Pen } from "./wallpapers.ts";
 
 /** A speck of dust. Places and ways are parts of the width or the height. */
 interface Particle {

@@ -1,4 +1,5 @@
 import { type Colour, css, inkOn, withAlpha } from "./colour.ts";
+import type { Pen } from "./painting.tsx";
 import { seededRandom } from "./seeded-random.ts";
 
 /** The patterns that may lie behind a chat. Stored by name. */
@@ -15,8 +16,6 @@ export const wallpapers = [
   "confetti",
 ] as const;
 export type Wallpaper = (typeof wallpapers)[number];
-
-export type Pen = CanvasRenderingContext2D;
 
 export interface WallpaperPaint {
   wallpaper: Wallpaper;
