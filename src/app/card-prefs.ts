@@ -1,11 +1,6 @@
+import { readJsonObject } from "../crypto/encoding.ts";
 import type { Colour } from "../ui/theme/colour.ts";
-import {
-  type ColourCode,
-  colourOfCode,
-  readObject,
-  readPartColours,
-  withPartColour,
-} from "../ui/theme/skin-colours.ts";
+import { type ColourCode, colourOfCode, readPartColours, withPartColour } from "../ui/theme/skin-colours.ts";
 import { Family } from "./family.ts";
 
 export const dataCardKinds = ["voice", "pings", "links"] as const;
@@ -22,7 +17,7 @@ export class CardPrefs extends Family {
   #touched = false;
 
   async load(): Promise<void> {
-    const stored = readObject(await this.app.secureStore.dataCards.read());
+    const stored = readJsonObject((await this.app.secureStore.dataCards.read()) ?? "");
     // What the user has chosen meanwhile counts.
     if (!stored || this.#touched) return;
     this.colours = readPartColours(dataCardKinds, stored.c);

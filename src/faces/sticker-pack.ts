@@ -1,4 +1,4 @@
-import { asObject, readJsonObject } from "../crypto/encoding.ts";
+import { asInteger, asObject, readJsonObject } from "../crypto/encoding.ts";
 import { PackError, splitPayload, verifiedPayload } from "../crypto/signed-pack.ts";
 import type { Files } from "../platform/platform.ts";
 import { parseMmPack } from "./mm-pack.ts";
@@ -75,8 +75,8 @@ function readEntry(entry: unknown, length: number): { n: string; from: number; t
   const file = asObject(entry);
   if (!file) throw new PackError("Corrupt pack (file entry)");
   const n = String(file.n ?? "");
-  const from = typeof file.o === "number" ? Math.trunc(file.o) : -1;
-  const size = typeof file.l === "number" ? Math.trunc(file.l) : -1;
+  const from = asInteger(file.o) ?? -1;
+  const size = asInteger(file.l) ?? -1;
   const fits = from >= 0 && size >= 1 && from + size <= length;
   if (!/^[a-z0-9_-]{1,48}\.(webp|png|gif)$/.test(n) || !fits)
     throw new PackError("Corrupt pack (file bounds)");

@@ -1,4 +1,4 @@
-import { asObject, readJsonList, readJsonObject, readTime } from "../crypto/encoding.ts";
+import { asInteger, asObject, readJsonList, readJsonObject, readTime } from "../crypto/encoding.ts";
 
 /** What is hidden from a person, as bits: being online, and with it the time last seen; or only that time. */
 const hidesOnline = 1;
@@ -54,5 +54,5 @@ export function migrateHidden(text = ""): Map<string, number> {
 
 /** A time as relays tell it: a number, or a text. */
 export function relayAtMs(value: unknown): number | undefined {
-  return typeof value === "number" ? Math.trunc(value) : readTime(value);
+  return asInteger(value) ?? readTime(value);
 }

@@ -1,7 +1,7 @@
+import { readJsonObject } from "../../crypto/encoding.ts";
 import {
   type ColourCode,
   readColourCode,
-  readObject,
   readPartColours,
   sameColours,
   withPartColour,
@@ -89,8 +89,8 @@ export function encodeChatSkin(skin: ChatSkin): string {
 }
 
 /** What can't be read counts as not chosen. */
-export function decodeChatSkin(text: string | undefined): ChatSkin {
-  const stored = readObject(text);
+export function decodeChatSkin(text = ""): ChatSkin {
+  const stored = readJsonObject(text);
   if (!stored) return plainChats;
   const preset = typeof stored.p === "string" ? stored.p : "custom";
   const wallpaper = wallpapers.find((name) => name === stored.w);

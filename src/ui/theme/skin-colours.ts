@@ -1,3 +1,4 @@
+import { asInteger, asObject } from "../../crypto/encoding.ts";
 import type { Colour } from "./colour.ts";
 
 /**
@@ -30,7 +31,7 @@ export function colourOfCode(code: ColourCode | undefined): Colour | undefined {
 
 /** A stored number counts without its fraction. */
 export function readColourCode(value: unknown): ColourCode | undefined {
-  const code = typeof value === "number" ? Math.trunc(value) : undefined;
+  const code = asInteger(value);
   return isColourCode(code) ? code : undefined;
 }
 
@@ -45,24 +46,14 @@ export function parseHex(text: string): Colour | undefined {
   return /^[0-9a-fA-F]{6}$/.test(digits) ? Number.parseInt(`ff${digits}`, 16) : undefined;
 }
 
-/** The object in a stored text, or nothing when there is none. */
-export function readObject(text: string | undefined): Record<string, unknown> | undefined {
-  try {
-    const value: unknown = JSON.parse(text || "null");
-    return isObject(value) ? value : undefined;
-  } catch {
-    return undefined;
-  }
-}
-
 export function readPartColours<Part extends string>(
   parts: readonly Part[],
   stored: unknown,
 ): Map<Part, ColourCode> {
   const colours = new Map<Part, ColourCode>();
-  if (!isObject(stored)) return colours;
+  const codes = asObject(stored) ?? {};
   for (const part of parts) {
-    const code = Object.hasOwn(stored, part) ? readColourCode(stored[part]) : undefined;
+    const code = Object.hasOwn(codes, part) ? readColourCode(codes[part]) : undefined;
     if (code !== undefined) colours.set(part, code);
   }
   return colours;
@@ -81,8 +72,4 @@ export function withPartColour<Part>(
 
 export function sameColours(a: ReadonlyMap<string, ColourCode>, b: ReadonlyMap<string, ColourCode>): boolean {
   return a.size === b.size && [...a].every(([part, code]) => b.get(part) === code);
-}
-
-function isObject(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

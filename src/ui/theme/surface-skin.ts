@@ -1,8 +1,8 @@
+import { readJsonObject } from "../../crypto/encoding.ts";
 import type { Colour } from "./colour.ts";
 import {
   type ColourCode,
   colourOfCode,
-  readObject,
   readPartColours,
   sameColours,
   withPartColour,
@@ -80,7 +80,7 @@ export function encodeSurfaceSkin({ colours, menuEdges, popupEdges }: SurfaceSki
 }
 
 /** What can't be read counts as not chosen. */
-export function decodeSurfaceSkin(text: string | undefined): SurfaceSkin {
-  const { c, me, pe } = readObject(text) ?? {};
+export function decodeSurfaceSkin(text = ""): SurfaceSkin {
+  const { c, me, pe } = readJsonObject(text) ?? {};
   return { colours: readPartColours(surfaceParts, c), menuEdges: me !== false, popupEdges: pe !== false };
 }
