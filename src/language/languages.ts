@@ -80,8 +80,9 @@ export class Languages extends Family {
   }
 
   async #choose(code: string): Promise<void> {
-    const { langStore } = this.app.program;
-    const installed = await langStore.loadInstalled(code);
+    const { lang, langStore } = this.app.program;
+    // Each start chooses the language that is spoken already. Another copy of its pack would draw every view again.
+    const installed = lang.code === code ? lang.pack : await langStore.loadInstalled(code);
     try {
       this.langIndex = await langStore.fetchIndex();
     } catch (error) {
