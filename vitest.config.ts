@@ -7,5 +7,6 @@ export default defineConfig({
     include: ["{src,relay,test}/**/*.test.ts"],
     globalSetup: "test/set-up.ts",
     testTimeout: 30_000,
+    expect: { poll: { timeout: 10_000 } },
   },
 });

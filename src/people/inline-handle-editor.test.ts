@@ -8,6 +8,7 @@ test("a :Handle is changed where it stands, and stays as it was until it is acce
   const editors = page.getByRole("region", { name: "HandleEditors" });
   const field = editors.getByTestId("handle-field");
   await editors.getByTestId("handle-edit").last().click();
+  await field.and(page.locator(":focus")).waitFor();
   await page.keyboard.type("abell_the_second_of_all");
   expect(await field.inputValue()).toBe("annabell_the_second_o");
 

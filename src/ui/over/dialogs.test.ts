@@ -28,7 +28,8 @@ test("the keyboard stays in what lies on top, and comes back to where it was", {
   timeout: 90_000,
 }, async () => {
   const { page } = await openWindow("/kit");
-  const focused = () => page.evaluate(() => document.activeElement?.textContent);
+  const focused = (text: string) =>
+    expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe(text);
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
@@ -41,19 +42,19 @@ test("the keyboard stays in what lies on top, and comes back to where it was", {
   await page.getByRole("dialog", { name: "A sheet" }).and(page.locator(":focus")).waitFor();
   await press("Tab", "Tab", "Enter");
   await opened(2);
-  expect(await focused()).toBe("It is");
+  await focused("It is");
   await press("Tab");
-  expect(await focused()).toBe("Cancel");
+  await focused("Cancel");
   await press("Escape");
   await opened(1);
-  expect(await focused()).toBe("A question");
+  await focused("A question");
   await press("Escape");
   await opened(0);
-  expect(await focused()).toBe("A sheet");
+  await focused("A sheet");
 
   // What can't be undone isn't done by a key that was pressed once too often.
   await page.getByRole("button", { name: "Confirm the worst" }).focus();
   await press("Enter");
   await opened(1);
-  expect(await focused()).toBe("Cancel");
+  await focused("Cancel");
 });

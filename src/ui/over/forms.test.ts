@@ -22,6 +22,7 @@ test("a form stays until it is accepted, whatever goes wrong", { timeout: 90_000
   expect(await forms.getByRole("status").textContent()).toBe("Eve");
 
   await open("A form");
+  await sheet.getByRole("textbox", { name: "Who" }).and(page.locator(":focus")).waitFor();
   await page.keyboard.press("Enter");
   await page.getByRole("alert").getByText("Something went wrong. Try again.").waitFor();
   await page.keyboard.type("Ada");
@@ -68,6 +69,7 @@ test("a text can be changed where it is shown, and leaves its place only if it m
   await popup.waitFor({ state: "detached" });
 
   await page.getByRole("button", { name: "A text that stays here" }).click();
+  await popup.getByRole("button", { name: "Edit" }).waitFor();
   expect(await popup.getByRole("button", { name: "Copy" }).count()).toBe(0);
   await page.keyboard.press("Control+A");
   await page.keyboard.press("Control+C");
