@@ -66,6 +66,7 @@ export class Velmura {
   async open(address = this.address): Promise<Page> {
     const context = await this.browser.newContext({ viewport: { width: 900, height: 640 } });
     this.#windows.push(context);
+    if (process.env.VELMURA_LATE_FRAMES) await context.addInitScript(drawLate);
     const page = await context.newPage();
     page.on("pageerror", (error) => this.#faults.push(error));
     // A busy machine takes its time; how long is up to the test.
@@ -84,6 +85,15 @@ export class Velmura {
     await rm(this.folder, { recursive: true });
     if (this.#faults.length > 0) throw new AggregateError(this.#faults, "faults that nobody handled");
   }
+}
+
+/** A test that goes on before the window does then fails each time, and not once in a hundred. */
+function drawLate(): void {
+  const { requestAnimationFrame, setTimeout } = window;
+  window.requestAnimationFrame = (draw) => setTimeout(() => requestAnimationFrame(draw), 400);
+  // The page draws after 100 ms in any case.
+  window.setTimeout = ((run: TimerHandler, delay = 0, ...rest: unknown[]) =>
+    setTimeout(run, delay === 100 ? 400 : delay, ...rest)) as typeof setTimeout;
 }
 
 async function printedAddress(host: ChildProcess): Promise<string> {

@@ -22,11 +22,6 @@ export async function openWindow(
   const velmura = await Velmura.start(relay.url, browser, build);
   onTestFinished(() => velmura.stop());
   const page = await velmura.open(velmura.address.replace("/#", `${path}#`));
-  const slowness = Number(process.env.VELMURA_SLOWNESS ?? 1);
-  if (slowness > 1)
-    await (await page.context().newCDPSession(page)).send("Emulation.setCPUThrottlingRate", {
-      rate: slowness,
-    });
   const name = expect.getState().currentTestName?.replace(/\W+/g, "-");
   onTestFinished(async () => {
     await page.screenshot({ path: join(programFolder, `test-results/${name}.png`) });

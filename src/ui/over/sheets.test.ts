@@ -56,11 +56,13 @@ test("where sheets are popups, one that is opened from another covers it", { tim
     .getByRole("region", { name: "SheetsAsPopups" })
     .getByRole("button", { name: "A sheet", exact: true })
     .click();
-  expect(await popups.boundingBox()).toMatchObject({ width: 720 });
+  const size = (width: number, height?: number) =>
+    expect.poll(() => popups.last().boundingBox()).toMatchObject({ width, ...(height && { height }) });
+  await size(720);
   await popups.getByRole("button", { name: "Another sheet" }).click();
-  expect(await popups.last().boundingBox()).toMatchObject({ width: 720, height: 600 - above - 48 });
+  await size(720, 600 - above - 48);
   await page.setViewportSize({ width: 1000, height: 1000 });
-  expect(await popups.last().boundingBox()).toMatchObject({ width: 720, height: 640 });
+  await size(720, 640);
 });
 
 /** Draws a finger along these points. */
