@@ -1,3 +1,4 @@
+import type { VelmuraIdentity } from "../crypto/identity.ts";
 import { Devices } from "../devices/devices.ts";
 import { SelfSync } from "../devices/self-sync.ts";
 import { Languages } from "../language/languages.ts";
@@ -15,6 +16,7 @@ import { Scheduled } from "../messaging/scheduled.ts";
 import { Sealing } from "../messaging/sealing.ts";
 import { Sessions } from "../messaging/sessions.ts";
 import type { RelayApi } from "../net/api/relay-api.ts";
+import type { RelayChannel } from "../net/relay-channel.ts";
 import { Contacts } from "../people/contacts.ts";
 import { Handles } from "../people/handles.ts";
 import { Invites } from "../people/invites.ts";
@@ -66,6 +68,12 @@ export class AppState extends Ground {
   readonly storage = new VelmuraStorage(this.program.platform, this.slot);
   readonly messageStore = this.program.platform.messageStore(this.slot);
   readonly relay: RelayApi = relayOf(this);
+  /** None before there is an account. */
+  identity: VelmuraIdentity | undefined;
+  /** The name that the relay gave the account. */
+  relayAccountId: string | undefined;
+  /** None while the account isn't connected. */
+  relayChannel: RelayChannel | undefined;
 
   // First, since it gets the key store ready for the others.
   readonly settings = new Settings(this);

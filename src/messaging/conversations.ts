@@ -1,4 +1,16 @@
 import { Family } from "../app/family.ts";
+import type { Conversation } from "../records/conversation.ts";
 
-/** The chats: their order, their settings and what is loaded of them. */
-export class Conversations extends Family {}
+/** The chats, and what can be done with one. */
+export class Conversations extends Family {
+  all: Conversation[] = [];
+
+  byId(id: string): Conversation | undefined {
+    return this.all.find(({ contact }) => contact.id === id);
+  }
+
+  /** The chat of two with this account. */
+  byAccount(accountId: string): Conversation | undefined {
+    return this.all.find(({ contact }) => contact.accountId === accountId);
+  }
+}

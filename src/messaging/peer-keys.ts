@@ -1,4 +1,28 @@
 import { Family } from "../app/family.ts";
+import { unbuilt } from "../app/unbuilt.ts";
+import type { Json } from "../records/message.ts";
 
-/** Which keys belong to whom, and whether the user has checked them. */
-export class PeerKeys extends Family {}
+/** A peer's post-quantum prekey whose signatures hold. */
+export interface PeerPq {
+  spk: Uint8Array;
+  id: string;
+}
+
+/** What is known of the keys of peers, and whether they may be trusted. */
+export class PeerKeys extends Family {
+  learnPeerIdKey(_peer: string, _key: string | undefined): void {
+    unbuilt();
+  }
+  learnPeerSigningKey(_peer: string, _key: string): void {
+    unbuilt();
+  }
+  learnPeerPq(_peer: string, _bundle: Json): PeerPq | undefined {
+    unbuilt();
+  }
+  async publishPqPrekey(): Promise<void> {
+    unbuilt();
+  }
+  async depublishPqPrekey(): Promise<void> {
+    unbuilt();
+  }
+}
