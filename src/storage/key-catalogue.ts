@@ -5,9 +5,12 @@ import {
   type Form,
   filledText,
   integer,
+  integerMap,
   integerOr,
   lines,
   mark,
+  objectListMap,
+  objectMap,
   off,
   on,
   oneOf,
@@ -15,7 +18,10 @@ import {
   type Texts,
   text,
   textList,
+  textMap,
   textOrEmpty,
+  textSet,
+  textSetMap,
   undecided,
 } from "./stored-value.ts";
 
@@ -99,46 +105,46 @@ export abstract class KeyCatalogue implements Texts {
   readonly rosterAsked = this.value("velmura.roster_asked", text);
 
   // Peers' keys and devices
-  readonly peerIdKeys = this.value("velmura.peer_idkeys", text);
-  readonly peerSigningKeys = this.value("velmura.peer_signkeys", text);
-  readonly peerPqSigningKeys = this.value("velmura.peer_pqsignkeys", text);
-  readonly peerPqPinned = this.value("velmura.peer_pqpinned", text);
-  readonly peerKeymaps = this.value("velmura.peer_keymaps", text);
-  readonly peerDevices = this.value("velmura.peer_devices", text);
-  readonly peerDeviceSpk = this.value("velmura.peer_device_spk", text);
-  readonly peerSignedDevices = this.value("velmura.peer_signed_devices", text);
+  readonly peerIdKeys = this.value("velmura.peer_idkeys", textMap);
+  readonly peerSigningKeys = this.value("velmura.peer_signkeys", textMap);
+  readonly peerPqSigningKeys = this.value("velmura.peer_pqsignkeys", textMap);
+  readonly peerPqPinned = this.value("velmura.peer_pqpinned", textSet);
+  readonly peerKeymaps = this.value("velmura.peer_keymaps", integerMap);
+  readonly peerDevices = this.value("velmura.peer_devices", objectListMap);
+  readonly peerDeviceSpk = this.value("velmura.peer_device_spk", objectMap);
+  readonly peerSignedDevices = this.value("velmura.peer_signed_devices", textSetMap);
   readonly peerDeviceLists = this.value("velmura.peer_devlists", text);
-  readonly peerDevSeen = this.value("velmura.peer_dev_seen", text);
-  readonly peerRotations = this.value("velmura.peer_rotations", text);
+  readonly peerDevSeen = this.value("velmura.peer_dev_seen", objectMap);
+  readonly peerRotations = this.value("velmura.peer_rotations", objectMap);
   readonly peerSeal = this.value("velmura.peer_seal", text);
-  readonly peerNpks = this.value("velmura.peer_npks", text);
+  readonly peerNpks = this.value("velmura.peer_npks", textMap);
   readonly sealAnnounced = this.value("velmura.sealed_announced", text);
-  readonly x3v2Devs = this.value("velmura.x3v2_devs", text);
-  readonly sb2Devs = this.value("velmura.sb2_devs", text);
-  readonly pv3Devs = this.value("velmura.pv3_devs", text);
-  readonly verified = this.value("velmura.verified", text);
-  readonly verifySeen = this.value("velmura.verify_seen", text);
+  readonly x3v2Devs = this.value("velmura.x3v2_devs", textSetMap);
+  readonly sb2Devs = this.value("velmura.sb2_devs", textSetMap);
+  readonly pv3Devs = this.value("velmura.pv3_devs", textSetMap);
+  readonly verified = this.value("velmura.verified", textSet);
+  readonly verifySeen = this.value("velmura.verify_seen", integerMap);
 
   // People, conversations and presence
-  readonly peerHandles = this.value("velmura.peer_handles", text);
-  readonly renamedContacts = this.value("velmura.renamed_contacts", text);
-  readonly requests = this.value("velmura.requests", text);
-  readonly blocked = this.value("velmura.blocked", text);
-  readonly blockFlags = this.value("velmura.block_flags", text);
-  readonly archived = this.value("velmura.archived", text);
-  readonly peerArchived = this.value("velmura.peer_archived", text);
-  readonly muted = this.value("velmura.muted", text);
-  readonly pins = this.value("velmura.pins", text);
-  readonly starred = this.value("velmura.starred", text);
+  readonly peerHandles = this.value("velmura.peer_handles", textMap);
+  readonly renamedContacts = this.value("velmura.renamed_contacts", textSet);
+  readonly requests = this.value("velmura.requests", textSet);
+  readonly blocked = this.value("velmura.blocked", textSet);
+  readonly blockFlags = this.value("velmura.block_flags", integerMap);
+  readonly archived = this.value("velmura.archived", textSet);
+  readonly peerArchived = this.value("velmura.peer_archived", textMap);
+  readonly muted = this.value("velmura.muted", textSet);
+  readonly pins = this.value("velmura.pins", textSetMap);
+  readonly starred = this.value("velmura.starred", textSet);
   readonly circles = this.value("velmura.circles", text);
-  readonly circleOf = this.value("velmura.circle_of", text);
+  readonly circleOf = this.value("velmura.circle_of", textMap);
   readonly disappearing = this.value("velmura.disappearing", text);
-  readonly noSave = this.value("velmura.nosave", text);
-  readonly keepOriginals = this.value("velmura.keep_originals", text);
-  readonly peersKeepOriginals = this.value("velmura.peers_keep_originals", text);
-  readonly protectedByMe = this.value("velmura.protected_me", text);
-  readonly protectedByPeer = this.value("velmura.protected_peer", text);
-  readonly protectOverridden = this.value("velmura.protect_overridden", text);
+  readonly noSave = this.value("velmura.nosave", textSet);
+  readonly keepOriginals = this.value("velmura.keep_originals", textSet);
+  readonly peersKeepOriginals = this.value("velmura.peers_keep_originals", textSet);
+  readonly protectedByMe = this.value("velmura.protected_me", textSet);
+  readonly protectedByPeer = this.value("velmura.protected_peer", textSet);
+  readonly protectOverridden = this.value("velmura.protect_overridden", textSet);
   readonly protectDefault = this.value("velmura.protect_default", off);
   readonly chatPictures = this.value("velmura.chat_pictures", text);
   readonly groupMetas = this.value("velmura.group_metas", text);
@@ -148,9 +154,9 @@ export abstract class KeyCatalogue implements Texts {
   readonly knocks = this.value("velmura.knocks", text);
   readonly safetyMuted = this.value("velmura.safety_muted", text);
   readonly galleryByHandle = this.value("velmura.gallery_by_handle", text);
-  readonly contactRingtones = this.value("velmura.contact_ringtones", text);
+  readonly contactRingtones = this.value("velmura.contact_ringtones", textMap);
   readonly peerCallerTunes = this.value("velmura.peer_caller_tunes", text);
-  readonly peerStatuses = this.value("velmura.peer_statuses", text);
+  readonly peerStatuses = this.value("velmura.peer_statuses", textMap);
   readonly peerLastSeen = this.value("velmura.peer_last_seen", text);
   readonly presPolicy = this.value("velmura.pres_policy", text);
   readonly presShare = this.value("velmura.pres_share", on);
@@ -163,13 +169,13 @@ export abstract class KeyCatalogue implements Texts {
   readonly myStatus = this.value("velmura.my_status", filledText);
   readonly myStatusPast = this.value("velmura.my_status_past", text);
   readonly selfAvatar = this.value("velmura.self_avatar", text);
-  readonly avatarKeys = this.value("velmura.avatar_keys", text);
+  readonly avatarKeys = this.value("velmura.avatar_keys", textMap);
   readonly avatarSent = this.value("velmura.avatar_sent", text);
-  readonly peerAvatars = this.value("velmura.peer_avatars", text);
-  readonly pfpViews = this.value("velmura.pfp_views", text);
+  readonly peerAvatars = this.value("velmura.peer_avatars", textMap);
+  readonly pfpViews = this.value("velmura.pfp_views", integerMap);
   readonly selfFaceCard = this.value("velmura.self_face_card", text);
   readonly peerFaceCards = this.value("velmura.peer_face_cards", text);
-  readonly faceAudience = this.value("velmura.face_audience", text);
+  readonly faceAudience = this.value("velmura.face_audience", textSet);
   readonly faceStyle = this.value("velmura.face_style", text);
   readonly flashAudience = this.value("velmura.flash_audience", text);
   readonly stickerPacks = this.value("velmura.sticker_packs", text);
@@ -222,7 +228,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly echoPublic = this.value("velmura.echo_public", text);
   readonly echoHandles = this.value("velmura.echo_handles", text);
   readonly echoRequests = this.value("velmura.echo_requests", text);
-  readonly echoOptOut = this.value("velmura.echo_optout", text);
+  readonly echoOptOut = this.value("velmura.echo_optout", textSet);
   readonly echoConsent = this.value("velmura.echo_consent", textOrEmpty);
   readonly echoHintsSeen = this.value("velmura.echo_hints", off);
 

@@ -1,4 +1,12 @@
-import { readInteger, readJsonList } from "../crypto/encoding.ts";
+import {
+  asInteger,
+  asObject,
+  asObjects,
+  asText,
+  readInteger,
+  readJsonList,
+  readJsonObject,
+} from "../crypto/encoding.ts";
 
 /** Texts under their names, as the key store holds them. */
 export interface Texts {
@@ -99,3 +107,38 @@ export const textList: Form<string[]> = {
     (readJsonList(text) ?? []).filter((item): item is string => typeof item === "string" && item !== ""),
   encode: (values) => JSON.stringify(values),
 };
+
+/** A set of texts, as a JSON list. */
+export const textSet: Form<Set<string>, ReadonlySet<string>> = {
+  decode: (text = "") => new Set((readJsonList(text) ?? []).map(String)),
+  encode: (values) => JSON.stringify([...values]),
+};
+
+/** What is known of each of many, as a JSON object by their ids. `read` gives nothing for what it doesn't take. */
+export function mapOf<Value>(
+  read: (value: unknown) => Value | undefined,
+  write: (value: Value) => unknown = (value) => value,
+): Form<Map<string, Value>, ReadonlyMap<string, Value>> {
+  return {
+    decode: (text = "") => {
+      const entries = Object.entries(readJsonObject(text) ?? {}).map(
+        ([id, value]) => [id, read(value)] as const,
+      );
+      return new Map(entries.filter((entry): entry is readonly [string, Value] => entry[1] !== undefined));
+    },
+    // Not `Object.fromEntries`, for which "__proto__" would be no id.
+    encode: (values) =>
+      `{${[...values].map(([id, value]) => `${JSON.stringify(id)}:${JSON.stringify(write(value))}`).join()}}`,
+  };
+}
+
+export const textMap = mapOf(asText);
+export const integerMap = mapOf(asInteger);
+export const objectMap = mapOf(asObject);
+/** Lists of objects, by id. */
+export const objectListMap = mapOf((value) => (Array.isArray(value) ? asObjects(value) : undefined));
+/** Sets of texts, by id. */
+export const textSetMap = mapOf(
+  (value) => (Array.isArray(value) ? new Set(value.map(String)) : undefined),
+  (values) => [...values],
+);
