@@ -10,6 +10,13 @@ export interface PeerPq {
 
 /** What is known of the keys of peers, and whether they may be trusted. */
 export class PeerKeys extends Family {
+  /** X25519 identity keys, by account. Keys are base64. */
+  readonly peerIdKeys = new Map<string, string>();
+  /** Ed25519. */
+  readonly peerSigningKeys = new Map<string, string>();
+  /** ML-DSA-65. */
+  readonly peerPqSigningKeys = new Map<string, string>();
+
   learnPeerIdKey(_peer: string, _key: string | undefined): void {
     unbuilt();
   }

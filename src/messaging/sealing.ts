@@ -4,6 +4,9 @@ import type { Json } from "../records/message.ts";
 
 /** Hides from the relay who wrote an envelope. */
 export class Sealing extends Family {
+  /** Devices that can have sessions of their own, by account. */
+  readonly x3v2Devs = new Map<string, Set<string>>();
+
   /** The sealed envelope; nothing when it has to go the classic way. */
   async sealFor(_peer: string, _ciphertext: string, _device?: string): Promise<string | undefined> {
     unbuilt();
