@@ -22,6 +22,7 @@ import { Handles } from "../people/handles.ts";
 import { Invites } from "../people/invites.ts";
 import { AccountClock, type Clock } from "../platform/clock.ts";
 import { logError } from "../platform/log-error.ts";
+import type { Platform } from "../platform/platform.ts";
 import { AccountPin } from "../security/account-pin.ts";
 import { AppLock } from "../security/app-lock.ts";
 import { Onboarding } from "../security/onboarding.ts";
@@ -49,6 +50,7 @@ class Ground extends ChangeNotifier {
   readonly ended = this.end.signal;
   /** Its timers end with the account. */
   readonly clock: Clock;
+  readonly log: Platform["log"];
 
   constructor(
     readonly program: Program,
@@ -57,6 +59,7 @@ class Ground extends ChangeNotifier {
   ) {
     super();
     const { clock, log } = program.platform;
+    this.log = log;
     this.clock = new AccountClock(clock, (error) => logError(log, "timer", error), this.ended);
   }
 }
