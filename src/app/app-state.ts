@@ -62,6 +62,15 @@ class Ground extends ChangeNotifier {
     this.log = log;
     this.clock = new AccountClock(clock, (error) => logError(log, "timer", error), this.ended);
   }
+
+  /** For work that nobody waits for: what goes wrong is logged, but for what the end of the account cut off. */
+  async aside(event: string, work: Promise<unknown>): Promise<void> {
+    try {
+      await work;
+    } catch (error) {
+      if (!this.ended.aborted) logError(this.program.platform.log, event, error);
+    }
+  }
 }
 
 /** The application of one account: a hall from which every family of operations is reached by its name. */

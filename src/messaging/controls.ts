@@ -1,13 +1,19 @@
 import { Family } from "../app/family.ts";
 import { unbuilt } from "../app/unbuilt.ts";
+import { utf8 } from "../crypto/encoding.ts";
 import type { Conversation } from "../records/conversation.ts";
 import type { Json } from "../records/message.ts";
 import type { SendOptions } from "./outgoing.ts";
 
 /** What is sent beside messages: edits, reactions, receipts, typing and the like. */
 export class Controls extends Family {
-  async sendControl(_conversation: Conversation, _operation: Json, _options?: SendOptions): Promise<void> {
-    unbuilt();
+  /** Tells the other side; nothing happens in a chat with nobody on the other side. */
+  async sendControl(conversation: Conversation, operation: Json, options?: SendOptions): Promise<void> {
+    const { outgoing } = this.app;
+    const peer = conversation.contact.accountId;
+    if (!peer) return;
+    const body = { ctl: operation, ...outgoing.idWire() };
+    await outgoing.sealFanOut(peer, utf8(JSON.stringify(body)), options);
   }
   /** `from` is the account that wrote it. */
   async applyControl(_from: string, _operation: Json, _body: Json): Promise<void> {
