@@ -1,19 +1,74 @@
+import type { StoredValue } from "../storage/stored-value.ts";
+import type { AppState } from "./app-state.ts";
 import { Family } from "./family.ts";
+import { type Note, type SettingName, type SettingValues, userSettings } from "./user-settings.ts";
 
 /** How long the start waits for the key store. */
 const patience = 4000;
 
+const names = Object.keys(userSettings) as SettingName[];
+
+/** Their table gives this family a field for each: `app.settings.calmMode`. */
+const WithSettings = Family as unknown as new (app: AppState) => Family & Readonly<SettingValues>;
+
 /** What the user has chosen, read at the start and kept from then on. */
-export class Settings extends Family {
+export class Settings extends WithSettings {
+  /** A choice that is made before the stored ones are read counts. */
+  #chosen = new Set<SettingName>();
+
+  constructor(app: AppState) {
+    super(app);
+    this.#resetAll();
+  }
+
   async load(): Promise<void> {
-    const { clock, ended, program, secureStore, storage } = this.app;
+    const { clock, ended, secureStore, storage } = this.app;
     await storage.init();
     try {
       await clock.within(patience, () => secureStore.primeCache());
     } catch {
       if (ended.aborted) return;
       secureStore.degradeToMemory();
-      program.platform.log("lifecycle", "vault_unresponsive_degraded", {});
+      this.app.log("lifecycle", "vault_unresponsive_degraded", {});
     }
+    for (const name of names) {
+      const value = await this.#stored(name).read();
+      if (!this.#chosen.has(name)) this.#put(name, value);
+    }
+  }
+
+  /** For what the user chooses. It is done once it is stored. */
+  async set<Name extends SettingName>(name: Name, value: SettingValues[Name]): Promise<void> {
+    const before = this[name] as SettingValues[Name];
+    if (before === value) return;
+    this.#chosen.add(name);
+    this.#put(name, value);
+    this.app.changed();
+    try {
+      await this.#stored(name).save(value);
+    } catch (error) {
+      this.#put(name, before);
+      this.app.changed();
+      throw error;
+    }
+    const note: Note | undefined = userSettings[name][1];
+    if (note) this.app.log(...note(value as never));
+  }
+
+  wipe(): void {
+    this.#resetAll();
+  }
+
+  #resetAll(): void {
+    this.#chosen.clear();
+    for (const name of names) this.#put(name, this.#stored(name).usual);
+  }
+
+  #put<Name extends SettingName>(name: Name, value: SettingValues[Name]): void {
+    (this as { -readonly [Key in SettingName]: SettingValues[Key] })[name] = value;
+  }
+
+  #stored<Name extends SettingName>(name: Name): StoredValue<SettingValues[Name]> {
+    return this.app.secureStore[userSettings[name][0]] as unknown as StoredValue<SettingValues[Name]>;
   }
 }

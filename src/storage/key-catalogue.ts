@@ -13,6 +13,7 @@ import {
   objectMap,
   off,
   on,
+  onAtFirst,
   oneOf,
   StoredValue,
   type Texts,
@@ -23,10 +24,24 @@ import {
   textSet,
   textSetMap,
   undecided,
+  words,
+  wordsOrNone,
 } from "./stored-value.ts";
 
 /** One for each phone number that a user may have. */
 type Pair = [string | undefined, string | undefined];
+
+/** Earlier versions knew the last message by its time. */
+const chatLine2: Form<"lastSeen" | "message"> = {
+  decode: (text) => (text === "message" || text === "timestamp" ? "message" : "lastSeen"),
+  encode: (choice) => choice,
+};
+
+/** Both swipes are on until the user has decided. */
+const chatSwipe: Form<ReadonlySet<string>> = {
+  decode: (text = "archive,delete") => new Set(text.split(",").map((word) => word.trim())),
+  encode: words.encode,
+};
 
 /**
  * Every value that is kept for an account, by the name under which it is stored:
@@ -52,7 +67,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly handle = this.value("velmura.handle", text);
   readonly inSim = this.value("velmura.in_sim", text);
   readonly linkedDevice = this.value("velmura.is_linked", mark);
-  readonly connected = this.value("velmura.connected", undecided);
+  readonly connected = this.value("velmura.connected", onAtFirst);
   readonly linkSession = this.value("velmura.link_session", text);
   readonly onboarded = this.value("velmura.onboarded", mark);
   readonly eulaAccepted = this.value("velmura.eula_accepted", mark);
@@ -213,7 +228,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly callsSeenAt = this.value("velmura.calls_seen_at", integer);
   readonly callerTune = this.value("velmura.caller_tune", text);
   readonly ringtone = this.value("velmura.ringtone", text);
-  readonly callToolsOff = this.value("velmura.call_tools_off", text);
+  readonly callToolsOff = this.value("velmura.call_tools_off", words);
   readonly answerNoUnlock = this.value("velmura.call_answer_no_unlock", on);
   readonly callHideMyId = this.value("velmura.call_hide_my_id", off);
   readonly callHidePeerId = this.value("velmura.call_hide_peer_id", off);
@@ -237,15 +252,15 @@ export abstract class KeyCatalogue implements Texts {
   readonly themeId = this.value("velmura.theme_id", text);
   readonly chatSkin = this.value("velmura.chat_skin", text);
   readonly surfaceSkin = this.value("velmura.surface_skin", text);
-  readonly chatLine2 = this.value("velmura.chat_line2", text);
-  readonly chatSwipe = this.value("velmura.chat_swipe", text);
-  readonly doubleTapAction = this.value("velmura.double_tap", text);
-  readonly quickActions = this.value("velmura.quick_actions", text);
-  readonly messageMenuOff = this.value("velmura.msg_menu_off", text);
+  readonly chatLine2 = this.value("velmura.chat_line2", chatLine2);
+  readonly chatSwipe = this.value("velmura.chat_swipe", chatSwipe);
+  readonly doubleTapAction = this.value("velmura.double_tap", oneOf("forward", "off", "copy", "share"));
+  readonly quickActions = this.value("velmura.quick_actions", wordsOrNone);
+  readonly messageMenuOff = this.value("velmura.msg_menu_off", words);
   readonly messageOrder = this.value("velmura.message_order", text);
   readonly locale = this.value("velmura.locale", text);
-  readonly transcriptLang = this.value("velmura.transcript_lang", text);
-  readonly transcriptTranslateTo = this.value("velmura.transcript_translate", text);
+  readonly transcriptLang = this.value("velmura.transcript_lang", textOrEmpty);
+  readonly transcriptTranslateTo = this.value("velmura.transcript_translate", textOrEmpty);
   readonly notifySound = this.value("velmura.notify_sound", text);
   readonly notifyPolicy = this.value("notify_policy", oneOf("all", "bg", "off"));
   readonly viewOnceRevealSec = this.value("view_once_reveal_sec", integerOr(0));
@@ -261,9 +276,9 @@ export abstract class KeyCatalogue implements Texts {
   readonly sendFullQuality = this.value("velmura.send_full_quality", on);
   readonly saveToGallery = this.value("velmura.save_to_gallery", off);
   readonly autoDownloadCellular = this.value("velmura.auto_dl_cellular", off);
-  readonly safetyBlur = this.value("velmura.safety_blur", undecided);
+  readonly safetyBlur = this.value("velmura.safety_blur", onAtFirst);
   readonly safetyMediaBlur = this.value("velmura.safety_media_blur", on);
-  readonly safetyNudge = this.value("velmura.safety_nudge", undecided);
+  readonly safetyNudge = this.value("velmura.safety_nudge", onAtFirst);
   readonly testingTools = this.value("velmura.testing_tools", off);
   readonly desktopListHidden = this.value("velmura.desktop_list_hidden", off);
   readonly mediaMaxBytes = this.value("velmura.media_max_bytes", integer);

@@ -30,6 +30,11 @@ export class StoredValue<Value, Given = Value> {
     private readonly form: Form<Value, Given>,
   ) {}
 
+  /** What it is while nothing is stored. */
+  get usual(): Value {
+    return this.form.decode(undefined);
+  }
+
   async read(): Promise<Value> {
     return this.form.decode(await this.texts.read(this.name));
   }
@@ -68,6 +73,9 @@ export const undecided: Form<boolean | undefined, boolean> = {
   encode: flag,
 };
 
+/** On until the user has decided; then only what says so is on. */
+export const onAtFirst: Form<boolean> = { decode: (text = "1") => text === "1", encode: flag };
+
 /** There or not there. */
 export const mark: Form<boolean> = {
   decode: (text) => text === "1",
@@ -96,6 +104,17 @@ export function oneOf<Choice extends string>(...choices: readonly [Choice, ...Ch
     encode: (choice) => choice,
   };
 }
+
+/** Words with commas between them. */
+export const words: Form<ReadonlySet<string>> = {
+  decode: (text = "") => new Set(text.split(",").filter(Boolean)),
+  encode: (values) => [...values].join(","),
+};
+
+export const wordsOrNone: Form<ReadonlySet<string>> = {
+  decode: (text) => words.decode(text === "none" ? "" : text),
+  encode: (values) => words.encode(values) || "none",
+};
 
 export const lines: Form<string[]> = {
   decode: (text = "") => text.split("\n").filter(Boolean),
