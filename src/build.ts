@@ -39,6 +39,8 @@ export interface Build extends Source {
   };
   /** The Ed25519 key, in base64, that signs whatever Velmura downloads. */
   readonly publisherKey: string;
+  /** Velmura's own account. Whoever wants to speak in its name needs the other half of its X25519 key, in base64. */
+  readonly official: { readonly accountId: string; readonly identityKey: string };
   /** Pages that answer wherever there is an internet. They tell whether it is the relay alone that is away. */
   readonly connectivityChecks: readonly string[];
   readonly dialler: DiallerTable;
@@ -67,6 +69,10 @@ export const build: Build = {
   },
   // Nothing is published yet, so nobody keeps its other half.
   publisherKey: "fXfd9iBAcNTKChfBIFCwjQOm/wedyiLid9tfzjGLYkQ=",
+  official: {
+    accountId: "261debc9-3582-4c7a-b1e9-ad97b17404c2",
+    identityKey: "wD7QPfKBOow74G2HkmKve/WsRNaooTFjvDcZUkMmLUo=",
+  },
   connectivityChecks: [
     "https://connectivitycheck.gstatic.com/generate_204",
     "https://www.cloudflare.com/cdn-cgi/trace",

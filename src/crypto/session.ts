@@ -109,6 +109,11 @@ export class RatchetSession {
   decrypt(envelope: Envelope): Uint8Array {
     return this.ratchet.decrypt(envelope.message);
   }
+
+  /** Tells a repeated envelope from one that can't be opened. */
+  hasOpened(envelope: Envelope): boolean {
+    return this.ratchet.hasOpened(envelope.message.h);
+  }
 }
 
 /** What stands before the message itself. */

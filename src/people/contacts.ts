@@ -11,6 +11,11 @@ export class Contacts extends Family {
     unbuilt();
   }
 
+  /** Velmura's own account, whose key is built in. */
+  isOfficial(accountId: string | undefined): boolean {
+    return accountId === this.app.program.build.official.accountId;
+  }
+
   /** This person wrote first and hasn't been answered yet. */
   isRequest(accountId: string): boolean {
     return this.requestIds.has(accountId);
