@@ -68,9 +68,8 @@ function judge(
 ): "holder" | "linked" {
   const parts = deviceCertMsg.parseCert(cert.msg);
   if (!parts) throw new Refusal(422, "cert_parse");
-  const [, , , dsk, , , , role] = cert.msg.split("|");
   const named = parts.account === device.account && parts.deviceId === device.id;
-  if (!named || dsk !== device.pub || parts.signedPrekey !== device.spk)
+  if (!named || parts.signingKey !== device.pub || parts.signedPrekey !== device.spk)
     throw new Refusal(422, "cert_device");
   if (deviceCertMsg.hex(readBase64(cert.dkem) ?? utf8("")) !== parts.kemHash)
     throw new Refusal(422, "cert_dkem");
@@ -78,7 +77,7 @@ function judge(
   if (!deviceTrust.signed(cert, deviceTrust.ctxCert, { ed: keys.signingKey, pq: keys.pqSigningKey })) {
     throw new Refusal(422, "cert_sig");
   }
-  return role === "linked" ? "linked" : "holder";
+  return parts.role;
 }
 
 function badSignature(): Refusal {

@@ -38,9 +38,13 @@ test("a certificate has its fields in their order and is read back", () => {
   expect(deviceCertMsg.parseCert(cert)).toEqual({
     account: "abc",
     deviceId: "dev-1_345678",
+    signingKey: "RFNL",
     identityKey: "RElL",
     signedPrekey: "RFNQSw==",
     kemHash: emptyHash,
+    role: "holder",
+    identityEpoch: 3,
+    issuedAt: 1_700_000_000,
     expiresAt: 1_705_184_000,
   });
 });

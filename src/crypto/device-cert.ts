@@ -44,9 +44,13 @@ export interface DeviceListFields {
 export interface DeviceCertParts {
   readonly account: string;
   readonly deviceId: string;
+  readonly signingKey: string;
   readonly identityKey: string;
   readonly signedPrekey: string;
   readonly kemHash: string;
+  readonly role: DeviceRole;
+  readonly identityEpoch: number;
+  readonly issuedAt: number;
   readonly expiresAt: number;
 }
 
@@ -113,12 +117,14 @@ function hex(data: Uint8Array): string {
 /** Nothing for any other text. Whether the certificate is to be trusted is `deviceTrust`'s to say. */
 function parseCert(text: string): DeviceCertParts | undefined {
   const fields = text.split("|");
-  const [tag, account, deviceId, , identityKey, signedPrekey, kemHash, role, ...numbers] = fields;
+  const [tag, account = "", deviceId = "", signingKey = "", identityKey = "", signedPrekey = ""] = fields;
+  const [kemHash = "", role, ...numbers] = fields.slice(6);
   if (fields.length !== 11 || tag !== certTag || (role !== "holder" && role !== "linked")) return undefined;
-  const [epoch, issuedAt, expiresAt] = numbers.map(readInteger);
-  if (epoch === undefined || issuedAt === undefined || expiresAt === undefined) return undefined;
+  const [identityEpoch, issuedAt, expiresAt] = numbers.map(readInteger);
+  if (identityEpoch === undefined || issuedAt === undefined || expiresAt === undefined) return undefined;
   if (expiresAt <= issuedAt) return undefined;
-  return { account, deviceId, identityKey, signedPrekey, kemHash, expiresAt } as DeviceCertParts;
+  const device = { deviceId, signingKey, identityKey, signedPrekey, kemHash };
+  return { account, ...device, role, identityEpoch, issuedAt, expiresAt };
 }
 
 /** Nothing for any other text. */

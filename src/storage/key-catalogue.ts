@@ -110,7 +110,7 @@ export abstract class KeyCatalogue implements Texts {
 
   // Own devices, certificates and key rotation
   readonly devCert = this.value("velmura.dev_cert", text);
-  readonly ownCertHashes = this.value("velmura.own_cert_hashes", text);
+  readonly ownCertHashes = this.value("velmura.own_cert_hashes", textList);
   readonly shedStage = this.value("velmura.shed_stage", text);
   readonly identityEpoch = this.value("velmura.identity_epoch", integerOr(0));
   readonly rotationPending = this.value("velmura.rotation_pending", text);
