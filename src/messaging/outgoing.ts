@@ -85,7 +85,7 @@ export class Outgoing extends Family {
   }
 
   placeMessage(conversation: Conversation, message: Message): void {
-    conversation.messages.push(message);
+    this.app.conversations.place(conversation, message);
   }
 
   insertSystemNotice(conversation: Conversation, text: string): void {

@@ -12,6 +12,12 @@ export interface Contact {
   accountId?: string | undefined;
 }
 
+/** A place in a chat: the time that the order goes by, and the id, which decides between equal times. */
+export interface Place {
+  at: number;
+  id: string;
+}
+
 /** One chat, as the application holds it in memory. */
 export interface Conversation {
   contact: Contact;
@@ -21,6 +27,10 @@ export interface Conversation {
   typing: boolean;
   /** All stored messages of the chat are loaded. */
   historyComplete: boolean;
+  /** The oldest message that was read from the history; nothing before the first was. Late ones may lie before it. */
+  pagedTo?: Place | undefined;
+  /** Ids of messages that were taken away in this run, so that a page doesn't bring them back. */
+  removed: Set<string>;
   group?: Group | undefined;
   /** Last activity as stored; a chat's place in the list. */
   sortTs?: number | undefined;
@@ -43,6 +53,7 @@ export function newConversation(
     unread: 0,
     typing: false,
     historyComplete: true,
+    removed: new Set(),
     typers: new Set(),
     rev: 0,
     ...more,

@@ -1,5 +1,6 @@
 import { readJsonList, toHex } from "../crypto/encoding.ts";
 import { randomBytes } from "../crypto/primitives.ts";
+import { messageOrders } from "../records/message-clock.ts";
 import {
   due,
   type Form,
@@ -257,7 +258,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly doubleTapAction = this.value("velmura.double_tap", oneOf("forward", "off", "copy", "share"));
   readonly quickActions = this.value("velmura.quick_actions", wordsOrNone);
   readonly messageMenuOff = this.value("velmura.msg_menu_off", words);
-  readonly messageOrder = this.value("velmura.message_order", text);
+  readonly messageOrder = this.value("velmura.message_order", oneOf(...messageOrders));
   readonly locale = this.value("velmura.locale", text);
   readonly transcriptLang = this.value("velmura.transcript_lang", textOrEmpty);
   readonly transcriptTranslateTo = this.value("velmura.transcript_translate", textOrEmpty);

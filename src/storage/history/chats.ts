@@ -1,14 +1,8 @@
 import type { Database } from "../../platform/database.ts";
-import { type Conversation, newConversation } from "../../records/conversation.ts";
+import { type Conversation, newConversation, type Place } from "../../records/conversation.ts";
 import type { Message } from "../../records/message.ts";
 import { loadGroups } from "./group-rows.ts";
 import { findMessages } from "./message-rows.ts";
-
-/** A place in a chat: the time that the order goes by, and the id, which decides between equal times. */
-export interface Place {
-  at: number;
-  id: string;
-}
 
 /** The newest messages of a chat, the oldest of them first. */
 export interface Window {
