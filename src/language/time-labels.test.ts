@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { Lang } from "./lang.ts";
-import { calendarDays, formatLastSeen, formatTime } from "./time-labels.ts";
+import { calendarDays, formatLastSeen, formatTime, plainWhen, whenSentence } from "./time-labels.ts";
 
 const lang = new Lang();
 const at = (text: string) => new Date(text).getTime();
@@ -31,6 +31,15 @@ test.each([
   ["2025-02-02T09:30", "last seen 2 Feb 2025, 9:30 AM"],
 ])("somebody who was here at %s was %j", (time, label) => {
   expect(formatLastSeen(at(time), now, lang)).toBe(label);
+});
+
+test("sentences name a moment in full", () => {
+  const time = at("2026-03-05T09:07");
+  expect([plainWhen(time), whenSentence(time), whenSentence(undefined)]).toEqual([
+    "5/3/2026 09:07",
+    "at 09:07 on 5/3/2026",
+    "later",
+  ]);
 });
 
 test("a day is a day when the clocks are changed", () => {

@@ -52,3 +52,23 @@ function midnight(time: number): number {
   const date = new Date(time);
   return Date.UTC(date.getFullYear(), date.getMonth(), date.getDate());
 }
+
+/** "5/3/2026 09:07" */
+export function plainWhen(time: number): string {
+  return `${plainDay(time)} ${plainClock(time)}`;
+}
+
+/** "at 09:07 on 5/3/2026", for sentences that say when something takes effect. */
+export function whenSentence(time: number | undefined): string {
+  return time === undefined ? "later" : `at ${plainClock(time)} on ${plainDay(time)}`;
+}
+
+function plainDay(time: number): string {
+  const date = new Date(time);
+  return `${date.getDate()}/${date.getMonth() + 1}/${date.getFullYear()}`;
+}
+
+function plainClock(time: number): string {
+  const date = new Date(time);
+  return [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, "0")).join(":");
+}

@@ -1,3 +1,6 @@
+import { b64u } from "../crypto/encoding.ts";
+import { randomBytes } from "../crypto/primitives.ts";
+
 /** What makes a group a private Varo: its handle, the key of its invitations, how it came here, its topics. */
 export interface EchoMeta {
   hd: string;
@@ -52,6 +55,10 @@ export function newGroup(
     flags: 0,
     ...more,
   };
+}
+
+export function newGid(): string {
+  return b64u(randomBytes(16));
 }
 
 export function groupConversationId(groupId: string): string {

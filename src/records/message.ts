@@ -120,6 +120,11 @@ export function newMessage(
   };
 }
 
+/** For a time of a receipt from before these were noted. */
+export function isUnrecorded(time: number): boolean {
+  return time === 0;
+}
+
 export function statusOfIndex(index: number): MessageStatus {
   return messageStatuses[clamp(index, messageStatuses.length)] as MessageStatus;
 }
