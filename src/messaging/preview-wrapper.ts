@@ -1,4 +1,4 @@
-import { readJsonObject } from "../crypto/encoding.ts";
+import { asText, readJsonObject } from "../crypto/encoding.ts";
 
 const opening = '{"v":2';
 
@@ -9,7 +9,12 @@ export function wrapPv(envelope: string, preview: string): string {
 
 /** Gives whatever isn't wrapped as it is. */
 export function unwrapPv(text: string): string {
-  if (!text.startsWith(opening)) return text;
-  const { v, r } = readJsonObject(text) ?? {};
-  return v === 2 && typeof r === "string" ? r : text;
+  return readWrapped(text)?.envelope ?? text;
+}
+
+/** Nothing for an envelope that comes alone. */
+export function readWrapped(text: string): { envelope: string; preview: string | undefined } | undefined {
+  if (!text.startsWith(opening)) return undefined;
+  const { v, r, pv } = readJsonObject(text) ?? {};
+  return v === 2 && typeof r === "string" ? { envelope: r, preview: asText(pv) } : undefined;
 }
