@@ -80,6 +80,7 @@ export class PeerKeys extends Family {
     );
     if (found) this.#keepPeerPq(peer, found);
     else if (this.peerPqKeys.has(peer)) this.app.log("security", "pq_downgrade", short);
+    this.app.sealing.learnPeerSeal(peer, bundle, found);
     return found;
   }
 
