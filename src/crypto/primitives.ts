@@ -111,14 +111,17 @@ export function sameBytes(a: Uint8Array, b: Uint8Array): boolean {
   return difference === 0;
 }
 
+/** A whole number from 0 up to, but without, the limit; each as likely as any other. */
+export function randomBelow(limit: number): number {
+  // Beyond the last whole round some numbers would come up more often.
+  const rounds = 2 ** 32 - (2 ** 32 % limit);
+  for (;;) {
+    const drawn = new DataView(randomBytes(4).buffer).getUint32(0);
+    if (drawn < rounds) return drawn % limit;
+  }
+}
+
 /** Letters drawn one by one, each as likely as any other. */
 export function randomLetters(letters: string, count: number): string {
-  // Beyond the last whole round some letters would come up more often.
-  const rounds = 256 - (256 % letters.length);
-  let drawn = "";
-  while (drawn.length < count) {
-    const [byte = 0] = randomBytes(1);
-    if (byte < rounds) drawn += letters[byte % letters.length];
-  }
-  return drawn;
+  return Array.from({ length: count }, () => letters[randomBelow(letters.length)]).join("");
 }

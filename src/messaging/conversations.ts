@@ -1,4 +1,5 @@
 import { Family } from "../app/family.ts";
+import { unbuilt } from "../app/unbuilt.ts";
 import { type Contact, type Conversation, newConversation } from "../records/conversation.ts";
 import type { Message } from "../records/message.ts";
 import { compareMessages, insertIndex, keyOf, type MessageOrder } from "../records/message-clock.ts";
@@ -132,5 +133,15 @@ export class Conversations extends Family {
     if (oldest) conversation.pagedTo = { at: keyOf(oldest, this.messageOrder), id: oldest.id };
     conversation.historyComplete = complete;
     return fresh.length;
+  }
+
+  /** Takes the chat away, with all that is kept for it. */
+  async deleteConversation(_conversation: Conversation): Promise<void> {
+    unbuilt();
+  }
+
+  /** Reads the list anew, when the history knows a chat that it lacks. */
+  async reload(): Promise<void> {
+    unbuilt();
   }
 }

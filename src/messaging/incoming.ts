@@ -50,8 +50,8 @@ export class Incoming extends Family {
   }
 
   async #open({ relayId, from, envelope, relayAt }: Arrival): Promise<void> {
-    const { contacts, messageStore, sessions } = this.app;
-    if (contacts.isBlocked(from)) return this.#ack(relayId);
+    const { messageStore, sessions } = this.app;
+    if (this.app.blocks.isBlocked(from)) return this.#ack(relayId);
     const hash = shaHex(envelope);
     if (this.#seen.wasOpened(hash)) return this.#ack(relayId);
     const letterOf = (body: Uint8Array): KeptLetter => ({

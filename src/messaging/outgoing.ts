@@ -46,7 +46,7 @@ export class Outgoing extends Family {
   sendMessage(conversation: Conversation, text: string, options: TextOptions = {}): void {
     const trimmed = text.trim();
     const { accountId } = conversation.contact;
-    if (!trimmed || !accountId || this.app.contacts.isBlocked(accountId)) return;
+    if (!trimmed || !accountId || this.app.blocks.isBlocked(accountId)) return;
     this.app.aside("send_fail", this.#sendReal(conversation, accountId, trimmed, options));
   }
 

@@ -132,8 +132,8 @@ export class Sealing extends Family {
   }
 
   async #announce(peer: string): Promise<boolean> {
-    const { contacts, devices, identity, outgoing, relayAccountId } = this.app;
-    if (!identity || peer === relayAccountId || contacts.isBlocked(peer)) return false;
+    const { blocks, devices, identity, outgoing, relayAccountId } = this.app;
+    if (!identity || peer === relayAccountId || blocks.isBlocked(peer)) return false;
     const own = await this.#ownKeys();
     if (!own) return false;
     const control = {

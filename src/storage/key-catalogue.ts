@@ -183,7 +183,7 @@ export abstract class KeyCatalogue implements Texts {
 
   // Profile, faces and stickers
   readonly myStatus = this.value("velmura.my_status", filledText);
-  readonly myStatusPast = this.value("velmura.my_status_past", text);
+  readonly myStatusPast = this.value("velmura.my_status_past", textList);
   readonly selfAvatar = this.value("velmura.self_avatar", text);
   readonly avatarKeys = this.value("velmura.avatar_keys", textMap);
   readonly avatarSent = this.value("velmura.avatar_sent", text);

@@ -1,0 +1,18 @@
+import { asText, readJsonObject } from "../crypto/encoding.ts";
+
+/** A person whom somebody shares in a chat. */
+export interface ContactCard {
+  account: string;
+  label: string;
+}
+
+export function encodeContactCard({ account, label }: ContactCard): string {
+  return JSON.stringify({ acc: account, label });
+}
+
+/** Nothing for a text that is no card. */
+export function decodeContactCard(text: string): ContactCard | undefined {
+  const { acc, label = "" } = readJsonObject(text) ?? {};
+  const card = { account: asText(acc), label: asText(label) };
+  return card.account && card.label !== undefined ? (card as ContactCard) : undefined;
+}
