@@ -7,6 +7,7 @@ import type { VelmuraIdentity } from "../crypto/identity.ts";
 import { mlKem1024 } from "../crypto/post-quantum.ts";
 import { pqKat } from "../crypto/pq-self-test.ts";
 import { ed25519Pair, type KeyPair, randomBytes } from "../crypto/primitives.ts";
+import type { CertObject } from "../crypto/session-start-v2.ts";
 import type { OwnDevice } from "../net/api/device-calls.ts";
 import type { Timer } from "../platform/clock.ts";
 import { logError } from "../platform/log-error.ts";
@@ -94,6 +95,11 @@ export class Devices extends Family {
       this.#v2Keys = { identity, keys };
     }
     return this.#v2Keys.keys;
+  }
+
+  /** What a session between two certified devices begins with; nothing while this one isn't in the signed list. */
+  async myV2Cert(): Promise<CertObject | undefined> {
+    return undefined;
   }
 
   /** Nothing for a device that isn't to be reached by a session of its own. */

@@ -20,6 +20,8 @@ export class PeerDevices extends Family {
   readonly peerDeviceKeys = new Map<string, Map<string, DeviceKeys>>();
   /** The text of each peer's signed list. */
   readonly peerDeviceLists = new Map<string, string>();
+  /** When each peer's keys were last asked for. Without an entry they are asked for at once. */
+  readonly bundleFetchAt = new Map<string, number>();
   /** Peers whom the relay no longer knows, until the next join. */
   readonly gonePeers = new Set<string>();
 

@@ -1,35 +1,28 @@
 import type { AppState } from "../app/app-state.ts";
-import { sessionCrossing } from "../crypto/crossed-session.ts";
-import { fromBase64, readBase64, toBase64 } from "../crypto/encoding.ts";
-import type { Envelope } from "../crypto/envelope.ts";
+import { fromBase64, readBase64 } from "../crypto/encoding.ts";
 import type { VelmuraIdentity } from "../crypto/identity.ts";
 import { pqAuth } from "../crypto/pq-auth.ts";
+import type { PeerPq } from "../crypto/pq-prekeys.ts";
 import { pqKat } from "../crypto/pq-self-test.ts";
 import type { RatchetSession } from "../crypto/session.ts";
-import { initiate, respond } from "../crypto/session-start.ts";
+import { initiate } from "../crypto/session-start.ts";
+import { initiateV2 } from "../crypto/session-start-v2.ts";
 import type { KeyBundle } from "../net/api/key-calls.ts";
-import { AccountGoneException } from "../net/api/relay-errors.ts";
 import { errorText, shortId } from "../platform/log-text.ts";
 
-/** What the first envelope of a session held, or why it isn't taken. */
-export type Answer =
-  | { plaintext: Uint8Array; session: RatchetSession; why?: undefined }
-  | { why: "later" | "refused" | "failed" };
-
-/** Which side a first envelope comes from, and the session that this side has with it already. */
-export interface Meeting {
+/** One device of a peer, with the account's identity key and the device's own signed prekey. */
+export interface PeerDeviceKeys {
   readonly peer: string;
-  readonly device: string | undefined;
-  readonly live: RatchetSession | undefined;
+  readonly device: string;
+  readonly identity: Uint8Array;
+  readonly signed: Uint8Array;
 }
 
-/** What a peer's keys are refused for, and what goes wrong when a first envelope is answered. */
-const pqFaults = ["pq_unavailable", "pq_ct_size", "pq_downgrade"] as const;
-
-/** Begins sessions, answers those that peers began, and settles which one stays when both sides did. */
+/** Begins sessions. Nothing comes of it, and nothing fails, when there can't be one now. */
 export class SessionSetUp {
   /** Addresses whose session was replaced by a post-quantum one in this run. */
   readonly #pqUpgraded = new Set<string>();
+  readonly #skipLogged = new Set<string>();
 
   constructor(private readonly app: AppState) {}
 
@@ -66,7 +59,7 @@ export class SessionSetUp {
       return undefined;
     }
     if (!pq && upgrade) return undefined;
-    if (!(await this.#maySignedPrekey(peer, bundle))) return undefined;
+    if (!(await this.#takesSignedPrekey(peer, bundle))) return undefined;
     const keys = {
       identity: fromBase64(identityKey ?? ""),
       signed: fromBase64(signed.public_key ?? ""),
@@ -78,7 +71,7 @@ export class SessionSetUp {
     return session;
   }
 
-  async #maySignedPrekey(peer: string, bundle: KeyBundle): Promise<boolean> {
+  async #takesSignedPrekey(peer: string, bundle: KeyBundle): Promise<boolean> {
     const { log, peerKeys } = this.app;
     const { public_key: spk, signature, pq_signature: pqSignature } = bundle.signed_prekey ?? {};
     const claim = {
@@ -96,73 +89,104 @@ export class SessionSetUp {
     return false;
   }
 
-  /** Answers an envelope that an account sealed with its own identity key. */
-  async respond(identity: VelmuraIdentity, peer: string, envelope: Envelope): Promise<Answer> {
-    const { log, peerKeys } = this.app;
-    const from = { from: shortId(peer) };
-    const why = await this.#doubt(identity, peer, envelope.prekeyIk);
-    if (why) {
-      log("security", "sender_key_refused", { ...from, why });
-      return { why };
-    }
+  /** With one device, by its signed prekey alone. */
+  async initiateDevice(keys: PeerDeviceKeys): Promise<RatchetSession | undefined> {
+    const { identity, peerKeys } = this.app;
+    const { peer } = keys;
+    if (!identity) return undefined;
     try {
-      const answer = await respond(identity, envelope);
-      peerKeys.learnPeerIdKey(peer, answer.ik);
-      return answer;
-    } catch (error) {
-      const text = errorText(error);
-      const fault = pqFaults.find((name) => text.includes(name));
-      if (fault) log("security", fault, from);
-      else if (envelope.prekeyHasPq) log("security", "pq_root_mismatch", from);
-      if (fault === "pq_unavailable") this.app.aside("pq_depublish_fail", peerKeys.depublishPqPrekey());
-      return { why: "failed" };
+      const pq = peerKeys.peerPqKeys.get(peer) ?? (await this.#pinnedPq(peer));
+      if (pq === "missing") {
+        peerKeys.refusePqDowngrade(peer);
+        return undefined;
+      }
+      return await this.#initiateDevice(identity, keys, pq);
+    } catch {
+      return undefined;
     }
   }
 
-  /**
-   * Anybody can write a first envelope in anybody's name, with a key of their own. A key that isn't known yet has to be
-   * the one that the peer has published.
-   */
-  async #doubt(
+  /** Whoever has once shown a post-quantum prekey has one. */
+  async #pinnedPq(peer: string): Promise<PeerPq | "missing" | undefined> {
+    const { peerKeys, relay } = this.app;
+    if (!(await peerKeys.pqPinHolds(peer))) return undefined;
+    const bundle = await relay.fetchBundle(peer);
+    peerKeys.learnPeerSigningKey(peer, bundle.signing_key);
+    return (await peerKeys.learnPeerPq(peer, bundle)) ?? "missing";
+  }
+
+  #initiateDevice(
     identity: VelmuraIdentity,
-    peer: string,
-    ik: string | undefined,
-  ): Promise<"later" | "refused" | undefined> {
-    const { contacts, peerKeys, program, relay, relayAccountId } = this.app;
-    if (contacts.isOfficial(peer)) return ik === program.build.official.identityKey ? undefined : "refused";
-    const own = peer === relayAccountId;
-    if (ik === (own ? toBase64(identity.identityPub) : peerKeys.peerIdKeys.get(peer))) return undefined;
+    { identity: theirs, signed }: PeerDeviceKeys,
+    pq: PeerPq | undefined,
+  ): Promise<RatchetSession> {
+    return initiate(identity, { identity: theirs, signed, ofDevice: true, pq }, this.app.clock.now());
+  }
+
+  /** Between two certified devices; the best there is. */
+  async initiateV2(peer: string, device: string): Promise<RatchetSession | undefined> {
+    const { clock, devices, log, peerDevices } = this.app;
+    const theirs = devices.v2DeviceKeys(peer, device);
+    if (!theirs) return undefined;
+    const [own, cert] = [await devices.myV2Keys(), await devices.myV2Cert()];
+    if (!own || !cert) {
+      const why = own ? "cert" : "keys";
+      if (!this.#skipLogged.has(why)) log("crypto", "x3v2_skip", { why });
+      this.#skipLogged.add(why);
+      return undefined;
+    }
+    // The prekey that the device's certificate names, whatever the relay says.
+    const signed = peerDevices.peerUsableDevices.get(peer)?.get(device);
+    if (signed === undefined) return undefined;
     try {
-      const published = (await relay.fetchBundle(peer)).identity_key;
-      if (ik !== published) return "refused";
-      // Another device of this account has moved to new words already, and this one hasn't.
-      return own ? "later" : undefined;
+      const keys = {
+        certHash: theirs.ch,
+        identity: fromBase64(theirs.dik),
+        signed: fromBase64(signed),
+        kem: fromBase64(theirs.dkem),
+      };
+      return initiateV2(cert, own.dik, keys, clock.now());
     } catch (error) {
-      return error instanceof AccountGoneException ? "refused" : "later";
+      log("crypto", "x3v2_skip", { why: shortId(String(error)) });
+      return undefined;
     }
   }
 
-  /** Whether this side keeps the session that it has, although the peer began one as well. */
-  keepsMine({ peer, device, live }: Meeting, envelope: Envelope, plaintext: Uint8Array): boolean {
-    const { clock, devices, log, relayAccountId } = this.app;
-    if (!live || !relayAccountId) return false;
-    const [own, theirs] = [relayAccountId.toLowerCase(), peer.toLowerCase()];
-    const unanswered = live.unanswered;
-    const kept = sessionCrossing.keepsMine({
-      mine: live,
-      myAddress: device === undefined ? own : devices.deviceId ? `${own}|${devices.deviceId}` : "",
-      theirAddress: device === undefined ? theirs : `${theirs}|${device}`,
-      version: envelope.prekeyVersion,
-      pq: envelope.prekeyHasPq,
-      rekey: sessionCrossing.rekeyOf(plaintext),
-      now: clock.now(),
-    });
-    if (unanswered) log("crypto", "session_crossed", { peer: shortId(peer), kept: kept ? "mine" : "theirs" });
-    return kept;
+  /** A post-quantum session with the account to replace the one that there is, when it is time for that. */
+  async upgradeAccount(peer: string, live: RatchetSession): Promise<RatchetSession | undefined> {
+    if (!(await this.#pqUpgradeDue(peer, peer, live))) return undefined;
+    const session = await this.initiateAccountSession(peer, { upgrade: true });
+    if (!session?.postQuantum) return undefined;
+    this.app.log("crypto", "pq_upgraded", { peer: shortId(peer) });
+    return session;
+  }
+
+  async upgradeDevice(
+    address: string,
+    keys: PeerDeviceKeys,
+    live: RatchetSession,
+  ): Promise<RatchetSession | undefined> {
+    const { identity, log, peerKeys } = this.app;
+    const { peer, device } = keys;
+    const pq = peerKeys.peerPqKeys.get(peer);
+    if (!identity || !pq || !(await this.#pqUpgradeDue(address, peer, live, device))) return undefined;
+    try {
+      const session = await this.#initiateDevice(identity, keys, pq);
+      if (!session.postQuantum) return undefined;
+      log("crypto", "pq_upgraded", { peer: shortId(peer), dev: "set" });
+      return session;
+    } catch {
+      return undefined;
+    }
   }
 
   /** Only the side whose id sorts first replaces a session: the other one meets it as a peer's. */
-  async pqUpgradeDue(address: string, peer: string, live: RatchetSession, device?: string): Promise<boolean> {
+  async #pqUpgradeDue(
+    address: string,
+    peer: string,
+    live: RatchetSession,
+    device?: string,
+  ): Promise<boolean> {
     const { devices, peerKeys, relayAccountId } = this.app;
     if (live.postQuantum || this.#pqUpgraded.has(address) || !peerKeys.pqPinnedPeers.has(peer)) return false;
     const [own, theirs] = peer === relayAccountId ? [devices.deviceId, device] : [relayAccountId, peer];

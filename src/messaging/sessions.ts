@@ -1,5 +1,4 @@
 import { Family } from "../app/family.ts";
-import { unbuilt } from "../app/unbuilt.ts";
 import { Envelope } from "../crypto/envelope.ts";
 import type { VelmuraIdentity } from "../crypto/identity.ts";
 import { orNone } from "../crypto/or-none.ts";
@@ -8,7 +7,10 @@ import { shortId } from "../platform/log-text.ts";
 import { SerialByName } from "../platform/serial.ts";
 import { KeptSessions, type SessionChange } from "./kept-sessions.ts";
 import { unwrapPv } from "./preview-wrapper.ts";
-import { SessionSetUp } from "./session-set-up.ts";
+import { sessionAddress } from "./session-address.ts";
+import { type FirstEnvelope, SessionAnswers } from "./session-answers.ts";
+import { SessionRepair } from "./session-repair.ts";
+import { type PeerDeviceKeys, SessionSetUp } from "./session-set-up.ts";
 
 /** The body of an envelope, or why there is none. */
 export type Opened =
@@ -30,24 +32,44 @@ export interface OpenOptions {
   alongside?: (body: Uint8Array) => ReadonlyMap<string, string>;
 }
 
-/** Under which a session is kept: a peer's account as a whole, or one device of it. */
-export function sessionAddress(peer: string, device?: string): string {
-  return device === undefined ? peer : `${peer}|${device}`;
+export interface EncryptOptions {
+  /** Without it no session is begun, so what is sent is never the first message of one. */
+  handshake?: boolean;
+}
+
+/** A session to write with, and the one that it takes the place of. */
+interface Chosen {
+  readonly live?: RatchetSession | undefined;
+  readonly previous?: RatchetSession | undefined;
 }
 
 /** The ratchets, one for each device of each peer, and an older one with the account as a whole. */
 export class Sessions extends Family {
   /** When the session of an address was made, if that was in this run. */
   readonly sessionMadeAt = new Map<string, number>();
-  /** How often a device was asked to begin anew since it last sent something that opened. */
-  readonly rekeyTries = new Map<string, number>();
   readonly #queues = new SerialByName();
   readonly #kept = new KeptSessions(this.app.messageStore);
   readonly #setUp = new SessionSetUp(this.app);
+  readonly #answers = new SessionAnswers(this.app);
+  readonly #repair = new SessionRepair(this.app);
+
+  joined(): void {
+    this.#repair.startAnew();
+  }
 
   /** By address, as far as they were used in this run. */
   get liveSessions(): ReadonlyMap<string, RatchetSession> {
     return this.#kept.live;
+  }
+
+  /** Addresses of devices that couldn't show that they are their account's. */
+  get untrustedSetup(): Set<string> {
+    return this.#answers.untrustedSetup;
+  }
+
+  /** When a certified session with a device was given up, by address. For a day the device gets none. */
+  get v2FallbackAt(): ReadonlyMap<string, number> {
+    return this.#repair.v2FallbackAt;
   }
 
   /** One action after the other for the same address, so that no two read and write the same session. */
@@ -55,15 +77,8 @@ export class Sessions extends Family {
     return this.#queues.run(address, action);
   }
 
-  /**
-   * Over the account-level session; nothing when there can't be one now. Without `handshake` none is begun for it, so
-   * what is sent is never the first message of one.
-   */
-  ratchetEncrypt(
-    peer: string,
-    body: Uint8Array,
-    options: { handshake?: boolean } = {},
-  ): Promise<string | undefined> {
+  /** Over the account-level session; nothing when there can't be one now. */
+  ratchetEncrypt(peer: string, body: Uint8Array, options?: EncryptOptions): Promise<string | undefined> {
     return this.withRatchet(peer, () => this.ratchetEncryptLocked(peer, body, options));
   }
 
@@ -71,47 +86,80 @@ export class Sessions extends Family {
   async ratchetEncryptLocked(
     peer: string,
     body: Uint8Array,
-    { handshake = true }: { handshake?: boolean } = {},
+    { handshake = true }: EncryptOptions = {},
   ): Promise<string | undefined> {
     if (!this.app.identity) return undefined;
-    const known = await this.#kept.session(peer);
-    if (!handshake && (!known || known.pending)) return undefined;
-    const better = known && handshake && (await this.#upgraded(peer, known));
-    const session = better || known || (await this.#setUp.initiateAccountSession(peer));
-    if (!session) return undefined;
-    const envelope = session.encrypt(body);
-    await this.#kept.keep(peer, better ? { live: better, previous: known } : { live: session });
-    return envelope;
+    const live = await this.#kept.session(peer);
+    if (!handshake) return this.#encryptUnder(peer, begun(live), body);
+    const better = live && (await this.#setUp.upgradeAccount(peer, live));
+    if (better) return this.#encryptUnder(peer, { live: better, previous: live }, body);
+    const session = live ?? (await this.#setUp.initiateAccountSession(peer));
+    return this.#encryptUnder(peer, { live: session }, body);
   }
 
-  async #upgraded(peer: string, live: RatchetSession): Promise<RatchetSession | undefined> {
-    if (!(await this.#setUp.pqUpgradeDue(peer, peer, live))) return undefined;
-    const session = await this.#setUp.initiateAccountSession(peer, { upgrade: true });
-    if (!session?.postQuantum) return undefined;
-    this.app.log("crypto", "pq_upgraded", { peer: shortId(peer) });
-    return session;
-  }
-
-  async ratchetEncryptToDevice(
-    _peer: string,
-    _device: string,
-    _ik: Uint8Array,
-    _spk: Uint8Array,
-    _body: Uint8Array,
-    _options?: { handshake?: boolean; rekey?: boolean },
+  /** `identity` is the peer's identity key, `signed` the device's signed prekey. */
+  ratchetEncryptToDevice(
+    peer: string,
+    device: string,
+    identity: Uint8Array,
+    signed: Uint8Array,
+    body: Uint8Array,
+    options?: EncryptOptions & { rekey?: boolean },
   ): Promise<string | undefined> {
-    unbuilt();
+    return this.withRatchet(sessionAddress(peer, device), () =>
+      this.ratchetEncryptToDeviceLocked(peer, device, identity, signed, body, options),
+    );
   }
-  /** For whoever already stands in the queue of the address. */
+
   async ratchetEncryptToDeviceLocked(
-    _peer: string,
-    _device: string,
-    _ik: Uint8Array,
-    _spk: Uint8Array,
-    _body: Uint8Array,
-    _options?: { handshake?: boolean; rekey?: boolean },
+    peer: string,
+    device: string,
+    identity: Uint8Array,
+    signed: Uint8Array,
+    body: Uint8Array,
+    { handshake = true, rekey = false }: EncryptOptions & { rekey?: boolean } = {},
   ): Promise<string | undefined> {
-    unbuilt();
+    if (!this.app.identity) return undefined;
+    const address = sessionAddress(peer, device);
+    const change = handshake
+      ? await this.#deviceSession(address, { peer, device, identity, signed })
+      : begun(await this.#kept.session(address));
+    if (rekey) change.live?.markRekey();
+    return this.#encryptUnder(address, change, body, this.app.devices.deviceId);
+  }
+
+  /** The best session that there can be with a device now. */
+  async #deviceSession(address: string, keys: PeerDeviceKeys): Promise<Chosen> {
+    const { log } = this.app;
+    const { peer, device } = keys;
+    const live = await this.#kept.session(address);
+    if (live?.x3dhVersion === 2) return { live };
+    const certified = await this.#setUp.initiateV2(peer, device);
+    if (certified) {
+      const upgrade = live !== undefined || this.#kept.previous.has(address);
+      log("crypto", "x3v2_out", { peer: shortId(peer), upgrade });
+      return this.#adopt(address, certified, live);
+    }
+    if (!live) return this.#adopt(address, await this.#setUp.initiateDevice(keys), undefined);
+    const better = await this.#setUp.upgradeDevice(address, keys, live);
+    return better ? this.#adopt(address, better, live) : { live };
+  }
+
+  #adopt(address: string, live: RatchetSession | undefined, previous: RatchetSession | undefined): Chosen {
+    if (live) this.sessionMadeAt.set(address, this.app.clock.now());
+    return previous ? { live, previous } : { live };
+  }
+
+  async #encryptUnder(
+    address: string,
+    { live, previous }: Chosen,
+    body: Uint8Array,
+    sdev?: string,
+  ): Promise<string | undefined> {
+    if (!live) return undefined;
+    const envelope = live.encrypt(body, { sdev });
+    await this.#kept.keep(address, previous ? { live, previous } : { live });
+    return envelope;
   }
 
   /** Fails only when the session's next state couldn't be kept: then the envelope has to come again. */
@@ -130,15 +178,15 @@ export class Sessions extends Family {
 
   /** The first envelope of a session that the peer began. */
   async #answer(identity: VelmuraIdentity, arrival: Arrival): Promise<Opened> {
-    const { peer, device, address, envelope } = arrival;
+    const { address, envelope } = arrival;
     const live = await this.#kept.session(address);
     const previous = live && (await this.#kept.prevSession(address));
     const ek = envelope.prekeyEk;
     if (ek && (live?.originEk === ek || previous?.originEk === ek)) return { why: "repeat" };
-    const answer = await this.#setUp.respond(identity, peer, envelope);
+    const answer = await this.#answers.answer(identity, arrival);
     if (answer.why) return answer;
     const { plaintext, session } = answer;
-    if (this.#setUp.keepsMine({ peer, device, live }, envelope, plaintext)) {
+    if (this.#answers.keepsMine(arrival, live, plaintext)) {
       return this.#keepOpened(arrival, plaintext, { previous: session });
     }
     this.sessionMadeAt.set(address, this.app.clock.now());
@@ -178,28 +226,58 @@ export class Sessions extends Family {
     change: SessionChange,
   ): Promise<Opened> {
     await this.#kept.keep(address, change, alongside?.(body));
-    if (change.live) this.rekeyTries.delete(address);
+    this.#repair.opened(address, { inUse: Boolean(change.live) });
     return { body };
   }
 
-  async maybeRekey(_peer: string, _device: string): Promise<void> {
-    unbuilt();
+  /** Takes a session out of use; it still opens what is on its way. Only for whoever stands in the address's queue. */
+  async retire(address: string): Promise<RatchetSession | undefined> {
+    const live = await this.#kept.session(address);
+    if (live) await this.#kept.keep(address, { live: null, previous: live });
+    return live;
   }
-  async reinitDevice(_peer: string, _device: string): Promise<void> {
-    unbuilt();
+
+  /** Leaves nothing of an address; gives whether there was a session in use. */
+  forget(address: string): Promise<boolean> {
+    return this.withRatchet(address, async () => {
+      const used = this.#kept.live.has(address);
+      this.#repair.forget(address);
+      await this.#kept.keep(address, { live: null, previous: null });
+      return used;
+    });
   }
-  postQuantumWith(_peer: string | undefined): boolean | undefined {
-    unbuilt();
+
+  /** For an envelope that was "failed": its device is asked to begin anew, and more than that when it goes on. */
+  envelopeFailed(peer: string, envelope: string, relayAt: number | undefined): Promise<void> {
+    return this.#repair.failed(peer, envelope, relayAt);
+  }
+
+  maybeRekey(peer: string, device: string): Promise<void> {
+    return this.#repair.maybeRekey(peer, device);
+  }
+
+  reinitDevice(peer: string, device: string): Promise<void> {
+    return this.#repair.reinitDevice(peer, device);
+  }
+
+  /** Whether all sessions with the peer that were used in this run are post-quantum; nothing when there was none. */
+  postQuantumWith(peer: string | undefined): boolean | undefined {
+    if (peer === undefined) return undefined;
+    const theirs = [...this.liveSessions].filter(
+      ([address]) => address === peer || address.startsWith(`${peer}|`),
+    );
+    return theirs.length > 0 ? theirs.every(([, session]) => session.postQuantum) : undefined;
   }
 }
 
 /** An envelope whose turn has come. */
-interface Arrival {
-  readonly peer: string;
-  readonly device: string | undefined;
-  readonly address: string;
-  readonly envelope: Envelope;
+interface Arrival extends FirstEnvelope {
   readonly alongside: OpenOptions["alongside"];
+}
+
+/** A session that the peer knows of by now, since it has sent its first message. */
+function begun(live: RatchetSession | undefined): Chosen {
+  return live?.pending ? {} : { live };
 }
 
 /** Nothing for a text that is none. */
