@@ -16,6 +16,8 @@ export interface PhoneOptions {
   build?: Partial<Build>;
   /** What a test puts in the place of the machine's own parts. */
   parts?: Partial<Platform>;
+  /** A user has accepted the terms, and the relay has their account. */
+  registered?: boolean;
 }
 
 /** A whole application without a window, in a folder of its own. */
@@ -70,9 +72,32 @@ export class Phone {
     await this.stop();
     await this.start();
   }
+
+  /** What the user does on the terms screen; fails when no account comes of it. */
+  async register(): Promise<void> {
+    await this.app.onboarding.quickStart();
+    await this.clock.settle();
+    if (!this.app.relayAccountId) throw new Error(`not registered: ${this.app.link.relayErrorText}`);
+  }
+
+  /** A further device of this account. */
+  async another(): Promise<Phone> {
+    const device = await switchOn(this.relay, this.clock, this.options);
+    await device.app.secureStore.mnemonic.save((await this.app.secureStore.mnemonic.read()) ?? "");
+    await device.register();
+    return device;
+  }
 }
 
-/** Phones that are on, with one relay and one clock between them. They end with the test. */
+/**
+ * Phones that are on, with one relay and one clock between them. They end with the test.
+ *
+ *     const [a, b] = await phones(2, { registered: true });
+ *     const tablet = await a.another();
+ *
+ * With `registered` each has an account of its own: `app.identity` and `app.relayAccountId` are set, and the relay's
+ * token is stored. `another` is a further device of the same account, signed in with its words.
+ */
 export async function phones(count: 1, options?: PhoneOptions): Promise<[Phone]>;
 export async function phones(count: 2, options?: PhoneOptions): Promise<[Phone, Phone]>;
 export async function phones(count: 3, options?: PhoneOptions): Promise<[Phone, Phone, Phone]>;
@@ -82,19 +107,26 @@ export async function phones(count: number, options: PhoneOptions = {}): Promise
   await pqKat.run();
   const clock = new TestClock();
   const relay = await startRelay({ clock, folder: await emptyFolder() });
-  const made = Array.from({ length: count }, async () => {
-    const phone = new Phone(await emptyFolder(), relay, clock, options);
-    onTestFinished(async () => {
-      await phone.stop();
-      const faults = phone.log.filter((line) => /\[error\] (timer|thread|moment_)/.test(line));
-      if (faults.length > 0) throw new Error(`faults that nobody waited for:\n${faults.join("\n")}`);
-      const leaks = phone.log.filter((line) => /[\w+/=-]{32,}|\w@[\w-]+\.\w/.test(line));
-      if (leaks.length > 0) throw new Error(`people or keys in the log:\n${leaks.join("\n")}`);
-    });
-    await phone.start();
-    return phone;
+  return Promise.all(
+    Array.from({ length: count }, async () => {
+      const phone = await switchOn(relay, clock, options);
+      if (options.registered) await phone.register();
+      return phone;
+    }),
+  );
+}
+
+async function switchOn(relay: TestRelay, clock: TestClock, options: PhoneOptions): Promise<Phone> {
+  const phone = new Phone(await emptyFolder(), relay, clock, options);
+  onTestFinished(async () => {
+    await phone.stop();
+    const faults = phone.log.filter((line) => /\[error\] (timer|thread|moment_)/.test(line));
+    if (faults.length > 0) throw new Error(`faults that nobody waited for:\n${faults.join("\n")}`);
+    const leaks = phone.log.filter((line) => /[\w+/=-]{32,}|\w@[\w-]+\.\w/.test(line));
+    if (leaks.length > 0) throw new Error(`people or keys in the log:\n${leaks.join("\n")}`);
   });
-  return Promise.all(made);
+  await phone.start();
+  return phone;
 }
 
 /** The clock sees what Node does by itself. Threads of our own it has to be told of: their work always ends. */

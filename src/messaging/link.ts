@@ -9,6 +9,8 @@ import { effectiveRelayUrl } from "./relay-address.ts";
 
 export type RelayStatus = "offline" | "registering" | "registered" | "error";
 
+export type RelayStatus = "offline" | "registering" | "registered" | "error";
+
 /** Keeps the line to the relay and hands on what comes over it. */
 export class RelayLink extends Family {
   /** Where the account's relay is. */

@@ -1,0 +1,82 @@
+import type { AppState } from "../app/app-state.ts";
+import type { RegistrationBundle, VelmuraIdentity } from "../crypto/identity.ts";
+import { pqAuth } from "../crypto/pq-auth.ts";
+import { pqPrekey } from "../crypto/pq-prekeys.ts";
+import type { RelayLogin } from "../net/api/account-calls.ts";
+import {
+  RelayAlreadyRegistered,
+  RelayBetaFull,
+  RelayDesktopSignupClosed,
+  RelayRegionUnavailable,
+} from "../net/api/relay-errors.ts";
+import { logError } from "../platform/log-error.ts";
+import { shortId } from "../platform/log-text.ts";
+
+/** All that the relay hands out to those who write to the account. */
+export async function publishedKeys(identity: VelmuraIdentity): Promise<RegistrationBundle> {
+  const preKey = await pqPrekey.publishPayload(identity);
+  const proof = await pqAuth.payload(identity, identity.signedPreKeyPub());
+  return identity.buildRegistrationBundle(proof, preKey);
+}
+
+/** Gives a new identity its account at the relay. What came of it is in the status of the link. */
+export async function registerWithRelay(app: AppState): Promise<void> {
+  const { accounts, identity, link, onboarding, secureStore } = app;
+  const { log } = app.program.platform;
+  if (!identity) return;
+
+  const [token, accountId] = await Promise.all([secureStore.token.read(), secureStore.accountId.read()]);
+  if (token && accountId) {
+    app.relayAccountId = accountId;
+    link.relayStatus = "registered";
+    return app.changed();
+  }
+  if (accounts.betaFullHold) return log("relay", "register_skip", { why: "beta_full" });
+
+  link.relayStatus = "registering";
+  link.relayErrorText = undefined;
+  app.changed();
+  try {
+    await accounts.acdPlace();
+    const login = await register(app, identity);
+    await secureStore.saveAccount(login.accountId, login.token);
+    app.relayAccountId = login.accountId;
+    link.relayStatus = "registered";
+    accounts.clearBetaFull();
+    log("relay", "registered", { acct: shortId(login.accountId) });
+  } catch (error) {
+    if (error instanceof RelayBetaFull) return accounts.noteBetaFull(error);
+    if (error instanceof RelayRegionUnavailable) {
+      onboarding.regionUnavailable = true;
+      log("relay", "region_unavailable", { at: "register" });
+      return turnedAway();
+    }
+    if (error instanceof RelayDesktopSignupClosed) {
+      onboarding.desktopSignupClosed = true;
+      log("relay", "desktop_signup_closed");
+      return turnedAway();
+    }
+    link.relayStatus = "error";
+    link.relayErrorText = (error as Error).message;
+    logError(app.program.platform.log, "register_fail", error);
+  }
+  app.changed();
+
+  function turnedAway(): void {
+    link.relayStatus = "offline";
+    link.relayErrorText = undefined;
+    app.changed();
+  }
+}
+
+/** An identity that the relay knows already comes in with its keys. */
+async function register(app: AppState, identity: VelmuraIdentity): Promise<RelayLogin> {
+  const { build, platform } = app.program;
+  try {
+    return await app.relay.register({ ...(await publishedKeys(identity)), platform: build.platform });
+  } catch (error) {
+    if (!(error instanceof RelayAlreadyRegistered)) throw error;
+    platform.log("relay", "register_recover_login");
+    return app.accountPin.loginExisting(identity);
+  }
+}
