@@ -15,7 +15,7 @@ export class Accounts extends Family {
 
   /** What this device holds of the account: made from the words, or else from what a linked device was given. */
   async storedIdentity(): Promise<VelmuraIdentity | undefined> {
-    const { program, secureStore } = this.app;
+    const { secureStore } = this.app;
     const words = await secureStore.mnemonic.read();
     if (words) return VelmuraIdentity.fromMnemonic(words);
     const linked = await secureStore.linkedSecrets.read();
@@ -23,7 +23,7 @@ export class Accounts extends Family {
     try {
       return linkV3.identityOf(linked);
     } catch (error) {
-      program.platform.log("security", "linked_secrets_bad", { e: shortId(String(error)) });
+      this.app.log("security", "linked_secrets_bad", { e: shortId(String(error)) });
       return undefined;
     }
   }
@@ -39,19 +39,19 @@ export class Accounts extends Family {
   }
 
   noteBetaFull({ cap }: RelayBetaFull): void {
-    const { clock, link, program } = this.app;
+    const { clock, link } = this.app;
     this.betaFullCap = cap;
     this.#betaFullAt = clock.now();
     link.relayStatus = "offline";
     link.relayErrorText = undefined;
-    program.platform.log("relay", "beta_full", { cap });
+    this.app.log("relay", "beta_full", { cap });
     this.app.changed();
   }
 
   clearBetaFull(): void {
     if (this.betaFullCap === undefined) return;
     this.betaFullCap = undefined;
-    this.app.program.platform.log("relay", "beta_seat_taken");
+    this.app.log("relay", "beta_seat_taken");
   }
 
   /** A new account may belong on another relay than the one that the program knows. */

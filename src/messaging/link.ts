@@ -9,8 +9,6 @@ import { effectiveRelayUrl } from "./relay-address.ts";
 
 export type RelayStatus = "offline" | "registering" | "registered" | "error";
 
-export type RelayStatus = "offline" | "registering" | "registered" | "error";
-
 /** Keeps the line to the relay and hands on what comes over it. */
 export class RelayLink extends Family {
   /** Where the account's relay is. */
@@ -18,8 +16,6 @@ export class RelayLink extends Family {
   relayStatus: RelayStatus = "offline";
   /** Shown to the user beside the status. */
   relayErrorText: string | undefined;
-  /** The user wants to be reached. Nothing turns it off again. */
-  connectedMode = true;
   /** Whether the relay answered when it was last asked; not known before. */
   relayAnswers: boolean | undefined;
   /** The relay has let this device in, and the connection stands. */

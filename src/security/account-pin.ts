@@ -15,7 +15,7 @@ export class AccountPin extends Family {
     const { challenge, nonce } = await relay.loginChallenge(toBase64(identity.identityPub));
     const length = readBase64(nonce)?.length ?? 0;
     if (length !== 32) {
-      this.app.program.platform.log("security", "login_nonce_bad", { n: length });
+      this.app.log("security", "login_nonce_bad", { n: length });
       throw new RelayException("login challenge nonce must be 32 bytes");
     }
     const signature = toBase64(identity.sign(loginMessageV2(challenge, nonce)));

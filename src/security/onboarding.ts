@@ -32,12 +32,12 @@ export class Onboarding extends Family {
   }
 
   acceptEula(): void {
-    const { clock, program, secureStore } = this.app;
+    const { clock, secureStore } = this.app;
     this.eulaAccepted = true;
     this.rulesNoticeAt = clock.now();
     this.app.aside("eula_accepted", secureStore.eulaAccepted.save(true));
     this.app.aside("rules_notice_at", secureStore.rulesNoticeAt.save(this.rulesNoticeAt));
-    program.platform.log("lifecycle", "eula_accepted");
+    this.app.log("lifecycle", "eula_accepted");
     this.app.changed();
   }
 
@@ -50,14 +50,14 @@ export class Onboarding extends Family {
   }
 
   async #quickStart(): Promise<void> {
-    const { clock, program, secureStore } = this.app;
+    const { clock, secureStore } = this.app;
     if (!this.eulaAccepted) this.acceptEula();
     await this.generateIdentity();
     this.phrasePendingSince = clock.now();
     this.phraseNudgeDismissed = false;
     await secureStore.phrasePending.save(this.phrasePendingSince);
     await secureStore.phraseNudgeOff.remove();
-    program.platform.log("lifecycle", "quick_start", { handle: false });
+    this.app.log("lifecycle", "quick_start", { handle: false });
     this.completeOnboarding();
   }
 

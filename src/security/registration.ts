@@ -22,7 +22,7 @@ export async function publishedKeys(identity: VelmuraIdentity): Promise<Registra
 /** Gives a new identity its account at the relay. What came of it is in the status of the link. */
 export async function registerWithRelay(app: AppState): Promise<void> {
   const { accounts, identity, link, onboarding, secureStore } = app;
-  const { log } = app.program.platform;
+  const { log } = app;
   if (!identity) return;
 
   const [token, accountId] = await Promise.all([secureStore.token.read(), secureStore.accountId.read()]);
@@ -58,9 +58,10 @@ export async function registerWithRelay(app: AppState): Promise<void> {
     }
     link.relayStatus = "error";
     link.relayErrorText = (error as Error).message;
-    logError(app.program.platform.log, "register_fail", error);
+    logError(log, "register_fail", error);
   }
   app.changed();
+  await link.connectChannel();
 
   function turnedAway(): void {
     link.relayStatus = "offline";
@@ -71,12 +72,12 @@ export async function registerWithRelay(app: AppState): Promise<void> {
 
 /** An identity that the relay knows already comes in with its keys. */
 async function register(app: AppState, identity: VelmuraIdentity): Promise<RelayLogin> {
-  const { build, platform } = app.program;
+  const { platform } = app.program.build;
   try {
-    return await app.relay.register({ ...(await publishedKeys(identity)), platform: build.platform });
+    return await app.relay.register({ ...(await publishedKeys(identity)), platform });
   } catch (error) {
     if (!(error instanceof RelayAlreadyRegistered)) throw error;
-    platform.log("relay", "register_recover_login");
+    app.log("relay", "register_recover_login");
     return app.accountPin.loginExisting(identity);
   }
 }
