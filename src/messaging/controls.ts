@@ -1,9 +1,9 @@
 import { Family } from "../app/family.ts";
 import { unbuilt } from "../app/unbuilt.ts";
-import { utf8 } from "../crypto/encoding.ts";
 import type { Conversation } from "../records/conversation.ts";
 import type { Json } from "../records/message.ts";
 import type { SendOptions } from "./outgoing.ts";
+import { bodyBytes } from "./wire-body.ts";
 
 /** What is sent beside messages: edits, reactions, receipts, typing and the like. */
 export class Controls extends Family {
@@ -13,7 +13,7 @@ export class Controls extends Family {
     const peer = conversation.contact.accountId;
     if (!peer) return;
     const body = { ctl: operation, ...outgoing.idWire() };
-    await outgoing.sealFanOut(peer, utf8(JSON.stringify(body)), options);
+    await outgoing.sealFanOut(peer, bodyBytes(body), options);
   }
   /** `from` is the account that wrote it. */
   async applyControl(_from: string, _operation: Json, _body: Json): Promise<void> {

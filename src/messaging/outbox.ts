@@ -1,33 +1,178 @@
 import { Family } from "../app/family.ts";
-import { unbuilt } from "../app/unbuilt.ts";
+import { isExpired, retentionWindow } from "../net/relay-retention.ts";
+import { logError } from "../platform/log-error.ts";
 import type { Conversation } from "../records/conversation.ts";
 import type { Message } from "../records/message.ts";
+import type { EnvelopeOptions } from "./outgoing.ts";
+import { Redrive, type RedriveOptions } from "./redrive.ts";
+import { resendBody } from "./resend-body.ts";
+import { type Fails, isStuck } from "./stuck.ts";
+import { bodyBytes } from "./wire-body.ts";
+
+export type SentMessage = Message & { wireId: string };
 
 /** Sends again what has not left or not arrived. */
 export class Outbox extends Family {
+  /** What is just being sent, and what the user took back from the other side: wire ids that stay here. */
+  readonly underWay = new Set<string>();
+  readonly withdrawn = new Set<string>();
+  /** When a message left that had to wait for it, by wire id. */
+  readonly leftAt = new Map<string, number>();
+  #fails = new Map<string, Fails>();
+  #flushing = false;
+  readonly #redrive = new Redrive(this.app);
+
+  async load(): Promise<void> {
+    this.#fails = await this.app.secureStore.outboxFails.read();
+  }
+
+  joined(): void {
+    this.#redrive.forgetStalePeers();
+  }
+
+  /** Something has not left yet. */
+  get outboxBusy(): boolean {
+    return this.app.conversations.all.some(({ messages }) =>
+      messages.some(({ mine, deleted, status }) => mine && !deleted && status === "sending"),
+    );
+  }
+
   async flushOutbox(): Promise<void> {
-    unbuilt();
+    const { log, relayChannel } = this.app;
+    if (this.#flushing || !relayChannel?.joined) return;
+    this.#flushing = true;
+    let count = 0;
+    try {
+      for await (const [peer, message] of this.waiting("sending")) {
+        if (this.outboxStuck(message)) continue;
+        if (await this.#sendAgain(peer, message)) count++;
+      }
+    } finally {
+      this.#flushing = false;
+    }
+    if (count > 0) log("msg", "outbox_flushed", { count });
   }
-  async redriveUndelivered(_options?: { onlyPeer?: string; minAgeSec?: number }): Promise<void> {
-    unbuilt();
+
+  async #sendAgain(peer: string, message: SentMessage): Promise<boolean> {
+    const { clock, log, outgoing } = this.app;
+    const { wireId } = message;
+    let sent = false;
+    try {
+      sent = await this.resendPending(peer, message, { wake: "msg" });
+    } catch (error) {
+      logError(log, "outbox_flush_fail", error, { wire: wireId });
+    }
+    if (sent) {
+      outgoing.markSentIfLive(message);
+      this.leftAt.set(wireId, clock.now());
+      if (this.#fails.delete(wireId)) this.#saveFails();
+    } else if (this.app.relayChannel?.joined) this.#countFail(message);
+    return sent;
   }
-  async resendOpenedElsewhere(_peer: string, _device: string, _since: unknown): Promise<void> {
-    unbuilt();
+
+  /** Makes a body of a stored message and sends it under its own wire id, so that it isn't shown twice. */
+  async resendPending(peer: string, message: SentMessage, options: EnvelopeOptions): Promise<boolean> {
+    const { clock, outgoing, relayChannel } = this.app;
+    if (!relayChannel?.joined) return false;
+    const body = resendBody(message, outgoing.senderWire(peer), clock.now());
+    return body !== undefined && outgoing.sealFanOut(peer, bodyBytes(body), options);
   }
-  /** Gives how many of the peer's messages may be tried anew. */
-  resetRedriveBudget(_peer: string): number {
-    unbuilt();
+
+  /**
+   * Own messages of chats of two that have come so far and no further, each with the account that it is for, looked at
+   * just before it is given. Those that aren't loaded count too.
+   */
+  async *waiting(status: "sending" | "sent"): AsyncGenerator<[peer: string, message: SentMessage]> {
+    const { blocks, conversations } = this.app;
+    const stored = await this.#storedByChat();
+    for (const { contact, group, messages } of [...conversations.all]) {
+      const loaded = new Set(messages.map(({ id }) => id));
+      const unloaded = stored.get(contact.id)?.filter(({ id }) => !loaded.has(id)) ?? [];
+      for (const message of [...unloaded, ...messages]) {
+        const peer = contact.accountId;
+        if (group || !peer || blocks.isBlocked(peer)) break;
+        if (message.status === status && this.#maySend(message)) yield [peer, message];
+      }
+    }
   }
-  outboxStuck(_message: Message): boolean {
-    unbuilt();
+
+  async #storedByChat(): Promise<Map<string, Message[]>> {
+    const { clock, messageStore } = this.app;
+    const stored = new Map<string, Message[]>();
+    for (const [chat, message] of await messageStore.loadUndelivered(clock.now() - retentionWindow)) {
+      const others = stored.get(chat);
+      if (others) others.push(message);
+      else stored.set(chat, [message]);
+    }
+    return stored;
   }
-  retryStuck(_message: Message): void {
-    unbuilt();
+
+  #maySend(message: Message): message is SentMessage {
+    const { deleted, mine, wireId } = message;
+    return mine && !deleted && !!wireId && !this.underWay.has(wireId) && !this.withdrawn.has(wireId);
   }
-  canResendUndelivered(_message: Message): boolean {
-    unbuilt();
+
+  /** It failed so often and for so long that only the user can have it tried again. */
+  outboxStuck(message: Message): boolean {
+    const { deleted, mine, status, wireId } = message;
+    if (!mine || deleted || !wireId || status !== "sending") return false;
+    return isStuck(this.#fails.get(wireId), this.app.clock.now());
   }
-  resendUndelivered(_conversation: Conversation, _message: Message): void {
-    unbuilt();
+
+  #countFail(message: SentMessage): void {
+    const { clock, log } = this.app;
+    const { wireId } = message;
+    const wasStuck = this.outboxStuck(message);
+    const [count, first] = this.#fails.get(wireId) ?? [0, clock.now()];
+    this.#fails.set(wireId, [count + 1, first]);
+    this.#saveFails();
+    if (wasStuck || !this.outboxStuck(message)) return;
+    log("msg", "outbox_gave_up", { wire: wireId, tries: count + 1 });
+    this.app.changed(message);
+  }
+
+  retryStuck(message: Message): void {
+    if (!message.wireId) return;
+    this.#fails.delete(message.wireId);
+    this.#saveFails();
+    this.app.log("msg", "outbox_retry_asked", { wire: message.wireId });
+    this.app.changed(message);
+    this.app.aside("outbox_fail", this.flushOutbox());
+  }
+
+  #saveFails(): void {
+    this.app.aside("outbox_fails_fail", this.app.secureStore.outboxFails.save(this.#fails));
+  }
+
+  redriveUndelivered(options?: RedriveOptions): Promise<void> {
+    return this.#redrive.redriveUndelivered(options);
+  }
+
+  resendOpenedElsewhere(peer: string, device: string, since: unknown): Promise<void> {
+    return this.#redrive.resendOpenedElsewhere(peer, device, since);
+  }
+
+  /** The peer's devices have changed. Gives how many of its messages may be tried anew. */
+  resetRedriveBudget(peer: string): number {
+    return this.#redrive.resetBudget(peer);
+  }
+
+  /** A text that the relay has forgotten before anybody fetched it. */
+  canResendUndelivered(message: Message): boolean {
+    const { mediaKind, text, viewOnce } = message;
+    return (
+      isExpired(message, this.app.clock.now()) && !viewOnce && mediaKind === "none" && text.trim() !== ""
+    );
+  }
+
+  /** Writes it anew, in the place of the old one. */
+  resendUndelivered(conversation: Conversation, message: Message): void {
+    const { blocks, clock, conversations, log, messageStore, outgoing } = this.app;
+    if (!this.canResendUndelivered(message) || blocks.isBlocked(conversation.contact.accountId)) return;
+    const { id, linkPreview, replyToText, replyToWire, text } = message;
+    outgoing.sendMessage(conversation, text, { linkPreview, replyToText, replyToWire });
+    conversations.takeOut(conversation, (one) => one === message);
+    this.app.aside("delete_fail", messageStore.deleteMessage(conversation.contact.id, id, clock.now()));
+    log("msg", "resend_undelivered", {});
   }
 }

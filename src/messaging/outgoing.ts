@@ -1,13 +1,14 @@
 import { Family } from "../app/family.ts";
-import { utf8 } from "../crypto/encoding.ts";
-import type { Wake } from "../net/relay-item.ts";
-import type { Conversation } from "../records/conversation.ts";
+import { previewCrypto } from "../crypto/preview-crypto.ts";
+import type { RelayItem, Wake } from "../net/relay-item.ts";
+import { shortId } from "../platform/log-text.ts";
+import { type Conversation, isFocus, isSaved } from "../records/conversation.ts";
 import type { LinkPreview } from "../records/link-preview.ts";
-import { type Json, type Message, newMessage } from "../records/message.ts";
+import { type Json, type Message, newMessage, noCopy, noForward, noSave } from "../records/message.ts";
+import { EnvelopeStamps } from "./envelope-stamps.ts";
+import { FanOut } from "./fan-out.ts";
 import { type LocalWord, localWords, MessageIds } from "./message-ids.ts";
-import { textBody } from "./wire-body.ts";
-
-export type { Wake };
+import { bodyBytes, textBody } from "./wire-body.ts";
 
 /** How an envelope travels. */
 export interface SendOptions {
@@ -20,10 +21,20 @@ export interface SendOptions {
   cid?: string | undefined;
 }
 
+export interface EnvelopeOptions extends SendOptions {
+  type?: string;
+  /** A sealed preview for the notification. */
+  pv?: string | undefined;
+  /** Only this device of the peer gets it. */
+  onlyDev?: string;
+  /** Takes the envelopes in the place of the relay. */
+  collect?: RelayItem[];
+}
+
 export interface TextOptions {
   fwdHops?: number;
   linkPreview?: LinkPreview | undefined;
-  /** The chat's own timer when it isn't given. */
+  /** Seconds; the chat's own timer when it isn't given. */
   msgTtlSec?: number;
   replyToText?: string | undefined;
   replyToWire?: string | undefined;
@@ -32,54 +43,91 @@ export interface TextOptions {
 
 /** Writes messages and seals them for every device that should read them. */
 export class Outgoing extends Family {
-  #ids = new MessageIds(this.app.clock.now());
+  /** The next message may not be saved, forwarded or copied. */
+  armNoSave = false;
+  readonly stamps = new EnvelopeStamps(this.app);
+  readonly #fanOut = new FanOut(this.app);
+  readonly #ids = new MessageIds(this.app.clock.now());
 
+  /** Before the chats are there, so that nothing new can take the place of what is stored. */
   async storeOpened(): Promise<void> {
     const { messageStore } = this.app;
-    this.#ids.seed(
-      await messageStore.largestNumber([...localWords]),
-      await messageStore.largestNumber(["in"]),
-    );
+    const local = await messageStore.largestNumber([...localWords]);
+    this.#ids.seed(local, await messageStore.largestNumber(["in"]));
   }
 
-  /** Returns once the message lies in its chat; it is sent beside that. */
-  sendMessage(conversation: Conversation, text: string, options: TextOptions = {}): void {
-    const trimmed = text.trim();
-    const { accountId } = conversation.contact;
-    if (!trimmed || !accountId || this.app.blocks.isBlocked(accountId)) return;
-    this.app.aside("send_fail", this.#sendReal(conversation, accountId, trimmed, options));
+  /** Returns once the message lies in its chat; all else happens beside that. */
+  sendMessage(conversation: Conversation, text: string, options?: TextOptions): void {
+    this.app.aside("send_fail", this.write(conversation, text, options));
   }
 
-  async #sendReal(
-    conversation: Conversation,
-    peer: string,
-    text: string,
-    options: TextOptions,
-  ): Promise<void> {
+  /** The same, for whoever needs to know that the message is kept. It may still be on its way then. */
+  async write(conversation: Conversation, text: string, options: TextOptions = {}): Promise<void> {
+    const { blocks, conversations, log, requests } = this.app;
+    const { contact } = conversation;
+    const peer = contact.accountId;
+    if (!text.trim()) return;
+    if (blocks.isBlocked(peer)) return;
+    requests.acceptRequest(conversation);
+    const { fwdHops = 0, replyToText, replyToWire, viewOnce = false } = options;
     const now = this.app.clock.now();
-    const message = newMessage(this.newLocalId("m"), true, text, now, {
-      status: "sending",
-      sentAt: now,
-      wireId: this.newWireId(),
-      viewOnce: options.viewOnce ?? false,
-      forwardHops: options.fwdHops ?? 0,
-      linkPreview: options.linkPreview,
-      replyToText: options.replyToText,
-      replyToWire: options.replyToWire,
-    });
-    this.placeMessage(conversation, message);
-    this.app.changed(conversation);
-    // First of all, so that nothing that was accepted is lost.
-    await this.app.messageStore.insertMessage(conversation.contact.id, message);
-    const body = utf8(JSON.stringify(textBody(message, this.idWire(), 0)));
-    if (await this.sealFanOut(peer, body, { wake: "msg" })) this.markSentIfLive(message);
+    const newText = (more: Partial<Message>) =>
+      newMessage(this.newLocalId("m"), true, text.trim(), now, {
+        ...{ forwardHops: fwdHops, replyToText, replyToWire, sentAt: now },
+        linkPreview: viewOnce ? undefined : options.linkPreview,
+        ...more,
+      });
+
+    if (isSaved(contact) || isFocus(contact)) {
+      await conversations.add(conversation, newText({ status: "read" }));
+      log("msg", isFocus(contact) ? "focus_note" : "saved_note", {});
+    } else if (!peer) {
+      await conversations.add(conversation, newText({ status: "sending", viewOnce }));
+      log("msg", "send_unconnected", { to: shortId(contact.id) });
+    } else {
+      const ttl = options.msgTtlSec ?? 0;
+      const wireId = this.newWireId();
+      const [perms, expiresAt] = [this.consumeSendPerms(), this.expiryFrom(ttl)];
+      const message = newText({ status: "sending", viewOnce, wireId, perms, expiresAt });
+      this.app.outbox.underWay.add(wireId);
+      // Kept before anything is sent, so that nothing that was accepted is lost.
+      await conversations.add(conversation, message);
+      this.app.aside("send_fail", this.#send(peer, message, ttl));
+    }
   }
 
-  /** A receipt that came first counts more. */
+  async #send(peer: string, message: Message, ttl: number): Promise<void> {
+    const { log, outbox, selfSync } = this.app;
+    const { wireId: wire = "" } = message;
+    try {
+      const body = textBody(message, this.senderWire(peer), ttl);
+      const pv = this.#previewFor(peer, message);
+      if (!(await this.sealFanOut(peer, bodyBytes(body), { wake: "msg", pv }))) {
+        log("error", "send_no_session", { to: shortId(peer) });
+        return;
+      }
+      this.markSentIfLive(message);
+      log("msg", "send", { to: shortId(peer), wire });
+    } finally {
+      outbox.underWay.delete(wire);
+    }
+    await selfSync.selfSyncSent(peer, textBody(message, {}, ttl));
+  }
+
+  /** For the notification that the peer gets before the message can be opened. */
+  #previewFor(peer: string, { text, viewOnce }: Message): string | undefined {
+    const { contacts, sealing, settings } = this.app;
+    if (!settings.richPreviews || viewOnce || !sealing.myNpkB64 || contacts.isOfficial(peer))
+      return undefined;
+    const key = previewCrypto.pairwiseNpk(sealing.myNpkB64, peer);
+    return key && previewCrypto.seal(text, key);
+  }
+
+  /** Only while it is still on its way: a receipt may have come first. */
   markSentIfLive(message: Message): void {
-    if (!this.app.relayChannel?.joined || message.status !== "sending" || !message.wireId) return;
+    const { clock, messageStore, relayChannel } = this.app;
+    if (!relayChannel?.joined || message.status !== "sending" || !message.wireId) return;
     message.status = "sent";
-    const { clock, messageStore } = this.app;
     this.app.aside("status_fail", messageStore.upgradeStatusByWire(message.wireId, "sent", clock.now()));
     this.app.changed(message);
   }
@@ -88,10 +136,10 @@ export class Outgoing extends Family {
     this.app.conversations.place(conversation, message);
   }
 
+  /** Views are told by the caller. */
   insertSystemNotice(conversation: Conversation, text: string): void {
     const notice = newMessage(this.newLocalId("sys"), false, text, this.app.clock.now(), { system: true });
-    this.placeMessage(conversation, notice);
-    this.app.aside("notice_fail", this.app.messageStore.insertMessage(conversation.contact.id, notice));
+    this.app.aside("notice_fail", this.app.conversations.add(conversation, notice));
   }
 
   newLocalId(word: LocalWord): string {
@@ -107,29 +155,42 @@ export class Outgoing extends Family {
     return this.#ids.wire(this.app.devices.deviceId);
   }
 
-  /** Who writes, as peers may show it: what every body begins with. */
+  /** Who writes, as peers may show it: part of every body. */
   idWire(): Json {
     return { h: this.app.handles.myHandle };
   }
 
+  /** When a message with such a timer is over; 0 for never. */
+  expiryFrom(seconds: number): number {
+    return seconds > 0 ? this.app.clock.now() + seconds * 1000 : 0;
+  }
+
+  /** What may not be done with the message that is being written. */
+  consumeSendPerms(): number {
+    if (!this.armNoSave) return 0;
+    this.armNoSave = false;
+    const perms = noSave | noForward | noCopy;
+    this.app.log("trust", "nosave_applied", { p: perms });
+    return perms;
+  }
+
+  /** The same for messages, with what lets their sender in. */
+  senderWire(peer: string): Json {
+    return { ...this.idWire(), ...this.app.invites.preAuthWire(peer) };
+  }
+
+  /** Called each time a body is encrypted. */
+  stampEnvelope(body: Uint8Array, peer: string): Promise<Uint8Array> {
+    return this.stamps.stamp(body, peer);
+  }
+
   /** Gives whether an envelope left for at least one device. */
-  async sealFanOut(
-    peer: string,
-    body: Uint8Array,
-    options: SendOptions & { type?: string; onlyDev?: string } = {},
-  ): Promise<boolean> {
-    const { relayChannel, sessions } = this.app;
-    if (!relayChannel) return false;
-    const { type = "seal", wake = "none", ephemeral, ring, ringEnd, cid } = options;
-    const ciphertext = await sessions.ratchetEncrypt(peer, body, { handshake: !ephemeral });
-    if (ciphertext === undefined) return false;
-    relayChannel.sendMessage(peer, ciphertext, wake, {
-      type,
-      ephemeral: ephemeral || undefined,
-      ring: ring || undefined,
-      ring_end: ringEnd || undefined,
-      cid,
-    });
-    return true;
+  sealFanOut(peer: string, body: Uint8Array, options: EnvelopeOptions = {}): Promise<boolean> {
+    return this.#fanOut.send(peer, body, options);
+  }
+
+  /** Gives whether it left for any of these accounts. */
+  fanOutMany(members: readonly string[], body: Uint8Array, options: SendOptions = {}): Promise<boolean> {
+    return this.#fanOut.sendToMany(members, body, options);
   }
 }

@@ -41,13 +41,13 @@ export class PeerDevices extends Family {
     unbuilt();
   }
   v2PeerWanted(_peer: string): boolean {
-    unbuilt();
+    return false;
   }
   onPeerKeymapVersion(_peer: string, _version: unknown): void {
     unbuilt();
   }
-  withDlHint(_peer: string, _body: Uint8Array, _skip: boolean): Uint8Array {
-    unbuilt();
+  withDlHint(_peer: string, body: Uint8Array, _skip: boolean): Uint8Array {
+    return body;
   }
   async onPeerDlHint(_peer: string, _dls: unknown, _dl: unknown): Promise<void> {
     unbuilt();

@@ -1,19 +1,184 @@
 import { Family } from "../app/family.ts";
-import { unbuilt } from "../app/unbuilt.ts";
-import type { Json } from "../records/message.ts";
+import { asText } from "../crypto/encoding.ts";
+import { randomBelow } from "../crypto/primitives.ts";
+import type { Timer } from "../platform/clock.ts";
+import { logError } from "../platform/log-error.ts";
+import { shortId } from "../platform/log-text.ts";
+import type { Conversation } from "../records/conversation.ts";
+import { type Json, type Message, type MessageStatus, messageStatuses } from "../records/message.ts";
+import { owedReceipts } from "./owed-receipts.ts";
+import { RecentMap } from "./recent-map.ts";
+import { bodyBytes } from "./wire-body.ts";
+
+export type ReceiptKind = "delivered" | "read";
+
+const mostEarly = 300;
+/** To how many peers receipts are sent once more after a start. */
+const mostPeersAgain = 10;
 
 /** Tells senders that their messages arrived and were read, and notes what peers tell. */
 export class Receipts extends Family {
-  receiptOut(_peer: string, _wireId: string | undefined): void {
-    unbuilt();
+  /** What is still to be told, by peer. */
+  #pending = new Map<string, Map<ReceiptKind, Set<string>>>();
+  #timers = new Map<string, Timer>();
+  /** What came for messages that aren't here yet, by who sent it and the wire id. */
+  readonly #early = new RecentMap<MessageStatus>(mostEarly);
+  #reemitted = false;
+
+  /** Tells what couldn't be told without a channel. */
+  joined(): void {
+    for (const peer of [...this.#pending.keys()])
+      if (!this.#timers.has(peer)) this.app.aside("receipts_fail", this.flushReceipts(peer));
   }
-  receiptOutBatch(_peer: string | undefined, _wireIds: string[], _kind: "delivered" | "read"): void {
-    unbuilt();
+
+  receiptOut(peer: string, wireId: string | undefined): void {
+    if (wireId) this.receiptOutBatch(peer, [wireId], "delivered");
   }
-  async handleReceipt(_receipt: Json, _options?: { log?: boolean }): Promise<void> {
-    unbuilt();
+
+  receiptOutBatch(peer: string | undefined, wireIds: readonly string[], kind: ReceiptKind): void {
+    // Whoever asks to write learns nothing before the answer.
+    if (!peer || wireIds.length === 0 || this.app.requests.isRequest(peer)) return;
+    const kinds = this.#pending.get(peer) ?? new Map<ReceiptKind, Set<string>>();
+    kinds.set(kind, new Set([...(kinds.get(kind) ?? []), ...wireIds]));
+    this.#pending.set(peer, kinds);
+    this.#flushSoon(peer, kind);
   }
+
+  /** After a while that differs each time, so that the relay can't tell which message it answers. */
+  #flushSoon(peer: string, kind: ReceiptKind): void {
+    if (this.#timers.has(peer)) return;
+    const delay = kind === "read" ? 500 + randomBelow(2500) : 1500 + randomBelow(5000);
+    const timer = this.app.clock.after(delay, () => {
+      this.#timers.delete(peer);
+      return this.flushReceipts(peer);
+    });
+    this.#timers.set(peer, timer);
+  }
+
+  async flushReceipts(peer: string): Promise<void> {
+    const { blocks, log, outgoing, relayChannel, sealing } = this.app;
+    const kinds = this.#pending.get(peer);
+    if (!kinds || !relayChannel) return;
+    this.#pending.delete(peer);
+    if (blocks.isBlocked(peer)) return;
+    if (!sealing.sealedPeer(peer)) {
+      for (const [kind, ids] of kinds) for (const id of ids) relayChannel.receipt(peer, id, kind);
+    }
+    for (const [kind, ids] of kinds) {
+      const body = { ctl: { op: "rcpt", kind, ids: [...ids] }, ...outgoing.idWire() };
+      try {
+        await outgoing.sealFanOut(peer, bodyBytes(body));
+      } catch (error) {
+        logError(log, "rcpt_seal_fail", error);
+      }
+    }
+  }
+
+  /** Applies what a peer, or the relay in its name, tells of one message. */
+  async handleReceipt({ id, kind, from }: Json, { log = true } = {}): Promise<void> {
+    const [wireId, sender] = [asText(id), asText(from)];
+    if (!wireId || !sender) return;
+    if (log) this.app.log("msg", "receipt_in", { kind: asText(kind) });
+    await this.handleReceipts(sender, [wireId], kind === "read" ? "read" : "delivered");
+  }
+
+  /** The same for many messages at once. */
+  async handleReceipts(from: string, wireIds: readonly string[], kind: ReceiptKind): Promise<void> {
+    const { clock, log, messageStore, relayAccountId } = this.app;
+    const told = new Set(wireIds);
+    const unloaded = new Set(wireIds);
+    for (const [conversation, message] of this.#ownMessages(told)) {
+      const { wireId = "" } = message;
+      unloaded.delete(wireId);
+      if (from === relayAccountId || isInChat(conversation, from))
+        this.#raise(conversation, message, kind, from);
+      else {
+        told.delete(wireId);
+        log("msg", "receipt_wrong_sender", {});
+      }
+    }
+    for (const wireId of unloaded) this.#noteEarly(from, wireId, kind);
+    // Those that aren't loaded belong to a chat as well, and only its other side may tell of them.
+    const teller = from === relayAccountId ? undefined : from;
+    if (told.size > 0) await messageStore.upgradeStatusByWire([...told], kind, clock.now(), teller);
+  }
+
+  /** How far a message had come when its copy arrived here from another device of the user. */
+  takeEarlyStatus(peer: string, wireId: string): MessageStatus {
+    const key = `${peer}|${wireId}`;
+    const status = this.#early.get(key) ?? "sent";
+    this.#early.delete(key);
+    return status;
+  }
+
+  /** Tells once more what may have been lost with the last run. */
   async reemitReadReceipts(): Promise<void> {
-    unbuilt();
+    const { blocks, clock, conversations, log, relayChannel } = this.app;
+    if (this.#reemitted || !relayChannel?.joined || conversations.all.length === 0) return;
+    this.#reemitted = true;
+    let peers = 0;
+    let skipped = 0;
+    for (const { contact, group, messages } of conversations.all) {
+      if (group || !contact.accountId || blocks.isBlocked(contact.accountId)) continue;
+      const { delivered, read } = owedReceipts(messages, clock.now());
+      if (delivered.length + read.length === 0) continue;
+      if (peers === mostPeersAgain) {
+        skipped++;
+        continue;
+      }
+      peers++;
+      this.receiptOutBatch(contact.accountId, delivered, "delivered");
+      this.receiptOutBatch(contact.accountId, read, "read");
+      log("msg", "rcpt_reemit", { to: shortId(contact.accountId), read: read.length, dlv: delivered.length });
+    }
+    if (peers > 0) log("msg", "rcpt_reemit_done", { peers, skipped });
   }
+
+  /** Loaded ones with these wire ids, each in the first chat that has it. */
+  #ownMessages(wireIds: ReadonlySet<string>): Iterable<[Conversation, Message]> {
+    const found = new Map<string, [Conversation, Message]>();
+    for (const conversation of this.app.conversations.all) {
+      for (const message of conversation.messages) {
+        const { mine, wireId } = message;
+        if (mine && wireId && wireIds.has(wireId) && !found.has(wireId))
+          found.set(wireId, [conversation, message]);
+      }
+    }
+    return found.values();
+  }
+
+  #raise(conversation: Conversation, message: Message, status: ReceiptKind, from: string): void {
+    const { clock, messageStore } = this.app;
+    const { id, deliveredBy } = message;
+    const isNews =
+      conversation.group !== undefined && from !== this.app.relayAccountId && !deliveredBy.has(from);
+    if (isNews) {
+      deliveredBy.add(from);
+      this.app.aside(
+        "delivered_by_fail",
+        messageStore.setDeliveredBy(conversation.contact.id, id, deliveredBy),
+      );
+    }
+    const rises = isHigher(status, message.status);
+    if (rises) {
+      message.status = status;
+      message.deliveredAt ??= clock.now();
+      if (status === "read") message.readAt ??= clock.now();
+    }
+    if (isNews || rises) this.app.changed(message);
+  }
+
+  #noteEarly(from: string, wireId: string, status: ReceiptKind): void {
+    const key = `${from}|${wireId}`;
+    const before = this.#early.get(key) ?? "sending";
+    this.#early.set(key, isHigher(status, before) ? status : before);
+  }
+}
+
+function isInChat({ contact, group }: Conversation, account: string): boolean {
+  return group ? group.members.includes(account) : contact.accountId === account;
+}
+
+function isHigher(status: MessageStatus, than: MessageStatus): boolean {
+  return messageStatuses.indexOf(status) > messageStatuses.indexOf(than);
 }

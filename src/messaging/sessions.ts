@@ -157,7 +157,8 @@ export class Sessions extends Family {
     sdev?: string,
   ): Promise<string | undefined> {
     if (!live) return undefined;
-    const envelope = live.encrypt(body, { sdev });
+    const [peer = ""] = address.split("|");
+    const envelope = live.encrypt(await this.app.outgoing.stampEnvelope(body, peer), { sdev });
     await this.#kept.keep(address, previous ? { live, previous } : { live });
     return envelope;
   }

@@ -1,7 +1,11 @@
+import { utf8 } from "../crypto/encoding.ts";
 import { linkPreviewToJson } from "../records/link-preview.ts";
 import { type Json, type Message, noCopy, noForward, noSave } from "../records/message.ts";
 
-/** Bodies travel as compact JSON. Their keys keep the order in which they were put in; what is undefined stays out. */
+/** As it is encrypted: keys keep the order in which they were put in, and what is undefined stays out. */
+export function bodyBytes(body: Json): Uint8Array {
+  return utf8(JSON.stringify(body));
+}
 
 /** When a message was written, and what it answers. */
 export function msgWire(message: Message): Json {

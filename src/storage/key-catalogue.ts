@@ -8,8 +8,10 @@ import {
   integer,
   integerMap,
   integerOr,
+  integerPairMap,
   lines,
   mark,
+  objectList,
   objectListMap,
   objectMap,
   off,
@@ -165,8 +167,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly chatPictures = this.value("velmura.chat_pictures", text);
   readonly groupMetas = this.value("velmura.group_metas", text);
   readonly groupAvatars = this.value("velmura.group_avatars", text);
-  readonly scheduledSends = this.value("velmura.scheduled_sends", text);
-  readonly outboxFails = this.value("velmura.outbox_fails", text);
+  readonly scheduledSends = this.value("velmura.scheduled_sends", objectList);
+  readonly outboxFails = this.value("velmura.outbox_fails", integerPairMap);
   readonly knocks = this.value("velmura.knocks", text);
   readonly safetyMuted = this.value("velmura.safety_muted", text);
   readonly galleryByHandle = this.value("velmura.gallery_by_handle", text);

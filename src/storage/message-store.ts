@@ -17,6 +17,7 @@ import * as restore from "./history/restore.ts";
 import * as sessions from "./history/session-rows.ts";
 import * as stories from "./history/story-rows.ts";
 import { syncTombstones } from "./history/sync-rows.ts";
+import * as undelivered from "./history/undelivered.ts";
 
 type Operation<Arguments extends unknown[], Result> = (db: Database, ...args: Arguments) => Result;
 
@@ -217,6 +218,9 @@ export class MessageStore {
   readonly loadOlderMessages = this.#reads(chats.loadOlderMessages);
   readonly loadMessagesFrom = this.#reads(chats.loadMessagesFrom);
   readonly loadAllMessages = this.#reads(chats.loadAllMessages);
+
+  readonly loadUndelivered = this.#reads(undelivered.loadUndelivered);
+  readonly loadDelivered = this.#reads(undelivered.loadDelivered);
 
   readonly searchMessages = this.#reads(search.searchMessages);
   readonly searchAllMessages = this.#reads(search.searchAllMessages);

@@ -127,6 +127,12 @@ export const textList: Form<string[]> = {
   encode: (values) => JSON.stringify(values),
 };
 
+/** A list of objects; whatever else is in it is left out. */
+export const objectList: Form<Record<string, unknown>[], readonly object[]> = {
+  decode: (text = "") => asObjects(readJsonList(text)),
+  encode: (values) => JSON.stringify(values),
+};
+
 /** A set of texts, as a JSON list. */
 export const textSet: Form<Set<string>, ReadonlySet<string>> = {
   decode: (text = "") => new Set((readJsonList(text) ?? []).map(String)),
@@ -161,3 +167,14 @@ export const textSetMap = mapOf(
   (value) => (Array.isArray(value) ? new Set(value.map(String)) : undefined),
   (values) => [...values],
 );
+
+const pairMap = mapOf<readonly [number, number]>((value) => {
+  const isPair = Array.isArray(value) && value.length === 2 && value.every(Number.isInteger);
+  return isPair ? [value[0], value[1]] : undefined;
+});
+
+/** Pairs of whole numbers, by id. Without any, nothing is stored. */
+export const integerPairMap: typeof pairMap = {
+  decode: pairMap.decode,
+  encode: (values) => (values.size > 0 ? pairMap.encode(values) : undefined),
+};

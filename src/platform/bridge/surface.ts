@@ -125,6 +125,8 @@ export const surface = {
     loadOlderMessages: "data",
     loadMessagesFrom: "data",
     loadAllMessages: "data",
+    loadUndelivered: "data",
+    loadDelivered: "data",
     searchMessages: "data",
     searchAllMessages: "data",
     messagesWithLabel: "data",

@@ -1,0 +1,10 @@
+/** How often sending a message failed while there was a link, and when it failed first. */
+export type Fails = readonly [count: number, first: number];
+
+const mostFails = 6;
+const patience = 3_600_000;
+
+/** Neither by many failures in a row nor by one of long ago. */
+export function isStuck(fails: Fails | undefined, now: number): boolean {
+  return fails !== undefined && fails[0] >= mostFails && now - fails[1] >= patience;
+}

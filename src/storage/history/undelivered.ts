@@ -1,0 +1,28 @@
+import type { Database } from "../../platform/database.ts";
+import type { Message } from "../../records/message.ts";
+import { findInChats, findMessages } from "./message-rows.ts";
+import type { Found } from "./message-search.ts";
+
+/** As the index has it, or the whole history is read each time. */
+const undelivered = "mine = 1 AND status < 2";
+
+/** Own messages that never left, and those that left since then and reached nobody. The oldest come first. */
+export function loadUndelivered(db: Database, since: number): Found[] {
+  return findInChats(
+    db,
+    `WHERE ${undelivered} AND deleted = 0 AND wire_id <> '' AND (status = 0 OR ts > ?) ORDER BY ts, id`,
+    since,
+  );
+}
+
+const mostDelivered = 400;
+
+/** Own messages of a chat that were sent since then and arrived: the newest 400, the oldest of them first. */
+export function loadDelivered(db: Database, conversation: string, since: number): Message[] {
+  return findMessages(
+    db,
+    `WHERE contact_id = ? AND sent_ts >= ? AND mine = 1 AND status >= 2 AND deleted = 0 AND wire_id <> ''
+    ORDER BY sent_ts DESC, id DESC LIMIT ${mostDelivered}`,
+    ...[conversation, since],
+  ).reverse();
+}
