@@ -65,7 +65,7 @@ export class Program extends ChangeNotifier {
   /** Comes to life for its user, and takes over what falls due in the background. */
   start(): Promise<void> {
     return this.#turns.run(async () => {
-      await this.app.tell("load");
+      await this.app.settings.loadSettings();
       if (this.#stopped) return;
       await this.platform.tasks.attend(async (task) => {
         if (task.slot !== this.app.slot) throw new Error("its account isn't open");
@@ -85,7 +85,7 @@ export class Program extends ChangeNotifier {
       this.app = new AppState(this, this.accountSlots.scope);
       this.openings++;
       this.changed();
-      await this.app.tell("load");
+      await this.app.settings.loadSettings();
     });
   }
 
@@ -113,7 +113,7 @@ export async function runAlone(
   stop.addEventListener("abort", end);
   try {
     stop.throwIfAborted();
-    await program.app.tell("load");
+    await program.app.settings.loadSettings();
     await runTask(program.app, task);
   } finally {
     stop.removeEventListener("abort", end);

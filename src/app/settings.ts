@@ -13,6 +13,8 @@ const WithSettings = Family as unknown as new (app: AppState) => Family & Readon
 
 /** What the user has chosen, read at the start and kept from then on. */
 export class Settings extends WithSettings {
+  /** There is something to show. */
+  bootstrapped = false;
   /** A choice that is made before the stored ones are read counts. */
   #chosen = new Set<SettingName>();
 
@@ -21,16 +23,22 @@ export class Settings extends WithSettings {
     this.#resetAll();
   }
 
+  /**
+   * Brings the account to life: its keys, then what its families keep, then its history and the relay. However much
+   * of that fails, there is something to show at the end.
+   */
+  async loadSettings(): Promise<void> {
+    const { link, storeBoot } = this.app;
+    await this.#readyKeys();
+    await this.app.tell("load");
+    if (this.app.ended.aborted) return;
+    this.bootstrapped = true;
+    this.app.changed();
+    this.app.aside("store_boot_fail", storeBoot.bootInitStore());
+    this.app.aside("connect_fail", link.connectChannel());
+  }
+
   async load(): Promise<void> {
-    const { clock, ended, secureStore, storage } = this.app;
-    await storage.init();
-    try {
-      await clock.within(patience, () => secureStore.primeCache());
-    } catch {
-      if (ended.aborted) return;
-      secureStore.degradeToMemory();
-      this.app.log("lifecycle", "vault_unresponsive_degraded", {});
-    }
     for (const name of names) {
       const value = await this.#stored(name).read();
       if (!this.#chosen.has(name)) this.#put(name, value);
@@ -57,6 +65,18 @@ export class Settings extends WithSettings {
 
   wipe(): void {
     this.#resetAll();
+  }
+
+  async #readyKeys(): Promise<void> {
+    const { clock, ended, log, secureStore, storage } = this.app;
+    await this.app.aside("storage_init", storage.init());
+    try {
+      await clock.within(patience, () => secureStore.primeCache());
+    } catch {
+      if (ended.aborted) return;
+      secureStore.degradeToMemory();
+      log("lifecycle", "vault_unresponsive_degraded");
+    }
   }
 
   #resetAll(): void {

@@ -1,17 +1,116 @@
+import { readJsonObject } from "../crypto/encoding.ts";
+import { shaHex } from "../crypto/primitives.ts";
+import { deriveDbKey } from "../crypto/word-keys.ts";
+import { logError } from "../platform/log-error.ts";
+import type { Opening } from "../storage/history/opening.ts";
 import { Family } from "./family.ts";
+
+/** How long the start waits for the history before it shows itself without. */
+const patience = 12_000;
+
+/** How long one family may keep the others, and what arrives, waiting. */
+const longestFilling = 60_000;
 
 /** By then nobody waits for the history any more. */
 const quietTime = 5 * 60_000;
 
 /** Opens the encrypted history and brings the chats back from it. */
 export class StoreBoot extends Family {
+  /** The chats are there, or won't be for now. It stays so. */
+  dataReady = false;
+  /** No reading of the history is under way, and there was one. */
+  storeSettled = false;
+  /** A newer Velmura wrote the history: the version of its tables. */
+  dbFromFuture: number | undefined;
+  #open = false;
+  #reading: Promise<void> | undefined;
+
   async load(): Promise<void> {
-    const { messageStore, program } = this.app;
-    await messageStore.onError((op, err) => program.platform.log("error", "db_write_fail", { op, err }));
+    await this.app.messageStore.onError((op, err) => this.app.log("error", "db_write_fail", { op, err }));
   }
 
   storeOpened(): void {
     this.app.clock.after(quietTime, () => this.#pruneProofs());
+  }
+
+  /** The start's own way in: it doesn't wait for ever. */
+  async bootInitStore(): Promise<void> {
+    const { clock, ended, log } = this.app;
+    try {
+      await clock.within(patience, () => this.initStore());
+      log("lifecycle", "boot_store_ok");
+    } catch (error) {
+      if (ended.aborted) return;
+      logError(log, "boot_store_timeout", error);
+    }
+    this.publishDataReady();
+  }
+
+  /** Opens the history and fills the application from it. Whoever asks meanwhile waits for the same reading. */
+  initStore(): Promise<void> {
+    this.#reading ??= this.#read().finally(() => {
+      this.#reading = undefined;
+      this.storeSettled = true;
+      this.app.changed();
+    });
+    return this.#reading;
+  }
+
+  /** For the lock: nothing more can be read until `initStore`. */
+  async closeStore(): Promise<void> {
+    await this.#reading?.catch(() => {});
+    this.#open = false;
+    this.storeSettled = false;
+    await this.app.messageStore.close();
+  }
+
+  publishDataReady(): void {
+    if (this.dataReady) return;
+    this.dataReady = true;
+    this.app.log("lifecycle", "data_ready", { convos: this.app.conversations.all.length });
+    this.app.changed();
+  }
+
+  /** Nothing before there is an account. */
+  async dbKeyFor(): Promise<string | undefined> {
+    const { secureStore } = this.app;
+    const words = await secureStore.mnemonic.read();
+    if (words) return this.dbKeyFromWords(words);
+    return (await secureStore.linkedSecrets.read()) ? secureStore.dbKey.read() : undefined;
+  }
+
+  /** An account that has moved to new words keeps the history under the key of the old ones. */
+  async dbKeyFromWords(words: string): Promise<string> {
+    const kept = readJsonObject((await this.app.secureStore.wordsDbKey.read()) ?? "");
+    const fits = typeof kept?.key === "string" && kept.for === shaHex(words.trim());
+    return fits ? (kept.key as string) : deriveDbKey(words);
+  }
+
+  async #read(): Promise<void> {
+    const { clock, conversations, link, log, messageStore } = this.app;
+    if (this.#open) return;
+    const key = await this.dbKeyFor();
+    if (!key) return;
+    const opening = await messageStore.open(key, clock.now());
+    this.#note(opening);
+    if (!opening.open) return;
+    this.#open = true;
+
+    await messageStore.migrateLegacySavedToFocus();
+    if (await messageStore.isEmpty()) await messageStore.seedAll(conversations.all);
+    else conversations.all = await messageStore.loadConversations(conversations.messageOrder === "received");
+    log("lifecycle", "store_rows", { convos: conversations.all.length });
+    this.app.changed();
+    await clock.within(longestFilling, () => this.app.tell("storeOpened"));
+    link.drainPreHydrationInbox();
+  }
+
+  #note({ path, existed, reset, error, futureVersion }: Opening): void {
+    const p = path.split("/").filter(Boolean).slice(-3).join("/");
+    this.app.log("lifecycle", "store_path", { p, existed, ...(reset && { reset }), err: error });
+    if (futureVersion === undefined) return;
+    this.dbFromFuture = futureVersion;
+    this.app.log("lifecycle", "db_from_future", { v: futureVersion });
   }
 
   /** In slices, so that others get their turn. */
