@@ -25,9 +25,8 @@ export class DeviceLists {
         ...(sigPq && { sig_pq: sigPq }),
       };
       const parts = deviceCertMsg.parseList(list.msg);
-      const arkHash = list.msg.split("|")[7];
       const ark = readBase64(list.ark_kem);
-      if (parts?.account !== account || !ark || deviceCertMsg.hex(ark) !== arkHash) {
+      if (parts?.account !== account || !ark || deviceCertMsg.hex(ark) !== parts.arkKemHash) {
         throw new Refusal(422, "dl_parse");
       }
       if (!deviceTrust.signed(list, deviceTrust.ctxList, { ed: signingKey, pq: pqSigningKey })) {

@@ -58,6 +58,7 @@ test("a list is the same whatever order its devices came in, and is read back", 
     identityEpoch: 3,
     arkEpoch: 1,
     arkX: "QVJL",
+    arkKemHash: emptyHash,
     certs: new Map([
       ["a", hash],
       ["b", emptyHash],

@@ -60,6 +60,7 @@ export interface DeviceListParts {
   readonly identityEpoch: number;
   readonly arkEpoch: number;
   readonly arkX: string;
+  readonly arkKemHash: string;
   /** The hash of each device's certificate, by device id. */
   readonly certs: ReadonlyMap<string, string>;
   readonly revoked: ReadonlyMap<string, number>;
@@ -131,7 +132,7 @@ function parseCert(text: string): DeviceCertParts | undefined {
 function parseList(text: string): DeviceListParts | undefined {
   const fields = text.split("|");
   if (fields.length !== 10 || fields[0] !== listTag) return undefined;
-  const [, account = "", , , , , arkX = "", , listed = "", removed = ""] = fields;
+  const [, account = "", , , , , arkX = "", arkKemHash = "", listed = "", removed = ""] = fields;
   const [seq, identityEpoch, issuedAt, arkEpoch] = fields.slice(2, 6).map(readInteger);
   if (seq === undefined || identityEpoch === undefined) return undefined;
   if (issuedAt === undefined || arkEpoch === undefined) return undefined;
@@ -140,7 +141,7 @@ function parseList(text: string): DeviceListParts | undefined {
   if (!certs || !times) return undefined;
   // A device stays removed even when nobody can tell since when.
   const revoked = new Map([...times].map(([id, at]) => [id, readInteger(at) ?? 0]));
-  return { account, seq, identityEpoch, arkEpoch, arkX, certs, revoked };
+  return { account, seq, identityEpoch, arkEpoch, arkX, arkKemHash, certs, revoked };
 }
 
 function pairs(field: string): Map<string, string> | undefined {

@@ -1,53 +1,22 @@
-import { Family } from "../app/family.ts";
-import { unbuilt } from "../app/unbuilt.ts";
-import { linkV3 } from "../crypto/device-link.ts";
-import type { DeviceKeys } from "../crypto/device-trust.ts";
-import { asObject, fromBase64, readJsonObject, toBase64 } from "../crypto/encoding.ts";
-import type { VelmuraIdentity } from "../crypto/identity.ts";
-import { mlKem1024 } from "../crypto/post-quantum.ts";
-import { pqKat } from "../crypto/pq-self-test.ts";
-import { ed25519Pair, type KeyPair, randomBytes } from "../crypto/primitives.ts";
-import type { CertObject } from "../crypto/session-start-v2.ts";
-import type { OwnDevice } from "../net/api/device-calls.ts";
-import type { Timer } from "../platform/clock.ts";
+import { deviceCertMsg } from "../crypto/device-cert.ts";
+import type { DeviceRequest, OwnDevice } from "../net/api/device-calls.ts";
+import { RelayException } from "../net/api/relay-errors.ts";
 import { logError } from "../platform/log-error.ts";
-import { Serial } from "../platform/serial.ts";
+import { shortId } from "../platform/log-text.ts";
+import { Rounds } from "../platform/serial.ts";
 import type { Json } from "../records/message.ts";
-import { ownCertHashes } from "./own-cert.ts";
-import { registerDevice } from "./registration.ts";
+import { sendDeviceSet, takeDeviceSet } from "./device-set.ts";
+import { renewLinkedCerts } from "./linked-certs.ts";
+import { adoptRenewedCert, readOwnCert } from "./own-cert.ts";
+import { keepListCurrent } from "./own-list.ts";
+import { ThisDevice } from "./this-device.ts";
+import { vouchedDevices } from "./vouching.ts";
 
-/** How often a device that waits to be let in asks again. */
-const approvalPause = 30_000;
+/** Two accounts that answer each other's devices with their own would never end. */
+const answerPause = 60_000;
 
-/** The record by which a device that was let in without the words is known, signed by the account. */
-export interface LinkedRecord {
-  readonly label?: string | undefined;
-  readonly signature: string;
-  readonly spk_sig?: string | undefined;
-}
-
-/** This device's own keys for sessions. */
-export interface V2Keys {
-  readonly dik: KeyPair;
-  readonly dkemSecret: Uint8Array;
-  readonly dspk: KeyPair;
-}
-
-/** The user's own devices, their certificates and the signed list of them. */
-export class Devices extends Family {
-  /** This device's own, once `ensureDeviceId` has worked it out. */
-  deviceId: string | undefined;
-  /** By which the relay knows this device; `deviceToken` also asks for one. */
-  deviceTokenCache: string | undefined;
-  /** The relay has this device's record. Whoever wants it sent again clears this first. */
-  deviceRecordKnown = false;
-  /** The account's words are no longer those that this device has. */
-  wordsRetired = false;
-  /** Another device has to let this one in; it holds what the relay says about that. */
-  approvalRequest: Readonly<Record<string, unknown>> | undefined;
-  deviceBlocked = false;
-  /** Those that the relay signed out to make room for this one. */
-  replacedDevices: readonly string[] = [];
+/** The user's own devices, and the signed list in which the account vouches for them. */
+export class Devices extends ThisDevice {
   /** All of the account's, as the relay last told of them. */
   ownDevices: readonly OwnDevice[] = [];
   /** The signed list of them, as the relay has it. */
@@ -55,137 +24,144 @@ export class Devices extends Family {
   /** The relay hands out signed device lists, and they are enforced. */
   deviceListsOn = false;
   sessionV2On = false;
+  /** New devices may be let in without being given the words. */
+  linkV3 = false;
+  /** A device may give up the words when another one keeps them. */
+  shedWords = false;
+  /** The account can move to new words. */
+  rotationOpen = false;
+  /** New devices have to be let in by one that is there. */
+  deviceApproval = false;
+  deviceRequests: readonly DeviceRequest[] = [];
+  /** Without the words: a device was removed, and only one with the words can take it off the signed list. */
+  removalUnfinished = false;
+  /** Without the words: until this device's certificate runs out. */
+  certDaysLeft: number | undefined;
 
-  #seeds = new Serial();
-  #registrations = new Serial();
-  #nextRegistration: Promise<void> | undefined;
-  #approvalPoll: Timer | undefined;
-  #v2Keys: { identity: VelmuraIdentity; keys: V2Keys } | undefined;
+  #refreshes = new Rounds(() => this.app.aside("devices_refresh_fail", this.#refresh()));
+  /** The devices that peers were last told of. */
+  #toldIds = "";
+  /** When each peer was last answered with the own devices. */
+  #answeredAt = new Map<string, number>();
 
-  /** What all of this device's own keys come from; made when there is none. */
-  deviceSeed(): Promise<Uint8Array> {
-    return this.#seeds.run(async () => {
-      const { deviceSeed } = this.app.secureStore;
-      const stored = await deviceSeed.read();
-      if (stored) return fromBase64(stored);
-      const seed = randomBytes(32);
-      await deviceSeed.save(toBase64(seed));
-      return seed;
-    });
+  joined(): void {
+    this.app.aside("device_record", this.#announce());
   }
 
-  /** Also gives the account's identity what it needs for this device's keys. */
-  async ensureDeviceId(): Promise<string> {
-    const seed = await this.deviceSeed();
-    if (this.app.identity) this.app.identity.deviceSeed = seed;
-    this.deviceId = linkV3.deviceIdOf(ed25519Pair(seed).pub);
-    return this.deviceId;
-  }
-
-  /** For sessions between two certified devices; nothing when this one can't have any. */
-  async myV2Keys(): Promise<V2Keys | undefined> {
-    const { identity } = this.app;
-    if (!identity?.deviceSeed || !(await pqKat.run()).ok) return undefined;
-    if (this.#v2Keys?.identity !== identity) {
-      const keys = {
-        dik: identity.deviceIdentityKeyPair(),
-        dkemSecret: mlKem1024.keygenFromSeed(identity.deviceKemSeed()).dk,
-        dspk: identity.deviceSignedPreKeyPair(),
-      };
-      this.#v2Keys = { identity, keys };
-    }
-    return this.#v2Keys.keys;
-  }
-
-  /** What a session between two certified devices begins with; nothing while this one isn't in the signed list. */
-  async myV2Cert(): Promise<CertObject | undefined> {
-    return undefined;
-  }
-
-  /** Nothing for a device that isn't to be reached by a session of its own. */
-  v2DeviceKeys(_peer: string, _device: string): DeviceKeys | undefined {
-    return undefined;
-  }
-
-  /** Of all certificates under which a peer may have started a session with this device. */
-  ownCertHashes(): Promise<Set<string>> {
-    return ownCertHashes(this.app);
-  }
-
-  /** One registration at a time; who comes meanwhile shares the next. It never fails: the log has what came of it. */
-  ensureDeviceRecord(): Promise<void> {
-    this.#nextRegistration ??= this.#register();
-    return this.#nextRegistration;
-  }
-
-  async #register(): Promise<void> {
-    const registered = await this.#registrations.run(() => {
-      this.#nextRegistration = undefined;
-      return registerDevice(this.app);
-    });
-    if (registered) await this.refreshDevices();
-  }
-
-  /** By which the relay knows this device. Without one it is registered anew; nothing when that fails. */
-  async deviceToken(): Promise<string | undefined> {
-    const { deviceToken } = this.app.secureStore;
-    const stored = await deviceToken.read();
-    if (stored) return stored;
-    this.deviceRecordKnown = false;
+  async #announce(): Promise<void> {
+    const known = this.deviceRecordKnown;
     await this.ensureDeviceRecord();
-    return (await deviceToken.read()) || undefined;
+    if (known) await this.refreshDevices();
   }
 
-  /** What a linked device keeps in place of the words. */
-  async linkedStore(): Promise<Record<string, unknown> | undefined> {
-    return readJsonObject((await this.app.secureStore.linkedSecrets.read()) ?? "");
+  /** Asks the relay for all that it knows of them, and does what follows from that. It never fails. */
+  async refreshDevices(): Promise<void> {
+    await this.#refreshes.run();
+    const [ids, told] = [this.ownDevices.map(({ device_id }) => device_id).sort(), this.#toldIds];
+    if (ids.join() === told) return;
+    this.#toldIds = ids.join();
+    // Without a connection nobody has heard of it yet.
+    if (!(await this.broadcastDeviceList())) this.#toldIds = told;
   }
 
-  async linkedRecord(): Promise<LinkedRecord | undefined> {
-    return asObject((await this.linkedStore())?.record) as LinkedRecord | undefined;
+  async #refresh(): Promise<void> {
+    const { log, relay, secureStore } = this.app;
+    if (!(await secureStore.token.read())) return;
+    const reply = await relay.listDevices();
+    this.ownDevices = reply.devices;
+    this.linkV3 = reply.link_v3;
+    this.deviceListsOn = reply.device_lists;
+    this.sessionV2On = reply.session_v2;
+    this.shedWords = reply.shed_words;
+    this.rotationOpen = reply.rotation === true;
+    this.deviceApproval = reply.approval;
+    this.deviceRequests = reply.requests;
+    this.ownDeviceList = typeof reply.device_list?.sig_ed === "string" ? reply.device_list : undefined;
+    const spks = reply.devices.filter(({ spk }) => spk !== undefined).length;
+    log("device", "devices_reg", { n: reply.devices.length, spks });
+    this.app.changed();
+    if (reply.device_list !== undefined) await this.#maintainDeviceList(reply.device_list ?? undefined);
+    await this.#refreshLinkedCards();
   }
 
-  startApprovalPoll(): void {
-    this.#approvalPoll ??= this.app.clock.every(approvalPause, () =>
-      this.approvalRequest ? this.checkApprovalNow() : this.stopApprovalPoll(),
+  /** Keeps the certificates and the signed list in step with the devices that there are. */
+  async #maintainDeviceList(published: Json | undefined): Promise<void> {
+    const { app } = this;
+    const { clock, identity, log, relayAccountId: account, secureStore } = app;
+    if (!identity || !account || !(await secureStore.deviceToken.read()) || this.wordsRetired) return;
+    if (!identity.isHolder) return adoptRenewedCert(app, identity);
+    if ((await secureStore.shedStage.read()) !== undefined) return;
+
+    const { vouched, others } = await vouchedDevices(app, identity, account);
+    if (await renewLinkedCerts(app, identity, account, vouched)) {
+      // The relay has to tell of the new certificates first.
+      clock.after(1000, () => this.refreshDevices());
+      return;
+    }
+    const uncertified = others.filter(({ cert }) => cert === undefined).length;
+    // Peers turn away what a list leaves out.
+    if (uncertified > 0) return log("device", "dl_wait", { uncertified });
+    for (const { device_id } of others) log("security", "device_unvouched", { id: shortId(device_id) });
+    const certs = new Map(vouched.map(({ id, msg }) => [id, msg]));
+    if (certs.has(this.deviceId ?? "")) await keepListCurrent(app, identity, account, certs, published);
+  }
+
+  /** What a device without the words can only ask its user to see to. */
+  async #refreshLinkedCards(): Promise<void> {
+    const { clock, identity } = this.app;
+    const linked = identity && !identity.isHolder && this.deviceListsOn;
+    const list = linked ? deviceCertMsg.parseList(String(this.ownDeviceList?.msg)) : undefined;
+    const cert = linked ? await readOwnCert(this.app) : undefined;
+    const ids = new Set(this.ownDevices.flatMap(({ device_id }) => device_id ?? []));
+    const expiresAt = cert && deviceCertMsg.parseCert(cert.msg)?.expiresAt;
+    this.removalUnfinished = ids.size > 0 && [...(list?.certs.keys() ?? [])].some((id) => !ids.has(id));
+    this.certDaysLeft = expiresAt && Math.floor((expiresAt - clock.now() / 1000) / 86_400);
+    this.app.changed();
+  }
+
+  /** The account's other devices, as far as they can be written to. */
+  siblingDevices(): OwnDevice[] {
+    return this.ownDevices.filter(
+      ({ device_id, spk, blocked }) => device_id && device_id !== this.deviceId && spk && !blocked,
     );
   }
 
-  stopApprovalPoll(): void {
-    this.#approvalPoll?.stop();
-    this.#approvalPoll = undefined;
-  }
-
-  async checkApprovalNow(): Promise<void> {
-    if (!this.approvalRequest) return;
-    this.deviceRecordKnown = false;
-    await this.ensureDeviceRecord();
-  }
-
-  /** Asks the relay for all that it knows of them. */
-  async refreshDevices(): Promise<void> {
-    if (!(await this.app.secureStore.token.read())) return;
-    try {
-      const reply = await this.app.relay.listDevices();
-      this.ownDevices = reply.devices;
-      this.deviceListsOn = reply.device_lists;
-      this.sessionV2On = reply.session_v2;
-      this.app.changed();
-    } catch (error) {
-      logError(this.app.log, "devices_refresh_fail", error);
+  /** Signs a device out of the account. Gives why it didn't work, for the user to read. */
+  async revokeDevice(device: string): Promise<string | undefined> {
+    const { log, relay, secureStore } = this.app;
+    if (!(await secureStore.token.read())) {
+      return "This device holds no account session, so the relay cannot be asked.";
     }
+    try {
+      if (device !== this.deviceId) await this.deviceToken();
+      await relay.revokeDevice(device);
+    } catch (error) {
+      logError(log, "device_revoke_fail", error);
+      if (!(error instanceof RelayException)) {
+        return "The device was not revoked: the relay could not be reached. Try again when you are online.";
+      }
+      return `The relay did not remove the device (${error.message}).`;
+    }
+    log("device", "revoked", { id: shortId(device) });
+    if (device === this.deviceId) this.deviceRecordKnown = false;
+    await this.refreshDevices();
+    return undefined;
   }
 
-  siblingDevices(): Json[] {
-    unbuilt();
+  /** Tells peers which devices there are. Gives whether there was a way to do so. */
+  broadcastDeviceList({ toPeer }: { toPeer?: string } = {}): Promise<boolean> {
+    return sendDeviceSet(this.app, toPeer);
   }
-  async revokeDevice(_device: string): Promise<string | undefined> {
-    unbuilt();
-  }
-  async broadcastDeviceList(_options?: { toPeer?: string }): Promise<void> {
-    unbuilt();
-  }
-  async applyDevlist(_peer: string, _from: string, _control: Json): Promise<void> {
-    unbuilt();
+
+  /** What `peer` tells of its devices. `from` is its writer as the log has it. */
+  async applyDevlist(peer: string, from: string, control: Json): Promise<void> {
+    const { app } = this;
+    await takeDeviceSet(app, peer, from, control);
+    const now = app.clock.now();
+    if (now - (this.#answeredAt.get(peer) ?? 0) > answerPause) {
+      this.#answeredAt.set(peer, now);
+      app.aside("devlist_fail", this.broadcastDeviceList({ toPeer: peer }));
+    }
+    app.changed();
   }
 }

@@ -1,10 +1,13 @@
 import type { AppState } from "../app/app-state.ts";
-import { type DeviceRole, deviceCertMsg } from "../crypto/device-cert.ts";
-import { type LinkOffer, linkV3 } from "../crypto/device-link.ts";
+import { type DeviceCertParts, type DeviceRole, deviceCertMsg } from "../crypto/device-cert.ts";
+import { type LinkOffer, LinkRefusal, linkV3 } from "../crypto/device-link.ts";
 import { deviceTrust } from "../crypto/device-trust.ts";
 import { readJsonObject, toBase64 } from "../crypto/encoding.ts";
+import type { VelmuraIdentity } from "../crypto/identity.ts";
 import { pqKat } from "../crypto/pq-self-test.ts";
 import { shaHex } from "../crypto/primitives.ts";
+import { signedBy } from "../crypto/signed-by.ts";
+import { errorText } from "../platform/log-text.ts";
 import { type SignedStatement, signStatement } from "./signed-statement.ts";
 
 /** A certificate as it is kept, published and shown to peers. */
@@ -72,4 +75,66 @@ export async function rememberOwnCert({ secureStore }: AppState, msg: string): P
 export async function ownCertHashes(app: AppState): Promise<Set<string>> {
   const cert = await readOwnCert(app);
   return new Set([...(await app.secureStore.ownCertHashes.read()), ...(cert ? [shaHex(cert.msg)] : [])]);
+}
+
+/** What this device shows of itself when it starts a session. Nothing unless the account's list names exactly that. */
+export async function listedOwnCert(app: AppState): Promise<DeviceCert | undefined> {
+  const { deviceId, ownDeviceList } = app.devices;
+  const cert = await readOwnCert(app);
+  const parts = deviceCertMsg.parseCert(cert?.msg ?? "");
+  const list = deviceCertMsg.parseList(String(ownDeviceList?.msg));
+  if (!cert || !list || !deviceId || parts?.deviceId !== deviceId) return undefined;
+  if (parts.expiresAt * 1000 <= app.clock.now()) return undefined;
+  if (list.certs.get(deviceId) !== shaHex(cert.msg) || list.revoked.has(deviceId)) return undefined;
+  const { msg, dkem, sig_ed, sig_pq } = cert;
+  return { msg, dkem, sig_ed, ...(sig_pq && { sig_pq }) };
+}
+
+/** On a device without the words: takes the certificate that a holder has left for it at the relay. */
+export async function adoptRenewedCert(app: AppState, identity: VelmuraIdentity): Promise<void> {
+  const { devices, log } = app;
+  const offered = devices.ownDevices.find(({ device_id }) => device_id === devices.deviceId)?.cert;
+  if (typeof offered?.msg !== "string" || typeof offered.sig_ed !== "string") return;
+  const { msg, sig_ed, sig_pq } = offered;
+  const stored = await readOwnCert(app);
+  if (!stored) return recoverOwnCert(app, identity, offered);
+
+  const [mine, theirs] = [deviceCertMsg.parseCert(stored.msg), deviceCertMsg.parseCert(msg)];
+  if (!mine || !theirs || !isSameDevice(mine, theirs)) return;
+  const newer = theirs.expiresAt > mine.expiresAt || theirs.identityEpoch > mine.identityEpoch;
+  if (!newer || !signedBy(toBase64(identity.signingPub), sig_ed, msg)) return;
+  await saveOwnCert(app, {
+    ...{ msg, sig_ed, dkem: stored.dkem },
+    ...(typeof sig_pq === "string" && { sig_pq }),
+  });
+  log("device", "cert_adopted", { exp: theirs.expiresAt });
+}
+
+/** A holder may become a linked device, and never the other way round. */
+function isSameDevice(mine: DeviceCertParts, theirs: DeviceCertParts): boolean {
+  const keys = ["account", "deviceId", "signingKey", "identityKey", "signedPrekey", "kemHash"] as const;
+  return (
+    keys.every((key) => mine[key] === theirs[key]) && (theirs.role === "linked" || mine.role === "holder")
+  );
+}
+
+async function recoverOwnCert(
+  app: AppState,
+  identity: VelmuraIdentity,
+  offered: Readonly<Record<string, unknown>>,
+): Promise<void> {
+  const { clock, devices, log, relayAccountId } = app;
+  try {
+    const offer = await ownOffer(app);
+    if (!offer || !relayAccountId) return;
+    const now = Math.floor(clock.now() / 1000);
+    const cert = linkV3.ownCert(offered, relayAccountId, offer, identity.signingPub, now) as DeviceCert;
+    await saveOwnCert(app, cert);
+    log("device", "cert_recovered", { exp: deviceCertMsg.parseCert(cert.msg)?.expiresAt });
+    devices.deviceRecordKnown = false;
+    app.aside("device_record", devices.ensureDeviceRecord());
+  } catch (error) {
+    if (error instanceof LinkRefusal) log("security", "cert_recover_refused", { why: error.message });
+    else log("device", "cert_recover_skip", { why: errorText(error) });
+  }
 }

@@ -55,4 +55,8 @@ export class PeerDevices extends Family {
   async dlRefusesSender(_peer: string, _device: string): Promise<boolean> {
     unbuilt();
   }
+  /** Keeps `peerDevices` and `peerDeviceSpk` as they are by now. */
+  async savePeerDevices(): Promise<void> {
+    unbuilt();
+  }
 }

@@ -36,3 +36,22 @@ export class SerialByName {
     }
   }
 }
+
+/**
+ * One piece of work, whoever asks for it, and never twice at a time. Who comes while it is being done shares the next
+ * round: the present one may have begun before what they know of.
+ */
+export class Rounds<T> {
+  #rounds = new Serial();
+  #next: Promise<T> | undefined;
+
+  constructor(private readonly work: () => Promise<T>) {}
+
+  run(): Promise<T> {
+    this.#next ??= this.#rounds.run(() => {
+      this.#next = undefined;
+      return this.work();
+    });
+    return this.#next;
+  }
+}

@@ -114,6 +114,8 @@ export abstract class KeyCatalogue implements Texts {
   // Own devices, certificates and key rotation
   readonly devCert = this.value("velmura.dev_cert", text);
   readonly ownCertHashes = this.value("velmura.own_cert_hashes", textList);
+  /** The text of the last own device list that the account really signed. */
+  readonly ownDeviceList = this.value("velmura.own_devlist", text);
   readonly shedStage = this.value("velmura.shed_stage", text);
   readonly identityEpoch = this.value("velmura.identity_epoch", integerOr(0));
   readonly rotationPending = this.value("velmura.rotation_pending", text);
@@ -328,6 +330,7 @@ export abstract class KeyCatalogue implements Texts {
       this.devCert,
       this.ark,
       this.ownCertHashes,
+      this.ownDeviceList,
       this.shedStage,
       this.rotationPending,
       this.identityEpoch,

@@ -1,0 +1,85 @@
+import type { AppState } from "../app/app-state.ts";
+import { type DeviceListParts, deviceCertMsg } from "../crypto/device-cert.ts";
+import { deviceTrust } from "../crypto/device-trust.ts";
+import { readBase64, toBase64 } from "../crypto/encoding.ts";
+import type { VelmuraIdentity } from "../crypto/identity.ts";
+import { pqAuth } from "../crypto/pq-auth.ts";
+import { pqKat } from "../crypto/pq-self-test.ts";
+import { shaHex } from "../crypto/primitives.ts";
+import { errorText } from "../platform/log-text.ts";
+import { type Ark, makeArk, readArk } from "./ark.ts";
+import { signStatement } from "./signed-statement.ts";
+
+type PublishedList = Readonly<Record<string, unknown>>;
+
+/** How long a list tells of a device that has left. In seconds. */
+const remembered = 7_776_000;
+
+/**
+ * Has the list name exactly the devices in `certs`, which are the texts of their certificates by id, and signs a new
+ * one when it doesn't. Only for a holder.
+ */
+export async function keepListCurrent(
+  app: AppState,
+  identity: VelmuraIdentity,
+  account: string,
+  certs: ReadonlyMap<string, string>,
+  published: PublishedList | undefined,
+): Promise<void> {
+  const { clock, devices, log, relay, secureStore } = app;
+
+  const identityEpoch = await secureStore.identityEpoch.read();
+  const last = deviceCertMsg.parseList(String(published?.msg));
+  const genuine = last && published && (await isGenuine(identity, published)) ? last : undefined;
+  if (genuine) await secureStore.ownDeviceList.save(String(published?.msg));
+  if (genuine?.identityEpoch === identityEpoch && namesExactly(genuine, certs)) return;
+  if (!(await pqKat.run()).ok) return;
+
+  // What the account has not signed can only tell how far its numbers have come.
+  const known = genuine ?? deviceCertMsg.parseList((await secureStore.ownDeviceList.read()) ?? "");
+  const now = Math.floor(clock.now() / 1000);
+  const removed = [...(known?.certs.keys() ?? [])].filter((id) => !certs.has(id));
+  const revoked = new Map(
+    [...(known?.revoked ?? [])].filter(([id, at]) => !certs.has(id) && now - at < remembered),
+  );
+  for (const id of removed) revoked.set(id, now);
+
+  const kept = genuine && removed.length === 0 ? await arkOf(app, genuine, published) : undefined;
+  const ark = kept ?? (await makeArk(app, (last?.arkEpoch ?? 0) + 1));
+  const msg = deviceCertMsg.list({
+    ...{ account, identityEpoch, certs, revoked, issuedAt: now },
+    seq: (last?.seq ?? 0) + 1,
+    ...{ arkEpoch: ark.epoch, arkX: ark.x, arkKem: ark.kem },
+  });
+  const list = { ...(await signStatement(identity, msg, deviceTrust.ctxList)), ark_kem: toBase64(ark.kem) };
+  try {
+    const seq = await relay.putDeviceList(list);
+    devices.ownDeviceList = { ...list, seq };
+    await secureStore.ownDeviceList.save(msg);
+    log("device", "dl_published", { seq, n: certs.size, gone: removed.length });
+  } catch (error) {
+    log("device", "dl_put_fail", { e: errorText(error) });
+  }
+}
+
+function namesExactly({ certs }: DeviceListParts, texts: ReadonlyMap<string, string>): boolean {
+  return certs.size === texts.size && [...texts].every(([id, text]) => certs.get(id) === shaHex(text));
+}
+
+async function isGenuine(identity: VelmuraIdentity, list: PublishedList): Promise<boolean> {
+  const pair = await pqAuth.keyPair(identity);
+  const keys = { ed: toBase64(identity.signingPub), pq: pair && toBase64(pair.pk) };
+  return deviceTrust.signed(list, deviceTrust.ctxList, keys);
+}
+
+/** The keys that a list names, also when another holder made them. Nothing when the relay gives others for them. */
+async function arkOf(
+  app: AppState,
+  { arkEpoch, arkX, arkKemHash }: DeviceListParts,
+  list: PublishedList | undefined,
+): Promise<Ark | undefined> {
+  const own = await readArk(app);
+  if (own?.epoch === arkEpoch && own.x === arkX) return own;
+  const kem = readBase64(list?.ark_kem);
+  return kem && deviceCertMsg.hex(kem) === arkKemHash ? { epoch: arkEpoch, x: arkX, kem } : undefined;
+}

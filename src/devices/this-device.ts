@@ -1,0 +1,144 @@
+import { Family } from "../app/family.ts";
+import { linkV3 } from "../crypto/device-link.ts";
+import type { DeviceKeys } from "../crypto/device-trust.ts";
+import { asObject, fromBase64, readJsonObject, toBase64 } from "../crypto/encoding.ts";
+import type { VelmuraIdentity } from "../crypto/identity.ts";
+import { mlKem1024 } from "../crypto/post-quantum.ts";
+import { pqKat } from "../crypto/pq-self-test.ts";
+import { ed25519Pair, type KeyPair, randomBytes } from "../crypto/primitives.ts";
+import type { Timer } from "../platform/clock.ts";
+import { Rounds, Serial } from "../platform/serial.ts";
+import { type DeviceCert, listedOwnCert, ownCertHashes } from "./own-cert.ts";
+import { registerDevice } from "./registration.ts";
+
+/** How often a device that waits to be let in asks again. */
+const approvalPause = 30_000;
+
+/** The record by which a device that was let in without the words is known, signed by the account. */
+export interface LinkedRecord {
+  readonly label?: string | undefined;
+  readonly signature: string;
+  readonly spk_sig?: string | undefined;
+}
+
+/** This device's own keys for sessions. */
+export interface V2Keys {
+  readonly dik: KeyPair;
+  readonly dkemSecret: Uint8Array;
+  readonly dspk: KeyPair;
+}
+
+/** This device among the others: its id, its keys, its certificate and its place at the relay. */
+export abstract class ThisDevice extends Family {
+  /** Known once `ensureDeviceId` has worked it out. */
+  deviceId: string | undefined;
+  /** By which the relay knows this device; `deviceToken` also asks for one. */
+  deviceTokenCache: string | undefined;
+  /** The relay has this device's record. Whoever wants it sent again clears this first. */
+  deviceRecordKnown = false;
+  /** The account's words are no longer those that this device has. */
+  wordsRetired = false;
+  /** Another device has to let this one in; it holds what the relay says about that. */
+  approvalRequest: Readonly<Record<string, unknown>> | undefined;
+  deviceBlocked = false;
+  /** Those that the relay signed out to make room for this one. */
+  replacedDevices: readonly string[] = [];
+
+  #seeds = new Serial();
+  #registrations = new Rounds(() => registerDevice(this.app));
+  #approvalPoll: Timer | undefined;
+  #v2Keys: { identity: VelmuraIdentity; keys: V2Keys } | undefined;
+
+  abstract refreshDevices(): Promise<void>;
+
+  /** What all of this device's own keys come from; made when there is none. */
+  deviceSeed(): Promise<Uint8Array> {
+    return this.#seeds.run(async () => {
+      const { deviceSeed } = this.app.secureStore;
+      const stored = await deviceSeed.read();
+      if (stored) return fromBase64(stored);
+      const seed = randomBytes(32);
+      await deviceSeed.save(toBase64(seed));
+      return seed;
+    });
+  }
+
+  /** Also gives the account's identity what it needs for this device's keys. */
+  async ensureDeviceId(): Promise<string> {
+    const seed = await this.deviceSeed();
+    if (this.app.identity) this.app.identity.deviceSeed = seed;
+    this.deviceId = linkV3.deviceIdOf(ed25519Pair(seed).pub);
+    return this.deviceId;
+  }
+
+  /** For sessions between two certified devices; nothing when this one can't have any. */
+  async myV2Keys(): Promise<V2Keys | undefined> {
+    const { identity } = this.app;
+    if (!identity?.deviceSeed || !(await pqKat.run()).ok) return undefined;
+    if (this.#v2Keys?.identity !== identity) {
+      const keys = {
+        dik: identity.deviceIdentityKeyPair(),
+        dkemSecret: mlKem1024.keygenFromSeed(identity.deviceKemSeed()).dk,
+        dspk: identity.deviceSignedPreKeyPair(),
+      };
+      this.#v2Keys = { identity, keys };
+    }
+    return this.#v2Keys.keys;
+  }
+
+  /** Nothing for a device that isn't to be reached by a session of its own. */
+  v2DeviceKeys(_peer: string, _device: string): DeviceKeys | undefined {
+    return undefined;
+  }
+
+  /** With which this device starts a session; nothing unless the account's list names exactly that certificate. */
+  myV2Cert(): Promise<DeviceCert | undefined> {
+    return listedOwnCert(this.app);
+  }
+
+  /** Of all certificates under which a peer may have started a session with this device. */
+  ownCertHashes(): Promise<Set<string>> {
+    return ownCertHashes(this.app);
+  }
+
+  /** Never fails: the log has what came of it. */
+  async ensureDeviceRecord(): Promise<void> {
+    if (await this.#registrations.run()) await this.refreshDevices();
+  }
+
+  /** By which the relay knows this device. Without one it is registered anew; nothing when that fails. */
+  async deviceToken(): Promise<string | undefined> {
+    const { deviceToken } = this.app.secureStore;
+    const stored = await deviceToken.read();
+    if (stored) return stored;
+    this.deviceRecordKnown = false;
+    await this.ensureDeviceRecord();
+    return (await deviceToken.read()) || undefined;
+  }
+
+  /** What a linked device keeps in place of the words. */
+  async linkedStore(): Promise<Record<string, unknown> | undefined> {
+    return readJsonObject((await this.app.secureStore.linkedSecrets.read()) ?? "");
+  }
+
+  async linkedRecord(): Promise<LinkedRecord | undefined> {
+    return asObject((await this.linkedStore())?.record) as LinkedRecord | undefined;
+  }
+
+  startApprovalPoll(): void {
+    this.#approvalPoll ??= this.app.clock.every(approvalPause, () =>
+      this.approvalRequest ? this.checkApprovalNow() : this.stopApprovalPoll(),
+    );
+  }
+
+  stopApprovalPoll(): void {
+    this.#approvalPoll?.stop();
+    this.#approvalPoll = undefined;
+  }
+
+  async checkApprovalNow(): Promise<void> {
+    if (!this.approvalRequest) return;
+    this.deviceRecordKnown = false;
+    await this.ensureDeviceRecord();
+  }
+}

@@ -1,0 +1,57 @@
+import type { AppState } from "../app/app-state.ts";
+import { type DeviceCertParts, deviceCertMsg } from "../crypto/device-cert.ts";
+import { toBase64 } from "../crypto/encoding.ts";
+import type { VelmuraIdentity } from "../crypto/identity.ts";
+import { shaHex } from "../crypto/primitives.ts";
+import { signedBy } from "../crypto/signed-by.ts";
+import type { OwnDevice } from "../net/api/device-calls.ts";
+
+/** A device whose certificate is the account's own. */
+export interface VouchedDevice {
+  readonly row: OwnDevice;
+  readonly id: string;
+  readonly msg: string;
+  readonly parts: DeviceCertParts;
+  /** It was signed before the account moved to its present words. */
+  readonly stale: boolean;
+}
+
+/**
+ * Tells the account's devices from those that the relay may have made up: it would get genuine certificates for them,
+ * and a place in the signed list. So the account must have signed what a device shows, with its present key, or have
+ * named it in its last list when that key is new.
+ */
+export async function vouchedDevices(
+  { devices, secureStore }: AppState,
+  identity: VelmuraIdentity,
+  account: string,
+): Promise<{ vouched: VouchedDevice[]; others: OwnDevice[] }> {
+  const epoch = await secureStore.identityEpoch.read();
+  const listed = deviceCertMsg.parseList((await secureStore.ownDeviceList.read()) ?? "")?.certs;
+  const key = toBase64(identity.signingPub);
+  const vouched: VouchedDevice[] = [];
+  const others: OwnDevice[] = [];
+  for (const row of devices.ownDevices) {
+    // Turned away, it erases itself.
+    if (row.blocked) continue;
+    const msg = String(row.cert?.msg);
+    const parts = deviceCertMsg.parseCert(msg);
+    const stale = parts?.identityEpoch !== epoch;
+    const signed = () => signedBy(key, row.cert?.sig_ed, msg);
+    const known = () => stale && listed?.get(parts?.deviceId ?? "") === shaHex(msg);
+    if (parts && isAbout(parts, row, account) && (signed() || known())) {
+      vouched.push({ row, id: parts.deviceId, msg, parts, stale });
+    } else others.push(row);
+  }
+  return { vouched, others };
+}
+
+function isAbout(
+  parts: DeviceCertParts,
+  { device_id, device_pub, spk }: OwnDevice,
+  account: string,
+): boolean {
+  const { deviceId, signingKey, signedPrekey } = parts;
+  const sameKeys = signingKey === device_pub && signedPrekey === spk;
+  return parts.account === account.toLowerCase() && deviceId === device_id && sameKeys;
+}
