@@ -6,6 +6,7 @@ import { readJsonObject, toBase64 } from "../crypto/encoding.ts";
 import type { VelmuraIdentity } from "../crypto/identity.ts";
 import { pqKat } from "../crypto/pq-self-test.ts";
 import { shaHex } from "../crypto/primitives.ts";
+import type { CertObject } from "../crypto/session-start-v2.ts";
 import { signedBy } from "../crypto/signed-by.ts";
 import { errorText } from "../platform/log-text.ts";
 import { type SignedStatement, signStatement } from "./signed-statement.ts";
@@ -78,7 +79,7 @@ export async function ownCertHashes(app: AppState): Promise<Set<string>> {
 }
 
 /** What this device shows of itself when it starts a session. Nothing unless the account's list names exactly that. */
-export async function listedOwnCert(app: AppState): Promise<DeviceCert | undefined> {
+export async function listedOwnCert(app: AppState): Promise<CertObject | undefined> {
   const { deviceId, ownDeviceList } = app.devices;
   const cert = await readOwnCert(app);
   const parts = deviceCertMsg.parseCert(cert?.msg ?? "");

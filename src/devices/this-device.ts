@@ -6,11 +6,14 @@ import type { VelmuraIdentity } from "../crypto/identity.ts";
 import { mlKem1024 } from "../crypto/post-quantum.ts";
 import { pqKat } from "../crypto/pq-self-test.ts";
 import { ed25519Pair, type KeyPair, randomBytes } from "../crypto/primitives.ts";
+import type { CertObject } from "../crypto/session-start-v2.ts";
 import type { Timer } from "../platform/clock.ts";
 import { Rounds, Serial } from "../platform/serial.ts";
-import { type DeviceCert, listedOwnCert, ownCertHashes } from "./own-cert.ts";
+import { listedOwnCert, ownCertHashes } from "./own-cert.ts";
 import { registerDevice } from "./registration.ts";
 
+/** How long a device gets no new session of the kind that failed with it. */
+const fallbackTime = 86_400_000;
 /** How often a device that waits to be let in asks again. */
 const approvalPause = 30_000;
 
@@ -87,12 +90,18 @@ export abstract class ThisDevice extends Family {
   }
 
   /** Nothing for a device that isn't to be reached by a session of its own. */
-  v2DeviceKeys(_peer: string, _device: string): DeviceKeys | undefined {
-    return undefined;
+  v2DeviceKeys(peer: string, device: string): DeviceKeys | undefined {
+    const { clock, peerDevices, sealing, sessions } = this.app;
+    const able = peerDevices.v2PeerWanted(peer) && sealing.x3v2Devs.get(peer)?.has(device);
+    if (!able || !peerDevices.peerUsableDevices.get(peer)?.has(device)) return undefined;
+    // The last such session with it had to be given up.
+    const fellBackAt = sessions.v2FallbackAt.get(`${peer}|${device}`) ?? Number.NEGATIVE_INFINITY;
+    if (clock.now() - fellBackAt < fallbackTime) return undefined;
+    return peerDevices.peerDeviceKeys.get(peer)?.get(device);
   }
 
   /** With which this device starts a session; nothing unless the account's list names exactly that certificate. */
-  myV2Cert(): Promise<DeviceCert | undefined> {
+  myV2Cert(): Promise<CertObject | undefined> {
     return listedOwnCert(this.app);
   }
 
