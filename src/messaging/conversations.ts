@@ -41,6 +41,7 @@ export class Conversations extends Family {
       "chat_fail",
       this.app.messageStore.upsertContact(contact, { sortTs, unread: conversation.unread }),
     );
+    this.app.protection.inheritProtectDefault(conversation);
     return conversation;
   }
 

@@ -108,7 +108,7 @@ test("the report of two people names neither of them, and opens nothing", async 
   }
   const [ann, bob] = people;
   const id = await bob.app.secureStore.accountId.read();
-  await ann.app.secureStore.safetyMuted.save(`c${id}`);
+  await ann.app.secureStore.safetyMuted.save(new Set([`c${id}`]));
   const url = `${ann.relay.url}/api/keys/${id}?token=${secrets[3]}`;
   await ann.program.http.ask({ method: "GET", url }, 6000);
   logError(ann.platform.log, "send", new Error(`no way to ${secrets.join(", ")}`), { to: id, secrets });

@@ -5,6 +5,7 @@ import {
   due,
   type Form,
   filledText,
+  flagMap,
   integer,
   integerMap,
   integerOr,
@@ -158,7 +159,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly starred = this.value("velmura.starred", textSet);
   readonly circles = this.value("velmura.circles", text);
   readonly circleOf = this.value("velmura.circle_of", textMap);
-  readonly disappearing = this.value("velmura.disappearing", text);
+  readonly disappearing = this.value("velmura.disappearing", integerMap);
   readonly noSave = this.value("velmura.nosave", textSet);
   readonly keepOriginals = this.value("velmura.keep_originals", textSet);
   readonly peersKeepOriginals = this.value("velmura.peers_keep_originals", textSet);
@@ -172,8 +173,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly scheduledSends = this.value("velmura.scheduled_sends", objectList);
   readonly outboxFails = this.value("velmura.outbox_fails", integerPairMap);
   readonly knocks = this.value("velmura.knocks", text);
-  readonly safetyMuted = this.value("velmura.safety_muted", text);
-  readonly galleryByHandle = this.value("velmura.gallery_by_handle", text);
+  readonly safetyMuted = this.value("velmura.safety_muted", words);
+  readonly galleryByHandle = this.value("velmura.gallery_by_handle", flagMap);
   readonly contactRingtones = this.value("velmura.contact_ringtones", textMap);
   readonly peerCallerTunes = this.value("velmura.peer_caller_tunes", text);
   readonly peerStatuses = this.value("velmura.peer_statuses", textMap);

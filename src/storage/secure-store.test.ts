@@ -123,7 +123,7 @@ test("the log tells of settings, but neither of secrets nor of people", async ()
   await store.calmMode.save(true);
   await store.chatSkin.save("s".repeat(40));
   await store.chatSkin.save("s".repeat(41));
-  await store.safetyMuted.save("c1");
+  await store.safetyMuted.save(new Set(["c1"]));
   await store.mnemonic.save("twelve words");
   await store.locale.remove();
   expect(events).toEqual([

@@ -159,6 +159,7 @@ export function mapOf<Value>(
 
 export const textMap = mapOf(asText);
 export const integerMap = mapOf(asInteger);
+export const flagMap = mapOf((value) => (typeof value === "boolean" ? value : undefined));
 export const objectMap = mapOf(asObject);
 /** Lists of objects, by id. */
 export const objectListMap = mapOf((value) => (Array.isArray(value) ? asObjects(value) : undefined));

@@ -1,0 +1,78 @@
+import { Family } from "../app/family.ts";
+import { shortId } from "../platform/log-text.ts";
+import { type Conversation, isGroup } from "../records/conversation.ts";
+import { KeptSet } from "../storage/kept-set.ts";
+
+/** Asks people not to save or photograph what they are sent, and remembers who asked the same. */
+export class Protection extends Family {
+  /** People who are asked, by their accounts. */
+  readonly protectedByMe = new KeptSet(this.app.secureStore.protectedByMe);
+  /** Those for whom the user has chosen; the choice for all no longer counts for them. */
+  readonly protectOverridden = new KeptSet(this.app.secureStore.protectOverridden);
+  /** People who ask. */
+  readonly protectedByPeer = new KeptSet(this.app.secureStore.protectedByPeer);
+  /** Wire ids of messages that may not be saved, from before each message said so itself. */
+  readonly noSaveWires = new KeptSet(this.app.secureStore.noSave);
+
+  async load(): Promise<void> {
+    for (const set of this.#sets()) await set.load();
+  }
+
+  wipe(): void {
+    for (const set of this.#sets()) set.forget();
+  }
+
+  #sets(): KeptSet[] {
+    return [this.protectedByMe, this.protectOverridden, this.protectedByPeer, this.noSaveWires];
+  }
+
+  async storeOpened(): Promise<void> {
+    const wires = [...this.noSaveWires];
+    if (wires.length === 0) return;
+    const rows = await this.app.messageStore.migrateNoSaveWires(wires);
+    if (rows > 0) this.app.log("trust", "nosave_migrated", { rows });
+  }
+
+  isProtectedByPeer(accountId: string | undefined): boolean {
+    return this.protectedByPeer.has(accountId);
+  }
+
+  async setProtectByHand(conversation: Conversation, on: boolean): Promise<void> {
+    const { accountId } = conversation.contact;
+    if (!accountId) return;
+    await this.protectOverridden.put(accountId, true);
+    await this.setProtectOutgoing(conversation, on);
+  }
+
+  /** For all people, but for those for whom the user has chosen one by one. */
+  async setProtectAll(on: boolean): Promise<void> {
+    const { conversations, settings } = this.app;
+    await settings.set("protectDefault", on);
+    const follow = conversations.all.filter(({ contact }) => {
+      const { accountId } = contact;
+      const own = !accountId || isGroup(contact) || this.protectOverridden.has(accountId);
+      return !own && this.protectedByMe.has(accountId) !== on;
+    });
+    for (const conversation of follow) await this.setProtectOutgoing(conversation, on);
+    const event = on ? "protect_all_on" : "protect_all_off";
+    this.app.log("trust", event, { n: conversations.all.length });
+  }
+
+  /** A new chat takes what was chosen for all. */
+  inheritProtectDefault(conversation: Conversation): void {
+    const { accountId } = conversation.contact;
+    if (!accountId || isGroup(conversation.contact) || this.app.contacts.isOfficial(accountId)) return;
+    if (!this.app.settings.protectDefault || this.protectOverridden.has(accountId)) return;
+    if (this.protectedByMe.has(accountId)) return;
+    this.app.aside("protect_fail", this.setProtectOutgoing(conversation, true));
+  }
+
+  async setProtectOutgoing(conversation: Conversation, on: boolean): Promise<void> {
+    const { accountId } = conversation.contact;
+    if (!accountId) return;
+    await this.protectedByMe.put(accountId, on);
+    this.app.log("trust", on ? "protect_on" : "protect_off", { acct: shortId(accountId) });
+    this.app.changed();
+    if (this.app.relayChannel) await this.app.controls.sendControl(conversation, { op: "protect", on });
+  }
+}
