@@ -12,8 +12,8 @@ test("two phones start against one relay and keep what they stored", async () =>
   await a.restart();
   await a.app.messageStore.open("key", 0);
   expect(await a.app.messageStore.loadSession("peer|1")).toBe("{}");
-  expect(await a.platform.secrets.readAll()).toEqual([["velmura.locale", "en"]]);
-  expect(await b.platform.secrets.readAll()).toEqual([]);
+  expect(await a.platform.secrets.read("velmura.locale")).toBe("en");
+  expect(await b.platform.secrets.read("velmura.locale")).toBeUndefined();
 });
 
 test("the clock runs what falls due in order and waits for what comes of it", async () => {

@@ -62,11 +62,12 @@ export class Onboarding extends Family {
   }
 
   async generateIdentity(): Promise<void> {
-    const { secureStore } = this.app;
+    const { secureStore, storeBoot } = this.app;
     const words = await secureStore.mnemonic.read();
     const identity = words ? VelmuraIdentity.fromMnemonic(words) : VelmuraIdentity.generate();
     await secureStore.mnemonic.save(identity.phrase);
     this.app.identity = identity;
+    await storeBoot.initStore();
     this.app.changed();
     await this.registerWithRelay();
   }
