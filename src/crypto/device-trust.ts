@@ -1,5 +1,5 @@
 import { type DeviceListParts, deviceCertMsg } from "./device-cert.ts";
-import { readBase64, utf8 } from "./encoding.ts";
+import { asObject, readBase64, utf8 } from "./encoding.ts";
 import { shaHex } from "./primitives.ts";
 import { pqSignedBy, signedBy } from "./signed-by.ts";
 
@@ -36,6 +36,13 @@ export interface DeviceKeys {
   readonly dkem: string;
   /** Hash of its certificate. */
   readonly ch: string;
+}
+
+/** Nothing unless it has all of them. */
+export function readDeviceKeys(value: unknown): DeviceKeys | undefined {
+  const { dik, dkem, ch } = asObject(value) ?? {};
+  const isWhole = typeof dik === "string" && typeof dkem === "string" && typeof ch === "string";
+  return isWhole ? { dik, dkem, ch } : undefined;
 }
 
 export type ListRefusal = "withheld" | "parse" | "account" | "sig" | "rollback";

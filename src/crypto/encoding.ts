@@ -97,6 +97,15 @@ export function asTexts(value: unknown): string[] {
   return Array.isArray(value) ? value.map(String) : [];
 }
 
+/** What an object has under each name. `read` gives nothing for what it doesn't take. */
+export function asMap<Value>(
+  value: unknown,
+  read: (value: unknown) => Value | undefined,
+): Map<string, Value> {
+  const entries = Object.entries(asObject(value) ?? {}).map(([id, one]) => [id, read(one)] as const);
+  return new Map(entries.filter((entry): entry is readonly [string, Value] => entry[1] !== undefined));
+}
+
 /** A number without its fraction. */
 export function asInteger(value: unknown): number | undefined {
   return typeof value === "number" ? Math.trunc(value) : undefined;

@@ -24,6 +24,7 @@ import {
   text,
   textList,
   textMap,
+  textMapMap,
   textOrEmpty,
   textSet,
   textSetMap,
@@ -132,9 +133,9 @@ export abstract class KeyCatalogue implements Texts {
   readonly peerPqPinned = this.value("velmura.peer_pqpinned", textSet);
   readonly peerKeymaps = this.value("velmura.peer_keymaps", integerMap);
   readonly peerDevices = this.value("velmura.peer_devices", objectListMap);
-  readonly peerDeviceSpk = this.value("velmura.peer_device_spk", objectMap);
+  readonly peerDeviceSpk = this.value("velmura.peer_device_spk", textMapMap);
   readonly peerSignedDevices = this.value("velmura.peer_signed_devices", textSetMap);
-  readonly peerDeviceLists = this.value("velmura.peer_devlists", text);
+  readonly peerDeviceLists = this.value("velmura.peer_devlists", objectMap);
   readonly peerDevSeen = this.value("velmura.peer_dev_seen", objectMap);
   readonly peerRotations = this.value("velmura.peer_rotations", objectMap);
   readonly peerSeal = this.value("velmura.peer_seal", text);

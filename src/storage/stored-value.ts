@@ -1,5 +1,6 @@
 import {
   asInteger,
+  asMap,
   asObject,
   asObjects,
   asText,
@@ -145,12 +146,7 @@ export function mapOf<Value>(
   write: (value: Value) => unknown = (value) => value,
 ): Form<Map<string, Value>, ReadonlyMap<string, Value>> {
   return {
-    decode: (text = "") => {
-      const entries = Object.entries(readJsonObject(text) ?? {}).map(
-        ([id, value]) => [id, read(value)] as const,
-      );
-      return new Map(entries.filter((entry): entry is readonly [string, Value] => entry[1] !== undefined));
-    },
+    decode: (text = "") => asMap(readJsonObject(text), read),
     // Not `Object.fromEntries`, for which "__proto__" would be no id.
     encode: (values) =>
       `{${[...values].map(([id, value]) => `${JSON.stringify(id)}:${JSON.stringify(write(value))}`).join()}}`,
@@ -161,8 +157,12 @@ export const textMap = mapOf(asText);
 export const integerMap = mapOf(asInteger);
 export const flagMap = mapOf((value) => (typeof value === "boolean" ? value : undefined));
 export const objectMap = mapOf(asObject);
+/** Texts by the id of a part, for each of many. */
+export const textMapMap = mapOf((value) => asObject(value) && asMap(value, asText), Object.fromEntries);
 /** Lists of objects, by id. */
-export const objectListMap = mapOf((value) => (Array.isArray(value) ? asObjects(value) : undefined));
+export const objectListMap = mapOf<readonly object[]>((value) =>
+  Array.isArray(value) ? asObjects(value) : undefined,
+);
 /** Sets of texts, by id. */
 export const textSetMap = mapOf(
   (value) => (Array.isArray(value) ? new Set(value.map(String)) : undefined),
