@@ -9,6 +9,8 @@ import type { KeyBundle } from "../net/api/key-calls.ts";
 import { AccountGoneException } from "../net/api/relay-errors.ts";
 import { newConversation } from "../records/conversation.ts";
 
+const issuedAt = Math.floor(Date.now() / 1000) - 60;
+
 /** A peer's account, as the relay tells of it. */
 class Peer {
   readonly identity = VelmuraIdentity.generate();
@@ -39,7 +41,7 @@ class Peer {
         role,
         dkem: new Uint8Array(8),
         identityEpoch: 0,
-        issuedAt: Math.floor(Date.now() / 1000) - 60,
+        issuedAt,
       },
     });
     return { ...this.#sign(msg), dkem: toBase64(new Uint8Array(8)) };
