@@ -270,7 +270,7 @@ export class PeerDevices extends Family {
     return this.app.secureStore.peerDeviceLists.save(new Map(rows));
   }
 
-  /** Their records and prekeys. */
+  /** Keeps `peerDevices` and `peerDeviceSpk` as they are by now. */
   async savePeerDevices(): Promise<void> {
     const { secureStore } = this.app;
     await secureStore.peerDevices.save(this.peerDevices);
@@ -316,10 +316,6 @@ export class PeerDevices extends Family {
 
   dlRefusesSender(peer: string, device: string): Promise<boolean> {
     return this.#hints.dlRefusesSender(peer, device);
-  }
-  /** Keeps `peerDevices` and `peerDeviceSpk` as they are by now. */
-  async savePeerDevices(): Promise<void> {
-    unbuilt();
   }
 }
 
