@@ -87,7 +87,7 @@ export class StoreBoot extends Family {
   }
 
   async #read(): Promise<void> {
-    const { clock, conversations, link, log, messageStore } = this.app;
+    const { clock, conversations, link, log, messageStore, outgoing } = this.app;
     if (this.#open) return;
     const key = await this.dbKeyFor();
     if (!key) return;
@@ -97,6 +97,8 @@ export class StoreBoot extends Family {
     this.#open = true;
 
     await messageStore.migrateLegacySavedToFocus();
+    // Before the chats are there to be written in.
+    await outgoing.reseedCounters();
     if (await messageStore.isEmpty()) await messageStore.seedAll(conversations.all);
     else conversations.all = await messageStore.loadConversations(conversations.messageOrder === "received");
     log("lifecycle", "store_rows", { convos: conversations.all.length });

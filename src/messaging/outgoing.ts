@@ -49,8 +49,8 @@ export class Outgoing extends Family {
   readonly #fanOut = new FanOut(this.app);
   readonly #ids = new MessageIds(this.app.clock.now());
 
-  /** Before the chats are there, so that nothing new can take the place of what is stored. */
-  async storeOpened(): Promise<void> {
+  /** Numbers new messages above all that is stored, or they would take its place. */
+  async reseedCounters(): Promise<void> {
     const { messageStore } = this.app;
     const local = await messageStore.largestNumber([...localWords]);
     this.#ids.seed(local, await messageStore.largestNumber(["in"]));
