@@ -63,7 +63,7 @@ export class Outgoing extends Family {
 
   /** The same, for whoever needs to know that the message is kept. It may still be on its way then. */
   async write(conversation: Conversation, text: string, options: TextOptions = {}): Promise<void> {
-    const { blocks, conversations, log, requests } = this.app;
+    const { blocks, conversations, disappearing, log, requests } = this.app;
     const { contact } = conversation;
     const peer = contact.accountId;
     if (!text.trim()) return;
@@ -85,7 +85,7 @@ export class Outgoing extends Family {
       await conversations.add(conversation, newText({ status: "sending", viewOnce }));
       log("msg", "send_unconnected", { to: shortId(contact.id) });
     } else {
-      const ttl = options.msgTtlSec ?? 0;
+      const ttl = options.msgTtlSec ?? disappearing.disappearForId(contact.id);
       const wireId = this.newWireId();
       const [perms, expiresAt] = [this.consumeSendPerms(), this.expiryFrom(ttl)];
       const message = newText({ status: "sending", viewOnce, wireId, perms, expiresAt });
