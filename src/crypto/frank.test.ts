@@ -27,6 +27,15 @@ describe("franking", () => {
     expect(frank.material(body)).toEqual({ p: committed, k: "K", t: "T", b: "B", s: "S" });
   });
 
+  test("shows whether a body is still what its sender committed to", () => {
+    const key = Buffer.alloc(32, 7);
+    const tag = createHmac("sha256", key).update('{"text":"x"}').digest("base64");
+    const fr = JSON.stringify({ k: key.toString("base64"), t: tag });
+    expect(frank.holds(`{"text":"x","v":1,"fr":${fr}}`)).toBe(true);
+    expect(frank.holds(`{"text":"y","v":1,"fr":${fr}}`)).toBe(false);
+    expect(frank.holds('{"text":"x","v":1,"fr":{"k":"AAAA"}}')).toBeUndefined();
+  });
+
   test("has nothing to report without all of the stamp", () => {
     expect(frank.material('{"text":"x","v":1,"fr":{"k":"K","t":"T"}}')).toBeUndefined();
     expect(frank.material("[]")).toBeUndefined();

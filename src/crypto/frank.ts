@@ -1,4 +1,5 @@
-import { asObject, readJsonObject, utf8 } from "./encoding.ts";
+import { asObject, readBase64, readJsonObject, toBase64, utf8 } from "./encoding.ts";
+import { orNone } from "./or-none.ts";
 import { concatBytes, hkdf, hmacSha256, type KeyPair, x25519Shared } from "./primitives.ts";
 
 const label = "velmura/frank/v2";
@@ -17,7 +18,7 @@ export interface FrankMaterial {
  * Lets a recipient prove what a sender wrote, and nobody else. The sender commits to each body with a fresh key, and
  * binds the commitment to both accounts.
  */
-export const frank = { bindKey, bindTag, committed, material };
+export const frank = { bindKey, bindTag, committed, material, holds };
 
 /** The desk derives the same key from its own secret and the sender's identity key. */
 function bindKey(identity: KeyPair, abusePub: Uint8Array, abuseKeyId: string): Uint8Array {
@@ -57,4 +58,12 @@ function material(body: string): FrankMaterial | undefined {
     // With its stamp elsewhere, and nested deeper than can be written again.
     return undefined;
   }
+}
+
+/** Whether a body is what its sender committed to; nothing for one without a commitment that can be read. */
+function holds(body: string): boolean | undefined {
+  const { k, t } = asObject(readJsonObject(body)?.fr) ?? {};
+  const key = readBase64(k);
+  if (!key || typeof t !== "string") return undefined;
+  return orNone(() => toBase64(hmacSha256(key, utf8(committed(body)))) === t);
 }

@@ -1,12 +1,17 @@
 import { Family } from "../app/family.ts";
-import { unbuilt } from "../app/unbuilt.ts";
-import { readBase64 } from "../crypto/encoding.ts";
+import { fromBase64, readBase64 } from "../crypto/encoding.ts";
+import { frank } from "../crypto/frank.ts";
+import type { VelmuraIdentity } from "../crypto/identity.ts";
 import { type PeerPq, pqPrekey } from "../crypto/pq-prekeys.ts";
 import { pqKat } from "../crypto/pq-self-test.ts";
+import { safetyNumber } from "../crypto/safety-number.ts";
 import type { KeyBundle } from "../net/api/key-calls.ts";
 import { shortId } from "../platform/log-text.ts";
+import { keyNotices } from "./key-notices.ts";
+import { type Ark, OwnKeys } from "./own-keys.ts";
+import type { PeerRotation } from "./rotation-chain.ts";
 
-/** What a key of ML-DSA-65 may have as base64. */
+/** How long an ML-DSA-65 key is as base64. */
 const pqKeyLength = { least: 2_000, most: 3_000 };
 
 /**
@@ -16,7 +21,7 @@ const pqKeyLength = { least: 2_000, most: 3_000 };
 export class PeerKeys extends Family {
   /** X25519. A changed one is taken, and the user is warned. */
   peerIdKeys = new Map<string, string>();
-  /** Ed25519. Never replaced by what a relay says. */
+  /** Ed25519. Only a peer's own statement can replace it, never what a relay says. */
   peerSigningKeys = new Map<string, string>();
   /** ML-DSA-65, the same. */
   peerPqSigningKeys = new Map<string, string>();
@@ -24,10 +29,13 @@ export class PeerKeys extends Family {
   pqPinnedPeers = new Set<string>();
   /** Whose safety number the user has compared. */
   verifiedPeers = new Set<string>();
-  /** Checked in this run. */
+  peerRotations = new Map<string, PeerRotation>();
+  /** Post-quantum prekeys that were checked in this run. */
   readonly peerPqKeys = new Map<string, PeerPq>();
   readonly signingKeyRefusedNoticed = new Set<string>();
   readonly pqDowngradeNoticed = new Set<string>();
+  readonly #frankOkLogged = new Set<string>();
+  #own = new OwnKeys(this.app);
 
   async load(): Promise<void> {
     const { secureStore } = this.app;
@@ -36,6 +44,15 @@ export class PeerKeys extends Family {
     this.peerPqSigningKeys = await secureStore.peerPqSigningKeys.read();
     this.pqPinnedPeers = await secureStore.peerPqPinned.read();
     this.verifiedPeers = await secureStore.verified.read();
+    this.peerRotations = await secureStore.peerRotations.read();
+  }
+
+  wipe(): void {
+    const { peerIdKeys, peerSigningKeys, peerPqSigningKeys, peerRotations, peerPqKeys } = this;
+    const { pqPinnedPeers, verifiedPeers } = this;
+    const kept = [peerIdKeys, peerSigningKeys, peerPqSigningKeys, peerRotations, peerPqKeys];
+    for (const known of [...kept, pqPinnedPeers, verifiedPeers]) known.clear();
+    this.#own = new OwnKeys(this.app);
   }
 
   /** Only for a key that was used, or when none is known yet. */
@@ -48,8 +65,10 @@ export class PeerKeys extends Family {
       return;
     }
     if (known !== undefined) {
-      this.clearVerified(peer);
-      this.noteSafetyNumberChange(peer);
+      this.#clearVerified(peer);
+      if (this.#notice(peer, keyNotices.safetyNumberChanged)) {
+        log("security", "safety_number_changed", { peer: shortId(peer) });
+      }
     }
     this.peerIdKeys.set(peer, key);
     this.#keep(secureStore.peerIdKeys.save(this.peerIdKeys));
@@ -58,17 +77,20 @@ export class PeerKeys extends Family {
   learnPeerSigningKey(peer: string, key: string | undefined): void {
     const known = this.peerSigningKeys.get(peer);
     if (!key || key === known) return;
-    if (known !== undefined) {
-      this.app.log("security", "signkey_change", { from: shortId(peer) });
-      this.#noteSigningKeyRefused(peer);
+    if (known === undefined) {
+      this.peerSigningKeys.set(peer, key);
+      this.#keep(this.app.secureStore.peerSigningKeys.save(this.peerSigningKeys));
       return;
     }
-    this.peerSigningKeys.set(peer, key);
-    this.#keep(this.app.secureStore.peerSigningKeys.save(this.peerSigningKeys));
+    this.app.log("security", "signkey_change", { from: shortId(peer) });
+    if (this.signingKeyRefusedNoticed.has(peer)) return;
+    this.signingKeyRefusedNoticed.add(peer);
+    this.#notice(peer, keyNotices.signingKeyRefused);
   }
 
   /** Gives the peer's post-quantum prekey when its signatures hold. */
   async learnPeerPq(peer: string, bundle: KeyBundle): Promise<PeerPq | undefined> {
+    const { log } = this.app;
     this.#learnPeerPqSigningKey(peer, bundle.pq_signing_key);
     const keys = {
       ed: readBase64(this.peerSigningKeys.get(peer) ?? bundle.signing_key),
@@ -76,11 +98,10 @@ export class PeerKeys extends Family {
     };
     const short = { peer: shortId(peer) };
     const found = await pqPrekey.peerEk(bundle.pq_signed_prekey, keys, (event, fields) =>
-      this.app.log("crypto", event, { ...short, ...fields }),
+      log("crypto", event, { ...short, ...fields }),
     );
     if (found) this.#keepPeerPq(peer, found);
-    else if (this.peerPqKeys.has(peer)) this.app.log("security", "pq_downgrade", short);
-    this.app.sealing.learnPeerSeal(peer, bundle, found);
+    else if (this.peerPqKeys.has(peer)) log("security", "pq_downgrade", short);
     return found;
   }
 
@@ -93,76 +114,108 @@ export class PeerKeys extends Family {
     this.app.log("security", "pq_downgrade_refused", { peer: shortId(peer) });
     if (this.pqDowngradeNoticed.has(peer)) return;
     this.pqDowngradeNoticed.add(peer);
-    this.#notice(
-      peer,
-      (name) =>
-        `Velmura did not send to ${name}: the post-quantum key their app has always published was missing from what the server sent, and a chat with them is never weakened without it. Their app may be failing its post-quantum self-test, or someone between you is trying to weaken the encryption. Ask them to open the latest Velmura; every send checks again.`,
-    );
+    this.#notice(peer, keyNotices.pqDowngradeRefused);
   }
 
   spkMustBeSigned(peer: string, bundle: KeyBundle): boolean {
     return Boolean(this.peerSigningKeys.get(peer) || bundle.signing_key);
   }
 
-  /** Gives whether the peer was verified until now. */
-  clearVerified(peer: string): boolean {
-    if (!this.verifiedPeers.delete(peer)) return false;
-    this.#keep(this.app.secureStore.verified.save(this.verifiedPeers));
-    return true;
+  isVerified(peer: string | undefined): boolean {
+    return peer !== undefined && this.verifiedPeers.has(peer);
   }
 
-  noteSafetyNumberChange(peer: string): void {
-    const told = this.#notice(
-      peer,
-      (name) =>
-        `${name}’s safety number changed. That usually means they reinstalled Velmura or moved to a new phone — but it is also what interception looks like. Compare safety numbers before you send anything sensitive.`,
+  /** The 60 digits that both people see; nothing while the peer's key isn't known. */
+  async computeSafetyNumber(peer: string | undefined): Promise<string | undefined> {
+    const { identity, relayAccountId } = this.app;
+    if (!identity || peer === undefined) return undefined;
+    const key = this.peerIdKeys.get(peer) ?? (await this.#fetchIdKey(peer));
+    if (key === undefined) return undefined;
+    const pqKey = readBase64(this.peerPqSigningKeys.get(peer));
+    return safetyNumber.compute(
+      {
+        id: relayAccountId ?? identity.fingerprint,
+        key: identity.identityPub,
+        pqKey: pqKey && (await this.myPqSigPub(identity)),
+      },
+      { id: peer, key: fromBase64(key), pqKey },
     );
-    if (told) this.app.log("security", "safety_number_changed", { peer: shortId(peer) });
   }
 
-  #noteSigningKeyRefused(peer: string): void {
-    if (this.signingKeyRefusedNoticed.has(peer)) return;
-    this.signingKeyRefusedNoticed.add(peer);
-    this.#notice(
-      peer,
-      (name) =>
-        `Velmura refused a changed signing key for ${name}. Nothing was accepted, and nothing is broken on your side — but if they really did reinstall, remove and re-add them so the new key is learned cleanly.`,
-    );
+  async #fetchIdKey(peer: string): Promise<string | undefined> {
+    if (!this.app.link.connectedMode) return undefined;
+    const bundle = await this.app.relay.fetchBundle(peer).catch(() => undefined);
+    this.learnPeerIdKey(peer, bundle?.identity_key);
+    return bundle?.identity_key;
+  }
+
+  /** Looks whether a body is what its sender committed to. It is taken either way, and the log says so. */
+  verifyFranking(peer: string, body: string): void {
+    const holds = frank.holds(body);
+    if (holds === undefined || (holds && this.#frankOkLogged.has(peer))) return;
+    if (holds) this.#frankOkLogged.add(peer);
+    this.app.log("security", holds ? "frank_ok" : "frank_bad", { from: shortId(peer) });
+  }
+
+  publishPqPrekey(): Promise<void> {
+    return this.#own.publish();
+  }
+
+  depublishPqPrekey(): Promise<void> {
+    return this.#own.withdraw();
+  }
+
+  /** This account's ML-DSA-65 key, with which it signs. */
+  myPqSigPub(identity: VelmuraIdentity): Promise<Uint8Array | undefined> {
+    return this.#own.pqSigningKey(identity);
+  }
+
+  ark(): Promise<Ark | undefined> {
+    return this.#own.ark();
+  }
+
+  newArk(epoch: number): Promise<Ark> {
+    return this.#own.newArk(epoch);
   }
 
   #learnPeerPqSigningKey(peer: string, key: string | undefined): void {
+    const { contacts, log, secureStore } = this.app;
     const known = this.peerPqSigningKeys.get(peer);
     if (!key || key === known) return;
     if (known !== undefined) {
-      this.app.log("security", "pqsignkey_change", { from: shortId(peer) });
+      log("security", "pqsignkey_change", { from: shortId(peer) });
       return;
     }
     if (key.length < pqKeyLength.least || key.length > pqKeyLength.most) return;
     this.peerPqSigningKeys.set(peer, key);
-    this.#keep(this.app.secureStore.peerPqSigningKeys.save(this.peerPqSigningKeys));
-    this.app.log("crypto", "pq_peer_auth", { peer: shortId(peer) });
-    if (this.verifiedPeers.has(peer) && !this.app.contacts.isOfficial(peer)) this.#askToCompareAgain(peer);
+    this.#keep(secureStore.peerPqSigningKeys.save(this.peerPqSigningKeys));
+    log("crypto", "pq_peer_auth", { peer: shortId(peer) });
+    if (!contacts.isOfficial(peer)) this.app.aside("verified_clear_fail", this.#askToCompareAgain(peer));
   }
 
   /** The safety number has the new key in it, so what was compared is no longer what is shown. */
   async #askToCompareAgain(peer: string): Promise<void> {
-    if (!(await pqKat.run()).ok || !this.clearVerified(peer)) return;
-    this.#notice(
-      peer,
-      (name) =>
-        `The safety number with ${name} now covers their post-quantum key as well. Compare it again to keep them verified.`,
-    );
+    if (!this.verifiedPeers.has(peer) || !(await pqKat.run()).ok || !this.#clearVerified(peer)) return;
+    this.#notice(peer, keyNotices.compareAgain);
     this.app.log("security", "verified_cleared_pq", { peer: shortId(peer) });
   }
 
   #keepPeerPq(peer: string, found: PeerPq): void {
+    const { log, secureStore } = this.app;
     const short = { peer: shortId(peer) };
-    if (!this.peerPqKeys.has(peer)) this.app.log("crypto", "pq_peer_ok", short);
+    if (!this.peerPqKeys.has(peer)) log("crypto", "pq_peer_ok", short);
     this.peerPqKeys.set(peer, found);
     if (!this.peerPqSigningKeys.has(peer) || this.pqPinnedPeers.has(peer)) return;
     this.pqPinnedPeers.add(peer);
-    this.#keep(this.app.secureStore.peerPqPinned.save(new Set([...this.pqPinnedPeers].sort())));
-    this.app.log("crypto", "pq_pinned", short);
+    this.#keep(secureStore.peerPqPinned.save(new Set([...this.pqPinnedPeers].sort())));
+    log("crypto", "pq_pinned", short);
+  }
+
+  /** Gives whether the peer was verified until now. */
+  #clearVerified(peer: string): boolean {
+    if (!this.verifiedPeers.delete(peer)) return false;
+    this.#keep(this.app.secureStore.verified.save(this.verifiedPeers));
+    return true;
   }
 
   /** False when there is no chat with the peer. */
@@ -177,12 +230,5 @@ export class PeerKeys extends Family {
   /** What is in memory counts for the rest of the run. */
   #keep(saving: Promise<void>): void {
     this.app.aside("peer_keys_fail", saving);
-  }
-
-  async publishPqPrekey(): Promise<void> {
-    unbuilt();
-  }
-  async depublishPqPrekey(): Promise<void> {
-    unbuilt();
   }
 }

@@ -1,53 +1,11 @@
 import { expect, test } from "vitest";
-import { historyKey } from "../../test/history.ts";
-import { type Phone, phones } from "../../test/phone.ts";
-import { fromUtf8, toBase64, utf8 } from "../crypto/encoding.ts";
+import { people } from "../../test/person.ts";
+import { toBase64, utf8 } from "../crypto/encoding.ts";
 import { Envelope } from "../crypto/envelope.ts";
-import { VelmuraIdentity } from "../crypto/identity.ts";
 import { newConversation } from "../records/conversation.ts";
 
-/** An account without anything around it. */
-class Person {
-  readonly identity = VelmuraIdentity.generate();
-  id = "";
-
-  constructor(readonly phone: Phone) {}
-
-  get app() {
-    return this.phone.app;
-  }
-
-  async begin(): Promise<void> {
-    const { accountId, token } = await this.app.relay.register(this.identity.buildRegistrationBundle());
-    await this.app.secureStore.token.save(token);
-    this.id = accountId;
-    await this.comeBack();
-  }
-
-  async comeBack(): Promise<void> {
-    await this.app.messageStore.open(historyKey, this.app.clock.now());
-    Object.assign(this.app, { identity: this.identity, relayAccountId: this.id });
-  }
-
-  async write(to: Person, text: string): Promise<string> {
-    return (await this.app.sessions.ratchetEncrypt(to.id, utf8(text))) ?? "";
-  }
-
-  /** The text, or why there is none. */
-  async read(from: Person, envelope: string): Promise<string> {
-    const { body, why } = await this.app.sessions.ratchetDecrypt(from.id, envelope);
-    return body ? fromUtf8(body) : why;
-  }
-}
-
-async function people(count: number): Promise<Person[]> {
-  const found = (await phones(count)).map((phone) => new Person(phone));
-  for (const person of found) await person.begin();
-  return found;
-}
-
 test("two accounts talk, also after a restart, and nothing is opened twice", async () => {
-  const [a, b] = (await people(2)) as [Person, Person];
+  const [a, b] = await people(2);
   const first = await a.write(b, "hello");
   expect(await b.read(a, first)).toBe("hello");
   expect(await a.read(b, await b.write(a, "yes?"))).toBe("yes?");
@@ -66,7 +24,7 @@ test("two accounts talk, also after a restart, and nothing is opened twice", asy
 });
 
 test("two who write first at the same moment read each other, and stay in one session", async () => {
-  const [a, b] = (await people(2)) as [Person, Person];
+  const [a, b] = await people(2);
   const [toB, toA] = await Promise.all([a.write(b, "from a"), b.write(a, "from b")]);
   expect(await Promise.all([b.read(a, toB), a.read(b, toA)])).toEqual(["from a", "from b"]);
 
@@ -79,7 +37,7 @@ test("two who write first at the same moment read each other, and stay in one se
 });
 
 test("what is kept with a body is there together with the session's next state, or neither is", async () => {
-  const [a, b] = (await people(2)) as [Person, Person];
+  const [a, b] = await people(2);
   const { sessions, messageStore } = b.app;
   const open = (envelope: string, rows: Map<string, string>) =>
     sessions.ratchetDecrypt(a.id, envelope, { alongside: () => rows });
@@ -93,7 +51,7 @@ test("what is kept with a body is there together with the session's next state, 
 });
 
 test("a first envelope is believed only with a key that its sender has published", async () => {
-  const [a, b, stranger] = (await people(3)) as [Person, Person, Person];
+  const [a, b, stranger] = await people(3);
   const { peerKeys, sessions, conversations } = b.app;
   const forged = await stranger.write(b, "it's me");
   expect(await b.read(a, forged)).toBe("refused");
@@ -120,7 +78,7 @@ test("a first envelope is believed only with a key that its sender has published
 });
 
 test("a device has a session of its own, which is begun only by what is worth it", async () => {
-  const [a, b] = (await people(2)) as [Person, Person];
+  const [a, b] = await people(2);
   a.app.devices.deviceId = "phone";
   const write = (text: string, options?: { handshake: boolean }) => {
     const { identityPub, deviceSignedPreKeyPub } = b.identity;

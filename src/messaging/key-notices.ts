@@ -1,0 +1,11 @@
+/** What stands in a chat when something is odd about the keys of the person there. */
+export const keyNotices = {
+  safetyNumberChanged: (name: string) =>
+    `${name}’s safety number changed. That usually means they reinstalled Velmura or moved to a new phone — but it is also what interception looks like. Compare safety numbers before you send anything sensitive.`,
+  compareAgain: (name: string) =>
+    `The safety number with ${name} now covers their post-quantum key as well. Compare it again to keep them verified.`,
+  signingKeyRefused: (name: string) =>
+    `Velmura refused a changed signing key for ${name}. Nothing was accepted, and nothing is broken on your side — but if they really did reinstall, remove and re-add them so the new key is learned cleanly.`,
+  pqDowngradeRefused: (name: string) =>
+    `Velmura did not send to ${name}: the post-quantum key their app has always published was missing from what the server sent, and a chat with them is never weakened without it. Their app may be failing its post-quantum self-test, or someone between you is trying to weaken the encryption. Ask them to open the latest Velmura; every send checks again.`,
+};
