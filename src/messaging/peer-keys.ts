@@ -27,8 +27,6 @@ export class PeerKeys extends Family {
   peerPqSigningKeys = new Map<string, string>();
   /** Whoever has once shown a post-quantum prekey is never written to without one. */
   pqPinnedPeers = new Set<string>();
-  /** Whose safety number the user has compared. */
-  verifiedPeers = new Set<string>();
   peerRotations = new Map<string, PeerRotation>();
   /** Post-quantum prekeys that were checked in this run. */
   readonly peerPqKeys = new Map<string, PeerPq>();
@@ -43,15 +41,13 @@ export class PeerKeys extends Family {
     this.peerSigningKeys = await secureStore.peerSigningKeys.read();
     this.peerPqSigningKeys = await secureStore.peerPqSigningKeys.read();
     this.pqPinnedPeers = await secureStore.peerPqPinned.read();
-    this.verifiedPeers = await secureStore.verified.read();
     this.peerRotations = await secureStore.peerRotations.read();
   }
 
   wipe(): void {
     const { peerIdKeys, peerSigningKeys, peerPqSigningKeys, peerRotations, peerPqKeys } = this;
-    const { pqPinnedPeers, verifiedPeers } = this;
-    const kept = [peerIdKeys, peerSigningKeys, peerPqSigningKeys, peerRotations, peerPqKeys];
-    for (const known of [...kept, pqPinnedPeers, verifiedPeers]) known.clear();
+    const byPeer = [peerIdKeys, peerSigningKeys, peerPqSigningKeys, peerRotations, peerPqKeys];
+    for (const known of [...byPeer, this.pqPinnedPeers]) known.clear();
     this.#own = new OwnKeys(this.app);
   }
 
@@ -102,6 +98,7 @@ export class PeerKeys extends Family {
     );
     if (found) this.#keepPeerPq(peer, found);
     else if (this.peerPqKeys.has(peer)) log("security", "pq_downgrade", short);
+    this.app.sealing.learnPeerSeal(peer, bundle, found);
     return found;
   }
 
@@ -122,7 +119,7 @@ export class PeerKeys extends Family {
   }
 
   isVerified(peer: string | undefined): boolean {
-    return peer !== undefined && this.verifiedPeers.has(peer);
+    return peer !== undefined && this.app.contacts.verifiedPeers.has(peer);
   }
 
   /** The 60 digits that both people see; nothing while the peer's key isn't known. */
@@ -143,7 +140,7 @@ export class PeerKeys extends Family {
   }
 
   async #fetchIdKey(peer: string): Promise<string | undefined> {
-    if (!this.app.link.connectedMode) return undefined;
+    if (!this.app.settings.connectedMode) return undefined;
     const bundle = await this.app.relay.fetchBundle(peer).catch(() => undefined);
     this.learnPeerIdKey(peer, bundle?.identity_key);
     return bundle?.identity_key;
@@ -195,7 +192,7 @@ export class PeerKeys extends Family {
 
   /** The safety number has the new key in it, so what was compared is no longer what is shown. */
   async #askToCompareAgain(peer: string): Promise<void> {
-    if (!this.verifiedPeers.has(peer) || !(await pqKat.run()).ok || !this.#clearVerified(peer)) return;
+    if (!this.isVerified(peer) || !(await pqKat.run()).ok || !this.#clearVerified(peer)) return;
     this.#notice(peer, keyNotices.compareAgain);
     this.app.log("security", "verified_cleared_pq", { peer: shortId(peer) });
   }
@@ -213,8 +210,9 @@ export class PeerKeys extends Family {
 
   /** Gives whether the peer was verified until now. */
   #clearVerified(peer: string): boolean {
-    if (!this.verifiedPeers.delete(peer)) return false;
-    this.#keep(this.app.secureStore.verified.save(this.verifiedPeers));
+    const { contacts, secureStore } = this.app;
+    if (!contacts.verifiedPeers.delete(peer)) return false;
+    this.#keep(secureStore.verified.save(contacts.verifiedPeers));
     return true;
   }
 

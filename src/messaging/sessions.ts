@@ -90,11 +90,11 @@ export class Sessions extends Family {
   ): Promise<string | undefined> {
     if (!this.app.identity) return undefined;
     const live = await this.#kept.session(peer);
-    if (!handshake) return this.#encryptUnder(peer, begun(live), body);
+    if (!handshake) return this.#encryptUnder({ peer }, begun(live), body);
     const better = live && (await this.#setUp.upgradeAccount(peer, live));
-    if (better) return this.#encryptUnder(peer, { live: better, previous: live }, body);
+    if (better) return this.#encryptUnder({ peer }, { live: better, previous: live }, body);
     const session = live ?? (await this.#setUp.initiateAccountSession(peer));
-    return this.#encryptUnder(peer, { live: session }, body);
+    return this.#encryptUnder({ peer }, { live: session }, body);
   }
 
   /** `identity` is the peer's identity key, `signed` the device's signed prekey. */
@@ -125,7 +125,7 @@ export class Sessions extends Family {
       ? await this.#deviceSession(address, { peer, device, identity, signed })
       : begun(await this.#kept.session(address));
     if (rekey) change.live?.markRekey();
-    return this.#encryptUnder(address, change, body, this.app.devices.deviceId);
+    return this.#encryptUnder({ peer, device }, change, body);
   }
 
   /** The best session that there can be with a device now. */
@@ -151,15 +151,15 @@ export class Sessions extends Family {
   }
 
   async #encryptUnder(
-    address: string,
+    { peer, device }: { peer: string; device?: string },
     { live, previous }: Chosen,
     body: Uint8Array,
-    sdev?: string,
   ): Promise<string | undefined> {
     if (!live) return undefined;
-    const [peer = ""] = address.split("|");
-    const envelope = live.encrypt(await this.app.outgoing.stampEnvelope(body, peer), { sdev });
-    await this.#kept.keep(address, previous ? { live, previous } : { live });
+    const { devices, outgoing } = this.app;
+    const sdev = device === undefined ? undefined : devices.deviceId;
+    const envelope = live.encrypt(await outgoing.stampEnvelope(body, peer), { sdev });
+    await this.#kept.keep(sessionAddress(peer, device), previous ? { live, previous } : { live });
     return envelope;
   }
 

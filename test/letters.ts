@@ -1,0 +1,18 @@
+import { fromUtf8, utf8 } from "../src/crypto/encoding.ts";
+import type { Phone } from "./phone.ts";
+
+/** The relay's name for somebody's account. */
+export function idOf({ app }: Phone): string {
+  return app.relayAccountId ?? "";
+}
+
+/** What `from` would send, without sending it; empty when there can't be a session. */
+export async function write(from: Phone, to: Phone, text: string): Promise<string> {
+  return (await from.app.sessions.ratchetEncrypt(idOf(to), utf8(JSON.stringify(text)))) ?? "";
+}
+
+/** The text in it, or why there is none. */
+export async function read(by: Phone, from: Phone, envelope: string): Promise<string> {
+  const { body, why } = await by.app.sessions.ratchetDecrypt(idOf(from), envelope);
+  return body ? JSON.parse(fromUtf8(body)) : why;
+}
