@@ -9,6 +9,7 @@ import { Disappearing } from "../messaging/disappearing.ts";
 import { Incoming } from "../messaging/incoming.ts";
 import { RelayLink } from "../messaging/link.ts";
 import { Messages } from "../messaging/messages.ts";
+import { Originals } from "../messaging/originals.ts";
 import { Outbox } from "../messaging/outbox.ts";
 import { Outgoing } from "../messaging/outgoing.ts";
 import { PeerDevices } from "../messaging/peer-devices.ts";
@@ -116,6 +117,7 @@ export class AppState extends Ground {
   readonly controls = new Controls(this);
   readonly outbox = new Outbox(this);
   readonly messages = new Messages(this);
+  readonly originals = new Originals(this);
   readonly conversations = new Conversations(this);
   readonly chatSettings = new ChatSettings(this);
   readonly protection = new Protection(this);

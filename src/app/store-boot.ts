@@ -61,6 +61,7 @@ export class StoreBoot extends Family {
     await this.#reading?.catch(() => {});
     this.#open = false;
     this.storeSettled = false;
+    this.app.link.holdInbox();
     await this.app.messageStore.close();
   }
 

@@ -1,109 +1,203 @@
 import { Family } from "../app/family.ts";
 import { asText, fromUtf8 } from "../crypto/encoding.ts";
+import { Envelope } from "../crypto/envelope.ts";
 import { orNone } from "../crypto/or-none.ts";
 import { shaHex } from "../crypto/primitives.ts";
 import { sealedSender } from "../crypto/sealed-sender.ts";
 import { WireSeen } from "../net/wire-seen.ts";
 import { relayAtMs } from "../people/presence-rules.ts";
 import { shortId } from "../platform/log-text.ts";
-import { Serial } from "../platform/serial.ts";
-import { type Conversation, newConversation } from "../records/conversation.ts";
-import { type Json, newMessage } from "../records/message.ts";
-import { bodyOf, type KeptLetter, letterRow, writeLetter } from "./letter.ts";
+import { Serial, SerialByName } from "../platform/serial.ts";
+import type { Conversation } from "../records/conversation.ts";
+import type { Json } from "../records/message.ts";
+import type { KeptLetter } from "./letter.ts";
+import { Letters } from "./letters.ts";
+import { unwrapPv } from "./preview-wrapper.ts";
 import { RecentMap } from "./recent-map.ts";
+import { SessionTrouble } from "./session-trouble.ts";
+import { isAccountName, isDeviceName } from "./wire-names.ts";
 
 /** An envelope whose sender is known, as far as the sealer says. */
 interface Arrival {
-  relayId: string | undefined;
-  from: string;
-  envelope: string;
-  relayAt: number | undefined;
+  readonly relayId: string | undefined;
+  readonly from: string;
+  readonly device: string | undefined;
+  readonly envelope: string;
+  readonly relayAt: number | undefined;
 }
 
-/** Opens what arrives and puts it where it belongs. */
+/**
+ * What the relay is told of an envelope. "done": it needn't come again. "again": it has to, since something is missing
+ * here. "broken": it can't be opened, and if it comes again it is done.
+ */
+type Fate = "done" | "again" | "broken";
+
+/** So often an envelope may come without being opened. */
+const mostFailures = 3;
+
+/** Opens what arrives and puts it where it belongs. What one account has sent keeps its order. */
 export class Incoming extends Family {
-  /** By the relay's ids. */
+  /** Envelopes that were dealt with, by the relay's ids, as all here. */
   readonly #recent = new RecentMap<true>(500);
+  readonly #underWay = new Set<string>();
+  readonly #failures = new RecentMap<number>(200);
+  /** The relay may have one envelope under two ids. */
   readonly #seen = new WireSeen();
-  readonly #order = new Serial();
+  /** Who has sent a sealed envelope in this run. */
+  readonly #sealers = new Set<string>();
+  readonly #unsealing = new Serial();
+  readonly #senders = new SerialByName();
+  readonly #letters = new Letters(this.app);
+  readonly #trouble = new SessionTrouble(this.app);
+
+  /** Places what was opened before and isn't where it belongs yet. What comes now waits for that. */
+  placeLeftLetters(): Promise<void> {
+    return this.#unsealing.run(async () => {
+      for (const { relayId, letter, tries } of await this.#letters.left()) {
+        if (this.#underWay.has(relayId)) continue;
+        this.#recent.set(relayId, true);
+        const placing = this.#senders.run(letter.from, () => this.#letters.place(relayId, letter, tries));
+        this.app.aside("letter_fail", placing);
+      }
+    });
+  }
 
   /** Settles once the envelope is dealt with. */
-  handleIncoming(payload: Json): Promise<void> {
-    return this.#order.run(async () => {
-      const relayId = asText(payload.id);
-      if (relayId !== undefined && this.#recent.has(relayId)) return this.#ack(relayId);
-      if (relayId !== undefined) this.#recent.set(relayId, true);
-      const arrival = await this.#unseal(payload, relayId);
-      if (arrival) await this.#open(arrival);
+  async handleIncoming(payload: Json): Promise<void> {
+    const relayId = asText(payload.id);
+    if (relayId === undefined) return this.#take(payload, relayId);
+    if (this.#recent.has(relayId)) return this.#settle(relayId, "done");
+    if (this.#underWay.has(relayId)) return;
+    this.#underWay.add(relayId);
+    try {
+      await this.#take(payload, relayId);
+    } finally {
+      this.#underWay.delete(relayId);
+    }
+  }
+
+  async #take(payload: Json, relayId: string | undefined): Promise<void> {
+    const arrival = await this.#unsealing.run(() => this.#unseal(payload, relayId));
+    if (typeof arrival === "string") return this.#settle(relayId, arrival);
+    await this.#senders.run(arrival.from, async () => {
+      const opened = await this.#open(arrival);
+      if (typeof opened === "string") return this.#settle(relayId, opened);
+      this.#settle(relayId, "done");
+      await this.#letters.place(relayId, opened);
     });
   }
 
-  async #unseal({ from, ciphertext, at }: Json, relayId: string | undefined): Promise<Arrival | undefined> {
-    let [sender, envelope] = [asText(from), asText(ciphertext)];
-    if (envelope !== undefined && sealedSender.isSealed(envelope)) {
-      const opened = await this.app.sealing.openSealed(envelope);
-      if (!opened) this.app.log("security", "sealed_open_fail", { id: shortId(relayId) });
-      [sender, envelope] = [opened?.from, opened?.inner];
+  async #unseal({ from, ciphertext, at }: Json, relayId: string | undefined): Promise<Arrival | Fate> {
+    const { log, sealing } = this.app;
+    let [sender, text] = [asText(from), asText(ciphertext)];
+    if (text !== undefined && sealedSender.isSealed(text)) {
+      const opened = await sealing.openSealed(text);
+      if (!opened) {
+        log("security", "sealed_open_fail", { id: shortId(relayId) });
+        return "broken";
+      }
+      [sender, text] = [opened.from, opened.inner];
+      if (!this.#sealers.has(sender)) log("crypto", "sealed_in", { peer: shortId(sender) });
+      this.#sealers.add(sender);
     }
-    if (!sender || !envelope) return undefined;
-    return { relayId, from: sender, envelope, relayAt: relayAtMs(at) };
+    if (!sender || !text) return "broken";
+    const envelope = unwrapPv(text);
+    const device = orNone(() => Envelope.read(envelope).sdev);
+    if (isAccountName(sender) && (device === undefined || isDeviceName(device)))
+      return { relayId, from: sender, device, envelope, relayAt: relayAtMs(at) };
+    log("security", "sender_name_refused");
+    return "done";
   }
 
-  async #open({ relayId, from, envelope, relayAt }: Arrival): Promise<void> {
-    const { messageStore, sessions } = this.app;
-    if (this.app.blocks.isBlocked(from)) return this.#ack(relayId);
+  async #open(arrival: Arrival): Promise<KeptLetter | Fate> {
+    const { blocks, log, peerDevices, sessions } = this.app;
+    const { device, envelope, from, relayAt, relayId } = arrival;
+    const short = { from: shortId(from) };
+    if (blocks.isBlocked(from)) {
+      log("trust", "blocked_drop", short);
+      return "done";
+    }
     const hash = shaHex(envelope);
-    if (this.#seen.wasOpened(hash)) return this.#ack(relayId);
+    if (this.#seen.wasOpened(hash)) {
+      log("msg", "dup_wire_drop", short);
+      return "done";
+    }
+    if (device !== undefined && (await peerDevices.dlRefusesSender(from, device))) return "done";
+
     const letterOf = (body: Uint8Array): KeptLetter => ({
-      from,
-      relayAt,
+      ...{ from, device, relayAt },
+      // What is no text is no JSON either, and goes the way of all that can't be read.
       text: orNone(() => fromUtf8(body)) ?? "",
     });
-    const { body } = await sessions.ratchetDecrypt(from, envelope, {
-      alongside: (plain) => new Map(relayId ? [[letterRow(relayId), writeLetter(letterOf(plain))]] : []),
+    const { body, why } = await sessions.ratchetDecrypt(from, envelope, {
+      alongside: (opened) => this.#letters.rowsFor(relayId, letterOf(opened)),
     });
-    if (!body) return this.app.log("error", "decrypt_fail", { from: shortId(from) });
+    if (!body) return this.#unopened(arrival, why);
     this.#seen.opened(hash);
-    this.#ack(relayId);
-    await this.#place(letterOf(body));
-    if (relayId) await messageStore.saveSessions(new Map([[letterRow(relayId), null]]));
+    return letterOf(body);
   }
 
-  async #place({ from, text }: KeptLetter): Promise<void> {
-    const { clock, messageStore, outgoing, receipts } = this.app;
-    const body = bodyOf(text);
-    if (typeof body?.text !== "string") return;
-    const conversation = this.connectedConversationFor(from);
-    const message = newMessage(outgoing.newIncomingId(), false, body.text, clock.now(), {
-      wireId: asText(body.mid),
-    });
-    outgoing.placeMessage(conversation, message);
-    conversation.unread++;
-    await messageStore.insertMessage(conversation.contact.id, message, { unread: conversation.unread });
-    this.app.changed(conversation);
-    receipts.receiptOut(from, message.wireId);
+  #unopened(
+    { device, envelope, from, relayAt, relayId }: Arrival,
+    why: "repeat" | "no_session" | "later" | "refused" | "failed",
+  ): Fate {
+    if (why === "later") return "again";
+    if (why === "repeat" || why === "refused") return "done";
+    const { log } = this.app;
+    const t = orNone(() => Envelope.read(envelope).type);
+    log("error", "decrypt_fail", { from: shortId(from), t, sdev: device !== undefined });
+    this.app.aside("repair_fail", this.#trouble.mend(from, device, envelope, relayAt));
+    if (relayId !== undefined && this.#countFailure(relayId) === mostFailures) {
+      log("error", "poison_dropped", { from: shortId(from) });
+      this.#failures.delete(relayId);
+      return "done";
+    }
+    return why === "no_session" ? "again" : "broken";
   }
 
-  #ack(relayId: string | undefined): void {
-    if (relayId) this.app.relayChannel?.ack(relayId);
+  #countFailure(relayId: string): number {
+    const count = (this.#failures.get(relayId) ?? 0) + 1;
+    this.#failures.set(relayId, count);
+    return count;
   }
 
-  alreadyHaveWire(conversation: Conversation, wireId: string): boolean {
-    return conversation.messages.some((message) => !message.mine && message.wireId === wireId);
+  #settle(relayId: string | undefined, fate: Fate): void {
+    const { identity, relayChannel } = this.app;
+    // Without keys nothing opens: that says nothing about the envelope.
+    if (relayId === undefined || fate === "again" || (fate === "broken" && !identity)) return;
+    this.#recent.set(relayId, true);
+    if (fate === "done") relayChannel?.ack(relayId);
   }
 
-  /** The chat with this account; a new one when there is none. */
-  connectedConversationFor(accountId: string): Conversation {
-    const { clock, conversations, messageStore } = this.app;
+  /** Also one that isn't loaded, or that was deleted here. */
+  async alreadyHaveWire({ contact, messages }: Conversation, wireId: string): Promise<boolean> {
+    if (messages.some((message) => !message.mine && message.wireId === wireId)) return true;
+    const known = await this.app.messageStore.knownWire(contact.id, wireId);
+    return known === "received" || known === "deleted";
+  }
+
+  /** The chat of two with this account; a new one when there is none. Strangers have to ask first. */
+  connectedConversationFor(
+    accountId: string,
+    { inbound = false, preAuth }: { inbound?: boolean; preAuth?: unknown } = {},
+  ): Conversation {
+    const { conversations, log, requests } = this.app;
     const known = conversations.byAccount(accountId);
     if (known) return known;
+    const from = shortId(accountId);
+    if (inbound && !this.#isInvited(accountId, preAuth)) requests.quarantine(accountId);
     const nickname = accountId.slice(0, 6);
-    const contact = {
-      ...{ id: `c${accountId}`, nickname, handle: `velmura:${nickname}`, online: false, accountId },
-    };
-    const conversation = newConversation(contact, clock.now(), []);
-    conversations.all.unshift(conversation);
-    this.app.aside("contact_fail", messageStore.upsertContact(contact));
+    const names = { nickname, handle: `velmura:${nickname}` };
+    const conversation = conversations.create({ id: `c${accountId}`, ...names, online: false, accountId });
+    log("msg", "convo_auto", { from });
     return conversation;
+  }
+
+  /** Shows a code from one of the user's own invites. */
+  #isInvited(accountId: string, preAuth: unknown): boolean {
+    if (typeof preAuth !== "string") return false;
+    const invited = this.app.invites.vouches(preAuth);
+    this.app.log("trust", invited ? "preauth_ok" : "preauth_unknown", { from: shortId(accountId) });
+    return invited;
   }
 }

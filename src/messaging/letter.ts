@@ -20,10 +20,7 @@ export interface Letter extends KeptLetter {
   readonly sentAt?: number | undefined;
 }
 
-/** The row of a letter, by the relay's id of its envelope. */
-export function letterRow(relayId: string): string {
-  return `in:${relayId}`;
-}
+export const letterRows = "in:";
 
 /** `tries` counts how often it couldn't be placed. */
 export function writeLetter(letter: KeptLetter, tries = 0): string {

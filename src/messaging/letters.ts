@@ -1,0 +1,50 @@
+import type { AppState } from "../app/app-state.ts";
+import { logError } from "../platform/log-error.ts";
+import { shortId } from "../platform/log-text.ts";
+import { type KeptLetter, letterRows, readLetter, writeLetter } from "./letter.ts";
+import { placeLetter } from "./letter-kinds.ts";
+
+/** So often it is tried to place a letter. */
+const mostTries = 3;
+
+/**
+ * Letters that are opened and don't lie where they belong yet. Their envelopes can't be opened a second time, so each
+ * is kept together with the next state of its session. They go by the relay's ids of their envelopes.
+ */
+export class Letters {
+  constructor(private readonly app: AppState) {}
+
+  /** What is to be written with the session. */
+  rowsFor(relayId: string | undefined, letter: KeptLetter): ReadonlyMap<string, string> {
+    return new Map(relayId === undefined ? [] : [[letterRows + relayId, writeLetter(letter)]]);
+  }
+
+  /** What an earlier run, or the one before the lock, couldn't place any more. */
+  async left(): Promise<{ relayId: string; letter: KeptLetter; tries: number }[]> {
+    const rows = await this.app.messageStore.loadSessionsByPrefix(letterRows);
+    return [...rows].flatMap(([name, row]) => {
+      const read = readLetter(row);
+      return read ? [{ relayId: name.slice(letterRows.length), ...read }] : [];
+    });
+  }
+
+  /** One that can't be placed is tried again when the history is opened the next time. */
+  async place(relayId: string | undefined, letter: KeptLetter, tries = 0): Promise<void> {
+    const { ended, log } = this.app;
+    try {
+      await placeLetter(this.app, letter);
+      await this.#write(relayId, null);
+    } catch (error) {
+      if (ended.aborted) return;
+      logError(log, "letter_fail", error);
+      const last = tries + 1 === mostTries;
+      if (last) log("error", "letter_dropped", { from: shortId(letter.from) });
+      await this.#write(relayId, last ? null : writeLetter(letter, tries + 1));
+    }
+  }
+
+  async #write(relayId: string | undefined, row: string | null): Promise<void> {
+    if (relayId === undefined) return;
+    await this.app.messageStore.saveSessions(new Map([[letterRows + relayId, row]]));
+  }
+}

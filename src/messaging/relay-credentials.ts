@@ -1,0 +1,73 @@
+import type { AppState } from "../app/app-state.ts";
+import type { VelmuraIdentity } from "../crypto/identity.ts";
+import type { RelayLogin } from "../net/api/account-calls.ts";
+import { RelayPinRequired } from "../net/api/pin-errors.ts";
+import { RelayAccountGone, RelayBetaFull, RelayException } from "../net/api/relay-errors.ts";
+import { errorText, shortId } from "../platform/log-text.ts";
+
+/**
+ * With what the link may sign in: what is stored, as long as the relay takes it. Nothing when the relay doesn't let
+ * this account in now; then the status of the link says why.
+ */
+export async function relayCredentials(
+  app: AppState,
+  identity: VelmuraIdentity,
+): Promise<RelayLogin | undefined> {
+  const { log, secureStore } = app;
+  const [accountId, token] = await Promise.all([secureStore.accountId.read(), secureStore.token.read()]);
+  if (accountId && token) return ensureValidToken(app, identity, { accountId, token });
+  log("relay", "bootstrap_credentials", { why: accountId ? "no_token" : "no_account" });
+  return signIn(app, identity, "bootstrap_ok", (error) => {
+    log("error", "bootstrap_fail", { err: errorText(error) });
+    return `Could not register with the relay: ${errorText(error)}`;
+  });
+}
+
+async function ensureValidToken(
+  app: AppState,
+  identity: VelmuraIdentity,
+  stored: RelayLogin,
+): Promise<RelayLogin | undefined> {
+  const { link, log, relay } = app;
+  try {
+    const accountId = await relay.me();
+    link.setStatus("registered");
+    return { accountId, token: stored.token };
+  } catch (error) {
+    if (!(error instanceof RelayException)) {
+      // The link itself waits for the network.
+      log("relay", "token_check_skipped_offline");
+      return stored;
+    }
+    if (error instanceof RelayAccountGone) {
+      link.setStatus("error", errorText(error));
+      return undefined;
+    }
+  }
+  return signIn(app, identity, "reauth_ok", (error) => {
+    log("error", "reauth_fail", { err: errorText(error) });
+    link.signInNeeded = error instanceof RelayPinRequired;
+    return link.signInNeeded
+      ? "This device was signed out of your account. Enter your Velmura PIN to reconnect."
+      : `Relay re-auth failed: ${errorText(error)}`;
+  });
+}
+
+async function signIn(
+  { accountPin, accounts, link, log }: AppState,
+  identity: VelmuraIdentity,
+  event: string,
+  sentenceFor: (error: unknown) => string,
+): Promise<RelayLogin | undefined> {
+  try {
+    const login = await accountPin.loginExisting(identity);
+    accounts.clearBetaFull();
+    link.setStatus("registered");
+    log("relay", event, { acct: shortId(login.accountId) });
+    return login;
+  } catch (error) {
+    if (error instanceof RelayBetaFull) accounts.noteBetaFull(error);
+    else link.setStatus("error", sentenceFor(error));
+    return undefined;
+  }
+}

@@ -1,0 +1,80 @@
+import type { AppState } from "../app/app-state.ts";
+import { asObject, asText, readTime } from "../crypto/encoding.ts";
+import type { RelayEvent } from "../net/relay-event.ts";
+import type { Json } from "../records/message.ts";
+
+/** How long a device that was reported lost has before it is erased, unless the relay says otherwise. */
+const lostGrace = 2 * 86_400_000;
+
+/** What the relay tells beside envelopes. */
+export async function takeRelayEvent(app: AppState, event: RelayEvent): Promise<void> {
+  const { devices, link, log, program } = app;
+  switch (event.type) {
+    case "joined":
+      return link.noteJoined();
+    case "error":
+      log("relay", "channel_error", { msg: event.error });
+      return link.noteFailure(event.error);
+    case "closed":
+      log("relay", "channel_closed");
+      return link.noteFailure();
+    case "reconnecting":
+      return log("relay", "channel_reconnecting", { ...event.data });
+    case "upgradeRequired":
+      link.upgradeRequired = true;
+      return log("relay", "upgrade_required", { build: program.build.number });
+    case "appExpired":
+      link.upgradeRequired = true;
+      link.upgradeUntil = event.data.until;
+      return log("relay", "app_expired", { build: program.build.number, until: event.data.until });
+    case "held":
+      link.disconnect();
+      return takeHold(app, event.data);
+    case "typing":
+      return showTyping(app, event.data);
+    case "receipt":
+      return takeReceipt(app, event.data);
+    case "securityNotice":
+      return devices.refreshDevices();
+  }
+}
+
+/** The relay has turned this device away, and says what has to be settled first. */
+async function takeHold(app: AppState, { reason, request, erase_at }: Json): Promise<void> {
+  const { clock, devices, link, log, onboarding } = app;
+  switch (reason) {
+    case "region_unavailable":
+      onboarding.regionUnavailable = true;
+      return log("relay", "region_unavailable", { at: "join" });
+    case "verify_number":
+      link.numberVerifyDue = true;
+      return log("in_verify", "held");
+    case "device_auth_required":
+      log("device", "join_unproven");
+      return link.proveDevice();
+    case "awaiting_approval":
+      devices.approvalRequest = asObject(request) ?? {};
+      log("security", "awaiting_approval");
+      devices.startApprovalPoll();
+      return devices.checkApprovalNow();
+    case "device_blocked":
+      devices.deviceBlocked = true;
+      return log("security", "device_blocked");
+    default:
+      link.eraseAt = readTime(erase_at) ?? clock.now() + lostGrace;
+      return log("security", "lost_pending");
+  }
+}
+
+function showTyping(app: AppState, { from, state }: Json): void {
+  const conversation = app.conversations.byAccount(asText(from) ?? "");
+  if (!conversation) return;
+  conversation.typing = state === "start";
+  app.changed(conversation);
+}
+
+/** From somebody who can seal it counts only inside an envelope, where nobody else could write it. */
+async function takeReceipt({ log, receipts, sealing }: AppState, receipt: Json): Promise<void> {
+  if (sealing.sealedPeer(asText(receipt.from))) log("msg", "receipt_live_ignored");
+  else await receipts.handleReceipt(receipt);
+}
