@@ -1,16 +1,117 @@
 import { Family } from "../app/family.ts";
-import { unbuilt } from "../app/unbuilt.ts";
-import type { Json } from "../records/message.ts";
+import { asObject, asText, fromBase64, readBase64, utf8 } from "../crypto/encoding.ts";
+import { logError } from "../platform/log-error.ts";
+import { shortId } from "../platform/log-text.ts";
+import type { Conversation } from "../records/conversation.ts";
+import { forwardHopsOfWire } from "../records/forward-hops.ts";
+import { linkPreviewFromJson } from "../records/link-preview.ts";
+import { type Json, newMessage, permsFromWire } from "../records/message.ts";
+import { clampSentAt } from "../records/message-clock.ts";
+
+const webKeyLength = 20;
 
 /** Copies of what this device sent, for the user's other devices. */
 export class SelfSync extends Family {
-  async selfSyncSent(_to: string, _item: Json): Promise<void> {
-    unbuilt();
+  /** `to` is whom the chat is with; the account itself for what isn't part of a chat. Never fails. */
+  async selfSyncSent(to: string, item: Json): Promise<void> {
+    const n = await this.#tellSiblings({ ss: { to, ...item } });
+    if (n > 0) this.app.log("msg", "selfsync_sent", { n });
   }
-  async selfCtlSent(_control: Json): Promise<void> {
-    unbuilt();
+
+  /** A control that the other devices apply as if it were their own. Never fails. */
+  async selfCtlSent(control: Json): Promise<void> {
+    await this.#tellSiblings({ ctl: control });
   }
-  async handleSelfSync(_copy: Json, _at: unknown): Promise<void> {
-    unbuilt();
+
+  /** Gives how many devices were written to. */
+  async #tellSiblings(content: Json): Promise<number> {
+    const { devices, identity, log, relayAccountId, relayChannel, sessions } = this.app;
+    if (!identity || !relayAccountId || !relayChannel || !devices.deviceId) return 0;
+    const body = utf8(JSON.stringify(content));
+    let told = 0;
+    for (const { device_id: dev = "", spk = "" } of devices.siblingDevices()) {
+      try {
+        const key = fromBase64(spk);
+        const envelope = await sessions.ratchetEncryptToDevice(
+          ...([relayAccountId, dev, identity.identityPub, key, body] as const),
+        );
+        if (envelope === undefined) continue;
+        relayChannel.sendMessage(relayAccountId, envelope, "none", { dev });
+        told++;
+      } catch (error) {
+        logError(log, "selfsync_fail", error);
+      }
+    }
+    return told;
+  }
+
+  /** Does here what another device of the user did. */
+  async handleSelfSync(copy: Json, relayAt: number | undefined): Promise<void> {
+    const to = asText(copy.to);
+    // What was sent in a group, and the picture of a chat, are for those who keep them.
+    if (to === undefined || asObject(copy.grp) || asObject(copy.cbg)) return;
+    const control = asObject(copy.ctl);
+    if (!control) await this.#placeCopy(to, copy, relayAt);
+    else if (control.op === "webkey") {
+      if (to === this.app.relayAccountId) await this.adoptSiblingWebKey(control.k);
+    } else if (control.op === "edit") await this.#applyEdit(to, control);
+  }
+
+  async #placeCopy(to: string, copy: Json, relayAt: number | undefined): Promise<void> {
+    const { chatSettings, clock, conversations, incoming, log, outgoing, receipts } = this.app;
+    chatSettings.maybeUnarchive(to);
+    const conversation = incoming.connectedConversationFor(to);
+    const wireId = asText(copy.mid);
+    if (await this.alreadyHaveMineWire(conversation, wireId)) return;
+    const now = clock.now();
+    const message = newMessage(outgoing.newCopyId(), true, asText(copy.text) ?? "", now, {
+      sentAt: clampSentAt(now, relayAt, copy.sts),
+      status: wireId ? receipts.takeEarlyStatus(to, wireId) : "sent",
+      viewOnce: copy.vo === true,
+      wireId,
+      replyToText: asText(copy.reply),
+      replyToWire: asText(copy.rw),
+      forwardHops: forwardHopsOfWire(copy),
+      perms: permsFromWire(copy),
+      linkPreview: linkPreviewFromJson(copy.lp),
+      expiresAt: outgoing.expiryFrom(typeof copy.ttl === "number" ? copy.ttl : 0),
+    });
+    await conversations.add(conversation, message);
+    log("msg", "selfsync_recv", { to: shortId(to), wire: wireId });
+  }
+
+  async #applyEdit(to: string, { target, text }: Json): Promise<void> {
+    if (typeof target !== "string" || typeof text !== "string" || !text.trim()) return;
+    const { incoming, messageStore } = this.app;
+    const conversation = incoming.connectedConversationFor(to);
+    const chat = conversation.contact.id;
+    const loaded = conversation.messages.find(({ mine, wireId }) => mine && wireId === target);
+    const message = loaded ?? (await messageStore.messageByWire(chat, target));
+    if (!message?.mine || message.deleted) return;
+    if (loaded) {
+      loaded.text = text;
+      loaded.edited = true;
+      this.app.changed(loaded);
+    }
+    await messageStore.updateMessageText(chat, message.id, text);
+  }
+
+  /** Also when it isn't loaded, or was deleted since. */
+  async alreadyHaveMineWire(conversation: Conversation, wireId: string | undefined): Promise<boolean> {
+    if (!wireId) return false;
+    if (conversation.messages.some((message) => message.mine && message.wireId === wireId)) return true;
+    const known = await this.app.messageStore.knownWire(conversation.contact.id, wireId);
+    return known === "mine" || known === "deleted";
+  }
+
+  /** The key by which all devices of the account let a browser in; null when that was switched off. */
+  async adoptSiblingWebKey(key: unknown): Promise<void> {
+    const { log, secureStore } = this.app;
+    const on = typeof key === "string";
+    if (on && readBase64(key)?.length !== webKeyLength) return;
+    if (on) await secureStore.webKey.save(key);
+    else if (key === null || key === undefined) await secureStore.webKey.remove();
+    log("security", "web_key_sync", { on });
+    this.app.changed();
   }
 }

@@ -29,6 +29,11 @@ export class MessageIds {
     return `in${this.#wire++}`;
   }
 
+  /** For the copy of what another device of the user sent. */
+  copy(): string {
+    return `ss${this.#wire++}`;
+  }
+
   wire(deviceId: string | undefined): string {
     this.#tag ??= b64u(randomBytes(6));
     return `w${this.#wire++}-${deviceId ?? this.#tag}`;

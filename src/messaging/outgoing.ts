@@ -53,7 +53,7 @@ export class Outgoing extends Family {
   async reseedCounters(): Promise<void> {
     const { messageStore } = this.app;
     const local = await messageStore.largestNumber([...localWords]);
-    this.#ids.seed(local, await messageStore.largestNumber(["in"]));
+    this.#ids.seed(local, await messageStore.largestNumber(["in", "ss"]));
   }
 
   /** Returns once the message lies in its chat; all else happens beside that. */
@@ -149,6 +149,11 @@ export class Outgoing extends Family {
   /** For a message that came in. */
   newIncomingId(): string {
     return this.#ids.incoming();
+  }
+
+  /** For the copy of a message that another device of the user sent. */
+  newCopyId(): string {
+    return this.#ids.copy();
   }
 
   newWireId(): string {

@@ -139,6 +139,11 @@ function clamp(index: number, length: number): number {
 
 export type Json = Record<string, unknown>;
 
+/** What the author of a received body doesn't want done with it. */
+export function permsFromWire({ sv, fw, cp }: Json): number {
+  return (sv === false ? noSave : 0) | (fw === false ? noForward : 0) | (cp === false ? noCopy : 0);
+}
+
 /** The form in which backups, exports and the account's own devices get a message. */
 export function messageToJson(message: Message): Json {
   const json: Json = {
