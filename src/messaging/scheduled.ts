@@ -1,5 +1,6 @@
 import { Family } from "../app/family.ts";
 import { asInteger, asText } from "../crypto/encoding.ts";
+import type { Timer } from "../platform/clock.ts";
 import type { Conversation } from "../records/conversation.ts";
 import type { Json } from "../records/message.ts";
 
@@ -21,13 +22,19 @@ export interface ScheduledSend {
 export class Scheduled extends Family {
   scheduledSends: ScheduledSend[] = [];
   #read: Promise<void> | undefined;
+  #timer: Timer | undefined;
 
   async load(): Promise<void> {
     await this.#ensureRead();
   }
 
-  storeOpened(): void {
-    this.app.clock.every(lookEvery, () => this.sweepScheduledSends());
+  /** What fell due while nobody was here goes at once. */
+  async storeOpened(): Promise<void> {
+    const { clock, storeBoot } = this.app;
+    this.#timer?.stop();
+    // Behind the lock nothing could be kept of what is sent.
+    this.#timer = clock.every(lookEvery, () => storeBoot.storeSettled && this.sweepScheduledSends());
+    await this.sweepScheduledSends();
   }
 
   /** False for an empty text. A time that has passed already is due at once. */
@@ -61,10 +68,8 @@ export class Scheduled extends Family {
 
   async sweepScheduledSends(): Promise<void> {
     const { clock, conversations, log, outgoing } = this.app;
-    const isDue = ({ at }: ScheduledSend) => at <= clock.now();
-    const due = this.scheduledSends.filter(isDue);
-    // Before the chats are there, each would seem to have lost its own.
-    if (due.length === 0 || conversations.all.length === 0) return;
+    const due = this.scheduledSends.filter(({ at }) => at <= clock.now());
+    if (due.length === 0) return;
     this.scheduledSends = this.scheduledSends.filter((entry) => !due.includes(entry));
     for (const { cid, reply, rw, text } of due) {
       const conversation = conversations.byId(cid);

@@ -1,33 +1,55 @@
 import { expect, test } from "vitest";
-import { type Phone, phones } from "../../test/phone.ts";
-import type { Conversation } from "../records/conversation.ts";
+import { friends } from "../../test/friends.ts";
+import { heard } from "../../test/history.ts";
+import { type Contact, newConversation } from "../records/conversation.ts";
 
-/** Two who know each other, each with the chat that they have with the other. */
-async function friends(): Promise<{ a: Phone; b: Phone; atA: Conversation; atB: Conversation }> {
-  const [a, b] = await phones(2);
-  a.relay.test.without("sealed_only");
-  await Promise.all([a.register(), b.register()]);
-  const chats = [];
-  for (const [me, other] of [
-    [a, b],
-    [b, a],
-  ] as const) {
-    await me.app.storeBoot.initStore();
-    await me.app.contacts.addContact("", "", other.app.relayAccountId);
-    const chat = me.app.conversations.byAccount(other.app.relayAccountId ?? "");
-    if (!chat) throw new Error("no chat");
-    chats.push(chat);
-  }
-  const [atA, atB] = chats as [Conversation, Conversation];
-  await a.clock.settle();
-  return { a, b, atA, atB };
-}
-
-test("a text arrives", async () => {
+test("a text is kept, arrives, and carries what was chosen for it alone", async () => {
   const { a, atA, atB } = await friends();
-  a.app.outgoing.sendMessage(atA, " hello ");
-  expect(atA.messages).toMatchObject([{ text: "hello", status: "sending" }]);
+  const { outgoing } = a.app;
+  outgoing.armNoSave = true;
+  outgoing.sendMessage(atA, " hello ", { msgTtlSec: 60 });
+  outgoing.sendMessage(atA, "again", { replyToText: "hello", replyToWire: atA.messages[0]?.wireId });
+  outgoing.sendMessage(atA, "  ");
+  expect(atA.messages).toMatchObject([
+    { text: "hello", status: "sending", perms: 7, expiresAt: a.clock.now() + 60_000 },
+    { text: "again", status: "sending", perms: 0, expiresAt: 0 },
+  ]);
   await a.clock.settle();
-  expect(atA.messages).toMatchObject([{ text: "hello", status: "sent" }]);
-  expect(atB.messages).toMatchObject([{ text: "hello", mine: false }]);
+  expect(atA.messages.map(({ status }) => status)).toEqual(["sent", "sent"]);
+  expect(atB.messages.map(({ text }) => text)).toEqual(["hello", "again"]);
+  const [, stored] = await a.app.messageStore.loadAllMessages(atA.contact.id);
+  expect(stored).toMatchObject({ text: "again", status: "sent", replyToText: "hello" });
+});
+
+test("what goes nowhere stays here", async () => {
+  const { a, atA } = await friends();
+  const { blocks, conversations, outgoing } = a.app;
+  const open = (contact: Partial<Contact>) =>
+    newConversation({ id: "", nickname: "", handle: "", online: false, ...contact }, 0, []);
+  const [notebook, label] = [open({ id: "f:1" }), open({ id: "c1" })];
+  conversations.all.push(notebook, label);
+  await blocks.setBlocked(atA.contact.accountId ?? "", true);
+  const received = a.relay.test.received.length;
+  for (const chat of [notebook, label, atA]) await outgoing.write(chat, "note");
+  await a.clock.settle();
+  expect(notebook.messages).toMatchObject([{ text: "note", status: "read" }]);
+  expect(label.messages).toMatchObject([{ text: "note", status: "sending" }]);
+  expect(atA.messages).toEqual([]);
+  expect(a.relay.test.received).toHaveLength(received);
+});
+
+test("after a start, a new text takes the place of no other", async () => {
+  const { a, b, atA } = await friends();
+  await a.app.outgoing.write(atA, "old");
+  const { id, accountId = "" } = atA.contact;
+  for (let index = 0; index < 80; index++)
+    await a.app.messageStore.insertMessage(id, heard(`in${index}`, a.clock.now() + index));
+  await b.stop();
+  await a.restart();
+  const chat = a.app.conversations.byAccount(accountId);
+  if (!chat) throw new Error("no chat");
+  await a.app.outgoing.write(chat, "new");
+  const stored = await a.app.messageStore.loadAllMessages(id);
+  expect(stored).toHaveLength(82);
+  expect(stored.filter(({ mine }) => mine).map(({ text }) => text)).toEqual(["old", "new"]);
 });
