@@ -1,6 +1,7 @@
 import type { AppState } from "../app/app-state.ts";
 import { shortId } from "../platform/log-text.ts";
 
+/** A preview beside the envelope, packed envelopes, sessions of their own; and where each is logged. */
 const logged = { pv3: "push", sb2: "crypto", x3v2: "crypto" } as const;
 export type DeviceCap = keyof typeof logged;
 
@@ -10,11 +11,15 @@ export class CapableDevices {
 
   constructor(
     private readonly app: AppState,
-    private readonly cap: DeviceCap,
+    readonly cap: DeviceCap,
   ) {}
 
   async load(): Promise<void> {
     this.#devices = await this.#kept.read();
+  }
+
+  clear(): void {
+    this.#devices.clear();
   }
 
   get(peer: string): ReadonlySet<string> | undefined {
