@@ -1,27 +1,67 @@
 import { expect, test } from "vitest";
 import { type Phone, phones } from "../../test/phone.ts";
-import { VelmuraIdentity } from "../crypto/identity.ts";
-import { pqAuth } from "../crypto/pq-auth.ts";
-import { pqPrekey } from "../crypto/pq-prekeys.ts";
+import { fromUtf8 } from "../crypto/encoding.ts";
+import { previewCrypto } from "../crypto/preview-crypto.ts";
+import { wrapPv } from "./preview-wrapper.ts";
 
-/** Gives a phone an account of its own, which publishes what others need to seal to it. */
-async function register({ app }: Phone): Promise<string> {
-  const identity = VelmuraIdentity.generate();
-  const proof = await pqAuth.payload(identity, identity.signedPreKeyPub());
-  const prekey = await pqPrekey.publishPayload(identity);
-  const { accountId, token } = await app.relay.register(identity.buildRegistrationBundle(proof, prekey));
-  await app.secureStore.token.save(token);
-  await app.relay.putCaps();
-  app.identity = identity;
-  app.relayAccountId = accountId;
-  return accountId;
+async function pair() {
+  const [a, b] = await phones(2, { registered: true });
+  const idOf = ({ app }: Phone) => app.relayAccountId as string;
+  return { a, b, ids: { a: idOf(a), b: idOf(b) } };
 }
 
-test("an envelope sealed for an account names its sender there, and opens nowhere else", async () => {
-  const [a, b] = await phones(2);
-  const ids = { a: await register(a), b: await register(b) };
-  const sealed = await a.app.sealing.sealFor(ids.b, "hello");
-  expect(sealed).toMatch(/^ss1\./);
-  expect(await b.app.sealing.openSealed(sealed ?? "")).toEqual({ from: ids.a, inner: "hello" });
-  expect(await a.app.sealing.openSealed(sealed ?? "")).toBe(undefined);
+/** What a phone announces, in the place of sending it. */
+function listenTo({ app }: Phone) {
+  const controls: Record<string, unknown>[] = [];
+  const sealFanOut = async (_peer: string, body: Uint8Array) => {
+    controls.push(JSON.parse(fromUtf8(body)).ctl);
+    return true;
+  };
+  Object.assign(app.outgoing, { sealFanOut });
+  return controls;
+}
+
+test("envelopes are sealed as the peer has said that it can open them, and only there they name their sender", async () => {
+  const { a, b, ids } = await pair();
+  const announced = listenTo(b);
+  listenTo(a);
+  await Promise.all([b.app.sealing.announceSealedTo(ids.a), b.app.sealing.announceSealedTo(ids.a)]);
+  expect(announced).toHaveLength(1);
+  const [control = {}] = announced;
+  const device = b.app.devices.deviceId as string;
+  expect(control).toMatchObject({ op: "sealed", dev: device, caps: ["sealed", "pv3", "sb2", "x3v2"] });
+
+  const preview = previewCrypto.seal(
+    "hi",
+    previewCrypto.pairwiseNpk(a.app.sealing.myNpkB64 ?? "", ids.b) ?? "",
+  );
+  const wrapped = wrapPv("envelope", preview ?? "");
+  const seal = (dev?: string) => a.app.sealing.sealFor(ids.b, wrapped, dev);
+  const open = async (sealed = "") => (await b.app.sealing.openSealed(sealed))?.inner;
+  expect([await seal(device), await a.app.sealing.sealBlocker(ids.b)]).toEqual([
+    undefined,
+    "peer_cannot_open",
+  ]);
+
+  await a.app.peerDevices.ensurePeerDeviceBundles(ids.b);
+  const cases: [caps: string[], to: string | undefined, form: RegExp, inner: string][] = [
+    [["sealed"], device, /^ss1\.[^~]+$/, wrapped],
+    [["sealed", "sb2"], device, /^ss2\.[^~]+$/, wrapped],
+    [["sealed", "sb2", "pv3"], "another", /^ss1\.[^~]+$/, wrapped],
+    [["sealed", "sb2", "pv3"], device, /^ss2\.[^~]+~.+$/, "envelope"],
+    [["sealed", "sb2", "pv3"], undefined, /^ss2\.[^~]+~.+$/, "envelope"],
+    [["sealed", "x3v2"], device, /^ss3\.[^~]+$/, wrapped],
+  ];
+  for (const [caps, to, form, inner] of cases) {
+    a.app.sealing.learnSealedCtl(ids.b, { ...control, caps });
+    const sealed = await seal(to);
+    expect([sealed, await open(sealed)], caps.join()).toEqual([expect.stringMatching(form), inner]);
+    expect(await a.app.sealing.openSealed(sealed ?? "")).toBeUndefined();
+  }
+
+  await b.restart();
+  const again = listenTo(b);
+  await b.app.sealing.announceSealedTo(ids.a);
+  await b.app.sealing.announceSealedTo("somebody else");
+  expect(again).toHaveLength(1);
 });
