@@ -118,9 +118,9 @@ async function takeAnswer(app: AppState, answer: Awaited<ReturnType<typeof prese
     devices.stopApprovalPoll();
     log("device", "approved");
     app.changed();
-    // The old one was let in as nobody.
-    app.relayChannel?.dispose();
-    app.relayChannel = undefined;
+    // The relay didn't know the device when this one was made.
+    app.link.disconnect();
+    app.aside("connect_fail", app.link.connectChannel());
   }
   log("device", "registered", { id: shortId(devices.deviceId) });
   if (replaced.length > 0) {

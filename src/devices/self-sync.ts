@@ -5,7 +5,7 @@ import { shortId } from "../platform/log-text.ts";
 import type { Conversation } from "../records/conversation.ts";
 import { forwardHopsOfWire } from "../records/forward-hops.ts";
 import { linkPreviewFromJson } from "../records/link-preview.ts";
-import { type Json, newMessage, permsFromWire } from "../records/message.ts";
+import { type Json, type Message, newMessage, permsFromWire } from "../records/message.ts";
 import { clampSentAt } from "../records/message-clock.ts";
 
 const webKeyLength = 20;
@@ -51,10 +51,44 @@ export class SelfSync extends Family {
     // What was sent in a group, and the picture of a chat, are for those who keep them.
     if (to === undefined || asObject(copy.grp) || asObject(copy.cbg)) return;
     const control = asObject(copy.ctl);
-    if (!control) await this.#placeCopy(to, copy, relayAt);
-    else if (control.op === "webkey") {
-      if (to === this.app.relayAccountId) await this.adoptSiblingWebKey(control.k);
-    } else if (control.op === "edit") await this.#applyEdit(to, control);
+    if (control) await this.#applyControl(to, control);
+    else await this.#placeCopy(to, copy, relayAt);
+  }
+
+  async #applyControl(to: string, control: Json): Promise<void> {
+    const { incoming, originals, outgoing, relayAccountId } = this.app;
+    switch (control.op) {
+      case "webkey":
+        if (to === relayAccountId) await this.adoptSiblingWebKey(control.k);
+        return;
+      case "keeporig":
+        await originals.putKeepOriginals(to, control.on === true);
+        return;
+      case "edit":
+      case "lp": {
+        const conversation = incoming.connectedConversationFor(to);
+        const message = await this.#ownMessage(conversation, asText(control.target));
+        const card = linkPreviewFromJson(control.lp);
+        if (!message) return;
+        if (control.op === "edit") await this.#edit(conversation, message, asText(control.text));
+        else if (card) await outgoing.attachLateCard(conversation, message, card);
+      }
+    }
+  }
+
+  /** A copy of what is stored, when it isn't loaded. */
+  async #ownMessage({ contact, messages }: Conversation, wire = ""): Promise<Message | undefined> {
+    const loaded = messages.find(({ mine, wireId }) => mine && wireId === wire);
+    const message = loaded ?? (await this.app.messageStore.messageByWire(contact.id, wire));
+    return message?.mine ? message : undefined;
+  }
+
+  async #edit({ contact }: Conversation, message: Message, text = ""): Promise<void> {
+    if (!text.trim() || message.deleted) return;
+    message.text = text;
+    message.edited = true;
+    this.app.changed(message);
+    await this.app.messageStore.updateMessageText(contact.id, message.id, text);
   }
 
   async #placeCopy(to: string, copy: Json, relayAt: number | undefined): Promise<void> {
@@ -76,24 +110,9 @@ export class SelfSync extends Family {
       linkPreview: linkPreviewFromJson(copy.lp),
       expiresAt: outgoing.expiryFrom(typeof copy.ttl === "number" ? copy.ttl : 0),
     });
-    await conversations.add(conversation, message);
+    const kept = await conversations.add(conversation, message);
+    if (!kept) throw new Error("the history didn't take a message");
     log("msg", "selfsync_recv", { to: shortId(to), wire: wireId });
-  }
-
-  async #applyEdit(to: string, { target, text }: Json): Promise<void> {
-    if (typeof target !== "string" || typeof text !== "string" || !text.trim()) return;
-    const { incoming, messageStore } = this.app;
-    const conversation = incoming.connectedConversationFor(to);
-    const chat = conversation.contact.id;
-    const loaded = conversation.messages.find(({ mine, wireId }) => mine && wireId === target);
-    const message = loaded ?? (await messageStore.messageByWire(chat, target));
-    if (!message?.mine || message.deleted) return;
-    if (loaded) {
-      loaded.text = text;
-      loaded.edited = true;
-      this.app.changed(loaded);
-    }
-    await messageStore.updateMessageText(chat, message.id, text);
   }
 
   /** Also when it isn't loaded, or was deleted since. */

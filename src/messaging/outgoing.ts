@@ -7,6 +7,7 @@ import type { LinkPreview } from "../records/link-preview.ts";
 import { type Json, type Message, newMessage, noCopy, noForward, noSave } from "../records/message.ts";
 import { EnvelopeStamps } from "./envelope-stamps.ts";
 import { FanOut } from "./fan-out.ts";
+import { attachLateCard } from "./late-card.ts";
 import { type LocalWord, localWords, MessageIds } from "./message-ids.ts";
 import { bodyBytes, textBody } from "./wire-body.ts";
 
@@ -121,6 +122,11 @@ export class Outgoing extends Family {
       return undefined;
     const key = previewCrypto.pairwiseNpk(sealing.myNpkB64, peer);
     return key && previewCrypto.seal(text, key);
+  }
+
+  /** Adds a card that wasn't ready when its message was sent. Gives whether the message takes it. */
+  attachLateCard(conversation: Conversation, message: Message, card: LinkPreview): Promise<boolean> {
+    return attachLateCard(this.app, conversation, message, card);
   }
 
   /** Only while it is still on its way: a receipt may have come first. */

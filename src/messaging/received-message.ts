@@ -8,7 +8,7 @@ import { shortId } from "../platform/log-text.ts";
 import type { Conversation } from "../records/conversation.ts";
 import { forwardHopsOfWire } from "../records/forward-hops.ts";
 import { linkPreviewFromJson } from "../records/link-preview.ts";
-import { type Json, type Message, newMessage, noCopy, noForward, noSave } from "../records/message.ts";
+import { type Message, newMessage, permsFromWire } from "../records/message.ts";
 import type { Letter } from "./letter.ts";
 
 export function receiveText(app: AppState, letter: Letter): Promise<void> {
@@ -72,11 +72,6 @@ export async function receiveMessage(
     kind: message.mediaKind === "none" ? undefined : message.mediaKind,
   });
   receipts.receiptOut(from, wireId);
-}
-
-/** What the sender doesn't want done with a message. */
-export function permsFromWire({ sv, fw, cp }: Json): number {
-  return (sv === false ? noSave : 0) | (fw === false ? noForward : 0) | (cp === false ? noCopy : 0);
 }
 
 /** They count for each copy of the message, whichever way it came. */
