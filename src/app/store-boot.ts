@@ -88,7 +88,7 @@ export class StoreBoot extends Family {
   }
 
   async #read(): Promise<void> {
-    const { clock, conversations, link, log, messageStore, outgoing } = this.app;
+    const { chatHistory, clock, conversations, link, log, messageStore, outgoing } = this.app;
     if (this.#open) return;
     const key = await this.dbKeyFor();
     if (!key) return;
@@ -101,7 +101,7 @@ export class StoreBoot extends Family {
     // Before the chats are there to be written in.
     await outgoing.reseedCounters();
     if (await messageStore.isEmpty()) await messageStore.seedAll(conversations.all);
-    else conversations.all = await messageStore.loadConversations(conversations.messageOrder === "received");
+    else conversations.all = await messageStore.loadConversations(chatHistory.messageOrder === "received");
     log("lifecycle", "store_rows", { convos: conversations.all.length });
     this.app.changed();
     await clock.within(longestFilling, () => this.app.tell("storeOpened"));

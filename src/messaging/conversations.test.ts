@@ -18,14 +18,14 @@ const textsOf = ({ messages }: Conversation) => messages.map(({ text }) => text)
 
 test("a late message from long ago leaves no gap when one pages back", async () => {
   const [{ app }, chat] = await phoneWithChat(200);
-  await app.conversations.loadWindows([chat]);
+  await app.chatHistory.loadWindows([chat]);
   expect([chat.messages.length, chat.historyComplete]).toEqual([80, false]);
 
   await app.conversations.add(chat, heard("late", 1500));
   expect(textsOf(chat).slice(0, 2)).toEqual(["late", "in121"]);
-  const pages = [chat, chat].map((one) => app.conversations.loadOlderMessages(one));
+  const pages = [chat, chat].map((one) => app.chatHistory.loadOlderMessages(one));
   expect(await Promise.all(pages)).toEqual([80, 0]);
-  expect(await app.conversations.loadOlderMessages(chat)).toBe(40);
+  expect(await app.chatHistory.loadOlderMessages(chat)).toBe(40);
   expect(chat.historyComplete).toBe(true);
   const all = Array.from({ length: 200 }, (_, index) => `in${index + 1}`);
   expect(textsOf(chat)).toEqual([...all.slice(0, 1), "late", ...all.slice(1)]);

@@ -33,6 +33,12 @@ export class Protection extends Family {
     if (rows > 0) this.app.log("trust", "nosave_migrated", { rows });
   }
 
+  /** The chat with this person is gone. */
+  async forgetPeer(accountId: string): Promise<void> {
+    for (const set of [this.protectedByMe, this.protectOverridden, this.protectedByPeer])
+      await set.put(accountId, false);
+  }
+
   isProtectedByPeer(accountId: string | undefined): boolean {
     return this.protectedByPeer.has(accountId);
   }

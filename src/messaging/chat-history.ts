@@ -1,0 +1,160 @@
+import { Family } from "../app/family.ts";
+import type { Conversation } from "../records/conversation.ts";
+import type { MediaKind, Message } from "../records/message.ts";
+import { compareMessages, keyOf, type MessageOrder } from "../records/message-clock.ts";
+import type { Found } from "../storage/history/message-search.ts";
+
+/** So many chats are read in one call, so that others get their turn at the history. */
+const batch = 10;
+
+/** How many messages a page of a chat has. */
+const pageSize = 80;
+
+/** Their texts are cards, which nobody has written. */
+const cards: readonly MediaKind[] = ["location", "contact", "pay", "callSchedule", "callLog", "poll"];
+
+/** Brings messages back from the history, in the order that the user has chosen. */
+export class ChatHistory extends Family {
+  messageOrder: MessageOrder = "sent";
+  /** One page at a time is read, whatever chat it is for. */
+  olderLoading = false;
+
+  async load(): Promise<void> {
+    this.messageOrder = await this.app.secureStore.messageOrder.read();
+  }
+
+  wipe(): void {
+    this.messageOrder = "sent";
+  }
+
+  /** Before anything that arrived is opened: what a chat has already is known by its messages. */
+  async storeOpened(): Promise<void> {
+    await this.loadWindows(this.app.conversations.all);
+  }
+
+  orderTime(message: Message): number {
+    return keyOf(message, this.messageOrder);
+  }
+
+  async setMessageOrder(order: MessageOrder): Promise<void> {
+    if (order === this.messageOrder) return;
+    const { conversations, log, secureStore } = this.app;
+    this.messageOrder = order;
+    for (const conversation of conversations.all) {
+      conversation.pagedTo = undefined;
+      this.#sort(conversation);
+    }
+    this.app.changed();
+    log("ui", "message_order", { o: order });
+    await secureStore.messageOrder.save(order);
+    const n = await this.#topUp(conversations.all.filter(({ historyComplete }) => !historyComplete));
+    if (n > 0) log("perf", "order_topup", { n });
+  }
+
+  /** In another order, other messages belong among the latest. */
+  async #topUp(conversations: Conversation[]): Promise<number> {
+    const order = this.messageOrder;
+    const wanted = new Map(conversations.map((chat) => [chat, chat.messages.length]));
+    let added = await this.loadWindows(conversations);
+    for (const [chat, count] of wanted) {
+      for (let read = pageSize; read < count && !chat.historyComplete; read += pageSize) {
+        if (order !== this.messageOrder) return added;
+        added += await this.#loadPage(chat);
+      }
+    }
+    return added;
+  }
+
+  /** Loads what these chats begin with, and gives how many messages came. */
+  async loadWindows(conversations: readonly Conversation[]): Promise<number> {
+    let added = 0;
+    for (let next = 0; next < conversations.length; next += batch) {
+      added += await this.#loadBatch(conversations.slice(next, next + batch));
+      this.app.changed();
+    }
+    return added;
+  }
+
+  async #loadBatch(chats: Conversation[]): Promise<number> {
+    const order = this.messageOrder;
+    const ids = chats.map(({ contact }) => contact.id);
+    const windows = await this.app.messageStore.loadWindows(ids, order === "received");
+    if (order !== this.messageOrder) return this.#loadBatch(chats);
+    let added = 0;
+    for (const chat of chats) {
+      const window = windows.get(chat.contact.id);
+      if (window) added += this.#takePage(chat, window.messages, window.complete);
+    }
+    return added;
+  }
+
+  /** Pages older messages in, and gives how many came: none while another page is being read. */
+  async loadOlderMessages(conversation: Conversation): Promise<number> {
+    if (this.olderLoading) return 0;
+    this.olderLoading = true;
+    try {
+      let added = 0;
+      // A page may hold nothing but messages that are loaded already.
+      while (added === 0 && !conversation.historyComplete) added = await this.#loadPage(conversation);
+      if (added > 0) this.app.log("perf", "older_page", { n: added, total: conversation.messages.length });
+      return added;
+    } finally {
+      this.olderLoading = false;
+    }
+  }
+
+  async #loadPage(conversation: Conversation): Promise<number> {
+    const order = this.messageOrder;
+    const before = conversation.pagedTo ?? { at: Number.MAX_SAFE_INTEGER, id: "" };
+    const page = await this.app.messageStore.loadOlderMessages(
+      conversation.contact.id,
+      before,
+      order === "received",
+    );
+    if (order !== this.messageOrder) return 0;
+    const added = this.#takePage(conversation, page, page.length < pageSize);
+    if (added > 0) this.app.changed(conversation);
+    return added;
+  }
+
+  /** The chat may have been cleared since the page was asked for; then there is nothing that it could add. */
+  #takePage(conversation: Conversation, page: Message[], complete: boolean): number {
+    if (conversation.historyComplete) return 0;
+    const { messages, removed } = conversation;
+    const loaded = new Set(messages.map(({ id }) => id));
+    const fresh = page.filter(({ id }) => !loaded.has(id) && !removed.has(id));
+    conversation.messages = [...fresh, ...messages];
+    this.#sort(conversation);
+    const [oldest] = page;
+    if (oldest) conversation.pagedTo = { at: this.orderTime(oldest), id: oldest.id };
+    conversation.historyComplete = complete;
+    return fresh.length;
+  }
+
+  #sort({ messages }: Conversation): void {
+    messages.sort((a, b) => compareMessages(a, b, this.messageOrder));
+  }
+
+  /** By a text, by a label, or by both. */
+  async searchChat({ contact: { id } }: Conversation, query: string, label?: string): Promise<Message[]> {
+    const { log, messageStore } = this.app;
+    const text = query.trim().toLowerCase();
+    const found =
+      label === undefined
+        ? await messageStore.searchMessages(id, query)
+        : (await messageStore.messagesWithLabel(label, id))
+            .map(([, message]) => message)
+            .filter(({ text: body, mediaName = "" }) =>
+              [body, mediaName].some((part) => part.toLowerCase().includes(text)),
+            );
+    if (text || label !== undefined)
+      log("msg", "search", { n: found.length, starred: false, label: label !== undefined });
+    return found;
+  }
+
+  /** Each with the id of its chat. */
+  async searchAllChats(query: string): Promise<Found[]> {
+    const found = await this.app.messageStore.searchAllMessages(query);
+    return found.filter(([, { mediaKind }]) => !cards.includes(mediaKind));
+  }
+}
