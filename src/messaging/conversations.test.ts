@@ -1,24 +1,31 @@
 import { expect, test } from "vitest";
+import { minutes } from "../../test/clock.ts";
+import { friends } from "../../test/friends.ts";
 import { heard, historyKey, person } from "../../test/history.ts";
 import { type Phone, phones } from "../../test/phone.ts";
 import type { Conversation } from "../records/conversation.ts";
+import type { Message } from "../records/message.ts";
 
-/** A phone that has one chat with so many messages, a second apart, and has just been started. */
-async function phoneWithChat(count: number): Promise<[Phone, Conversation]> {
+/** A phone that was started with one chat, whose messages these are. */
+async function phoneWith(messages: Message[]): Promise<[Phone, Conversation]> {
   const [phone] = await phones(1);
   const { app, clock } = phone;
   await app.messageStore.open(historyKey, clock.now());
-  const chat = app.conversations.create(person("c1"));
-  for (let n = 1; n <= count; n++) await app.messageStore.insertMessage("c1", heard(`in${n}`, 1000 * n));
+  app.conversations.create(person("c1"));
+  for (const message of messages) await app.messageStore.insertMessage("c1", message);
   app.conversations.all = await app.messageStore.loadConversations(false);
-  return [phone, app.conversations.byId("c1") ?? chat];
+  await app.chatHistory.storeOpened();
+  const [chat] = app.conversations.all;
+  if (!chat) throw new Error("no chat");
+  return [phone, chat];
 }
 
+const texts = (count: number) => Array.from({ length: count }, (_, index) => `in${index + 1}`);
 const textsOf = ({ messages }: Conversation) => messages.map(({ text }) => text);
 
 test("a late message from long ago leaves no gap when one pages back", async () => {
-  const [{ app }, chat] = await phoneWithChat(200);
-  await app.chatHistory.loadWindows([chat]);
+  const all = texts(200);
+  const [{ app }, chat] = await phoneWith(all.map((text, index) => heard(text, 1000 * (index + 1))));
   expect([chat.messages.length, chat.historyComplete]).toEqual([80, false]);
 
   await app.conversations.add(chat, heard("late", 1500));
@@ -27,6 +34,56 @@ test("a late message from long ago leaves no gap when one pages back", async () 
   expect(await Promise.all(pages)).toEqual([80, 0]);
   expect(await app.chatHistory.loadOlderMessages(chat)).toBe(40);
   expect(chat.historyComplete).toBe(true);
-  const all = Array.from({ length: 200 }, (_, index) => `in${index + 1}`);
   expect(textsOf(chat)).toEqual([...all.slice(0, 1), "late", ...all.slice(1)]);
+});
+
+test("in another order the latest messages are others", async () => {
+  // Those that were sent first arrived last.
+  const all = texts(100).map((text, index) =>
+    heard(text, 1000 * (100 - index), { sentAt: 1000 * (index + 1) }),
+  );
+  const [phone, chat] = await phoneWith(all);
+  const { chatHistory } = phone.app;
+  expect(textsOf(chat).at(-1)).toBe("in100");
+  await chatHistory.setMessageOrder("received");
+  expect(textsOf(chat).at(-1)).toBe("in1");
+  expect(phone.log.join("\n")).toContain('order_topup  {"n":20}');
+  await chatHistory.loadOlderMessages(chat);
+  expect(textsOf(chat)).toEqual(texts(100).reverse());
+  await phone.restart();
+  expect(phone.app.chatHistory.messageOrder).toBe("received");
+});
+
+test("a chat can be cleared while messages arrive, and pages that come too late add nothing", async () => {
+  const [{ app }, chat] = await phoneWith(texts(100).map((text, index) => heard(text, index + 1)));
+  const file = await app.storage.sealAndWrite("media", "picture", new Uint8Array(9));
+  await app.conversations.add(chat, heard("picture", 200, { mediaPath: file.path }));
+  const page = app.chatHistory.loadOlderMessages(chat);
+  const cleared = app.conversations.clearChat(chat);
+  await app.conversations.add(chat, heard("new", 300));
+  await Promise.all([page, cleared]);
+  expect(textsOf(chat)).toEqual(["new"]);
+  expect(await app.messageStore.loadAllMessages("c1")).toMatchObject([{ text: "new" }]);
+  expect(await app.storage.hasSealed(file.path)).toBe(false);
+
+  await app.conversations.deleteConversation(chat);
+  expect([app.conversations.all, await app.messageStore.loadConversations(false)]).toEqual([[], []]);
+});
+
+test("who wrote learns that it was read, once, and of archived chats only when they are opened", async () => {
+  const { a, b, atA, atB } = await friends();
+  a.app.outgoing.sendMessage(atA, "hello");
+  await a.clock.skip(minutes(1));
+  expect(atB.unread).toBe(1);
+
+  const { chatSettings, readMarks } = b.app;
+  await chatSettings.setArchived(atB.contact.accountId ?? "", true);
+  // Velmura's own welcome.
+  expect(readMarks.markAllRead()).toBe(1);
+  expect([readMarks.markSeen(atB), readMarks.markSeen(atB)]).toEqual([true, false]);
+  readMarks.markRead(atB);
+  readMarks.markRead(atB);
+  await a.clock.skip(minutes(1));
+  expect(atB.unread).toBe(0);
+  expect(b.log.filter((line) => line.includes('"kind":"read"'))).toHaveLength(1);
 });
