@@ -121,11 +121,11 @@ export class AppState extends Ground {
   readonly messages = new Messages(this);
   readonly originals = new Originals(this);
   readonly conversations = new Conversations(this);
-  readonly chatHistory = new ChatHistory(this);
-  readonly readMarks = new ReadMarks(this);
-  readonly chatSettings = new ChatSettings(this);
   readonly protection = new Protection(this);
   readonly disappearing = new Disappearing(this);
+  readonly chatHistory = new ChatHistory(this);
+  readonly chatSettings = new ChatSettings(this);
+  readonly readMarks = new ReadMarks(this);
   readonly sessions = new Sessions(this);
   readonly peerKeys = new PeerKeys(this);
   readonly peerDevices = new PeerDevices(this);

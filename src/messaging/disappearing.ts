@@ -1,10 +1,16 @@
 import { Family } from "../app/family.ts";
+import type { Timer } from "../platform/clock.ts";
 import { type Conversation, isGroup } from "../records/conversation.ts";
+
+const lookEvery = 20_000;
+/** While the user is elsewhere, only each so many looks count. */
+const restful = 15;
 
 /** How long new messages of a chat stay, on both sides. */
 export class Disappearing extends Family {
   /** Seconds, by the ids of chats. A chat without one keeps its messages. */
   #timers = new Map<string, number>();
+  #looking: Timer | undefined;
 
   /** Also after a backup was restored. */
   async load(): Promise<void> {
@@ -13,6 +19,18 @@ export class Disappearing extends Family {
 
   wipe(): void {
     this.#timers.clear();
+  }
+
+  async storeOpened(): Promise<void> {
+    const { clock, program } = this.app;
+    const { front } = program.platform;
+    let looks = 0;
+    this.#looking?.stop();
+    this.#looking = clock.every(lookEvery, async () => {
+      looks++;
+      if (front.inFront || looks % restful === 0) await this.sweepExpiredMessages();
+    });
+    await this.sweepExpiredMessages();
   }
 
   /** 0 when messages stay. */

@@ -37,6 +37,17 @@ export class Originals extends Family {
     this.app.changed();
   }
 
+  /** Whether what the other side takes back or changes is gone here too. They are told. */
+  async setPeerMayDeleteEdit(conversation: Conversation, may: boolean): Promise<void> {
+    const { accountId } = conversation.contact;
+    const { contacts, controls, selfSync } = this.app;
+    if (!accountId || contacts.isOfficial(accountId)) return;
+    const choice = { op: "keeporig", on: !may };
+    await this.putKeepOriginals(accountId, !may);
+    await controls.sendControl(conversation, choice);
+    await selfSync.selfSyncSent(accountId, { ctl: choice });
+  }
+
   /** The other side's choice. */
   async notePeerKeeps(accountId: string, on: boolean): Promise<void> {
     if (!(await this.peersKeepOriginals.put(accountId, on))) return;

@@ -11,8 +11,6 @@ export class Protection extends Family {
   readonly protectOverridden = new KeptSet(this.app.secureStore.protectOverridden);
   /** People who ask. */
   readonly protectedByPeer = new KeptSet(this.app.secureStore.protectedByPeer);
-  /** Wire ids of messages that may not be saved, from before each message said so itself. */
-  readonly noSaveWires = new KeptSet(this.app.secureStore.noSave);
 
   async load(): Promise<void> {
     for (const set of this.#sets()) await set.load();
@@ -23,13 +21,14 @@ export class Protection extends Family {
   }
 
   #sets(): KeptSet[] {
-    return [this.protectedByMe, this.protectOverridden, this.protectedByPeer, this.noSaveWires];
+    return [this.protectedByMe, this.protectOverridden, this.protectedByPeer];
   }
 
+  /** Messages that may not be saved were kept in a list before each said so itself. */
   async storeOpened(): Promise<void> {
-    const wires = [...this.noSaveWires];
-    if (wires.length === 0) return;
-    const rows = await this.app.messageStore.migrateNoSaveWires(wires);
+    const wires = await this.app.secureStore.noSave.read();
+    if (wires.size === 0) return;
+    const rows = await this.app.messageStore.migrateNoSaveWires([...wires]);
     if (rows > 0) this.app.log("trust", "nosave_migrated", { rows });
   }
 

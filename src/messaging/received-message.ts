@@ -43,8 +43,9 @@ export async function receiveMessage(
   letter: Letter,
   content: Partial<Message> & { text: string },
 ): Promise<void> {
-  const { clock, conversations, incoming, log, outgoing, receipts } = app;
+  const { chatSettings, clock, conversations, incoming, log, outgoing, receipts } = app;
   const { body, from, sentAt, wireId } = letter;
+  chatSettings.maybeUnarchive(from);
   const conversation = incoming.connectedConversationFor(from, { inbound: true, preAuth: body.pa });
   const perms = permsFromWire(body);
   if (wireId && perms) noteWirePerms(app, conversation, wireId, perms);
