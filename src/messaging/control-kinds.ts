@@ -31,7 +31,7 @@ const controlKinds: ReadonlyMap<string, Applied> = new Map<string, Applied>([
   ["pfp_view", notePictureView],
   ["sshot", noteScreenshot],
   ["disappear", followTimer],
-  ["devlist", followDeviceList],
+  ["devlist", (app, { from, fields }) => app.devices.applyDevlist(from, from, fields)],
   ["npk", notePreviewKey],
   ["typing", showTyping],
   ["rcpt", noteReceipts],
@@ -87,10 +87,6 @@ async function followTimer(app: AppState, { conversation, fields }: ReceivedCont
     sec,
   );
   app.log("msg", "disappear_recv", { sec });
-}
-
-function followDeviceList(app: AppState, { from, fields }: ReceivedControl): void {
-  app.aside("device_list_fail", app.devices.applyDevlist(from, from, fields));
 }
 
 async function notePreviewKey(app: AppState, { from, fields }: ReceivedControl): Promise<void> {

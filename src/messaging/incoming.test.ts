@@ -1,29 +1,62 @@
 import { expect, test } from "vitest";
-import { type Phone, phones } from "../../test/phone.ts";
-import type { Conversation } from "../records/conversation.ts";
+import { friends } from "../../test/friends.ts";
+import { writeLetter } from "./letter.ts";
+import { Letters } from "./letters.ts";
+import { bodyBytes } from "./wire-body.ts";
 
-function chatWith(phone: Phone, peer: Phone): Conversation {
-  const { conversations } = phone.app;
-  const accountId = peer.app.relayAccountId ?? "";
-  const contact = { id: `c${accountId}`, nickname: "peer", handle: "peer", online: false, accountId };
-  return conversations.byAccount(accountId) ?? conversations.create(contact);
-}
-
-function textsFrom(phone: Phone, peer: Phone): string[] {
-  return (
-    phone.app.conversations.byAccount(peer.app.relayAccountId ?? "")?.messages.map(({ text }) => text) ?? []
-  );
-}
-
-test("texts arrive", async () => {
-  const [a, b] = await phones(2, { registered: true });
-  a.relay.test.without("sealed_only");
-  for (const { app } of [a, b]) {
-    app.link.disconnect();
-    await app.link.connectChannel();
-  }
+test("what comes while the history is closed waits at the relay, and lies in its chat once", async () => {
+  const { a, b, atA, atB } = await friends();
+  await b.app.storeBoot.closeStore();
+  for (const text of ["1", "2", "3"]) a.app.outgoing.sendMessage(atA, text);
   await a.clock.settle();
-  a.app.outgoing.sendMessage(chatWith(a, b), "hello");
-  await a.clock.skip(1000);
-  expect(textsFrom(b, a)).toEqual(["hello"]);
+  expect(b.log.join("\n")).toContain('inbound_deferred  {"n":3}');
+  expect(atB.messages).toEqual([]);
+
+  const texts = () => b.app.conversations.byId(atB.contact.id)?.messages.map(({ text }) => text);
+  for (let start = 0; start < 2; start++) {
+    await b.restart();
+    await a.clock.skip(10_000);
+    expect(texts()).toEqual(["1", "2", "3"]);
+  }
+  expect(b.log.join("\n")).not.toContain("decrypt_fail");
+  expect(atA.messages.map(({ status }) => status)).toEqual(["delivered", "delivered", "delivered"]);
+});
+
+test("a repeat is told from a new message, also when it was deleted here", async () => {
+  const { a, b, atB } = await friends();
+  const peer = b.app.relayAccountId ?? "";
+  const send = async () => {
+    await a.app.outgoing.sealFanOut(peer, bodyBytes({ mid: "w1", text: "once" }));
+    await a.clock.settle();
+  };
+  a.relay.test.double(peer);
+  await send();
+  await send();
+  expect(atB.messages).toMatchObject([{ text: "once" }]);
+
+  const [message] = b.app.conversations.takeOut(atB, () => true);
+  await b.app.messageStore.deleteMessage(atB.contact.id, message?.id ?? "", a.clock.now());
+  await send();
+  expect(atB.messages).toEqual([]);
+  expect(b.log.join("\n")).not.toContain("decrypt_fail");
+});
+
+test("what was opened and not placed is placed at the next start, or given up after three tries", async () => {
+  const { a, b, atB } = await friends();
+  const from = a.app.relayAccountId ?? "";
+  const letter = (text: string) => ({ from, text: JSON.stringify({ mid: text, text }) });
+  const rows = ["w1", "w2"].map((wire) => [`in:${wire}`, writeLetter(letter(wire))] as const);
+  await b.app.messageStore.saveSessions(new Map(rows));
+  await b.restart();
+  const { conversations, messageStore } = b.app;
+  expect(conversations.byId(atB.contact.id)?.messages).toMatchObject([{ text: "w1" }, { text: "w2" }]);
+
+  conversations.add = async () => false;
+  const letters = new Letters(b.app);
+  const left: number[] = [];
+  for (const tries of [0, 1, 2]) {
+    await letters.place("3", letter("w3"), tries);
+    left.push((await messageStore.loadSessionsByPrefix("in:")).size);
+  }
+  expect(left).toEqual([1, 1, 0]);
 });

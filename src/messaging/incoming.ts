@@ -54,10 +54,12 @@ export class Incoming extends Family {
   placeLeftLetters(): Promise<void> {
     return this.#unsealing.run(async () => {
       for (const { relayId, letter, tries } of await this.#letters.left()) {
-        if (this.#underWay.has(relayId)) continue;
         this.#recent.set(relayId, true);
-        const placing = this.#senders.run(letter.from, () => this.#letters.place(relayId, letter, tries));
-        this.app.aside("letter_fail", placing);
+        const place = () => this.#letters.place(relayId, letter, tries);
+        this.app.aside(
+          "letter_fail",
+          this.#once(relayId, () => this.#senders.run(letter.from, place)),
+        );
       }
     });
   }
@@ -65,12 +67,17 @@ export class Incoming extends Family {
   /** Settles once the envelope is dealt with. */
   async handleIncoming(payload: Json): Promise<void> {
     const relayId = asText(payload.id);
-    if (relayId === undefined) return this.#take(payload, relayId);
-    if (this.#recent.has(relayId)) return this.#settle(relayId, "done");
+    if (relayId === undefined) await this.#take(payload, relayId);
+    else if (this.#recent.has(relayId)) this.#settle(relayId, "done");
+    else await this.#once(relayId, () => this.#take(payload, relayId));
+  }
+
+  /** The relay brings an envelope again at each join, and not all may be dealt with by then. */
+  async #once(relayId: string, work: () => Promise<void>): Promise<void> {
     if (this.#underWay.has(relayId)) return;
     this.#underWay.add(relayId);
     try {
-      await this.#take(payload, relayId);
+      await work();
     } finally {
       this.#underWay.delete(relayId);
     }
@@ -134,6 +141,7 @@ export class Incoming extends Family {
     });
     if (!body) return this.#unopened(arrival, why);
     this.#seen.opened(hash);
+    if (device === undefined) this.#trouble.nudgeDevlist(from);
     return letterOf(body);
   }
 
