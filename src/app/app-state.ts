@@ -2,6 +2,7 @@ import type { VelmuraIdentity } from "../crypto/identity.ts";
 import { Devices } from "../devices/devices.ts";
 import { SelfSync } from "../devices/self-sync.ts";
 import { Languages } from "../language/languages.ts";
+import { ChatExport } from "../messaging/chat-export.ts";
 import { ChatHistory } from "../messaging/chat-history.ts";
 import { ChatSettings } from "../messaging/chat-settings.ts";
 import { Controls } from "../messaging/controls.ts";
@@ -50,6 +51,7 @@ import { Pages } from "./pages.ts";
 import type { Program } from "./program.ts";
 import { relayOf } from "./relay.ts";
 import { Settings } from "./settings.ts";
+import { StorageUse } from "./storage-use.ts";
 import { StoreBoot } from "./store-boot.ts";
 
 /** What every family stands on; set before the first one is built. */
@@ -126,6 +128,7 @@ export class AppState extends Ground {
   readonly chatHistory = new ChatHistory(this);
   readonly chatSettings = new ChatSettings(this);
   readonly readMarks = new ReadMarks(this);
+  readonly chatExport = new ChatExport(this);
   readonly sessions = new Sessions(this);
   readonly peerKeys = new PeerKeys(this);
   readonly peerDevices = new PeerDevices(this);
@@ -138,6 +141,7 @@ export class AppState extends Ground {
   readonly officialChat = new OfficialChat(this);
   readonly invites = new Invites(this);
   readonly handles = new Handles(this);
+  readonly storageUse = new StorageUse(this);
   readonly storeBoot = new StoreBoot(this);
 
   /** Nothing of this account goes on after this. */

@@ -70,5 +70,16 @@ function plainDay(time: number): string {
 
 function plainClock(time: number): string {
   const date = new Date(time);
-  return [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, "0")).join(":");
+  return [date.getHours(), date.getMinutes()].map(twoDigits).join(":");
+}
+
+/** "2026-03-05 09:07" */
+export function sortableWhen(time: number): string {
+  const date = new Date(time);
+  const day = [date.getFullYear(), date.getMonth() + 1, date.getDate()].map(twoDigits).join("-");
+  return `${day} ${plainClock(time)}`;
+}
+
+function twoDigits(part: number): string {
+  return String(part).padStart(2, "0");
 }
