@@ -6,27 +6,11 @@ import { type DeviceListParts, deviceCertMsg } from "../crypto/device-cert.ts";
 import { linkV3 } from "../crypto/device-link.ts";
 import { deviceSpk } from "../crypto/device-spk.ts";
 import { toBase64 } from "../crypto/encoding.ts";
-import { VelmuraIdentity } from "../crypto/identity.ts";
 import { ed25519Sign } from "../crypto/primitives.ts";
-import { loginMessageV2 } from "../net/api/account-calls.ts";
 import { signLinkedCert } from "./linked-certs.ts";
 import { ownOffer } from "./own-cert.ts";
 
 const days = (count: number) => hours(24 * count);
-
-async function signUp({ app }: Phone): Promise<void> {
-  app.identity = VelmuraIdentity.generate();
-  await begin(app, await app.relay.register(app.identity.buildRegistrationBundle()));
-}
-
-/** With the same words. */
-async function signIn({ app }: Phone, other: Phone): Promise<void> {
-  const identity = VelmuraIdentity.fromMnemonic(other.app.identity?.phrase ?? "");
-  app.identity = identity;
-  const { challenge, nonce } = await app.relay.loginChallenge(toBase64(identity.identityPub));
-  const signature = toBase64(identity.sign(loginMessageV2(challenge, nonce)));
-  await begin(app, await app.relay.loginVerify(challenge, signature));
-}
 
 /** Without the words. */
 async function link({ app }: Phone, { app: holder }: Phone): Promise<void> {
@@ -60,10 +44,7 @@ async function link({ app }: Phone, { app: holder }: Phone): Promise<void> {
     linkV3.loginMessage(account, offer.did, nonce),
     await app.devices.deviceSeed(),
   );
-  await begin(app, await app.relay.loginDeviceVerify(challenge, toBase64(signature)));
-}
-
-async function begin(app: Phone["app"], { accountId, token }: { accountId: string; token: string }) {
+  const { accountId, token } = await app.relay.loginDeviceVerify(challenge, toBase64(signature));
   app.relayAccountId = accountId;
   await app.secureStore.saveAccount(accountId, token);
   await app.devices.ensureDeviceRecord();
@@ -75,18 +56,25 @@ function listOf({ app }: Phone): DeviceListParts | undefined {
 
 test("a device gets one seed and one place at the relay, whoever asks first", async () => {
   const [a] = await phones(1);
-  await Promise.all([a.app.devices.ensureDeviceId(), a.app.devices.ensureDeviceId(), signUp(a)]);
-  await Promise.all([a.app.devices.ensureDeviceRecord(), a.app.devices.ensureDeviceRecord()]);
+  const { devices } = a.app;
+  const ids = await Promise.all([devices.ensureDeviceId(), devices.ensureDeviceId()]);
+  await a.register();
+  await Promise.all([devices.ensureDeviceRecord(), devices.ensureDeviceRecord()]);
+  expect(new Set(ids)).toEqual(new Set([devices.deviceId]));
   expect(a.log.filter((line) => line.includes("[device] registered"))).toHaveLength(1);
-  expect(a.app.devices.ownDevices).toMatchObject([{ device_id: a.app.devices.deviceId, role: "holder" }]);
+  expect(devices.ownDevices).toMatchObject([{ device_id: devices.deviceId, role: "holder" }]);
   expect(listOf(a)).toMatchObject({ seq: 1, arkEpoch: 1, revoked: new Map() });
+  await a.restart();
+  expect(a.app.devices.deviceId).toBe(ids[0]);
 });
 
 test("the signed list follows the devices that come and go", async () => {
-  const [a, b, c] = await phones(3);
-  await signUp(a);
-  await signIn(b, a);
+  const [a, c] = await phones(2);
+  await a.register();
+  const b = await a.another();
   await link(c, a);
+  // Both of those with the words want to sign the next list.
+  await a.clock.settle();
   await a.app.devices.refreshDevices();
   const all = [a, b, c].map(({ app }) => app.devices.deviceId);
   expect(new Set(listOf(a)?.certs.keys())).toEqual(new Set(all));
@@ -105,7 +93,7 @@ test("the signed list follows the devices that come and go", async () => {
 
 test("a holder renews the certificates of devices that it let in, and of no others", async () => {
   const [a, b] = await phones(2);
-  await signUp(a);
+  await a.register();
   await link(b, a);
   const before = await b.app.secureStore.devCert.read();
   // The relay makes up a device that seems to have been let in long ago.

@@ -1,4 +1,5 @@
 import { deviceCertMsg } from "../crypto/device-cert.ts";
+import { toBase64 } from "../crypto/encoding.ts";
 import type { DeviceRequest, OwnDevice } from "../net/api/device-calls.ts";
 import { RelayException } from "../net/api/relay-errors.ts";
 import { logError } from "../platform/log-error.ts";
@@ -92,7 +93,12 @@ export class Devices extends ThisDevice {
     if (!identity.isHolder) return adoptRenewedCert(app, identity);
     if ((await secureStore.shedStage.read()) !== undefined) return;
 
-    const { vouched, others } = await vouchedDevices(app, identity, account);
+    const { vouched, others } = vouchedDevices(this.ownDevices, {
+      account,
+      signingKey: toBase64(identity.signingPub),
+      identityEpoch: await secureStore.identityEpoch.read(),
+      listed: deviceCertMsg.parseList((await secureStore.ownDeviceList.read()) ?? "")?.certs,
+    });
     if (await renewLinkedCerts(app, identity, account, vouched)) {
       // The relay has to tell of the new certificates first.
       clock.after(1000, () => this.refreshDevices());

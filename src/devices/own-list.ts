@@ -38,11 +38,7 @@ export async function keepListCurrent(
   // What the account has not signed can only tell how far its numbers have come.
   const known = genuine ?? deviceCertMsg.parseList((await secureStore.ownDeviceList.read()) ?? "");
   const now = Math.floor(clock.now() / 1000);
-  const removed = [...(known?.certs.keys() ?? [])].filter((id) => !certs.has(id));
-  const revoked = new Map(
-    [...(known?.revoked ?? [])].filter(([id, at]) => !certs.has(id) && now - at < remembered),
-  );
-  for (const id of removed) revoked.set(id, now);
+  const { removed, revoked } = leavers(known, certs, now);
 
   const kept = genuine && removed.length === 0 ? await arkOf(app, genuine, published) : undefined;
   const ark = kept ?? (await makeArk(app, (last?.arkEpoch ?? 0) + 1));
@@ -60,6 +56,17 @@ export async function keepListCurrent(
   } catch (error) {
     log("device", "dl_put_fail", { e: errorText(error) });
   }
+}
+
+/** Who has left since the last list, and who is to be named as having left. `now` is in seconds. */
+export function leavers(
+  last: Pick<DeviceListParts, "certs" | "revoked"> | undefined,
+  certs: ReadonlyMap<string, string>,
+  now: number,
+): { removed: string[]; revoked: Map<string, number> } {
+  const removed = [...(last?.certs.keys() ?? [])].filter((id) => !certs.has(id));
+  const before = [...(last?.revoked ?? [])].filter(([id, at]) => !certs.has(id) && now - at < remembered);
+  return { removed, revoked: new Map([...before, ...removed.map((id) => [id, now] as const)]) };
 }
 
 function namesExactly({ certs }: DeviceListParts, texts: ReadonlyMap<string, string>): boolean {

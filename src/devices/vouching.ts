@@ -1,7 +1,4 @@
-import type { AppState } from "../app/app-state.ts";
 import { type DeviceCertParts, deviceCertMsg } from "../crypto/device-cert.ts";
-import { toBase64 } from "../crypto/encoding.ts";
-import type { VelmuraIdentity } from "../crypto/identity.ts";
 import { shaHex } from "../crypto/primitives.ts";
 import { signedBy } from "../crypto/signed-by.ts";
 import type { OwnDevice } from "../net/api/device-calls.ts";
@@ -16,30 +13,35 @@ export interface VouchedDevice {
   readonly stale: boolean;
 }
 
+/** By what an account's own devices are known. */
+export interface Vouching {
+  readonly account: string;
+  /** The account's present signing key, as base64. */
+  readonly signingKey: string;
+  readonly identityEpoch: number;
+  /** The last list that the account signed: the hash of each device's certificate, by device id. */
+  readonly listed?: ReadonlyMap<string, string> | undefined;
+}
+
 /**
  * Tells the account's devices from those that the relay may have made up: it would get genuine certificates for them,
  * and a place in the signed list. So the account must have signed what a device shows, with its present key, or have
  * named it in its last list when that key is new.
  */
-export async function vouchedDevices(
-  { devices, secureStore }: AppState,
-  identity: VelmuraIdentity,
-  account: string,
-): Promise<{ vouched: VouchedDevice[]; others: OwnDevice[] }> {
-  const epoch = await secureStore.identityEpoch.read();
-  const listed = deviceCertMsg.parseList((await secureStore.ownDeviceList.read()) ?? "")?.certs;
-  const key = toBase64(identity.signingPub);
+export function vouchedDevices(
+  rows: readonly OwnDevice[],
+  { account, signingKey, identityEpoch, listed }: Vouching,
+): { vouched: VouchedDevice[]; others: OwnDevice[] } {
   const vouched: VouchedDevice[] = [];
   const others: OwnDevice[] = [];
-  for (const row of devices.ownDevices) {
+  for (const row of rows) {
     // Turned away, it erases itself.
     if (row.blocked) continue;
     const msg = String(row.cert?.msg);
     const parts = deviceCertMsg.parseCert(msg);
-    const stale = parts?.identityEpoch !== epoch;
-    const signed = () => signedBy(key, row.cert?.sig_ed, msg);
+    const stale = parts?.identityEpoch !== identityEpoch;
     const known = () => stale && listed?.get(parts?.deviceId ?? "") === shaHex(msg);
-    if (parts && isAbout(parts, row, account) && (signed() || known())) {
+    if (parts && isAbout(parts, row, account) && (signedBy(signingKey, row.cert?.sig_ed, msg) || known())) {
       vouched.push({ row, id: parts.deviceId, msg, parts, stale });
     } else others.push(row);
   }

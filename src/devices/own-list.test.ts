@@ -1,0 +1,80 @@
+import { expect, test } from "vitest";
+import { phones } from "../../test/phone.ts";
+import { PlainAccount, PlainDevice } from "../../test/plain-device.ts";
+import { deviceCertMsg } from "../crypto/device-cert.ts";
+import { toBase64 } from "../crypto/encoding.ts";
+import { shaHex } from "../crypto/primitives.ts";
+import { leavers } from "./own-list.ts";
+import { vouchedDevices } from "./vouching.ts";
+
+const day = 86_400;
+
+test("a list tells of those who left for ninety days, unless they come back", () => {
+  const now = 200 * day;
+  const last = {
+    certs: new Map([
+      ["stays", ""],
+      ["leaves", ""],
+    ]),
+    revoked: new Map([
+      ["back", now - day],
+      ["long gone", now - 90 * day],
+      ["gone", now - 90 * day + 1],
+    ]),
+  };
+  const certs = new Map([
+    ["stays", ""],
+    ["back", ""],
+  ]);
+  expect(leavers(last, certs, now)).toEqual({
+    removed: ["leaves"],
+    revoked: new Map([
+      ["gone", now - 90 * day + 1],
+      ["leaves", now],
+    ]),
+  });
+});
+
+test("only devices for which the account has vouched count as its own", () => {
+  const account = new PlainAccount();
+  account.id = "acc";
+  const device = new PlainDevice("", account);
+  const own = { ...device.record(), is_primary: false, blocked: false };
+  const { msg } = own.cert;
+  const present = { account: "ACC", signingKey: toBase64(account.signing.pub), identityEpoch: 0 };
+  // The same after a move to new words, under which nothing is signed yet.
+  const moved = { ...present, signingKey: toBase64(new PlainAccount().signing.pub), identityEpoch: 1 };
+  const listed = new Map([[device.id, shaHex(String(msg))]]);
+  const forged = { ...own, cert: { ...own.cert, sig_ed: new PlainAccount().sign(String(msg)) } };
+
+  const cases: [string, object, object, boolean][] = [
+    ["its own", own, present, true],
+    ["one that is turned away", { ...own, blocked: true }, present, false],
+    ["one that signed for itself", forged, present, false],
+    ["one that signed for itself and was listed", forged, { ...present, listed }, false],
+    ["another device with its certificate", { ...own, device_id: "other" }, present, false],
+    ["other keys with its certificate", { ...own, spk: device.spk.toLowerCase() }, present, false],
+    ["another account's", own, { ...present, account: "other" }, false],
+    ["one from before the move", own, { ...moved, listed }, true],
+    ["one from before the move that nobody knew", own, moved, false],
+  ];
+  for (const [name, row, vouching, expected] of cases) {
+    const { vouched } = vouchedDevices([row as typeof own], vouching as typeof present);
+    expect(vouched.length === 1, name).toBe(expected);
+  }
+});
+
+test("no key is taken over from a list that the account hasn't signed", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { relayAccountId = "", devices } = a.app;
+  const stranger = new PlainAccount();
+  stranger.id = relayAccountId;
+  const forged = new PlainDevice("", stranger).deviceList(1, []);
+  const parts = () => deviceCertMsg.parseList(String(devices.ownDeviceList?.msg));
+  expect(parts()).toMatchObject({ seq: 1, arkEpoch: 1 });
+  a.relay.store.run("UPDATE device_lists SET list = ?", JSON.stringify(forged));
+  await devices.refreshDevices();
+  expect(parts()).toMatchObject({ seq: 2, arkEpoch: 2, revoked: new Map() });
+  expect(parts()?.arkX).not.toBe(deviceCertMsg.parseList(String(forged.msg))?.arkX);
+  expect([...(parts()?.certs.keys() ?? [])]).toEqual([devices.deviceId]);
+});
