@@ -25,7 +25,7 @@ const keysLimit = 5000;
 export class PeerSeals {
   readonly devices: Readonly<Record<DeviceCap, CapableDevices>>;
   #infos = new Map<string, PeerSealInfo>();
-  #keysAskedAt = new Map<string, number>();
+  #keysAsked = new Map<string, { at: number; answer: Promise<void> }>();
 
   constructor(private readonly app: AppState) {
     const able = (cap: DeviceCap) => new CapableDevices(app, cap);
@@ -97,11 +97,18 @@ export class PeerSeals {
     return known.length > 0 && known.every(({ id }) => able.has(id));
   }
 
-  async #fetch(peer: string): Promise<void> {
+  /** Whoever comes while the relay is being asked waits for the same answer. */
+  #fetch(peer: string): Promise<void> {
+    const now = this.app.clock.now();
+    const last = this.#keysAsked.get(peer);
+    if (last && now - last.at < keysPause) return last.answer;
+    const answer = this.#ask(peer);
+    this.#keysAsked.set(peer, { at: now, answer });
+    return answer;
+  }
+
+  async #ask(peer: string): Promise<void> {
     const { clock, contacts, ended, log, program, relay } = this.app;
-    const now = clock.now();
-    if (now - (this.#keysAskedAt.get(peer) ?? 0) < keysPause) return;
-    this.#keysAskedAt.set(peer, now);
     try {
       const bundle = await clock.within(keysLimit, () => relay.fetchBundle(peer));
       if (contacts.isOfficial(peer) && bundle.identity_key !== program.build.official.identityKey) {
