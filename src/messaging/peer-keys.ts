@@ -8,7 +8,7 @@ import { safetyNumber } from "../crypto/safety-number.ts";
 import type { KeyBundle } from "../net/api/key-calls.ts";
 import { shortId } from "../platform/log-text.ts";
 import { keyNotices } from "./key-notices.ts";
-import { type Ark, OwnKeys } from "./own-keys.ts";
+import { OwnKeys } from "./own-keys.ts";
 import type { PeerRotation } from "./rotation-chain.ts";
 
 /** How long an ML-DSA-65 key is as base64. */
@@ -165,14 +165,6 @@ export class PeerKeys extends Family {
   /** This account's ML-DSA-65 key, with which it signs. */
   myPqSigPub(identity: VelmuraIdentity): Promise<Uint8Array | undefined> {
     return this.#own.pqSigningKey(identity);
-  }
-
-  ark(): Promise<Ark | undefined> {
-    return this.#own.ark();
-  }
-
-  newArk(epoch: number): Promise<Ark> {
-    return this.#own.newArk(epoch);
   }
 
   #learnPeerPqSigningKey(peer: string, key: string | undefined): void {

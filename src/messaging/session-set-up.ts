@@ -147,7 +147,7 @@ export class SessionSetUp {
       };
       return initiateV2(cert, own.dik, keys, clock.now());
     } catch (error) {
-      log("crypto", "x3v2_skip", { why: shortId(String(error)) });
+      log("crypto", "x3v2_skip", { why: shortId(error instanceof Error ? error.message : String(error)) });
       return undefined;
     }
   }

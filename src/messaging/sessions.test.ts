@@ -1,11 +1,25 @@
 import { expect, test } from "vitest";
+import { seconds } from "../../test/clock.ts";
+import { friends } from "../../test/friends.ts";
 import { idOf, read, write } from "../../test/letters.ts";
 import { type Phone, phones } from "../../test/phone.ts";
-import { toBase64, utf8 } from "../crypto/encoding.ts";
+import { fromBase64, toBase64, utf8 } from "../crypto/encoding.ts";
 import { Envelope } from "../crypto/envelope.ts";
 
 function keyOf({ app }: Phone): string {
   return toBase64(app.identity?.identityPub ?? new Uint8Array());
+}
+
+/** What `from` would send to the one device of `to`. */
+async function writeToDevice(from: Phone, to: Phone, text: string): Promise<string> {
+  const { peerDevices, peerKeys, sealing, sessions } = from.app;
+  const [peer, device = ""] = [idOf(to), to.app.devices.deviceId];
+  sealing.x3v2Devs.note(peer, device, true);
+  await peerDevices.ensurePeerDeviceBundles(peer);
+  const keys = [peerKeys.peerIdKeys.get(peer), peerDevices.peerDeviceSpk.get(peer)?.get(device)];
+  const [ik, spk] = keys.map((key) => fromBase64(key ?? ""));
+  if (!ik || !spk) throw new Error("no keys");
+  return (await sessions.ratchetEncryptToDevice(peer, device, ik, spk, utf8(JSON.stringify(text)))) ?? "";
 }
 
 test("two accounts talk, also after a restart, and nothing is opened twice", async () => {
@@ -26,16 +40,29 @@ test("two accounts talk, also after a restart, and nothing is opened twice", asy
   expect(Envelope.read(await write(a, b, "good")).type).toBe("msg");
 });
 
-test("two who write first at the same moment read each other, and stay in one session", async () => {
-  const [a, b] = await phones(2, { registered: true });
-  const [toB, toA] = await Promise.all([write(a, b, "from a"), write(b, a, "from b")]);
-  expect(await Promise.all([read(b, a, toB), read(a, b, toA)])).toEqual(["from a", "from b"]);
-
+test("two who write first at the same moment read each other, and go on in one session", async () => {
+  const { a, b, atA, atB } = await friends();
+  const texts = Array.from({ length: 11 }, (_, index) => String(index));
+  const sendBoth = (text: string) => {
+    a.app.outgoing.sendMessage(atA, text);
+    b.app.outgoing.sendMessage(atB, text);
+  };
+  const release = [a, b].map((phone) => a.relay.test.hold(idOf(phone)));
+  sendBoth("0");
+  await a.clock.skip(seconds(1));
+  await Promise.all(release.map((go) => go()));
+  await a.clock.skip(seconds(1));
   const kept = [a, b].map(({ log }) => log.find((line) => line.includes("session_crossed")) ?? "");
   expect(kept.map((line) => /mine|theirs/.exec(line)?.[0]).sort()).toEqual(["mine", "theirs"]);
-  for (const text of ["1", "2", "3"]) {
-    const envelopes = await Promise.all([write(a, b, text), write(b, a, text)]);
-    expect(await Promise.all([read(b, a, envelopes[0]), read(a, b, envelopes[1])])).toEqual([text, text]);
+
+  for (const text of texts.slice(1)) sendBoth(text);
+  await a.clock.skip(seconds(1));
+  for (const [chat, { log }] of [
+    [atA, a],
+    [atB, b],
+  ] as const) {
+    expect(chat.messages.filter(({ mine }) => !mine).map(({ text }) => text)).toEqual(texts);
+    expect(log.filter((line) => line.includes("decrypt_"))).toEqual([]);
   }
 });
 
@@ -99,4 +126,17 @@ test("a device has a session of its own, which is begun only by what is worth it
   expect(await read(b, a, late)).toBe("late");
   expect(await read(b, a, (await write("and on")) ?? "")).toBe("and on");
   expect(await read(b, a, late)).toBe("failed");
+});
+
+test("certified devices have the best session, which nobody else can begin in their name", async () => {
+  const [a, b, stranger] = await phones(3, { registered: true });
+  const forged = await writeToDevice(stranger, b, "it's me");
+  expect(Envelope.read(forged).prekeyVersion).toBe(2);
+  expect(await read(b, a, forged)).toBe("failed");
+  expect([...b.app.sessions.untrustedSetup]).toEqual([`${idOf(a)}|${stranger.app.devices.deviceId}`]);
+
+  expect(await read(b, a, await writeToDevice(a, b, "hello"))).toBe("hello");
+  expect(await read(a, b, await writeToDevice(b, a, "yes"))).toBe("yes");
+  const [session] = b.app.sessions.liveSessions.values();
+  expect([session?.x3dhVersion, session?.unanswered]).toEqual([2, false]);
 });
