@@ -3,10 +3,7 @@ import { type Phone, phones } from "./phone.ts";
 
 /** Two who have each other among their contacts, each with the chat that they have with the other. */
 export async function friends(): Promise<{ a: Phone; b: Phone; atA: Conversation; atB: Conversation }> {
-  const [a, b] = await phones(2);
-  a.relay.test.without("sealed_only");
-  await Promise.all([a.register(), b.register()]);
-  await Promise.all([a.app.storeBoot.initStore(), b.app.storeBoot.initStore()]);
+  const [a, b] = await phones(2, { registered: true });
   const [atA, atB] = await Promise.all([befriend(a, b), befriend(b, a)]);
   await a.clock.settle();
   return { a, b, atA, atB };

@@ -40,6 +40,6 @@ export class MessageIds {
   }
 }
 
-/** What shares the one local counter: messages, also of other own devices, notices, calls, chats and texts for later. */
-export const localWords = ["m", "ss", "sys", "call", "c", "sch"] as const;
+/** What shares the one local counter: own messages, notices, calls, chats and texts for later. */
+export const localWords = ["m", "sys", "call", "c", "sch"] as const;
 export type LocalWord = (typeof localWords)[number];

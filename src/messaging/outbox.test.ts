@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { minutes } from "../../test/clock.ts";
 import { friends } from "../../test/friends.ts";
+import { heard } from "../../test/history.ts";
 
 test("what couldn't leave goes later, until it has failed too often for too long", async () => {
   const { a, atA, atB } = await friends();
@@ -25,4 +26,32 @@ test("what couldn't leave goes later, until it has failed too often for too long
   expect(message.status).toBe("sent");
   expect(atB.messages).toMatchObject([{ text: "wait" }]);
   expect(await secureStore.read("velmura.outbox_fails")).toBeUndefined();
+});
+
+test("what was still here at the end leaves after the next start, however much came since", async () => {
+  const { a, atA, atB } = await friends();
+  a.app.outgoing.sealFanOut = async () => false;
+  await a.app.outgoing.write(atA, "wait");
+  await a.app.messageStore.insertMessage(atA.contact.id, heard("later", a.clock.now() + 1));
+  await a.restart();
+  await a.clock.settle();
+  expect(atB.messages).toMatchObject([{ text: "wait" }]);
+  const [message] = await a.app.messageStore.loadAllMessages(atA.contact.id);
+  expect(message).toMatchObject({ text: "wait", status: "sent" });
+});
+
+test("what reached nobody goes again a few times, and once more to a new device", async () => {
+  const { a, b, atA } = await friends();
+  const told = (event: string) => a.log.filter((line) => line.includes(`[msg] ${event} `));
+  a.relay.test.drop(atA.contact.accountId ?? "", 8);
+  for (const text of ["one", "two"]) await a.app.outgoing.write(atA, text);
+  await a.clock.skip(minutes(10));
+  expect(told("redrive").map((line) => /"wake":"(.+)"/.exec(line)?.[1])).toEqual(Array(6).fill("none"));
+  expect(told("redrive_stale_peer")).toHaveLength(1);
+
+  const tablet = await b.another();
+  await a.clock.skip(minutes(1));
+  const chat = tablet.app.conversations.byAccount(a.app.relayAccountId ?? "");
+  expect(chat?.messages.map(({ text }) => text)).toEqual(["one", "two"]);
+  expect(atA.messages.map(({ status }) => status)).toEqual(["delivered", "delivered"]);
 });

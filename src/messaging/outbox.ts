@@ -26,6 +26,11 @@ export class Outbox extends Family {
     this.#fails = await this.app.secureStore.outboxFails.read();
   }
 
+  /** The relay may have let this device in before the chats were there. */
+  storeOpened(): void {
+    this.app.aside("outbox_fail", this.flushOutbox());
+  }
+
   joined(): void {
     this.#redrive.forgetStalePeers();
   }

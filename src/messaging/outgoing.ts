@@ -54,7 +54,8 @@ export class Outgoing extends Family {
   async reseedCounters(): Promise<void> {
     const { messageStore } = this.app;
     const local = await messageStore.largestNumber([...localWords]);
-    this.#ids.seed(local, await messageStore.largestNumber(["in", "ss"]));
+    const placed = await messageStore.largestNumber(["in", "ss"]);
+    this.#ids.seed(local, Math.max(placed, await messageStore.lastWireNumber()));
   }
 
   /** Returns once the message lies in its chat; all else happens beside that. */

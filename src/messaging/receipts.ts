@@ -1,18 +1,21 @@
 import { Family } from "../app/family.ts";
 import { asText } from "../crypto/encoding.ts";
 import { randomBelow } from "../crypto/primitives.ts";
+import { portions } from "../net/relay-item.ts";
 import type { Timer } from "../platform/clock.ts";
 import { logError } from "../platform/log-error.ts";
 import { shortId } from "../platform/log-text.ts";
 import type { Conversation } from "../records/conversation.ts";
 import { type Json, type Message, type MessageStatus, messageStatuses } from "../records/message.ts";
-import { owedReceipts } from "./owed-receipts.ts";
+import { owedFor, owedReceipts } from "./owed-receipts.ts";
 import { RecentMap } from "./recent-map.ts";
 import { bodyBytes } from "./wire-body.ts";
 
 export type ReceiptKind = "delivered" | "read";
 
 const mostEarly = 300;
+/** After a long absence there may be more to tell than an envelope holds. */
+const mostAtOnce = 1000;
 /** To how many peers receipts are sent once more after a start. */
 const mostPeersAgain = 10;
 
@@ -24,6 +27,11 @@ export class Receipts extends Family {
   /** What came for messages that aren't here yet, by who sent it and the wire id. */
   readonly #early = new RecentMap<MessageStatus>(mostEarly);
   #reemitted = false;
+
+  /** The relay may have let this device in before the chats were there. */
+  storeOpened(): void {
+    this.app.aside("receipts_fail", this.reemitReadReceipts());
+  }
 
   /** Tells what couldn't be told without a channel. */
   joined(): void {
@@ -39,8 +47,9 @@ export class Receipts extends Family {
     // Whoever asks to write learns nothing before the answer.
     if (!peer || wireIds.length === 0 || this.app.requests.isRequest(peer)) return;
     const kinds = this.#pending.get(peer) ?? new Map<ReceiptKind, Set<string>>();
-    kinds.set(kind, new Set([...(kinds.get(kind) ?? []), ...wireIds]));
-    this.#pending.set(peer, kinds);
+    const ids = kinds.get(kind) ?? new Set();
+    for (const id of wireIds) ids.add(id);
+    this.#pending.set(peer, kinds.set(kind, ids));
     this.#flushSoon(peer, kind);
   }
 
@@ -64,12 +73,14 @@ export class Receipts extends Family {
     if (!sealing.sealedPeer(peer)) {
       for (const [kind, ids] of kinds) for (const id of ids) relayChannel.receipt(peer, id, kind);
     }
-    for (const [kind, ids] of kinds) {
-      const body = { ctl: { op: "rcpt", kind, ids: [...ids] }, ...outgoing.idWire() };
-      try {
-        await outgoing.sealFanOut(peer, bodyBytes(body));
-      } catch (error) {
-        logError(log, "rcpt_seal_fail", error);
+    for (const [kind, all] of kinds) {
+      for (const ids of portions([...all], mostAtOnce)) {
+        const body = { ctl: { op: "rcpt", kind, ids }, ...outgoing.idWire() };
+        try {
+          await outgoing.sealFanOut(peer, bodyBytes(body));
+        } catch (error) {
+          logError(log, "rcpt_seal_fail", error);
+        }
       }
     }
   }
@@ -116,16 +127,19 @@ export class Receipts extends Family {
     const { blocks, clock, conversations, log, relayChannel } = this.app;
     if (this.#reemitted || !relayChannel?.joined || conversations.all.length === 0) return;
     this.#reemitted = true;
+    const chats = conversations.all.filter(({ contact, group, sortTs = 0 }) => {
+      const peer = contact.accountId;
+      return !group && peer && !blocks.isBlocked(peer) && sortTs > clock.now() - owedFor;
+    });
     let peers = 0;
     let skipped = 0;
-    for (const { contact, group, messages } of conversations.all) {
-      if (group || !contact.accountId || blocks.isBlocked(contact.accountId)) continue;
-      const { delivered, read } = owedReceipts(messages, clock.now());
-      if (delivered.length + read.length === 0) continue;
+    for (const { contact, messages } of chats) {
       if (peers === mostPeersAgain) {
         skipped++;
         continue;
       }
+      const { delivered, read } = owedReceipts(await this.#latest(contact.id, messages), clock.now());
+      if (delivered.length + read.length === 0) continue;
       peers++;
       this.receiptOutBatch(contact.accountId, delivered, "delivered");
       this.receiptOutBatch(contact.accountId, read, "read");
@@ -134,10 +148,17 @@ export class Receipts extends Family {
     if (peers > 0) log("msg", "rcpt_reemit_done", { peers, skipped });
   }
 
+  /** After a start, little more than the last message of a chat is loaded. */
+  async #latest(chat: string, loaded: Message[]): Promise<Message[]> {
+    const stored = (await this.app.messageStore.loadWindows([chat], true)).get(chat)?.messages;
+    return stored?.length ? stored : loaded;
+  }
+
   /** Loaded ones with these wire ids, each in the first chat that has it. */
   #ownMessages(wireIds: ReadonlySet<string>): Iterable<[Conversation, Message]> {
     const found = new Map<string, [Conversation, Message]>();
     for (const conversation of this.app.conversations.all) {
+      if (found.size === wireIds.size) break;
       for (const message of conversation.messages) {
         const { mine, wireId } = message;
         if (mine && wireId && wireIds.has(wireId) && !found.has(wireId))

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { friends } from "../../test/friends.ts";
 import { heard } from "../../test/history.ts";
 import { type Contact, newConversation } from "../records/conversation.ts";
+import { newMessage } from "../records/message.ts";
 
 test("a text is kept, arrives, and carries what was chosen for it alone", async () => {
   const { a, atA, atB } = await friends();
@@ -39,17 +40,19 @@ test("what goes nowhere stays here", async () => {
 });
 
 test("after a start, a new text takes the place of no other", async () => {
-  const { a, b, atA } = await friends();
-  await a.app.outgoing.write(atA, "old");
-  const { id, accountId = "" } = atA.contact;
-  for (let index = 0; index < 80; index++)
-    await a.app.messageStore.insertMessage(id, heard(`in${index}`, a.clock.now() + index));
-  await b.stop();
+  const { a, atA } = await friends();
+  const { id } = atA.contact;
+  const now = a.clock.now();
+  // Written while the clock was ahead.
+  const mine = newMessage("m5000", true, "old", now, { wireId: "w99999999-x", status: "read" });
+  const heards = Array.from({ length: 80 }, (_, index) => heard(`in${index}`, now - 80 + index));
+  for (const message of [mine, ...heards]) await a.app.messageStore.insertMessage(id, message);
   await a.restart();
-  const chat = a.app.conversations.byAccount(accountId);
+  const chat = a.app.conversations.byId(id);
   if (!chat) throw new Error("no chat");
   await a.app.outgoing.write(chat, "new");
   const stored = await a.app.messageStore.loadAllMessages(id);
   expect(stored).toHaveLength(82);
-  expect(stored.filter(({ mine }) => mine).map(({ text }) => text)).toEqual(["old", "new"]);
+  expect(stored.filter((message) => message.mine).map(({ text }) => text)).toEqual(["old", "new"]);
+  expect(chat.messages.at(-1)?.wireId).toMatch(/^w100000000-/);
 });

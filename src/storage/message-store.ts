@@ -235,6 +235,7 @@ export class MessageStore {
   readonly lastSentFrom = this.#reads(search.lastSentFrom);
   readonly firstTs = this.#reads(search.firstTs);
   readonly largestNumber = this.#reads(search.largestNumber);
+  readonly lastWireNumber = this.#reads(search.lastWireNumber);
 
   /** `ok` tells a message that isn't there from a history that couldn't be asked. */
   messageRef(conversation: string, reference: string): { ok: boolean; message: Message | undefined } {

@@ -140,6 +140,7 @@ export const surface = {
     lastSentFrom: "data",
     firstTs: "data",
     largestNumber: "data",
+    lastWireNumber: "data",
     messageRef: "data",
     upsertContact: "data",
     upsertContactId: "data",

@@ -136,3 +136,12 @@ export function largestNumber(db: Database, words: string[]): number {
     )?.largest ?? 0;
   return Math.max(0, ...words.flatMap((word) => [largest("messages", word), largest("contacts", word)]));
 }
+
+/** The number in the wire id of what was written here last, or 0. */
+export function lastWireNumber(db: Database): number {
+  const last = db.get<{ wire_id: string }>(
+    `SELECT wire_id FROM messages WHERE ${idWord} = 'm' AND wire_id <> '' ORDER BY ${idNumber} DESC LIMIT 1`,
+  );
+  const number = Number(/^w(\d+)-/.exec(last?.wire_id ?? "")?.[1] ?? 0);
+  return number < countable ? number : 0;
+}
