@@ -80,12 +80,19 @@ export class Phone {
     if (!this.app.relayAccountId) throw new Error(`not registered: ${this.app.link.relayErrorText}`);
   }
 
-  /** A further device of this account. */
+  /** A further device of this account. With a PIN, the account is restored by the test itself. */
   async another(): Promise<Phone> {
-    const device = await switchOn(this.relay, this.clock, this.options);
-    await device.app.secureStore.mnemonic.save((await this.app.secureStore.mnemonic.read()) ?? "");
-    await device.register();
+    const device = await this.beside();
+    const refusal = await device.app.recovery.restoreFromPhrase(this.app.onboarding.recoveryPhrase.join(" "));
+    if (refusal) throw new Error(refusal);
+    device.app.onboarding.completeOnboarding();
+    await this.clock.settle();
     return device;
+  }
+
+  /** A new phone with the same relay and clock, and no account yet. */
+  beside(): Promise<Phone> {
+    return switchOn(this.relay, this.clock, this.options);
   }
 }
 

@@ -7,8 +7,10 @@ import { mlKem1024 } from "../crypto/post-quantum.ts";
 import { pqKat } from "../crypto/pq-self-test.ts";
 import { ed25519Pair, type KeyPair, randomBytes } from "../crypto/primitives.ts";
 import type { CertObject } from "../crypto/session-start-v2.ts";
+import type { RelayLogin } from "../net/api/account-calls.ts";
 import type { Timer } from "../platform/clock.ts";
 import { Rounds, Serial } from "../platform/serial.ts";
+import { loginLinked } from "./linked-login.ts";
 import { listedOwnCert, ownCertHashes } from "./own-cert.ts";
 import { registerDevice } from "./registration.ts";
 
@@ -128,6 +130,11 @@ export abstract class ThisDevice extends Family {
   /** What a linked device keeps in place of the words. */
   async linkedStore(): Promise<Record<string, unknown> | undefined> {
     return readJsonObject((await this.app.secureStore.linkedSecrets.read()) ?? "");
+  }
+
+  /** Signs a device in that hasn't the words, into its own account or the one that it is given. */
+  loginLinked(account?: string): Promise<RelayLogin> {
+    return loginLinked(this.app, account);
   }
 
   async linkedRecord(): Promise<LinkedRecord | undefined> {

@@ -1,6 +1,6 @@
 import { Family } from "../app/family.ts";
 import { shortId } from "../platform/log-text.ts";
-import { handleForm, plainHandle, plainStatus, validateHandle } from "./handle-rules.ts";
+import { autoHandle, handleForm, plainHandle, plainStatus, validateHandle } from "./handle-rules.ts";
 import { officialHandle } from "./official-account.ts";
 import { isReservedName } from "./reserved-names.ts";
 
@@ -31,6 +31,11 @@ export class Handles extends Family {
     this.myStatusPast = [];
     this.peerHandles.clear();
     this.peerStatuses.clear();
+  }
+
+  /** For somebody who hasn't chosen any. */
+  autoHandle(): string {
+    return autoHandle();
   }
 
   /** Gives why it can't be. Contacts learn it with the next message. */

@@ -9,6 +9,8 @@ type PinStretcher = Pick<Jobs, "stretchPin">;
  * right one, and makes whoever tries them all wait for each.
  */
 export const appPin = {
+  wrongLength: "Use exactly 6 digits.",
+  tooEasy: "That PIN is too easy to guess. Choose another.",
   validate,
   wellFormed,
   isTrivial,
@@ -21,8 +23,8 @@ export const appPin = {
 
 /** What people see when they may not choose this PIN. */
 function validate(pin: string): string | undefined {
-  if (!wellFormed(pin)) return "Use exactly 6 digits.";
-  return isTrivial(pin) ? "That PIN is too easy to guess. Choose another." : undefined;
+  if (!wellFormed(pin)) return appPin.wrongLength;
+  return isTrivial(pin) ? appPin.tooEasy : undefined;
 }
 
 function wellFormed(pin: string, digits = 6): boolean {

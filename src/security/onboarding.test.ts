@@ -11,7 +11,6 @@ test("a new user gets words and an account, and another device comes into the sa
   const tablet = await a.another();
   expect(tablet.app.relayAccountId).toBe(app.relayAccountId);
   expect(await tablet.app.relay.me()).toBe(app.relayAccountId);
-  expect(tablet.log.join("\n")).toContain("register_recover_login");
 
   const { relayAccountId } = app;
   await a.restart();

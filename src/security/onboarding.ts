@@ -1,6 +1,12 @@
 import { Family } from "../app/family.ts";
 import { VelmuraIdentity } from "../crypto/identity.ts";
+import { forgetSeed } from "../crypto/word-keys.ts";
+import type { VelmuraInvite } from "../people/invite-link.ts";
+import { checkPhrase } from "./phrase-check.ts";
 import { registerWithRelay } from "./registration.ts";
+
+/** How often a name is drawn for somebody who hasn't chosen any. */
+const handleTries = 4;
 
 /** From the terms to an account: the words, the keys and the relay's welcome. */
 export class Onboarding extends Family {
@@ -9,9 +15,13 @@ export class Onboarding extends Family {
   rulesNoticeAt: number | undefined;
   onboarded = false;
   tourSeen = true;
-  /** The words aren't confirmed since then; none once they are. */
+  /** The account that was here is gone, and the terms screen says so. */
+  freshStartNotice = false;
+  /** The user hasn't shown yet that they have the words; since when. */
   phrasePendingSince: number | undefined;
   phraseNudgeDismissed = false;
+  /** Somebody to add as soon as there is an account. */
+  pendingInvite: VelmuraInvite | undefined;
   /** The relay doesn't take accounts from here. */
   regionUnavailable = false;
   /** The relay takes new accounts from phones only. */
@@ -19,11 +29,12 @@ export class Onboarding extends Family {
   #starting: Promise<void> | undefined;
 
   async load(): Promise<void> {
-    const { accounts, link, secureStore } = this.app;
+    const { accounts, link, program, secureStore } = this.app;
     this.eulaAccepted = await secureStore.eulaAccepted.read();
     this.rulesNoticeAt = await secureStore.rulesNoticeAt.read();
     this.onboarded = await secureStore.onboarded.read();
     this.tourSeen = await secureStore.tourSeen.read();
+    this.freshStartNotice = !this.onboarded && (await program.globalStore.read("fresh_start_notice")) === "1";
     this.phrasePendingSince = await secureStore.phrasePending.read();
     this.phraseNudgeDismissed = await secureStore.phraseNudgeOff.read();
     this.app.relayAccountId = await secureStore.accountId.read();
@@ -31,13 +42,34 @@ export class Onboarding extends Family {
     if (this.app.relayAccountId && (await secureStore.token.read())) link.relayStatus = "registered";
   }
 
+  wipe(): void {
+    this.app.identity = undefined;
+    this.app.relayAccountId = undefined;
+    forgetSeed();
+    this.eulaAccepted = false;
+    this.onboarded = false;
+    this.phrasePendingSince = undefined;
+    this.phraseNudgeDismissed = false;
+  }
+
+  /** None on a device that was let in without them. */
+  get recoveryPhrase(): readonly string[] {
+    const { identity } = this.app;
+    return identity?.isHolder ? identity.words : [];
+  }
+
+  /** What the account is shown as. */
+  get anonId(): string | undefined {
+    return this.app.relayAccountId ?? this.app.identity?.fingerprint;
+  }
+
   acceptEula(): void {
-    const { clock, secureStore } = this.app;
+    const { clock, log, secureStore } = this.app;
     this.eulaAccepted = true;
     this.rulesNoticeAt = clock.now();
-    this.app.aside("eula_accepted", secureStore.eulaAccepted.save(true));
-    this.app.aside("rules_notice_at", secureStore.rulesNoticeAt.save(this.rulesNoticeAt));
-    this.app.log("lifecycle", "eula_accepted");
+    this.app.aside("eula_unsaved", secureStore.eulaAccepted.save(true));
+    this.app.aside("rules_notice_unsaved", secureStore.rulesNoticeAt.save(this.rulesNoticeAt));
+    log("lifecycle", "eula_accepted");
     this.app.changed();
   }
 
@@ -50,39 +82,101 @@ export class Onboarding extends Family {
   }
 
   async #quickStart(): Promise<void> {
-    const { clock, secureStore } = this.app;
+    const { clock, handles, log, secureStore } = this.app;
     if (!this.eulaAccepted) this.acceptEula();
     await this.generateIdentity();
+    for (let tries = 0; tries < handleTries && !handles.myHandle; tries++) {
+      await handles.setHandle(handles.autoHandle());
+    }
     this.phrasePendingSince = clock.now();
     this.phraseNudgeDismissed = false;
     await secureStore.phrasePending.save(this.phrasePendingSince);
     await secureStore.phraseNudgeOff.remove();
-    this.app.log("lifecycle", "quick_start", { handle: false });
+    log("lifecycle", "quick_start", { handle: !!handles.myHandle });
     this.completeOnboarding();
   }
 
+  /** Words that are stored already stay. */
   async generateIdentity(): Promise<void> {
-    const { secureStore, storeBoot } = this.app;
+    const { log, secureStore, settings, storeBoot } = this.app;
     const words = await secureStore.mnemonic.read();
+    if (!words) await this.#forgetLink();
     const identity = words ? VelmuraIdentity.fromMnemonic(words) : VelmuraIdentity.generate();
     await secureStore.mnemonic.save(identity.phrase);
     this.app.identity = identity;
     await storeBoot.initStore();
     this.app.changed();
+    if (!settings.connectedMode) {
+      await settings.set("connectedMode", true);
+      log("relay", "connect_on", { why: "identity_created" });
+    }
     await this.registerWithRelay();
   }
 
+  /** Gives the identity its account at the relay. What came of it is in the status of the link. */
   registerWithRelay(): Promise<void> {
     return registerWithRelay(this.app);
   }
 
   completeOnboarding(): void {
-    const { accounts, secureStore } = this.app;
+    const { accounts, contacts, secureStore } = this.app;
     this.onboarded = true;
     this.tourSeen = false;
-    this.app.aside("onboarded", secureStore.onboarded.save(true));
-    this.app.aside("remember_account", accounts.rememberAccount());
-    this.app.aside("tour_seen", secureStore.tourSeen.save(false));
+    this.app.aside("fresh_start_unsaved", this.dismissFreshStartNotice());
+    this.app.aside("onboarded_unsaved", secureStore.onboarded.save(true));
+    this.app.aside("remember_account_fail", accounts.rememberAccount());
+    this.app.aside("tour_unsaved", secureStore.tourSeen.save(false));
+    if (this.pendingInvite) {
+      this.app.aside("pending_invite_fail", contacts.addContactFromInvite(this.pendingInvite));
+      this.pendingInvite = undefined;
+    }
     this.app.changed();
+  }
+
+  async dismissFreshStartNotice(): Promise<void> {
+    if (!this.freshStartNotice) return;
+    this.freshStartNotice = false;
+    await this.app.program.globalStore.write("fresh_start_notice", undefined);
+    this.app.changed();
+  }
+
+  async markPhraseConfirmed(): Promise<void> {
+    if (this.phrasePendingSince === undefined) return;
+    this.phrasePendingSince = undefined;
+    await this.app.secureStore.phrasePending.remove();
+    this.app.log("lifecycle", "phrase_confirmed");
+    this.app.changed();
+  }
+
+  async dismissPhraseNudge(): Promise<void> {
+    this.phraseNudgeDismissed = true;
+    await this.app.secureStore.phraseNudgeOff.save(true);
+    this.app.changed();
+  }
+
+  async phraseMatches(typed: string): Promise<boolean> {
+    return (await checkPhrase(this.app.secureStore, typed)) === true;
+  }
+
+  /** Whatever belonged to another account at the relay doesn't belong to the next one. */
+  async forgetAccount(): Promise<void> {
+    const { accountPin, devices, secureStore } = this.app;
+    await secureStore.clearAccount();
+    await secureStore.clearAccountControl();
+    this.app.relayChannel?.dispose();
+    this.app.relayChannel = undefined;
+    this.app.relayAccountId = undefined;
+    accountPin.forget();
+    devices.deviceRecordKnown = false;
+    devices.deviceTokenCache = undefined;
+    devices.ownDevices = [];
+  }
+
+  /** A link to an account that failed half-way would make a new account pass for a part of that one. */
+  async #forgetLink(): Promise<void> {
+    const { secureStore, storeBoot } = this.app;
+    await this.forgetAccount();
+    await Promise.all([secureStore.linkedSecrets.remove(), secureStore.linkedDevice.remove()]);
+    await storeBoot.closeStore();
   }
 }

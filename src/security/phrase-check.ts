@@ -2,6 +2,7 @@ import { readJsonObject, toBase64 } from "../crypto/encoding.ts";
 import { VelmuraIdentity } from "../crypto/identity.ts";
 import { recoveryQr } from "../crypto/recovery-qr.ts";
 import { isValidMnemonic } from "../crypto/recovery-words.ts";
+import { forgetSeed } from "../crypto/word-keys.ts";
 
 /** What an account keeps of its keys. */
 type Kept = { readonly [Name in "mnemonic" | "linkedSecrets"]: { read(): Promise<string | undefined> } };
@@ -20,8 +21,9 @@ export async function checkPhrase(
 
 /** A linked device doesn't keep the words, but it knows which key comes from them. */
 function linkedSlotMatches(linked: string, phrase: string): boolean {
-  return (
-    isValidMnemonic(phrase) &&
-    readJsonObject(linked)?.identity_key === toBase64(VelmuraIdentity.fromMnemonic(phrase).identityPub)
-  );
+  if (!isValidMnemonic(phrase)) return false;
+  const identityKey = toBase64(VelmuraIdentity.fromMnemonic(phrase).identityPub);
+  // What words give away isn't kept where the words aren't.
+  forgetSeed();
+  return readJsonObject(linked)?.identity_key === identityKey;
 }

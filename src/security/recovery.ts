@@ -1,4 +1,10 @@
 import { Family } from "../app/family.ts";
+import { restoreFromPhrase } from "./restore.ts";
 
 /** Ways back to an account: the words shown, entered and asked for again. */
-export class Recovery extends Family {}
+export class Recovery extends Family {
+  /** Gives nothing once the account is back, or why it isn't; two of the answers in `restore.ts` are questions. */
+  restoreFromPhrase(typed: string, how?: { allowNewIdentity?: boolean }): Promise<string | undefined> {
+    return restoreFromPhrase(this.app, typed, how);
+  }
+}

@@ -1,0 +1,70 @@
+import { expect, test } from "vitest";
+import { hours } from "../../test/clock.ts";
+import { type Phone, phones } from "../../test/phone.ts";
+import type { PinAsk, PinReply } from "./pin-ask.ts";
+
+const [first, second, third] = ["314159", "271828", "161803"] as const;
+const week = hours(7 * 24);
+
+/** Somebody at the phone who is asked for the PIN. Gives what they were asked. */
+function answer(phone: Phone, ...replies: PinReply[]): PinAsk[] {
+  const asked: PinAsk[] = [];
+  phone.app.accountPin.pinAsker = async (ask) => {
+    asked.push(ask);
+    return replies.shift();
+  };
+  return asked;
+}
+
+function restore(phone: Phone, from: Phone): Promise<string | undefined> {
+  return phone.app.recovery.restoreFromPhrase(from.app.onboarding.recoveryPhrase.join(" "));
+}
+
+async function withPin(): Promise<Phone> {
+  const [phone] = await phones(1, { registered: true });
+  expect(await phone.app.accountPin.setVelmuraPin(first)).toBeUndefined();
+  return phone;
+}
+
+test("the words need the PIN beside them, and a change from a new device waits until it may decide", async () => {
+  const a = await withPin();
+  const b = await a.beside();
+  expect(await restore(b, a)).toContain("pin_required");
+  const asked = answer(b, { pin: second }, { pin: first });
+  expect(await restore(b, a)).toBeUndefined();
+  const message = "That Velmura PIN is not right. 4 tries left before it locks.";
+  expect(asked).toEqual([{ kind: "restore" }, { kind: "restore", message, triesLeft: 4 }]);
+  const { accountPin, appLock, secureStore } = b.app;
+  expect([b.app.relayAccountId, appLock.hasAppPin]).toEqual([a.app.relayAccountId, true]);
+
+  await b.clock.settle();
+  expect(await accountPin.setVelmuraPin(second)).toBeUndefined();
+  expect(accountPin.pinSettlesInSec).toBe(72 * 3600);
+  expect(await accountPin.verifierFor(second)).toBe(await secureStore.pinVerifier.read());
+  // Choosing it once more doesn't pass the old one off as the new one.
+  expect(await accountPin.setVelmuraPin(second)).toBeUndefined();
+  await b.clock.jump(hours(73));
+  await accountPin.refreshAccountControl("resume");
+  await b.clock.settle();
+  expect(await secureStore.pinPending.read()).toBeUndefined();
+
+  const c = await a.beside();
+  expect(answer(c, { pin: second })).toHaveLength(0);
+  expect(await restore(c, b)).toBeUndefined();
+});
+
+test("a forgotten PIN is replaced after a week, and the day isn't missed", async () => {
+  const a = await withPin();
+  const b = await a.beside();
+  answer(b, "forgot");
+  expect(await restore(b, a)).toBe("__velmura_pin_reset_pending__");
+  expect(b.app.accountPin.pinResetWaitUntil).toBe(b.clock.now() + week);
+  await b.restart();
+  expect(b.app.accountPin.pinResetWaitUntil).toBe(b.clock.now() + week);
+  await b.clock.jump(week);
+  const asked = answer(b, "forgot", { pin: "123456" }, "forgot", { pin: third });
+  expect(await restore(b, a)).toBeUndefined();
+  expect(asked.map(({ kind }) => kind)).toEqual(["restore", "choose", "restore", "choose"]);
+  expect(asked[2]?.message).toBe("That PIN is too easy to guess. Choose another.");
+  expect(b.app.accountPin.pinResetWaitUntil).toBeUndefined();
+});

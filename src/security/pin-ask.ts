@@ -1,0 +1,14 @@
+/** Why somebody is asked for the account's PIN. */
+export interface PinAsk {
+  /** After the words were entered; when a device has to sign in again; or to choose a new one. */
+  kind: "restore" | "confirm" | "choose";
+  /** What was wrong with the last one. */
+  message?: string | undefined;
+  triesLeft?: number | undefined;
+  lockedUntil?: number | undefined;
+}
+
+/** What they did about it. Nothing when they turned away. */
+export type PinReply = { pin: string } | "forgot" | undefined;
+
+export type PinAsker = (ask: PinAsk) => Promise<PinReply>;

@@ -1,0 +1,101 @@
+import type { AppState } from "../app/app-state.ts";
+import { VelmuraIdentity } from "../crypto/identity.ts";
+import { isValidMnemonic } from "../crypto/recovery-words.ts";
+import type { RelayLogin } from "../net/api/account-calls.ts";
+import { RelayPinLocked, RelayPinResetStarted } from "../net/api/pin-errors.ts";
+import { RelayBetaFull, RelayNoSigningKey, RelayNotRegistered } from "../net/api/relay-errors.ts";
+import { errorText } from "../platform/log-text.ts";
+import { accountControlSentence } from "./account-control-sentence.ts";
+import { publishedKeys } from "./registration.ts";
+
+/** What a restore ends with in place of a sentence, for its caller to go on from. */
+export const resetPending = "__velmura_pin_reset_pending__";
+export const unknownIdentity = "__velmura_unknown_identity__";
+
+/** Brings an account back with its words. Gives nothing, why it didn't work, or one of the two above. */
+export async function restoreFromPhrase(
+  app: AppState,
+  typed: string,
+  { allowNewIdentity = false } = {},
+): Promise<string | undefined> {
+  const { link, onboarding, settings, storeBoot } = app;
+  const phrase = typed.trim().toLowerCase().split(/\s+/).join(" ");
+  if (phrase.split(" ").length !== 12 || !isValidMnemonic(phrase)) {
+    return "That doesn't look like a valid 12-word recovery phrase.";
+  }
+  const identity = VelmuraIdentity.fromMnemonic(phrase);
+  await onboarding.forgetAccount();
+  await app.secureStore.mnemonic.save(phrase);
+  app.identity = identity;
+  await storeBoot.initStore();
+  app.changed();
+  if (!settings.connectedMode) return undefined;
+
+  link.relayStatus = "registering";
+  link.relayErrorText = undefined;
+  app.changed();
+  const refusal = await signIn(app, identity, allowNewIdentity);
+  app.changed();
+  if (refusal) return refusal;
+  await link.connectChannel();
+  return undefined;
+}
+
+async function signIn(
+  app: AppState,
+  identity: VelmuraIdentity,
+  allowNewIdentity: boolean,
+): Promise<string | undefined> {
+  const { accountPin, accounts, link, log } = app;
+  try {
+    const login = await accountPin.loginWithPin(identity, "restore");
+    if (!login) {
+      return offline(
+        "restore_pin_closed",
+        'Your 12 words are right. This account also has a Velmura PIN: restore again and enter it, or tap "Forgot PIN" to start a reset.',
+      );
+    }
+    await keep(app, login);
+    return undefined;
+  } catch (error) {
+    if (error instanceof RelayPinLocked) {
+      link.relayStatus = "offline";
+      return accountControlSentence(error);
+    }
+    if (error instanceof RelayPinResetStarted) return offline("restore_reset_waiting", resetPending);
+    if (error instanceof RelayNoSigningKey) {
+      return offline(
+        "restore_no_signing_key",
+        "This relay knows this identity, but it was created by an early Velmura that cannot sign in from another device. Your words are right; keep using it on the device that already has it.",
+      );
+    }
+    if (!(error instanceof RelayNotRegistered)) return failed(error);
+    if (!allowNewIdentity) return offline("restore_unknown_identity", unknownIdentity);
+  }
+  try {
+    await keep(app, await app.relay.register(await publishedKeys(identity)));
+    return undefined;
+  } catch (error) {
+    if (!(error instanceof RelayBetaFull)) return failed(error);
+    accounts.noteBetaFull(error);
+    return undefined;
+  }
+
+  function offline(event: string, answer: string): string {
+    link.relayStatus = "offline";
+    log("security", event);
+    return answer;
+  }
+
+  function failed(error: unknown): string {
+    link.relayStatus = "error";
+    link.relayErrorText = errorText(error);
+    return `Restored on-device, but relay login failed: ${link.relayErrorText}`;
+  }
+}
+
+async function keep(app: AppState, { accountId, token }: RelayLogin): Promise<void> {
+  await app.secureStore.saveAccount(accountId, token);
+  app.relayAccountId = accountId;
+  app.link.relayStatus = "registered";
+}
