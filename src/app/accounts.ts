@@ -42,10 +42,8 @@ export class Accounts extends Family {
     const { clock, link } = this.app;
     this.betaFullCap = cap;
     this.#betaFullAt = clock.now();
-    link.relayStatus = "offline";
-    link.relayErrorText = undefined;
+    link.setStatus("offline");
     this.app.log("relay", "beta_full", { cap });
-    this.app.changed();
   }
 
   clearBetaFull(): void {

@@ -199,9 +199,10 @@ export class RelayLink extends Family {
   }
 
   async #connect(): Promise<void> {
-    const { accounts, devices, ended, identity, log, secureStore } = this.app;
+    const { accountPin, accounts, devices, ended, identity, log, secureStore } = this.app;
     if (!identity) return log("relay", "connect_skip", { why: "no_identity" });
     if (accounts.betaFullHold) return log("relay", "connect_skip", { why: "beta_full" });
+    if (accountPin.pinResetWaitUntil) return log("relay", "connect_skip", { why: "pin_reset_wait" });
     this.channelIdentity = identity;
     await devices.ensureDeviceId();
     devices.deviceTokenCache ??= (await secureStore.deviceToken.read()) || undefined;

@@ -1,7 +1,7 @@
 import type { AppState } from "../app/app-state.ts";
 import type { VelmuraIdentity } from "../crypto/identity.ts";
 import type { RelayLogin } from "../net/api/account-calls.ts";
-import { RelayPinRequired } from "../net/api/pin-errors.ts";
+import { RelayPinRequired, RelayPinResetStarted } from "../net/api/pin-errors.ts";
 import { RelayAccountGone, RelayBetaFull, RelayException } from "../net/api/relay-errors.ts";
 import { errorText, shortId } from "../platform/log-text.ts";
 
@@ -28,7 +28,7 @@ async function ensureValidToken(
   identity: VelmuraIdentity,
   stored: RelayLogin,
 ): Promise<RelayLogin | undefined> {
-  const { link, log, relay } = app;
+  const { accountPin, link, log, relay } = app;
   try {
     const accountId = await relay.me();
     link.setStatus("registered");
@@ -46,10 +46,12 @@ async function ensureValidToken(
   }
   return signIn(app, identity, "reauth_ok", (error) => {
     log("error", "reauth_fail", { err: errorText(error) });
+    // The user knows that they have to wait.
+    if (error instanceof RelayPinResetStarted) return undefined;
     link.signInNeeded = error instanceof RelayPinRequired;
     return link.signInNeeded
       ? "This device was signed out of your account. Enter your Velmura PIN to reconnect."
-      : `Relay re-auth failed: ${errorText(error)}`;
+      : (accountPin.accountControlSentence(error) ?? `Relay re-auth failed: ${errorText(error)}`);
   });
 }
 
@@ -57,10 +59,10 @@ async function signIn(
   { accountPin, accounts, link, log }: AppState,
   identity: VelmuraIdentity,
   event: string,
-  sentenceFor: (error: unknown) => string,
+  sentenceFor: (error: unknown) => string | undefined,
 ): Promise<RelayLogin | undefined> {
   try {
-    const login = await accountPin.loginExisting(identity);
+    const login = await accountPin.loginOrRegister(identity);
     accounts.clearBetaFull();
     link.setStatus("registered");
     log("relay", event, { acct: shortId(login.accountId) });

@@ -8,7 +8,7 @@ const lostGrace = 2 * 86_400_000;
 
 /** What the relay tells beside envelopes. */
 export async function takeRelayEvent(app: AppState, event: RelayEvent): Promise<void> {
-  const { devices, link, log, program } = app;
+  const { accountPin, devices, link, log, program } = app;
   switch (event.type) {
     case "joined":
       return link.noteJoined();
@@ -35,6 +35,7 @@ export async function takeRelayEvent(app: AppState, event: RelayEvent): Promise<
     case "receipt":
       return takeReceipt(app, event.data);
     case "securityNotice":
+      await accountPin.refreshAccountControl("live");
       return devices.refreshDevices();
   }
 }

@@ -77,8 +77,7 @@ export async function notMe(
   log("security", "not_me", { id: shortId(deviceId) });
   app.changed();
   // The relay has ended what was signed in with the old tokens.
-  app.relayChannel?.dispose();
-  app.relayChannel = undefined;
+  link.disconnect();
   app.aside("connect_fail", link.connectChannel());
   app.aside("devices_refresh_fail", devices.refreshDevices());
   return undefined;

@@ -3,6 +3,7 @@ import type { VelmuraIdentity } from "../crypto/identity.ts";
 import { pinVerifier } from "../crypto/identity-codes.ts";
 import type { RelayLogin } from "../net/api/account-calls.ts";
 import { type NumberedNotice, notMe, refreshAccountControl } from "./account-control.ts";
+import { accountControlSentence } from "./account-control-sentence.ts";
 import type { PinAsker } from "./pin-ask.ts";
 import { confirmVelmuraPin, sendPendingPin, setVelmuraPin } from "./pin-change.ts";
 import { loginExisting, loginOrRegister, loginWithPin, pinStatus, type SignInWith } from "./sign-in.ts";
@@ -19,8 +20,6 @@ export class AccountPin extends Family {
   /** Until the next start. */
   pinSetupDeferred = false;
   pinMustChange = false;
-  /** The relay signed this device out, and lets it in again only with the PIN. */
-  signInNeeded = false;
   /** When it was last chosen on this device. */
   pinSetAt: number | undefined;
   /** In so many seconds this device may change it. One that was chosen earlier waits here until then. */
@@ -82,9 +81,8 @@ export class AccountPin extends Family {
   /** Clears what the user was told, and tries again with them at hand. */
   async signInAgainWithPin(): Promise<void> {
     const { link } = this.app;
-    this.signInNeeded = false;
-    link.relayErrorText = undefined;
-    this.app.changed();
+    link.signInNeeded = false;
+    link.setStatus(link.relayStatus);
     await link.connectChannel();
   }
 
@@ -176,7 +174,6 @@ export class AccountPin extends Family {
   forget(): void {
     this.accountPinSet = false;
     this.pinSetupDue = false;
-    this.signInNeeded = false;
     this.pinRecoverySet = false;
     this.oldBackupsAt = undefined;
     this.pinSetAt = undefined;
@@ -187,6 +184,11 @@ export class AccountPin extends Family {
     this.accountNotices = [];
     this.noticeQueue = [];
     this.securityAlert = undefined;
+  }
+
+  /** What people read when the relay won't let them change or open the account; nothing for any other error. */
+  accountControlSentence(error: unknown): string | undefined {
+    return accountControlSentence(error);
   }
 
   /** When something was last changed here that every device is told of. */

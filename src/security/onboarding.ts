@@ -160,11 +160,10 @@ export class Onboarding extends Family {
 
   /** Whatever belonged to another account at the relay doesn't belong to the next one. */
   async forgetAccount(): Promise<void> {
-    const { accountPin, devices, secureStore } = this.app;
+    const { accountPin, devices, link, secureStore } = this.app;
     await secureStore.clearAccount();
     await secureStore.clearAccountControl();
-    this.app.relayChannel?.dispose();
-    this.app.relayChannel = undefined;
+    link.disconnect();
     this.app.relayAccountId = undefined;
     accountPin.forget();
     devices.deviceRecordKnown = false;

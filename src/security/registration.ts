@@ -28,20 +28,17 @@ export async function registerWithRelay(app: AppState): Promise<void> {
   const [token, accountId] = await Promise.all([secureStore.token.read(), secureStore.accountId.read()]);
   if (token && accountId) {
     app.relayAccountId = accountId;
-    link.relayStatus = "registered";
-    return app.changed();
+    return link.setStatus("registered");
   }
   if (accounts.betaFullHold) return log("relay", "register_skip", { why: "beta_full" });
 
-  link.relayStatus = "registering";
-  link.relayErrorText = undefined;
-  app.changed();
+  link.setStatus("registering");
   try {
     await accounts.acdPlace();
     const login = await register(app, identity);
     await secureStore.saveAccount(login.accountId, login.token);
     app.relayAccountId = login.accountId;
-    link.relayStatus = "registered";
+    link.setStatus("registered");
     accounts.clearBetaFull();
     log("relay", "registered", { acct: shortId(login.accountId) });
   } catch (error) {
@@ -49,25 +46,17 @@ export async function registerWithRelay(app: AppState): Promise<void> {
     if (error instanceof RelayRegionUnavailable) {
       onboarding.regionUnavailable = true;
       log("relay", "region_unavailable", { at: "register" });
-      return turnedAway();
+      return link.setStatus("offline");
     }
     if (error instanceof RelayDesktopSignupClosed) {
       onboarding.desktopSignupClosed = true;
       log("relay", "desktop_signup_closed");
-      return turnedAway();
+      return link.setStatus("offline");
     }
-    link.relayStatus = "error";
-    link.relayErrorText = (error as Error).message;
+    link.setStatus("error", (error as Error).message);
     logError(log, "register_fail", error);
   }
-  app.changed();
   await link.connectChannel();
-
-  function turnedAway(): void {
-    link.relayStatus = "offline";
-    link.relayErrorText = undefined;
-    app.changed();
-  }
 }
 
 /** An identity that the relay knows already comes in with its keys. */

@@ -31,11 +31,8 @@ export async function restoreFromPhrase(
   app.changed();
   if (!settings.connectedMode) return undefined;
 
-  link.relayStatus = "registering";
-  link.relayErrorText = undefined;
-  app.changed();
+  link.setStatus("registering");
   const refusal = await signIn(app, identity, allowNewIdentity);
-  app.changed();
   if (refusal) return refusal;
   await link.connectChannel();
   return undefined;
@@ -59,7 +56,7 @@ async function signIn(
     return undefined;
   } catch (error) {
     if (error instanceof RelayPinLocked) {
-      link.relayStatus = "offline";
+      link.setStatus("offline");
       return accountControlSentence(error);
     }
     if (error instanceof RelayPinResetStarted) return offline("restore_reset_waiting", resetPending);
@@ -82,20 +79,19 @@ async function signIn(
   }
 
   function offline(event: string, answer: string): string {
-    link.relayStatus = "offline";
+    link.setStatus("offline");
     log("security", event);
     return answer;
   }
 
   function failed(error: unknown): string {
-    link.relayStatus = "error";
-    link.relayErrorText = errorText(error);
-    return `Restored on-device, but relay login failed: ${link.relayErrorText}`;
+    link.setStatus("error", errorText(error));
+    return `Restored on-device, but relay login failed: ${errorText(error)}`;
   }
 }
 
 async function keep(app: AppState, { accountId, token }: RelayLogin): Promise<void> {
   await app.secureStore.saveAccount(accountId, token);
   app.relayAccountId = accountId;
-  app.link.relayStatus = "registered";
+  app.link.setStatus("registered");
 }
