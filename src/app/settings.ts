@@ -6,6 +6,9 @@ import { type Note, type SettingName, type SettingValues, userSettings } from ".
 /** How long the start waits for the key store. */
 const patience = 4000;
 
+/** Seconds. */
+const longestReveal = 3600;
+
 const names = Object.keys(userSettings) as SettingName[];
 
 /** Their table gives this family a field for each: `app.settings.calmMode`. */
@@ -61,6 +64,20 @@ export class Settings extends WithSettings {
     }
     const note: Note | undefined = userSettings[name][1];
     if (note) this.app.log(...note(value as never));
+  }
+
+  /** Whether the menu of a message has this item. */
+  async setMenuItem(item: string, shown: boolean): Promise<void> {
+    const off = new Set(this.messageMenuOff);
+    if (shown) off.delete(item);
+    else off.add(item);
+    await this.set("messageMenuOff", off);
+    this.app.log("ui", "msg_menu_set", { k: item, on: shown });
+  }
+
+  /** How long a message to be viewed once stays open; 0 is as long as the user looks at it. */
+  setViewOnceRevealSec(seconds: number): Promise<void> {
+    return this.set("viewOnceRevealSec", Math.min(Math.max(0, seconds), longestReveal));
   }
 
   wipe(): void {

@@ -31,6 +31,7 @@ export const userSettings = {
   chatSwipe: ["chatSwipe", noteSwipe],
   confirmDeletes: ["confirmDeletes", turned("security", "confirm_deletes")],
   connectedMode: ["connected"],
+  desktopListHidden: ["desktopListHidden"],
   doubleTapAction: ["doubleTapAction", given("ui", "double_tap_set", "v")],
   linkPreviews: ["linkPreviews", given("msg", "link_previews")],
   lowPower: ["lowPower", given("power", "low_power")],

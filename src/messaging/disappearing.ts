@@ -3,8 +3,6 @@ import type { Timer } from "../platform/clock.ts";
 import { type Conversation, isGroup } from "../records/conversation.ts";
 
 const lookEvery = 20_000;
-/** While the user is elsewhere, only each so many looks count. */
-const restful = 15;
 
 /** How long new messages of a chat stay, on both sides. */
 export class Disappearing extends Family {
@@ -22,14 +20,8 @@ export class Disappearing extends Family {
   }
 
   async storeOpened(): Promise<void> {
-    const { clock, program } = this.app;
-    const { front } = program.platform;
-    let looks = 0;
     this.#looking?.stop();
-    this.#looking = clock.every(lookEvery, async () => {
-      looks++;
-      if (front.inFront || looks % restful === 0) await this.sweepExpiredMessages();
-    });
+    this.#looking = this.app.clock.every(lookEvery, () => this.sweepExpiredMessages());
     await this.sweepExpiredMessages();
   }
 
