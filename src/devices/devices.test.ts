@@ -88,7 +88,7 @@ test("the signed list follows the devices that come and go", async () => {
   expect(a.app.devices.siblingDevices().map(({ device_id }) => device_id)).toEqual([all[2]]);
   await c.app.devices.refreshDevices();
   expect(await c.app.devices.myV2Cert()).toBeDefined();
-  expect(c.app.devices.removalUnfinished).toBe(false);
+  expect(c.app.devices).toMatchObject({ removalUnfinished: false, certDaysLeft: 60 });
 });
 
 test("a holder renews the certificates of devices that it let in, and of no others", async () => {

@@ -4,7 +4,7 @@ import type { DeviceRequest, OwnDevice } from "../net/api/device-calls.ts";
 import { RelayException } from "../net/api/relay-errors.ts";
 import { logError } from "../platform/log-error.ts";
 import { shortId } from "../platform/log-text.ts";
-import { Rounds } from "../platform/serial.ts";
+import { Rounds, SerialByName } from "../platform/serial.ts";
 import type { Json } from "../records/message.ts";
 import { sendDeviceSet, takeDeviceSet } from "./device-set.ts";
 import { renewLinkedCerts } from "./linked-certs.ts";
@@ -42,6 +42,7 @@ export class Devices extends ThisDevice {
   #refreshes = new Rounds(() => this.app.aside("devices_refresh_fail", this.#refresh()));
   /** The devices that peers were last told of. */
   #toldIds = "";
+  #deviceSets = new SerialByName();
   /** When each peer was last answered with the own devices. */
   #answeredAt = new Map<string, number>();
 
@@ -112,16 +113,28 @@ export class Devices extends ThisDevice {
     if (certs.has(this.deviceId ?? "")) await keepListCurrent(app, identity, account, certs, published);
   }
 
+  override wipe(): void {
+    super.wipe();
+    this.ownDevices = [];
+    this.ownDeviceList = undefined;
+    this.deviceApproval = false;
+    this.deviceRequests = [];
+    this.#toldIds = "";
+  }
+
   /** What a device without the words can only ask its user to see to. */
   async #refreshLinkedCards(): Promise<void> {
     const { clock, identity } = this.app;
     const linked = identity && !identity.isHolder && this.deviceListsOn;
     const list = linked ? deviceCertMsg.parseList(String(this.ownDeviceList?.msg)) : undefined;
     const cert = linked ? await readOwnCert(this.app) : undefined;
-    const ids = new Set(this.ownDevices.flatMap(({ device_id }) => device_id ?? []));
+    const ids = new Set(this.ownDevices.map(({ device_id }) => device_id));
     const expiresAt = cert && deviceCertMsg.parseCert(cert.msg)?.expiresAt;
-    this.removalUnfinished = ids.size > 0 && [...(list?.certs.keys() ?? [])].some((id) => !ids.has(id));
-    this.certDaysLeft = expiresAt && Math.floor((expiresAt - clock.now() / 1000) / 86_400);
+    const unfinished = ids.size > 0 && [...(list?.certs.keys() ?? [])].some((id) => !ids.has(id));
+    const daysLeft = expiresAt && Math.floor((expiresAt - Math.floor(clock.now() / 1000)) / 86_400);
+    if (unfinished === this.removalUnfinished && daysLeft === this.certDaysLeft) return;
+    this.removalUnfinished = unfinished;
+    this.certDaysLeft = daysLeft;
     this.app.changed();
   }
 
@@ -162,7 +175,8 @@ export class Devices extends ThisDevice {
   /** What `peer` tells of its devices. `from` is its writer as the log has it. */
   async applyDevlist(peer: string, from: string, control: Json): Promise<void> {
     const { app } = this;
-    await takeDeviceSet(app, peer, from, control);
+    // In the order in which they came, or an older set could replace a newer one.
+    await this.#deviceSets.run(peer, () => takeDeviceSet(app, peer, from, control));
     const now = app.clock.now();
     if (now - (this.#answeredAt.get(peer) ?? 0) > answerPause) {
       this.#answeredAt.set(peer, now);

@@ -27,6 +27,8 @@ export class SelfSync extends Family {
   async #tellSiblings(content: Json): Promise<number> {
     const { devices, identity, log, relayAccountId, relayChannel, sessions } = this.app;
     if (!identity || !relayAccountId || !relayChannel || !devices.deviceId) return 0;
+    // Right after a start nobody has asked for them yet.
+    if (devices.ownDevices.length === 0) await devices.refreshDevices();
     const body = utf8(JSON.stringify(content));
     let told = 0;
     for (const { device_id: dev = "", spk = "" } of devices.siblingDevices()) {

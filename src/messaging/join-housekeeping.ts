@@ -12,13 +12,12 @@ export class JoinHousekeeping {
   constructor(private readonly app: AppState) {}
 
   run(): void {
-    const { clock, devices, outbox, peerKeys, receipts } = this.app;
+    const { clock, outbox, peerKeys, receipts } = this.app;
     const tasks = {
       publish_pq: () => peerKeys.publishPqPrekey(),
       outbox_flush: () => outbox.flushOutbox(),
       redrive: () => outbox.redriveUndelivered(),
       receipts_again: () => receipts.reemitReadReceipts(),
-      device_record: () => devices.ensureDeviceRecord(),
       frontends: () => this.#refreshFrontends(),
     };
     for (const [name, task] of Object.entries(tasks)) this.app.aside(`${name}_fail`, task());
