@@ -110,13 +110,6 @@ export class DoubleRatchet {
     return this.state.ckr !== null;
   }
 
-  /** Whether a message that doesn't open was opened before, as far as that can still be told. */
-  hasOpened({ dh, n }: RatchetHeader): boolean {
-    const { dhr, nr, skipped } = this.state;
-    const name = nameOf(dh, n);
-    return dh === dhr && n < nr && !skipped.some(({ k }) => k === name);
-  }
-
   encrypt(plain: Uint8Array): RatchetMessage {
     const { cks, dhs_pub: dh, pn, ns: n, pqs_pub: pqk, pqct } = this.state;
     if (cks === null) throw new Error("no sending chain yet");

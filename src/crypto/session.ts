@@ -94,6 +94,11 @@ export class RatchetSession {
     return this.made !== undefined && !this.ratchet.hasHeard;
   }
 
+  /** Tells one session from another: the key with which it was started. */
+  get start(): string | undefined {
+    return this.originEk ?? this.made?.ek;
+  }
+
   markRekey(): void {
     if (this.made && this.unanswered) this.made = { ...this.made, rk: true };
   }
@@ -108,11 +113,6 @@ export class RatchetSession {
   /** Fails on whatever isn't for this session, and then leaves it as it was. */
   decrypt(envelope: Envelope): Uint8Array {
     return this.ratchet.decrypt(envelope.message);
-  }
-
-  /** Tells a repeated envelope from one that can't be opened. */
-  hasOpened(envelope: Envelope): boolean {
-    return this.ratchet.hasOpened(envelope.message.h);
   }
 }
 

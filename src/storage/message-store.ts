@@ -271,10 +271,16 @@ export class MessageStore {
     () => {},
   );
 
+  /** False while the history is closed, so that the change isn't taken for kept. */
+  saveSessions(changes: ReadonlyMap<string, string | null>): boolean {
+    this.#saveSessions(changes);
+    return this.#db !== closed;
+  }
+
+  readonly #saveSessions = this.#writesInReal(sessions.saveSessions);
   readonly loadSession = this.#reads(sessions.loadSession);
   readonly loadSessionsByPrefix = this.#reads(sessions.loadSessionsByPrefix);
   readonly saveSession = this.#writesInReal(sessions.saveSession);
-  readonly saveSessions = this.#writesInReal(sessions.saveSessions);
   readonly deleteSession = this.#writesInReal(sessions.deleteSession);
 
   readonly insertCallLog = this.#writes(calls.insertCallLog);
