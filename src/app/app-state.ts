@@ -36,6 +36,7 @@ import type { Platform } from "../platform/platform.ts";
 import { AccountPin } from "../security/account-pin.ts";
 import { AppLock } from "../security/app-lock.ts";
 import { Onboarding } from "../security/onboarding.ts";
+import { QuietSession } from "../security/quiet-session.ts";
 import { Recovery } from "../security/recovery.ts";
 import { VelmuraStorage } from "../storage/velmura-storage.ts";
 import { AvatarPhotos } from "../ui/avatars/avatar-photos.ts";
@@ -51,8 +52,10 @@ import { Pages } from "./pages.ts";
 import type { Program } from "./program.ts";
 import { relayOf } from "./relay.ts";
 import { Settings } from "./settings.ts";
+import { Start } from "./start.ts";
 import { StorageUse } from "./storage-use.ts";
 import { StoreBoot } from "./store-boot.ts";
+import { StoreUpkeep } from "./store-upkeep.ts";
 
 /** What every family stands on; set before the first one is built. */
 class Ground extends ChangeNotifier {
@@ -98,7 +101,7 @@ export class AppState extends Ground {
   /** None while the account isn't connected. */
   relayChannel: RelayChannel | undefined;
 
-  // First, since it gets the key store ready for the others.
+  readonly start = new Start(this);
   readonly settings = new Settings(this);
   readonly pages = new Pages(this);
   readonly snacks = new Snacks(this);
@@ -142,7 +145,9 @@ export class AppState extends Ground {
   readonly invites = new Invites(this);
   readonly handles = new Handles(this);
   readonly storageUse = new StorageUse(this);
+  readonly quiet = new QuietSession(this);
   readonly storeBoot = new StoreBoot(this);
+  readonly storeUpkeep = new StoreUpkeep(this);
 
   /** Nothing of this account goes on after this. */
   close(): Promise<void> {

@@ -4,7 +4,7 @@ import type { AppState } from "./app-state.ts";
 export interface Moments {
   /** The application has just been built. */
   load(): void | Promise<void>;
-  /** The encrypted history is open. */
+  /** The encrypted history is open, and the chats are there. It comes again after each lock. */
   storeOpened(): void | Promise<void>;
   /** The relay has let this device in. */
   joined(): void | Promise<void>;

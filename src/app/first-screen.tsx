@@ -2,9 +2,14 @@ import { useApp, useAppState } from "../ui/app-scope.tsx";
 import { VelmuraLogo } from "../ui/brand/velmura-logo.tsx";
 import { Text } from "../ui/text/text.tsx";
 import styles from "./first-screen.module.css";
+import { KeysOutOfReach } from "./keys-out-of-reach.tsx";
+
+export function FirstScreen() {
+  return useApp((app) => app.start.keysOutOfReach) ? <KeysOutOfReach /> : <Welcome />;
+}
 
 /** What a newcomer sees until there is an account to open. */
-export function FirstScreen() {
+function Welcome() {
   const relayAnswers = useApp((app) => app.link.relayAnswers);
   const { device } = useAppState().program.platform;
   return (

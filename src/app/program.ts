@@ -15,6 +15,7 @@ import { AccountSlots } from "../storage/account-slots.ts";
 import { GlobalStore } from "../storage/global-store.ts";
 import { SecureStore } from "../storage/secure-store.ts";
 import { AppState } from "./app-state.ts";
+import { BootHint } from "./boot-hint.ts";
 import { ChangeNotifier } from "./change-notifier.ts";
 import { runTask } from "./tasks.ts";
 
@@ -32,6 +33,7 @@ export class Program extends ChangeNotifier {
   readonly netMeter: NetMeter;
   readonly pinCost: PinCost;
   readonly globalStore: GlobalStore;
+  readonly startedAt: number;
   /** Counts the accounts that were opened, so that views of one don't live on in the next. */
   openings = 1;
   #turns = new Serial();
@@ -41,9 +43,11 @@ export class Program extends ChangeNotifier {
     readonly platform: Platform,
     readonly build: Build,
     readonly accountSlots: AccountSlots,
+    readonly bootHint: BootHint,
     slot: string,
   ) {
     super();
+    this.startedAt = platform.clock.now();
     this.reachability = new Reachability(platform);
     this.http = new VelmuraHttp(platform, build, this.reachability);
     this.powSolver = new PowSolver(platform);
@@ -59,13 +63,16 @@ export class Program extends ChangeNotifier {
   static async open(platform: Platform, build: Build, slot?: string): Promise<Program> {
     const accountSlots = new AccountSlots(platform, build.flavour);
     await accountSlots.load();
-    return new Program(platform, build, accountSlots, slot ?? accountSlots.scope);
+    const opened = slot ?? accountSlots.scope;
+    const bootHint = new BootHint(platform.files);
+    await bootHint.load(opened);
+    return new Program(platform, build, accountSlots, bootHint, opened);
   }
 
   /** Comes to life for its user, and takes over what falls due in the background. */
   start(): Promise<void> {
     return this.#turns.run(async () => {
-      await this.app.settings.loadSettings();
+      await this.app.start.loadSettings();
       if (this.#stopped) return;
       await this.platform.tasks.attend(async (task) => {
         if (task.slot !== this.app.slot) throw new Error("its account isn't open");
@@ -82,10 +89,11 @@ export class Program extends ChangeNotifier {
       await this.app.close();
       if (this.#stopped) return;
       await this.accountSlots.load();
+      await this.bootHint.load(this.accountSlots.scope);
       this.app = new AppState(this, this.accountSlots.scope);
       this.openings++;
       this.changed();
-      await this.app.settings.loadSettings();
+      await this.app.start.loadSettings();
     });
   }
 
@@ -113,7 +121,7 @@ export async function runAlone(
   stop.addEventListener("abort", end);
   try {
     stop.throwIfAborted();
-    await program.app.settings.loadSettings();
+    await program.app.start.loadSettings();
     await runTask(program.app, task);
   } finally {
     stop.removeEventListener("abort", end);

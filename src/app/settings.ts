@@ -3,9 +3,6 @@ import type { AppState } from "./app-state.ts";
 import { Family } from "./family.ts";
 import { type Note, type SettingName, type SettingValues, userSettings } from "./user-settings.ts";
 
-/** How long the start waits for the key store. */
-const patience = 4000;
-
 /** Seconds. */
 const longestReveal = 3600;
 
@@ -16,29 +13,12 @@ const WithSettings = Family as unknown as new (app: AppState) => Family & Readon
 
 /** What the user has chosen, read at the start and kept from then on. */
 export class Settings extends WithSettings {
-  /** There is something to show. */
-  bootstrapped = false;
   /** A choice that is made before the stored ones are read counts. */
   #chosen = new Set<SettingName>();
 
   constructor(app: AppState) {
     super(app);
     this.#resetAll();
-  }
-
-  /**
-   * Brings the account to life: its keys, then what its families keep, then its history and the relay. However much
-   * of that fails, there is something to show at the end.
-   */
-  async loadSettings(): Promise<void> {
-    const { link, storeBoot } = this.app;
-    await this.#readyKeys();
-    await this.app.tell("load");
-    if (this.app.ended.aborted) return;
-    this.bootstrapped = true;
-    this.app.changed();
-    this.app.aside("store_boot_fail", storeBoot.bootInitStore());
-    this.app.aside("connect_fail", link.connectChannel());
   }
 
   async load(): Promise<void> {
@@ -82,18 +62,6 @@ export class Settings extends WithSettings {
 
   wipe(): void {
     this.#resetAll();
-  }
-
-  async #readyKeys(): Promise<void> {
-    const { clock, ended, log, secureStore, storage } = this.app;
-    await this.app.aside("storage_init", storage.init());
-    try {
-      await clock.within(patience, () => secureStore.primeCache());
-    } catch {
-      if (ended.aborted) return;
-      secureStore.degradeToMemory();
-      log("lifecycle", "vault_unresponsive_degraded");
-    }
   }
 
   #resetAll(): void {

@@ -11,9 +11,6 @@ const patience = 12_000;
 /** How long one family may keep the others, and what arrives, waiting. */
 const longestFilling = 60_000;
 
-/** By then nobody waits for the history any more. */
-const quietTime = 5 * 60_000;
-
 /** Opens the encrypted history and brings the chats back from it. */
 export class StoreBoot extends Family {
   /** The chats are there, or won't be for now. It stays so. */
@@ -22,15 +19,12 @@ export class StoreBoot extends Family {
   storeSettled = false;
   /** A newer Velmura wrote the history: the version of its tables. */
   dbFromFuture: number | undefined;
-  #open = false;
+  /** The chats are there, and what is written is kept. */
+  isOpen = false;
   #reading: Promise<void> | undefined;
 
   async load(): Promise<void> {
     await this.app.messageStore.onError((op, err) => this.app.log("error", "db_write_fail", { op, err }));
-  }
-
-  storeOpened(): void {
-    this.app.clock.after(quietTime, () => this.#pruneProofs());
   }
 
   /** The start's own way in: it doesn't wait for ever. */
@@ -59,7 +53,7 @@ export class StoreBoot extends Family {
   /** For the lock: nothing more can be read until `initStore`. */
   async closeStore(): Promise<void> {
     await this.#reading?.catch(() => {});
-    this.#open = false;
+    this.isOpen = false;
     this.storeSettled = false;
     this.app.link.holdInbox();
     await this.app.messageStore.close();
@@ -89,13 +83,13 @@ export class StoreBoot extends Family {
 
   async #read(): Promise<void> {
     const { chatHistory, clock, conversations, link, log, messageStore, outgoing } = this.app;
-    if (this.#open) return;
+    if (this.isOpen) return;
     const key = await this.dbKeyFor();
     if (!key) return;
     const opening = await messageStore.open(key, clock.now());
     this.#note(opening);
     if (!opening.open) return;
-    this.#open = true;
+    this.isOpen = true;
 
     await messageStore.migrateLegacySavedToFocus();
     // Before the chats are there to be written in.
@@ -114,11 +108,5 @@ export class StoreBoot extends Family {
     if (futureVersion === undefined) return;
     this.dbFromFuture = futureVersion;
     this.app.log("lifecycle", "db_from_future", { v: futureVersion });
-  }
-
-  /** In slices, so that others get their turn. */
-  async #pruneProofs(): Promise<void> {
-    let after: number | undefined = 0;
-    while (after !== undefined) after = await this.app.messageStore.pruneProofs(after);
   }
 }

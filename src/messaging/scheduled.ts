@@ -1,10 +1,7 @@
 import { Family } from "../app/family.ts";
 import { asInteger, asText } from "../crypto/encoding.ts";
-import type { Timer } from "../platform/clock.ts";
 import type { Conversation } from "../records/conversation.ts";
 import type { Json } from "../records/message.ts";
-
-const lookEvery = 20_000;
 
 /** A text for later, as it is stored. */
 export interface ScheduledSend {
@@ -22,19 +19,9 @@ export interface ScheduledSend {
 export class Scheduled extends Family {
   scheduledSends: ScheduledSend[] = [];
   #read: Promise<void> | undefined;
-  #timer: Timer | undefined;
 
   async load(): Promise<void> {
     await this.#ensureRead();
-  }
-
-  /** What fell due while nobody was here goes at once. */
-  async storeOpened(): Promise<void> {
-    const { clock, storeBoot } = this.app;
-    this.#timer?.stop();
-    // Behind the lock nothing could be kept of what is sent.
-    this.#timer = clock.every(lookEvery, () => storeBoot.storeSettled && this.sweepScheduledSends());
-    await this.sweepScheduledSends();
   }
 
   /** False for an empty text. A time that has passed already is due at once. */

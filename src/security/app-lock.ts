@@ -6,15 +6,22 @@ import { duress } from "./duress.ts";
 
 /** Keeps the chats behind a PIN while the user is away. */
 export class AppLock extends Family {
+  /** The user wants it, whether or not it is closed now. */
+  appLockEnabled = false;
+  /** It is closed: neither the history nor the relay may be opened. */
+  locked = false;
   hasAppPin = false;
   /** Those from earlier versions have 4. */
   pinDigits = 6;
 
   async load(): Promise<void> {
-    this.#know(await this.app.secureStore.appPin.read());
+    const { secureStore } = this.app;
+    this.appLockEnabled = await secureStore.appLock.read();
+    this.#know(await secureStore.appPin.read());
   }
 
   wipe(): void {
+    this.appLockEnabled = false;
     this.#know(undefined);
   }
 

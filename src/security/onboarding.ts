@@ -119,8 +119,9 @@ export class Onboarding extends Family {
   }
 
   completeOnboarding(): void {
-    const { accounts, contacts, secureStore } = this.app;
+    const { accounts, contacts, secureStore, start } = this.app;
     this.onboarded = true;
+    start.rememberHint();
     this.tourSeen = false;
     this.app.aside("fresh_start_unsaved", this.dismissFreshStartNotice());
     this.app.aside("onboarded_unsaved", secureStore.onboarded.save(true));

@@ -1,0 +1,103 @@
+import { Family } from "./family.ts";
+
+/** How long the start waits for the key store. */
+const patience = 4000;
+
+/** After that the first screen shows, whatever is still missing. */
+const longestStart = 8000;
+
+/** The order in which an account comes to life. */
+export class Start extends Family {
+  /** There is something to show. */
+  bootstrapped = false;
+  /** There was an account here, but its keys can't be read now. */
+  keysOutOfReach = false;
+  /** This is a new installation, and the keys of the one before are still here. */
+  reinstallRecovery = false;
+
+  /**
+   * Brings the account to life: its keys, then what its families keep, then the first screen or the lock, its history
+   * and the relay. However much of that fails or hangs, there is something to show at the end.
+   */
+  async loadSettings(): Promise<void> {
+    const { appLock, clock, ended, log, program, secureStore } = this.app;
+    log("lifecycle", "app_start", { main_ms: clock.now() - program.startedAt });
+    const watchdog = clock.after(longestStart, () => {
+      log("lifecycle", "boot_watchdog_fired");
+      this.#show(false);
+    });
+    await this.#readyKeys();
+    const failures = await this.app.tell("load");
+    await this.app.aside("fresh_install_fail", this.#noticeReinstall());
+    if (ended.aborted) return;
+    watchdog.stop();
+    this.#show(secureStore.primed && failures.length === 0);
+    if (appLock.locked || this.reinstallRecovery || this.keysOutOfReach) this.#stayClosed();
+    else this.#open();
+  }
+
+  /** For the next start. Whoever changes what it is made of calls this. */
+  rememberHint(): void {
+    const { appLock, onboarding, program, slot } = this.app;
+    const known = { onboarded: onboarding.onboarded, locked: appLock.appLockEnabled };
+    this.app.aside("boot_hint_fail", program.bootHint.save(slot, known));
+  }
+
+  async #readyKeys(): Promise<void> {
+    const { clock, ended, log, program, secureStore, storage } = this.app;
+    await this.app.aside("storage_init_fail", storage.init());
+    try {
+      await clock.within(patience, () => secureStore.primeCache());
+    } catch {
+      if (ended.aborted) return;
+      secureStore.degradeToMemory();
+      this.keysOutOfReach = program.bootHint.onboarded;
+      log("lifecycle", "vault_unresponsive_degraded");
+    }
+  }
+
+  /**
+   * What lies beside the keys can be gone without them. A file that somebody deleted is no new installation yet, or
+   * it would open the lock: the history must be gone as well.
+   */
+  async #noticeReinstall(): Promise<void> {
+    const { log, messageStore, onboarding, program, secureStore } = this.app;
+    const { files } = program.platform;
+    const marker = `${files.support}/velmura.installed`;
+    if (this.keysOutOfReach || (await files.stat(marker))) return;
+    const wanted = onboarding.onboarded && (await secureStore.bioRecovery.read());
+    const kept = wanted && (await secureStore.mnemonic.read()) !== undefined;
+    this.reinstallRecovery = kept && (await messageStore.databaseBytes()) === 0;
+    log("lifecycle", "fresh_install", { gate: this.reinstallRecovery, vault: false });
+    await files.write(marker, new Uint8Array());
+  }
+
+  /** From here on there is a first screen. What couldn't be read counts as it was at the last start. */
+  #show(complete: boolean): void {
+    const { appLock, log, onboarding, program } = this.app;
+    const { bootHint } = program;
+    const onboarded = onboarding.onboarded || (!complete && bootHint.onboarded);
+    const lockOn = appLock.appLockEnabled || (!complete && bootHint.locked);
+    appLock.locked = lockOn && onboarded && !this.reinstallRecovery && !this.keysOutOfReach;
+    this.bootstrapped = true;
+    if (complete) {
+      log("lifecycle", "boot_ready", { onboarded });
+      this.rememberHint();
+    }
+    this.app.changed();
+  }
+
+  #stayClosed(): void {
+    this.app.log("security", "boot_locked", { store: "not opened" });
+    this.app.storeBoot.publishDataReady();
+  }
+
+  #open(): void {
+    const { accounts, identity, link, onboarding, storeBoot } = this.app;
+    this.app.aside("store_boot_fail", storeBoot.bootInitStore());
+    if (onboarding.onboarded && identity) {
+      this.app.aside("remember_account_fail", accounts.rememberAccount());
+    }
+    this.app.aside("connect_fail", link.connectChannel());
+  }
+}
