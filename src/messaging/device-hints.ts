@@ -1,5 +1,5 @@
 import type { AppState } from "../app/app-state.ts";
-import { deviceCertMsg } from "../crypto/device-cert.ts";
+import { type DeviceListParts, deviceCertMsg } from "../crypto/device-cert.ts";
 import { deviceTrust } from "../crypto/device-trust.ts";
 import { asInteger, asObject, fromUtf8, readJsonObject, utf8 } from "../crypto/encoding.ts";
 import { orNone } from "../crypto/or-none.ts";
@@ -37,34 +37,32 @@ export class DeviceHints {
 
   /** What the body of a peer's message says of the peer's devices. A list that comes this way never adds one. */
   onPeerDlHint(peer: string, dls: unknown, dl: unknown): void {
-    const { log, peerDevices } = this.app;
+    const { peerDevices } = this.app;
     const known = deviceCertMsg.parseList(peerDevices.peerDeviceLists.get(peer) ?? "")?.seq ?? 0;
     const list = asObject(dl);
     const newer = list && deviceTrust.inband(peer, list, known, peerDevices.keysOf(peer));
-    if (newer) {
-      const before = peerDevices.peerUsableDevices.get(peer) ?? new Map();
-      const usable = deviceTrust.narrow(newer, before);
-      const keys = deviceTrust.narrow(newer, peerDevices.peerDeviceKeys.get(peer) ?? new Map());
-      peerDevices.setPeerDeviceList(peer, String(list.msg), usable, keys);
-      log("security", "dl_inband", {
-        from: shortId(peer),
-        seq: newer.seq,
-        dropped: before.size - usable.size,
-      });
-    }
+    if (newer) this.#narrow(peer, String(list.msg), newer);
     const told = asInteger(dls) ?? 0;
     if (told <= known) return;
-    if (told > (newer?.seq ?? known)) peerDevices.bundleFetchAt.delete(peer);
-    this.app.aside("peer_bundles", peerDevices.ensurePeerDeviceBundles(peer));
+    const usable = peerDevices.peerUsableDevices.get(peer);
+    const isComplete = newer?.seq === told && [...newer.certs.keys()].every((id) => usable?.has(id));
+    if (!isComplete) peerDevices.bundleFetchAt.delete(peer);
+    this.app.aside("peer_bundles_fail", peerDevices.ensurePeerDeviceBundles(peer));
+  }
+
+  #narrow(peer: string, text: string, list: DeviceListParts): void {
+    const { log, peerDevices } = this.app;
+    const before = peerDevices.peerUsableDevices.get(peer) ?? new Map();
+    const usable = deviceTrust.narrow(list, before);
+    const keys = deviceTrust.narrow(list, peerDevices.peerDeviceKeys.get(peer) ?? new Map());
+    peerDevices.setPeerDeviceList(peer, text, usable, keys);
+    log("security", "dl_inband", { from: shortId(peer), seq: list.seq, dropped: before.size - usable.size });
   }
 
   /** Whether an envelope is to be dropped unread, since its sender's account doesn't list the device. */
   async dlRefusesSender(peer: string, device: string): Promise<boolean> {
     const { log, peerDevices, sessions } = this.app;
     if (this.#admits(peer, device)) return false;
-    const wasKnown =
-      peerDevices.peerDevSeen.get(peer)?.has(device) ||
-      peerDevices.peerDevices.get(peer)?.some(({ id }) => id === device);
     await peerDevices.bundleFetchRunning.get(peer);
     if (this.#admits(peer, device)) return false;
     const address = sessionAddress(peer, device);
@@ -76,7 +74,7 @@ export class DeviceHints {
     log("security", "dl_dropped", { from: shortId(peer) });
     this.app.aside("session_forget", sessions.forget(address));
     // Anybody can invent a device and a sender, so only one that was there is worth a word.
-    if (wasKnown) this.#notice(peer, address);
+    if (this.#wasKnown(peer, device)) this.#notice(peer, address);
     return true;
   }
 
@@ -84,6 +82,12 @@ export class DeviceHints {
     const { devices, peerDevices } = this.app;
     if (!devices.deviceListsOn || !peerDevices.peerDeviceLists.has(peer)) return true;
     return peerDevices.peerUsableDevices.get(peer)?.has(device) === true;
+  }
+
+  #wasKnown(peer: string, device: string): boolean {
+    const { peerDeviceLists, peerDevSeen } = this.app.peerDevices;
+    const list = deviceCertMsg.parseList(peerDeviceLists.get(peer) ?? "");
+    return list?.revoked.has(device) || peerDevSeen.get(peer)?.has(device) || false;
   }
 
   #mayRecheck(peer: string, address: string): boolean {

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { minutes, seconds } from "../../test/clock.ts";
+import { friends } from "../../test/friends.ts";
 import { type Phone, phones } from "../../test/phone.ts";
 import { deviceCertMsg } from "../crypto/device-cert.ts";
 import { deviceSpk } from "../crypto/device-spk.ts";
@@ -222,4 +223,29 @@ test("a device that left is turned away with one word to the user, an invented o
   expect([await refuses("pad"), peer.asked]).toEqual([false, 3]);
   phone.app.devices.deviceListsOn = false;
   expect(await refuses("spy")).toBe(false);
+});
+
+test("what a removed device writes is read by nobody, and friends write to it no more", async () => {
+  const { a, b, atA, atB } = await friends();
+  const tablet = await b.another();
+  await b.app.outgoing.write(atB, "from both of us");
+  await a.clock.skip(minutes(1));
+  const devices = () => a.app.peerDevices.peerDevices.get(atA.contact.accountId ?? "");
+  expect(devices()).toHaveLength(2);
+  await a.app.outgoing.write(atA, "hello");
+  await a.clock.skip(minutes(1));
+
+  await b.app.devices.revokeDevice(tablet.app.devices.deviceId ?? "");
+  await b.app.outgoing.write(atB, "it was stolen");
+  await a.clock.skip(minutes(1));
+  expect(devices()).toMatchObject([{ id: b.app.devices.deviceId }]);
+  const chat = tablet.app.conversations.byAccount(atB.contact.accountId ?? "");
+  for (const text of ["give me", "your money"]) if (chat) await tablet.app.outgoing.write(chat, text);
+  await a.clock.skip(minutes(1));
+  expect(atA.messages.map(({ text }) => text)).toEqual([
+    "from both of us",
+    "hello",
+    "it was stolen",
+    expect.stringMatching(/^A device .+ removed from their account tried to write to you/),
+  ]);
 });

@@ -26,6 +26,8 @@ export class PeerSeals {
   readonly devices: Readonly<Record<DeviceCap, CapableDevices>>;
   #infos = new Map<string, PeerSealInfo>();
   #keysAsked = new Map<string, { at: number; answer: Promise<void> }>();
+  /** Peers for whom something may wait here until it can be sealed. */
+  readonly #awaited = new Set<string>();
 
   constructor(private readonly app: AppState) {
     const able = (cap: DeviceCap) => new CapableDevices(app, cap);
@@ -50,7 +52,10 @@ export class PeerSeals {
   async keysOf(peer: string): Promise<SealingKeys | "peer_cannot_open" | "key_shape"> {
     if (!this.has(peer)) await this.#fetch(peer);
     const info = this.#infos.get(peer);
-    if (!canSeal(info)) return "peer_cannot_open";
+    if (!canSeal(info)) {
+      this.#awaited.add(peer);
+      return "peer_cannot_open";
+    }
     const [identity, kem] = [readBase64(info.ik), readBase64(info.ek)];
     return identity && kem && haveSealingSizes(identity, kem) ? { identity, kem } : "key_shape";
   }
@@ -78,11 +83,14 @@ export class PeerSeals {
   }
 
   #set(peer: string, info: PeerSealInfo): void {
-    const { log, secureStore } = this.app;
+    const { log, outbox, secureStore } = this.app;
     const known = this.#infos.get(peer);
     if (sameSealInfo(known, info)) return;
     this.#infos.set(peer, info);
-    if (!canSeal(known) && canSeal(info)) log("crypto", "sealed_peer_ok", { peer: shortId(peer) });
+    if (!canSeal(known) && canSeal(info)) {
+      log("crypto", "sealed_peer_ok", { peer: shortId(peer) });
+      if (this.#awaited.delete(peer)) this.app.aside("outbox_fail", outbox.flushOutbox());
+    }
     this.app.aside("peer_seal_fail", secureStore.peerSeal.save(sealInfos.encode(this.#infos)));
   }
 

@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
+import { minutes } from "../../test/clock.ts";
 import { type Phone, phones } from "../../test/phone.ts";
 import { fromUtf8 } from "../crypto/encoding.ts";
 import { previewCrypto } from "../crypto/preview-crypto.ts";
+import type { Conversation } from "../records/conversation.ts";
 import { wrapPv } from "./preview-wrapper.ts";
 
 async function pair() {
@@ -38,11 +40,6 @@ test("envelopes are sealed as the peer has said that it can open them, and only 
   const wrapped = wrapPv("envelope", preview ?? "");
   const seal = (dev?: string) => a.app.sealing.sealFor(ids.b, wrapped, dev);
   const open = async (sealed = "") => (await b.app.sealing.openSealed(sealed))?.inner;
-  expect([await seal(device), await a.app.sealing.sealBlocker(ids.b)]).toEqual([
-    undefined,
-    "peer_cannot_open",
-  ]);
-
   await a.app.peerDevices.ensurePeerDeviceBundles(ids.b);
   const cases: [caps: string[], to: string | undefined, form: RegExp, inner: string][] = [
     [["sealed"], device, /^ss1\.[^~]+$/, wrapped],
@@ -64,4 +61,24 @@ test("envelopes are sealed as the peer has said that it can open them, and only 
   await b.app.sealing.announceSealedTo(ids.a);
   await b.app.sealing.announceSealedTo("somebody else");
   expect(again).toHaveLength(1);
+});
+
+test("a text waits here while its peer can't open what the relay takes, and leaves as soon as it can", async () => {
+  const [a, b] = await phones(2);
+  await a.register();
+  a.relay.test.answer("/api/keys/caps", 500);
+  await b.register();
+  const chatWith = async ({ app }: Phone, { app: { relayAccountId = "" } }: Phone) => {
+    await app.contacts.addContact("", "", relayAccountId);
+    return app.conversations.byAccount(relayAccountId) as Conversation;
+  };
+  const chat = await chatWith(a, b);
+  await a.app.outgoing.write(chat, "hello");
+  await a.clock.skip(minutes(1));
+  expect(chat.messages).toMatchObject([{ status: "sending" }]);
+  expect(a.log.join()).toContain('"why":"peer_cannot_open"');
+
+  await b.app.outgoing.write(await chatWith(b, a), "I can now");
+  await a.clock.skip(minutes(1));
+  expect(chat.messages).toMatchObject([{ text: "hello", status: "delivered" }, { text: "I can now" }]);
 });
