@@ -82,6 +82,7 @@ test("the signed list follows the devices that come and go", async () => {
   await a.app.devices.refreshDevices();
   expect(listOf(a)?.seq).toBe(3);
 
+  expect(await b.app.devices.revokeDevice(all[0] ?? "")).toContain("less than 72 hours ago");
   expect(await a.app.devices.revokeDevice(all[1] ?? "")).toBeUndefined();
   const now = Math.floor(a.clock.now() / 1000);
   expect(listOf(a)).toMatchObject({ seq: 4, arkEpoch: 2, revoked: new Map([[all[1], now]]) });

@@ -147,7 +147,7 @@ export class Devices extends ThisDevice {
 
   /** Signs a device out of the account. Gives why it didn't work, for the user to read. */
   async revokeDevice(device: string): Promise<string | undefined> {
-    const { log, relay, secureStore } = this.app;
+    const { accountPin, log, relay, secureStore } = this.app;
     if (!(await secureStore.token.read())) {
       return "This device holds no account session, so the relay cannot be asked.";
     }
@@ -159,7 +159,8 @@ export class Devices extends ThisDevice {
       if (!(error instanceof RelayException)) {
         return "The device was not revoked: the relay could not be reached. Try again when you are online.";
       }
-      return `The relay did not remove the device (${error.message}).`;
+      const sentence = accountPin.accountControlSentence(error);
+      return sentence ?? `The relay did not remove the device (${error.message}).`;
     }
     log("device", "revoked", { id: shortId(device) });
     if (device === this.deviceId) this.deviceRecordKnown = false;
