@@ -54,7 +54,7 @@ export async function takeDeviceSet(app: AppState, peer: string, from: string, c
   const sender = { id: asText(control.sdev), spk: asText(control.spk), signature: asText(control.spk_sig) };
   for (const { id, spk, signature } of [...told, sender]) {
     if (id === undefined || spk === undefined) continue;
-    if (await peerDevices.adoptPeerDeviceSpk(peer, id, spk, signature)) spks.set(id, spk);
+    if (peerDevices.adoptPeerDeviceSpk(peer, id, spk, signature)) spks.set(id, spk);
     else refused.add(id);
   }
 

@@ -33,7 +33,7 @@ export class CapableDevices {
     else devices.delete(device);
     this.#devices.set(peer, devices);
     this.app.log(logged[this.cap], `${this.cap}_peer${can ? "" : "_off"}`, { peer: shortId(peer) });
-    this.app.aside("caps_save", this.#kept.save(this.#devices));
+    this.app.aside("caps_save_fail", this.#kept.save(this.#devices));
   }
 
   get #kept() {

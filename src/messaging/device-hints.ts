@@ -72,7 +72,7 @@ export class DeviceHints {
       if (this.#admits(peer, device)) return false;
     }
     log("security", "dl_dropped", { from: shortId(peer) });
-    this.app.aside("session_forget", sessions.forget(address));
+    this.app.aside("session_forget_fail", sessions.forget(address));
     // Anybody can invent a device and a sender, so only one that was there is worth a word.
     if (this.#wasKnown(peer, device)) this.#notice(peer, address);
     return true;

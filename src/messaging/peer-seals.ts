@@ -21,6 +21,9 @@ import {
 const keysPause = 10 * 60_000;
 const keysLimit = 5000;
 
+/** Why an account can't be sealed to. */
+export type SealRefusal = "own_keys" | "peer_cannot_open" | "key_shape";
+
 /** What is known of sealing to each peer. */
 export class PeerSeals {
   readonly devices: Readonly<Record<DeviceCap, CapableDevices>>;
@@ -48,8 +51,8 @@ export class PeerSeals {
     return peer !== undefined && canSeal(this.#infos.get(peer));
   }
 
-  /** The keys of a peer's account, or why it can't be sealed to. The relay is asked when they aren't known. */
-  async keysOf(peer: string): Promise<SealingKeys | "peer_cannot_open" | "key_shape"> {
+  /** The keys of a peer's account. The relay is asked when they aren't known. */
+  async keysOf(peer: string): Promise<SealingKeys | SealRefusal> {
     if (!this.has(peer)) await this.#fetch(peer);
     const info = this.#infos.get(peer);
     if (!canSeal(info)) {

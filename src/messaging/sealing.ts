@@ -11,7 +11,7 @@ import type { KeyBundle } from "../net/api/key-calls.ts";
 import { shortId } from "../platform/log-text.ts";
 import type { Json } from "../records/message.ts";
 import type { CapableDevices } from "./capable-devices.ts";
-import { PeerSeals } from "./peer-seals.ts";
+import { PeerSeals, type SealRefusal } from "./peer-seals.ts";
 import { readWrapped } from "./preview-wrapper.ts";
 
 /** The account's keys for sealing. Every envelope needs them, so they are made once for each identity. */
@@ -89,7 +89,7 @@ export class Sealing extends Family {
   }
 
   /** Why nothing may be sent to this peer while the relay takes sealed envelopes only. */
-  async sealBlocker(peer: string): Promise<string | undefined> {
+  async sealBlocker(peer: string): Promise<"no_identity" | "pq_selftest" | SealRefusal | undefined> {
     const { identity, relayAccountId } = this.app;
     if (!identity || !relayAccountId) return "no_identity";
     if (!(await pqKat.run()).ok) return "pq_selftest";
@@ -167,8 +167,7 @@ export class Sealing extends Family {
     return own;
   }
 
-  /** The keys of an account, or why it can't be sealed to. */
-  async #keysFor(peer: string): Promise<SealingKeys | string> {
+  async #keysFor(peer: string): Promise<SealingKeys | SealRefusal> {
     if (peer !== this.app.relayAccountId) return this.#peers.keysOf(peer);
     const own = await this.#ownKeys();
     return own ? { identity: own.identity.pub, kem: own.pq.ek } : "own_keys";
