@@ -65,9 +65,10 @@ test("protecting all chats leaves alone those for which the user has chosen, and
   await a.clock.settle();
   expect(asked()).toEqual([false, false]);
 
-  const stranger = { id: "c9", nickname: "new", handle: "", online: false, accountId: "9" };
-  a.app.conversations.create(stranger);
-  expect(a.app.protection.protectedByMe.has("9")).toBe(true);
+  const other = crypto.randomUUID();
+  await a.app.contacts.addContact("Other", "", other);
+  await a.clock.settle();
+  expect(a.app.protection.protectedByMe.has(other)).toBe(true);
 });
 
 test("an archived chat comes back, and an organisation's name is taken from whoever belongs to it", async () => {

@@ -74,7 +74,7 @@ test("who wrote learns that it was read, once, and of archived chats only when t
   const { a, b, atA, atB } = await friends();
   a.app.outgoing.sendMessage(atA, "hello");
   await a.clock.skip(minutes(1));
-  expect(atB.unread).toBe(1);
+  expect([atA.messages[0]?.status, atB.unread]).toEqual(["delivered", 1]);
 
   const { chatSettings, readMarks } = b.app;
   await chatSettings.setArchived(atB.contact.accountId ?? "", true);
@@ -84,6 +84,6 @@ test("who wrote learns that it was read, once, and of archived chats only when t
   readMarks.markRead(atB);
   readMarks.markRead(atB);
   await a.clock.skip(minutes(1));
-  expect(atB.unread).toBe(0);
+  expect([atA.messages[0]?.status, atB.unread]).toEqual(["read", 0]);
   expect(b.log.filter((line) => line.includes('"kind":"read"'))).toHaveLength(1);
 });

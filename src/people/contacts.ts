@@ -180,13 +180,14 @@ export class Contacts extends Family {
 
   /** A chat is listed at once, and goes again if it can't be kept. */
   async #store(contact: Contact): Promise<string | undefined> {
-    const { clock, conversations, log, messageStore } = this.app;
+    const { clock, conversations, log, messageStore, protection } = this.app;
     const acct = shortId(contact.accountId);
     const conversation = newConversation(contact, clock.now(), []);
     conversations.all.unshift(conversation);
     const stored = await messageStore.upsertContactId(contact, { sortTs: clock.now(), unread: 0 });
     if (stored === contact.id) {
       log("contact", "added", { acct });
+      protection.inheritProtectDefault(conversation);
       return undefined;
     }
     conversations.all = conversations.all.filter((chat) => chat !== conversation);

@@ -141,10 +141,3 @@ export function chatPictureFromJson(value: unknown): ChatPicture | undefined {
 export function beatenBy(picture: ChatPicture, at: number, id: string): boolean {
   return at > picture.at || (at === picture.at && id > picture.id);
 }
-
-/** What stands below the name in the list of chats. */
-export type ChatLine2 = "message" | "lastSeen";
-
-export function parseChatLine2(text: string | undefined): ChatLine2 {
-  return text === "message" || text === "timestamp" ? "message" : "lastSeen";
-}
