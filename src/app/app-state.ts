@@ -117,6 +117,11 @@ export class AppState extends Ground {
   readonly appLock = new AppLock(this);
   readonly recovery = new Recovery(this);
   readonly link = new RelayLink(this);
+  // Whoever looks at messages once the history is open finds them loaded.
+  readonly conversations = new Conversations(this);
+  readonly protection = new Protection(this);
+  readonly disappearing = new Disappearing(this);
+  readonly chatHistory = new ChatHistory(this);
   readonly outgoing = new Outgoing(this);
   readonly incoming = new Incoming(this);
   readonly receipts = new Receipts(this);
@@ -125,10 +130,6 @@ export class AppState extends Ground {
   readonly outbox = new Outbox(this);
   readonly messages = new Messages(this);
   readonly originals = new Originals(this);
-  readonly conversations = new Conversations(this);
-  readonly protection = new Protection(this);
-  readonly disappearing = new Disappearing(this);
-  readonly chatHistory = new ChatHistory(this);
   readonly chatSettings = new ChatSettings(this);
   readonly readMarks = new ReadMarks(this);
   readonly chatExport = new ChatExport(this);

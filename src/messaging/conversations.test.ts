@@ -87,3 +87,13 @@ test("who wrote learns that it was read, once, and of archived chats only when t
   expect([atA.messages[0]?.status, atB.unread]).toEqual(["read", 0]);
   expect(b.log.filter((line) => line.includes('"kind":"read"'))).toHaveLength(1);
 });
+
+test("a new chat goes on where the history has one with the same person", async () => {
+  const [{ app, clock }, known] = await phoneWith([heard("before", 1000)]);
+  app.conversations.all = [];
+  const chat = app.conversations.create(person("c2", known.contact.accountId));
+  await app.conversations.add(chat, heard("after", 2000));
+  await clock.settle();
+  expect([chat.contact.id, textsOf(chat)]).toEqual(["c1", ["before", "after"]]);
+  expect(await app.messageStore.loadAllMessages("c1")).toHaveLength(2);
+});

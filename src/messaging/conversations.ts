@@ -1,4 +1,5 @@
 import { Family } from "../app/family.ts";
+import { shortId } from "../platform/log-text.ts";
 import {
   type Contact,
   type Conversation,
@@ -38,12 +39,22 @@ export class Conversations extends Family {
     const sortTs = this.app.clock.now();
     const conversation = newConversation(contact, sortTs, [], more);
     this.all.unshift(conversation);
-    this.app.aside(
-      "chat_fail",
-      this.app.messageStore.upsertContact(contact, { sortTs, unread: conversation.unread }),
-    );
+    this.app.aside("chat_fail", this.#keep(conversation));
     this.app.protection.inheritProtectDefault(conversation);
     return conversation;
+  }
+
+  /** When the history has a chat with this account that wasn't listed, the new one goes on there. */
+  async #keep(conversation: Conversation): Promise<void> {
+    const { chatHistory, log, messageStore } = this.app;
+    const { contact, sortTs, unread } = conversation;
+    const id = await messageStore.upsertContactId(contact, { sortTs, unread });
+    if (id === undefined || id === contact.id) return;
+    conversation.contact = { ...contact, id };
+    conversation.historyComplete = false;
+    await messageStore.mergeContactRows(contact.id, id);
+    log("contact", "row_reconciled", { acct: shortId(contact.accountId) });
+    await chatHistory.loadWindows([conversation]);
   }
 
   /** Reads the list anew, when the history knows a chat that it lacks. */
