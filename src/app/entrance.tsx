@@ -3,6 +3,7 @@ import { Lang } from "../language/lang.ts";
 import { LangScope } from "../language/lang-scope.tsx";
 import { logError } from "../platform/log-error.ts";
 import { type Apart, arrive, tryAgain } from "../platform/page/arrival.ts";
+import { answerPinAsks } from "../security/pin-ask-page.tsx";
 import { AppScope } from "../ui/app-scope.tsx";
 import { VelmuraButton } from "../ui/elements/buttons.tsx";
 import { Text } from "../ui/text/text.tsx";
@@ -63,6 +64,7 @@ function Open({ program }: { program: Program }) {
     (draw) => program.listen(draw),
     () => program.app,
   );
+  useEffect(() => answerPinAsks(app), [app]);
   return (
     <AppScope key={program.openings} app={app}>
       <AppTheme spec={appThemes[0]} mode="system">

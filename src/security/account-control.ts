@@ -11,8 +11,8 @@ export type NumberedNotice = SecurityNotice & { id: number };
 
 /** Asks the relay what has happened to the account, and what it knows of its PIN. */
 export async function refreshAccountControl(app: AppState, why: string): Promise<void> {
-  const { accountPin, appLock, log, relay, secureStore, settings } = app;
-  if (!settings.connectedMode || !(await secureStore.token.read())) return;
+  const { accountPin, appLock, log, quiet, relay, secureStore, settings } = app;
+  if (quiet.decoyActive || !settings.connectedMode || !(await secureStore.token.read())) return;
   try {
     const { notices, pinSet, recoverySet, oldBackupsAt } = await relay.securityNotices();
     accountPin.accountPinSet = pinSet;
@@ -52,7 +52,8 @@ export async function notMe(
   pin: string,
   newPin: string,
 ): Promise<string | undefined> {
-  const { accountPin, appLock, clock, devices, link, log, secureStore } = app;
+  const { accountPin, appLock, clock, devices, link, log, quiet, secureStore } = app;
+  if (quiet.decoyActive) return undefined;
   const refusal = appPin.validate(newPin);
   if (refusal) return refusal;
   if (await appLock.duressCollides(newPin)) return appPin.tooEasy;

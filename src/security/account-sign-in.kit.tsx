@@ -3,6 +3,7 @@ import { VelmuraButton } from "../ui/elements/buttons.tsx";
 import { usePlace } from "../ui/over/place-scope.tsx";
 import { Text } from "../ui/text/text.tsx";
 import { accountSignIn } from "./account-sign-in.tsx";
+import { appPin } from "./app-pin.ts";
 
 const entry = { slot: "kit", handle: "ada", at: 0 };
 const words = `${"abandon ".repeat(11)}about`;
@@ -11,7 +12,10 @@ export function AccountSignIn() {
   const here = usePlace();
   const [state, setState] = useState("signed out");
   async function signIn(): Promise<void> {
-    await here.app.program.secureStoreOf(entry.slot).mnemonic.save(words);
+    const { platform } = here.app.program;
+    const store = here.app.program.secureStoreOf(entry.slot);
+    await store.mnemonic.save(words);
+    await store.appPin.save(await appPin.makeRecord("314159", 1000, platform.jobs));
     const proved = await accountSignIn.verify(here, entry, { onRemove: () => setState("removed") });
     if (proved) setState("signed in");
   }

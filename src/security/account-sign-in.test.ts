@@ -31,6 +31,21 @@ test("an account is opened by its words or its code, and removed when that is co
   await enter("seven", "Seven, words", "Unlock");
   await exhibit.getByText("signed in").waitFor();
 
+  const enterPin = async (pin: string) => {
+    await sheet.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
+    await page.keyboard.type(pin);
+  };
+  await signIn("Velmura PIN");
+  await enterPin("314159");
+  await sheet.waitFor({ state: "detached" });
+  await signIn("Velmura PIN");
+  for (const answer of ["That is not the PIN for :ada.", "That is not the PIN", "Too many attempts"]) {
+    await enterPin("271828");
+    await sheet.getByText(answer).waitFor();
+  }
+  await sheet.getByText("Try again in 29:5").waitFor();
+  await page.keyboard.press("Escape");
+
   await signIn("Remove from this computer");
   await page.getByRole("button", { name: "Remove", exact: true }).click();
   await exhibit.getByText("removed").waitFor();

@@ -14,12 +14,15 @@ import { showVelmuraSnack } from "../ui/over/snacks.ts";
 import { Text, worded } from "../ui/text/text.tsx";
 import { TextField } from "../ui/text/text-field.tsx";
 import styles from "./account-sign-in.module.css";
+import { appPin } from "./app-pin.ts";
 import { checkPhrase } from "./phrase-check.ts";
+import { PinLimiter } from "./pin-limiter.ts";
+import { showPinSheet } from "./pin-sheet.tsx";
 import { askRecoveryCodeText } from "./recovery-code-text.tsx";
 
 export const accountSignIn = { verify };
 
-type Way = "phrase" | "codeText" | "remove";
+type Way = "pin" | "phrase" | "codeText" | "remove";
 
 /**
  * Asks for a proof that an account on this computer is the user's own. True when they gave one. Nothing of it leaves
@@ -33,12 +36,42 @@ async function verify(
   let proved = false;
   await attempt(here, async () => {
     const title: Words = ["Sign in as {0}", accountLabel(entry)];
-    const way = await showVelmuraSheet<WaysProps, Way>(here, Ways, { removable: !!onRemove }, { title });
+    const record = await here.app.program.secureStoreOf(entry.slot).appPin.read();
+    const ways = { hasPin: appPin.decodeRecord(record) !== undefined, removable: !!onRemove };
+    const way = await showVelmuraSheet<WaysProps, Way>(here, Ways, ways, { title });
+    if (way === "pin") proved = await withPin(here, entry);
     if (way === "phrase") proved = await withPhrase(here, entry);
     if (way === "codeText") proved = await withCode(here, entry, await askRecoveryCodeText(here));
     if (way === "remove" && (await confirmsRemoval(here, entry))) await onRemove?.();
   });
   return proved;
+}
+
+async function withPin(here: Place, entry: AccountEntry): Promise<boolean> {
+  const { clock, program } = here.app;
+  const { device, jobs } = program.platform;
+  const store = program.secureStoreOf(entry.slot);
+  const hasKeys = (await store.mnemonic.read()) ?? (await store.linkedSecrets.read());
+  if (!hasKeys) {
+    return refuse(
+      here,
+      `This account’s keys are no longer on this ${device.word} — use the 12 words or the recovery code.`,
+    );
+  }
+  const record = await store.appPin.read();
+  const limiter = new PinLimiter(clock, await store.appPinFail.read());
+  return showPinSheet(here, ["Velmura PIN for {0}", accountLabel(entry)], {
+    length: appPin.digitsOf(record) ?? 6,
+    lockoutMs: () => limiter.remainingMs(),
+    onSubmit: async (pin) => {
+      if (limiter.remainingMs() > 0) return "Too many attempts.";
+      const right = await appPin.verify(pin, record, jobs);
+      if (right) limiter.reset();
+      else limiter.fail();
+      await store.appPinFail.save(limiter.encode());
+      return right ? undefined : ["That is not the PIN for {0}.", accountLabel(entry)];
+    },
+  });
 }
 
 async function withPhrase(here: Place, entry: AccountEntry): Promise<boolean> {
@@ -95,13 +128,22 @@ function confirmsRemoval(here: Place, entry: AccountEntry): Promise<boolean> {
 }
 
 interface WaysProps {
+  hasPin: boolean;
   removable: boolean;
 }
 
-function Ways({ removable, close }: WaysProps & PageProps<Way>) {
+function Ways({ hasPin, removable, close }: WaysProps & PageProps<Way>) {
   const { word } = useAppState().program.platform.device;
   return (
     <div className={styles.ways}>
+      {hasPin && (
+        <PanelRow
+          icon="pin"
+          title="Velmura PIN"
+          subtitle="The Velmura PIN of this account"
+          onTap={() => close("pin")}
+        />
+      )}
       <PanelRow
         icon="notes"
         title="Recovery phrase"

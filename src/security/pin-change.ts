@@ -9,9 +9,10 @@ const noAnswer = "The relay could not be reached. Try again when you are online.
 
 /** Chooses or changes the PIN. Gives why it didn't work. */
 export async function setVelmuraPin(app: AppState, pin: string): Promise<string | undefined> {
-  const { accountPin, appLock, clock, devices, log, secureStore, settings } = app;
+  const { accountPin, appLock, clock, devices, log, quiet, secureStore, settings } = app;
   const refusal = appPin.validate(pin);
   if (refusal) return refusal;
+  if (quiet.decoyActive) return appLock.setAppPin(pin);
   if (!settings.connectedMode || !(await secureStore.token.read())) {
     return "Your Velmura PIN is kept with your account, so this needs a connection. Try again when you are online.";
   }

@@ -38,7 +38,7 @@ test("everyone can use the kit, and read it in every theme", { timeout: 300_000 
   }
 
   await devTools.send("Emulation.clearDeviceMetricsOverride");
-  for (const name of ["Confirm the worst", "A form", "A recovery code", "A text", "A menu"]) {
+  for (const name of ["Confirm the worst", "A form", "A recovery code", "In a sheet", "A text", "A menu"]) {
     await page.getByRole("button", { name, exact: true }).first().click();
     await page.getByRole("dialog").waitFor();
     await picture(name);
