@@ -27,21 +27,22 @@ export async function keepListCurrent(
   published: PublishedList | undefined,
 ): Promise<void> {
   const { clock, devices, log, relay, secureStore } = app;
-
   const identityEpoch = await secureStore.identityEpoch.read();
-  const last = deviceCertMsg.parseList(String(published?.msg));
+  const text = String(published?.msg);
+  const last = deviceCertMsg.parseList(text);
   const genuine = last && published && (await isGenuine(identity, published)) ? last : undefined;
-  if (genuine) await secureStore.ownDeviceList.save(String(published?.msg));
+  const kept = (await secureStore.ownDeviceList.read()) ?? "";
+  if (genuine && text !== kept) await secureStore.ownDeviceList.save(text);
   if (genuine?.identityEpoch === identityEpoch && namesExactly(genuine, certs)) return;
   if (!(await pqKat.run()).ok) return;
 
   // What the account has not signed can only tell how far its numbers have come.
-  const known = genuine ?? deviceCertMsg.parseList((await secureStore.ownDeviceList.read()) ?? "");
+  const known = genuine ?? deviceCertMsg.parseList(kept);
   const now = Math.floor(clock.now() / 1000);
   const { removed, revoked } = leavers(known, certs, now);
 
-  const kept = genuine && removed.length === 0 ? await arkOf(app, genuine, published) : undefined;
-  const ark = kept ?? (await makeArk(app, (last?.arkEpoch ?? 0) + 1));
+  const same = genuine && removed.length === 0 ? await arkOf(app, genuine, published) : undefined;
+  const ark = same ?? (await makeArk(app, (last?.arkEpoch ?? 0) + 1));
   const msg = deviceCertMsg.list({
     ...{ account, identityEpoch, certs, revoked, issuedAt: now },
     seq: (last?.seq ?? 0) + 1,
