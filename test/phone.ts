@@ -138,10 +138,11 @@ async function switchOn(relay: TestRelay, clock: TestClock, options: PhoneOption
 
 /** The clock sees what Node does by itself. Threads of our own it has to be told of: their work always ends. */
 function watched(machine: NodePlatform, clock: TestClock): Platform {
-  const { can, device, files, secrets, http, net, jobs, tasks, notices, desk, pictures, front } = machine;
+  const { can, device, files, secrets, http, net, jobs, tasks, notices, desk, pictures, power, front } =
+    machine;
   const { log, eventLog } = machine;
   return {
-    ...{ can, device, clock, files, secrets, http, net, tasks, notices, desk, pictures, front },
+    ...{ can, device, clock, files, secrets, http, net, tasks, notices, desk, pictures, power, front },
     ...{ log, eventLog },
     jobs: clock.watch(jobs),
     messageStore: (slot) => clock.watch(machine.messageStore(slot)),

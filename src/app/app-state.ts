@@ -49,6 +49,7 @@ import { Family, type Moments } from "./family.ts";
 import { Navigation } from "./navigation.ts";
 import { MessageNotices } from "./notices.ts";
 import { Pages } from "./pages.ts";
+import { PowerInfo } from "./power.ts";
 import type { Program } from "./program.ts";
 import { relayOf } from "./relay.ts";
 import { Settings } from "./settings.ts";
@@ -103,6 +104,7 @@ export class AppState extends Ground {
 
   readonly start = new Start(this);
   readonly settings = new Settings(this);
+  readonly power = new PowerInfo(this);
   readonly pages = new Pages(this);
   readonly snacks = new Snacks(this);
   readonly avatarPhotos = new AvatarPhotos(this);

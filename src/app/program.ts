@@ -121,7 +121,7 @@ export async function runAlone(
   stop.addEventListener("abort", end);
   try {
     stop.throwIfAborted();
-    await program.app.start.loadSettings();
+    await program.app.start.loadAlone();
     await runTask(program.app, task);
   } finally {
     stop.removeEventListener("abort", end);

@@ -22,6 +22,10 @@ export class Settings extends WithSettings {
   }
 
   async load(): Promise<void> {
+    const { actionSounds } = this.app.secureStore;
+    // Taps have no sounds any more.
+    if ((await actionSounds.read()) !== undefined)
+      this.app.aside("action_sounds_left", actionSounds.remove());
     for (const name of names) {
       const value = await this.#stored(name).read();
       if (!this.#chosen.has(name)) this.#put(name, value);

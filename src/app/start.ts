@@ -20,20 +20,41 @@ export class Start extends Family {
    * and the relay. However much of that fails or hangs, there is something to show at the end.
    */
   async loadSettings(): Promise<void> {
-    const { appLock, clock, ended, log, program, secureStore } = this.app;
+    const { appLock, clock, ended, log, program } = this.app;
     log("lifecycle", "app_start", { main_ms: clock.now() - program.startedAt });
     const watchdog = clock.after(longestStart, () => {
       log("lifecycle", "boot_watchdog_fired");
       this.#show(false);
     });
+    const complete = await this.#load();
+    if (ended.aborted) return;
+    watchdog.stop();
+    this.#show(complete);
+    if (appLock.locked || this.#isUnready) this.#stayClosed();
+    else this.#open();
+  }
+
+  /** For work that falls due while nobody is here: afterwards the chats are there, and the relay wasn't told. */
+  async loadAlone(): Promise<void> {
+    await this.#load();
+    if (!this.#isUnready) await this.app.storeBoot.initStore();
+  }
+
+  /** An interrupted wipe then begins anew as well. */
+  async wipe(): Promise<void> {
+    await this.app.program.bootHint.save(this.app.slot, { onboarded: false, locked: false });
+  }
+
+  get #isUnready(): boolean {
+    return this.reinstallRecovery || this.keysOutOfReach;
+  }
+
+  /** Gives whether all that is stored could be read. */
+  async #load(): Promise<boolean> {
     await this.#readyKeys();
     const failures = await this.app.tell("load");
     await this.app.aside("fresh_install_fail", this.#noticeReinstall());
-    if (ended.aborted) return;
-    watchdog.stop();
-    this.#show(secureStore.primed && failures.length === 0);
-    if (appLock.locked || this.reinstallRecovery || this.keysOutOfReach) this.#stayClosed();
-    else this.#open();
+    return this.app.secureStore.primed && failures.length === 0;
   }
 
   /** For the next start. Whoever changes what it is made of calls this. */
@@ -93,11 +114,22 @@ export class Start extends Family {
   }
 
   #open(): void {
-    const { accounts, identity, link, onboarding, storeBoot } = this.app;
+    const { accounts, identity, onboarding, power, storeBoot } = this.app;
     this.app.aside("store_boot_fail", storeBoot.bootInitStore());
     if (onboarding.onboarded && identity) {
       this.app.aside("remember_account_fail", accounts.rememberAccount());
     }
-    this.app.aside("connect_fail", link.connectChannel());
+    this.app.aside("connect_fail", this.#connect());
+    this.app.aside("power_info", power.refreshPowerInfo("boot"));
+  }
+
+  /** Whoever has an account wants to be reached. */
+  async #connect(): Promise<void> {
+    const { link, log, relayAccountId, secureStore, settings } = this.app;
+    if (relayAccountId && (await secureStore.token.read())) {
+      await settings.set("connectedMode", true);
+      log("relay", "reconnect_on_launch");
+    }
+    if (settings.connectedMode) await link.connectChannel();
   }
 }

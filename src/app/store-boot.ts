@@ -2,6 +2,7 @@ import { readJsonObject } from "../crypto/encoding.ts";
 import { shaHex } from "../crypto/primitives.ts";
 import { deriveDbKey } from "../crypto/word-keys.ts";
 import { logError } from "../platform/log-error.ts";
+import { Serial } from "../platform/serial.ts";
 import type { Opening } from "../storage/history/opening.ts";
 import { Family } from "./family.ts";
 
@@ -21,10 +22,17 @@ export class StoreBoot extends Family {
   dbFromFuture: number | undefined;
   /** The chats are there, and what is written is kept. */
   isOpen = false;
+  #turns = new Serial();
   #reading: Promise<void> | undefined;
 
   async load(): Promise<void> {
     await this.app.messageStore.onError((op, err) => this.app.log("error", "db_write_fail", { op, err }));
+  }
+
+  /** Takes the quiet history with it. */
+  async wipe(): Promise<void> {
+    await this.closeStore();
+    await this.app.messageStore.closeAndDelete();
   }
 
   /** The start's own way in: it doesn't wait for ever. */
@@ -42,21 +50,27 @@ export class StoreBoot extends Family {
 
   /** Opens the history and fills the application from it. Whoever asks meanwhile waits for the same reading. */
   initStore(): Promise<void> {
-    this.#reading ??= this.#read().finally(() => {
+    if (this.#reading) return this.#reading;
+    const reading = this.#read().finally(() => {
+      // The lock may have closed the history, and the next reading be under way.
+      if (this.#reading !== reading) return;
       this.#reading = undefined;
       this.storeSettled = true;
       this.app.changed();
     });
-    return this.#reading;
+    this.#reading = reading;
+    return reading;
   }
 
   /** For the lock: nothing more can be read until `initStore`. */
-  async closeStore(): Promise<void> {
-    await this.#reading?.catch(() => {});
-    this.isOpen = false;
-    this.storeSettled = false;
-    this.app.link.holdInbox();
-    await this.app.messageStore.close();
+  closeStore(): Promise<void> {
+    this.#reading = undefined;
+    return this.#turns.run(async () => {
+      this.isOpen = false;
+      this.storeSettled = false;
+      this.app.link.holdInbox();
+      await this.app.messageStore.close();
+    });
   }
 
   publishDataReady(): void {
@@ -82,24 +96,32 @@ export class StoreBoot extends Family {
   }
 
   async #read(): Promise<void> {
-    const { chatHistory, clock, conversations, link, log, messageStore, outgoing } = this.app;
-    if (this.isOpen) return;
+    const { clock, link } = this.app;
+    if (!(await this.#turns.run(() => this.#open()))) return;
+    await this.app.aside(
+      "drain_store_unsettled",
+      clock.within(longestFilling, () => this.app.tell("storeOpened")),
+    );
+    if (this.isOpen) link.drainPreHydrationInbox();
+  }
+
+  /** False when there is nothing new to read. */
+  async #open(): Promise<boolean> {
+    const { chatHistory, clock, conversations, log, messageStore, outgoing } = this.app;
     const key = await this.dbKeyFor();
-    if (!key) return;
+    if (this.isOpen || !key) return false;
     const opening = await messageStore.open(key, clock.now());
     this.#note(opening);
-    if (!opening.open) return;
-    this.isOpen = true;
-
+    if (!opening.open) return false;
     await messageStore.migrateLegacySavedToFocus();
     // Before the chats are there to be written in.
     await outgoing.reseedCounters();
     if (await messageStore.isEmpty()) await messageStore.seedAll(conversations.all);
     else conversations.all = await messageStore.loadConversations(chatHistory.messageOrder === "received");
+    this.isOpen = true;
     log("lifecycle", "store_rows", { convos: conversations.all.length });
     this.app.changed();
-    await clock.within(longestFilling, () => this.app.tell("storeOpened"));
-    link.drainPreHydrationInbox();
+    return true;
   }
 
   #note({ path, existed, reset, error, futureVersion }: Opening): void {

@@ -30,6 +30,15 @@ export class JoinHousekeeping {
     this.#timer = undefined;
   }
 
+  /** The ways that the relay named last, until it names others. */
+  async recallFrontends(): Promise<void> {
+    const { log, program, secureStore } = this.app;
+    const known = await secureStore.frontends.read();
+    if (known.size === 0) return;
+    program.http.applyFrontends(known);
+    log("relay", "frontends_cached", { hosts: known.size });
+  }
+
   /** Other ways to the relay, for a network that keeps its name from being looked up. */
   async #refreshFrontends(): Promise<void> {
     const { clock, log, program, relay, secureStore } = this.app;
@@ -39,7 +48,7 @@ export class JoinHousekeeping {
     if (!found) return log("relay", "frontends_skip", { why: "none" });
     this.#frontendsAt = now;
     program.http.applyFrontends(found);
-    await secureStore.frontends.save(JSON.stringify(Object.fromEntries(found)));
+    await secureStore.frontends.save(found);
     log("relay", "frontends_ok", { hosts: found.size, ips: [...found.values()].flat().length });
   }
 }

@@ -57,6 +57,7 @@ export class RelayLink extends Family {
   async load(): Promise<void> {
     const { program, secureStore } = this.app;
     this.relayUrl = effectiveRelayUrl(await secureStore.relayUrl.read(), program.build.relay);
+    await this.#housekeeping.recallFrontends();
     this.app.aside("relay_test_fail", this.testRelay());
   }
 

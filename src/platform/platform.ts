@@ -21,6 +21,7 @@ export interface Platform {
   readonly notices: Notices;
   readonly desk: Desk;
   readonly pictures: Pictures;
+  readonly power: Power;
   readonly front: Front;
   /**
    * The encrypted history of one account slot, which runs in a thread beside its file. Each call gives a new one
@@ -307,6 +308,23 @@ export interface Desk {
   paste(): Promise<string>;
   /** Opens the system's sharing sheet; false when the user closed it. */
   share(what: { title?: string; text?: string; url?: string }): Promise<boolean>;
+}
+
+export interface Power {
+  /** Nothing where the machine doesn't tell. */
+  read(): Promise<PowerFacts | undefined>;
+}
+
+/** Whatever the machine knows of it. */
+export interface PowerFacts {
+  /** Of the battery, in percent. */
+  level?: number;
+  charging?: boolean;
+  /** The user has told the computer to save power. */
+  saver?: boolean;
+  /** How hot it is, in the system's own word. */
+  thermal?: string;
+  tempC?: number;
 }
 
 /** What a browser knows about pictures. */

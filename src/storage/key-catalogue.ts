@@ -23,6 +23,7 @@ import {
   type Texts,
   text,
   textList,
+  textListMap,
   textMap,
   textMapMap,
   textOrEmpty,
@@ -80,7 +81,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly tourSeen = this.value("velmura.tour_seen", on);
   readonly preAuth = this.value("velmura.preauth", text);
   readonly corpus = this.value("velmura.corpus", text);
-  readonly frontends = this.value("velmura.frontends", text);
+  readonly frontends = this.value("velmura.frontends", textListMap);
 
   // PIN, app lock and duress
   readonly appPin = this.value("velmura.app_pin", text);

@@ -12,6 +12,7 @@ import {
   type Pictures,
   type Platform,
   PlatformError,
+  type Power,
   type Remote,
 } from "../platform.ts";
 import { thisComputer } from "./device.ts";
@@ -46,6 +47,7 @@ export class NodePlatform implements Platform {
   readonly notices: Notices = { allowed: async () => false, show: noWindow, cancel: noWindow };
   readonly desk: Desk = { copy: noWindow, paste: noWindow, share: noWindow };
   readonly pictures: Pictures = { thumbnail: noWindow };
+  readonly power: Power = { read: async () => undefined };
   readonly front: Front = { inFront: false, follow: () => () => {} };
   readonly log: Platform["log"];
   readonly eventLog: EventLog;

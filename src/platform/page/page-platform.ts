@@ -10,6 +10,7 @@ import { pageDesk, pageNotices } from "./desk.ts";
 import { pageFiles } from "./files.ts";
 import { pageFront } from "./front.ts";
 import { pagePictures } from "./pictures.ts";
+import { pagePower } from "./power.ts";
 import { workerTicks } from "./ticks.ts";
 
 /** The machine as a page has it: what a browser does well, and the host's answers for the rest. */
@@ -39,6 +40,7 @@ export function pagePlatform(link: Link, { key, facts }: Admission): Platform & 
     notices: pageNotices(),
     desk: pageDesk,
     pictures: pagePictures,
+    power: pagePower,
     front: pageFront,
     messageStore: (slot) => soon(stores.of(slot)),
     log,
