@@ -58,7 +58,7 @@ export class Protection extends Family {
       const own = !accountId || isGroup(contact) || this.protectOverridden.has(accountId);
       return !own && this.protectedByMe.has(accountId) !== on;
     });
-    for (const conversation of follow) await this.setProtectOutgoing(conversation, on);
+    await this.#protect(follow, on);
     const event = on ? "protect_all_on" : "protect_all_off";
     this.app.log("trust", event, { n: conversations.all.length });
   }
@@ -73,11 +73,24 @@ export class Protection extends Family {
   }
 
   async setProtectOutgoing(conversation: Conversation, on: boolean): Promise<void> {
-    const { accountId } = conversation.contact;
-    if (!accountId) return;
-    await this.protectedByMe.put(accountId, on);
-    this.app.log("trust", on ? "protect_on" : "protect_off", { acct: shortId(accountId) });
+    if (conversation.contact.accountId) await this.#protect([conversation], on);
+  }
+
+  async #protect(conversations: Conversation[], on: boolean): Promise<void> {
+    const accounts = conversations.flatMap(({ contact }) => contact.accountId ?? []);
+    await this.protectedByMe.putAll(accounts, on);
+    for (const id of accounts)
+      this.app.log("trust", on ? "protect_on" : "protect_off", { acct: shortId(id) });
     this.app.changed();
-    if (this.app.relayChannel) await this.app.controls.sendControl(conversation, { op: "protect", on });
+    this.app.aside("protect_fail", this.#tell(conversations));
+  }
+
+  /** One after the other, since there may be a thousand; the user may have changed their mind meanwhile. */
+  async #tell(conversations: Conversation[]): Promise<void> {
+    for (const conversation of conversations) {
+      if (!this.app.relayChannel) return;
+      const on = this.protectedByMe.has(conversation.contact.accountId);
+      await this.app.controls.sendControl(conversation, { op: "protect", on });
+    }
   }
 }

@@ -24,20 +24,27 @@ export class KeptSet {
   }
 
   /** Gives whether that changed anything, once it is stored. What can't be stored is undone. */
-  async put(id: string, on: boolean): Promise<boolean> {
-    if (this.#ids.has(id) === on) return false;
-    this.#turn(id, on);
+  put(id: string, on: boolean): Promise<boolean> {
+    return this.putAll([id], on);
+  }
+
+  async putAll(ids: readonly string[], on: boolean): Promise<boolean> {
+    const changed = ids.filter((id) => this.#ids.has(id) !== on);
+    if (changed.length === 0) return false;
+    this.#turn(changed, on);
     try {
       await this.stored.save(this.#ids);
     } catch (error) {
-      this.#turn(id, !on);
+      this.#turn(changed, !on);
       throw error;
     }
     return true;
   }
 
-  #turn(id: string, on: boolean): void {
-    if (on) this.#ids.add(id);
-    else this.#ids.delete(id);
+  #turn(ids: readonly string[], on: boolean): void {
+    for (const id of ids) {
+      if (on) this.#ids.add(id);
+      else this.#ids.delete(id);
+    }
   }
 }

@@ -149,7 +149,7 @@ export function addMessagePerms(db: Database, wire: string, perms: number): void
 /** Gives how many messages were marked. */
 export function migrateNoSaveWires(db: Database, wires: string[]): number {
   return db.run(
-    "UPDATE messages SET perms = perms | ? WHERE wire_id IN (SELECT value FROM json_each(?))",
-    ...[noSave, JSON.stringify(wires)],
+    "UPDATE messages SET perms = perms | ? WHERE wire_id IN (SELECT value FROM json_each(?)) AND perms & ? = 0",
+    ...[noSave, JSON.stringify(wires), noSave],
   ).changes;
 }
