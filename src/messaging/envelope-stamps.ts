@@ -1,6 +1,7 @@
 import type { AppState } from "../app/app-state.ts";
 import { asText, fromUtf8, readJsonObject, toBase64, utf8 } from "../crypto/encoding.ts";
 import { frank } from "../crypto/frank.ts";
+import type { VelmuraIdentity } from "../crypto/identity.ts";
 import { originTag } from "../crypto/origin-tag.ts";
 import { hmacSha256, randomBytes } from "../crypto/primitives.ts";
 import { logError } from "../platform/log-error.ts";
@@ -33,7 +34,7 @@ export class EnvelopeStamps {
   /** For notes of origin, which are made when the relay asks for them. */
   escrowPub: Uint8Array | undefined;
   originTagsOn = false;
-  #bindKeys = new Map<string, Uint8Array>();
+  #bindKey: { of: VelmuraIdentity; kid: string; key: Uint8Array } | undefined;
   /** By wire id, since all copies of a message carry the same note. */
   #origins = new Map<string, string>();
 
@@ -59,9 +60,9 @@ export class EnvelopeStamps {
     const { identity, relayAccountId: from } = this.app;
     if (!identity || !from || !this.abuseKey || !this.#isSomebodyElse(to)) return undefined;
     const { kid, pub } = this.abuseKey;
-    const key = this.#bindKeys.get(kid) ?? frank.bindKey(identity.identityKeyPair(), pub, kid);
-    this.#bindKeys.set(kid, key);
-    return { key, abuseKeyId: kid, from, to };
+    if (this.#bindKey?.of !== identity || this.#bindKey.kid !== kid)
+      this.#bindKey = { of: identity, kid, key: frank.bindKey(identity.identityKeyPair(), pub, kid) };
+    return { key: this.#bindKey.key, abuseKeyId: kid, from, to };
   }
 
   async #originFor(body: Json, peer: string, binding: Binding | undefined): Promise<string | undefined> {

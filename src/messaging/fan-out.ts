@@ -23,7 +23,6 @@ export class FanOut {
     const { contacts, log, peerDevices, relayChannel, sealing } = this.app;
     const { ephemeral = false } = options;
     if (!relayChannel) return false;
-    const hinted = peerDevices.withDlHint(peer, body, ephemeral);
     if (relayChannel.settings.sealedOnly && !contacts.isOfficial(peer)) {
       const why = await sealing.sealBlocker(peer);
       if (why) {
@@ -33,6 +32,7 @@ export class FanOut {
     }
     await this.#freshenKeys(peer);
     const known = this.#devicesOf(peer);
+    const hinted = peerDevices.withDlHint(peer, body, ephemeral);
     const hasOwnKeys = (device: string) =>
       peerDevices.v2PeerWanted(peer) && this.app.devices.v2DeviceKeys(peer, device) !== undefined;
     if (reachesEach(known, hasOwnKeys)) {

@@ -2,10 +2,11 @@ import { expect, test } from "vitest";
 import { minutes } from "../../test/clock.ts";
 import { friends } from "../../test/friends.ts";
 import { heard } from "../../test/history.ts";
+import type { Json } from "../records/message.ts";
 
 test("what couldn't leave goes later, until it has failed too often for too long", async () => {
   const { a, atA, atB } = await friends();
-  const { outbox, outgoing, secureStore } = a.app;
+  const { outbox, outgoing, secureStore, selfSync } = a.app;
   const { sealFanOut } = outgoing;
   outgoing.sealFanOut = async () => false;
   await outgoing.write(atA, "wait");
@@ -19,12 +20,15 @@ test("what couldn't leave goes later, until it has failed too often for too long
   expect(outbox.outboxStuck(message)).toBe(true);
 
   outgoing.sealFanOut = sealFanOut;
+  const copies: Json[] = [];
+  selfSync.selfSyncSent = async (_, copy) => void copies.push(copy);
   await outbox.flushOutbox();
   expect(message.status).toBe("sending");
   outbox.retryStuck(message);
   await a.clock.settle();
   expect(message.status).toBe("sent");
   expect(atB.messages).toMatchObject([{ text: "wait" }]);
+  expect(copies).toMatchObject([{ text: "wait", mid: message.wireId }]);
   expect(await secureStore.read("velmura.outbox_fails")).toBeUndefined();
 });
 

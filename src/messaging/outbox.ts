@@ -13,8 +13,9 @@ export type SentMessage = Message & { wireId: string };
 
 /** Sends again what has not left or not arrived. */
 export class Outbox extends Family {
-  /** What is just being sent, and what the user took back from the other side: wire ids that stay here. */
+  /** Wire ids of what is just being sent for the first time. */
   readonly underWay = new Set<string>();
+  /** Wire ids of what the user took back from the other side. It must not get there again. */
   readonly withdrawn = new Set<string>();
   /** When a message left that had to wait for it, by wire id. */
   readonly leftAt = new Map<string, number>();
@@ -35,6 +36,11 @@ export class Outbox extends Family {
     this.#redrive.forgetStalePeers();
   }
 
+  wipe(): void {
+    for (const known of [this.underWay, this.withdrawn, this.leftAt, this.#fails]) known.clear();
+    this.#redrive.clear();
+  }
+
   /** Something has not left yet. */
   get outboxBusy(): boolean {
     return this.app.conversations.all.some(({ messages }) =>
@@ -42,14 +48,14 @@ export class Outbox extends Family {
     );
   }
 
-  async flushOutbox(): Promise<void> {
+  async flushOutbox({ onlyPeer }: { onlyPeer?: string } = {}): Promise<void> {
     const { log, relayChannel } = this.app;
     if (this.#flushing || !relayChannel?.joined) return;
     this.#flushing = true;
     let count = 0;
     try {
       for await (const [peer, message] of this.waiting("sending")) {
-        if (this.outboxStuck(message)) continue;
+        if (this.outboxStuck(message) || (onlyPeer !== undefined && peer !== onlyPeer)) continue;
         if (await this.#sendAgain(peer, message)) count++;
       }
     } finally {
@@ -71,6 +77,7 @@ export class Outbox extends Family {
       outgoing.markSentIfLive(message);
       this.leftAt.set(wireId, clock.now());
       if (this.#fails.delete(wireId)) this.#saveFails();
+      this.app.aside("self_sync_fail", outgoing.copyToOwnDevices(peer, message));
     } else if (this.app.relayChannel?.joined) this.#countFail(message);
     return sent;
   }

@@ -9,6 +9,7 @@ import { EnvelopeStamps } from "./envelope-stamps.ts";
 import { FanOut } from "./fan-out.ts";
 import { attachLateCard } from "./late-card.ts";
 import { type LocalWord, localWords, MessageIds } from "./message-ids.ts";
+import { resendBody } from "./resend-body.ts";
 import { bodyBytes, textBody } from "./wire-body.ts";
 
 /** How an envelope travels. */
@@ -50,6 +51,10 @@ export class Outgoing extends Family {
   readonly #fanOut = new FanOut(this.app);
   readonly #ids = new MessageIds(this.app.clock.now());
 
+  wipe(): void {
+    this.armNoSave = false;
+  }
+
   /** Numbers new messages above all that is stored, or they would take its place. */
   async reseedCounters(): Promise<void> {
     const { messageStore } = this.app;
@@ -68,8 +73,7 @@ export class Outgoing extends Family {
     const { blocks, conversations, disappearing, log, requests } = this.app;
     const { contact } = conversation;
     const peer = contact.accountId;
-    if (!text.trim()) return;
-    if (blocks.isBlocked(peer)) return;
+    if (!text.trim() || blocks.isBlocked(peer)) return;
     requests.acceptRequest(conversation);
     const { fwdHops = 0, replyToText, replyToWire, viewOnce = false } = options;
     const now = this.app.clock.now();
@@ -99,7 +103,7 @@ export class Outgoing extends Family {
   }
 
   async #send(peer: string, message: Message, ttl: number): Promise<void> {
-    const { log, outbox, selfSync } = this.app;
+    const { log, outbox } = this.app;
     const { wireId: wire = "" } = message;
     try {
       const body = textBody(message, this.senderWire(peer), ttl);
@@ -113,7 +117,14 @@ export class Outgoing extends Family {
     } finally {
       outbox.underWay.delete(wire);
     }
-    await selfSync.selfSyncSent(peer, textBody(message, {}, ttl));
+    await this.copyToOwnDevices(peer, message);
+  }
+
+  /** They show texts; a copy that they have already is no second one. */
+  async copyToOwnDevices(peer: string, message: Message): Promise<void> {
+    const { clock, selfSync } = this.app;
+    const copy = message.mediaKind === "none" && resendBody(message, {}, clock.now());
+    if (copy) await selfSync.selfSyncSent(peer, copy);
   }
 
   /** For the notification that the peer gets before the message can be opened. */
@@ -139,11 +150,6 @@ export class Outgoing extends Family {
     this.app.changed(message);
   }
 
-  placeMessage(conversation: Conversation, message: Message): void {
-    this.app.conversations.place(conversation, message);
-  }
-
-  /** Views are told by the caller. */
   insertSystemNotice(conversation: Conversation, text: string): void {
     const notice = newMessage(this.newLocalId("sys"), false, text, this.app.clock.now(), { system: true });
     this.app.aside("notice_fail", this.app.conversations.add(conversation, notice));
@@ -172,6 +178,11 @@ export class Outgoing extends Family {
     return { h: this.app.handles.myHandle };
   }
 
+  /** The same for messages, with what lets their sender in. */
+  senderWire(peer: string): Json {
+    return { ...this.idWire(), ...this.app.invites.preAuthWire(peer) };
+  }
+
   /** When a message with such a timer is over; 0 for never. */
   expiryFrom(seconds: number): number {
     return seconds > 0 ? this.app.clock.now() + seconds * 1000 : 0;
@@ -184,11 +195,6 @@ export class Outgoing extends Family {
     const perms = noSave | noForward | noCopy;
     this.app.log("trust", "nosave_applied", { p: perms });
     return perms;
-  }
-
-  /** The same for messages, with what lets their sender in. */
-  senderWire(peer: string): Json {
-    return { ...this.idWire(), ...this.app.invites.preAuthWire(peer) };
   }
 
   /** Called each time a body is encrypted. */
