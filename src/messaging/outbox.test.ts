@@ -14,9 +14,9 @@ test("what couldn't leave goes later, until it has failed too often for too long
   const [message] = atA.messages;
   if (!message) throw new Error("no message");
   for (let tries = 0; tries < 6; tries++) await outbox.flushOutbox();
-  await a.clock.skip(minutes(60) - 1);
+  await a.clock.jump(minutes(60) - 1);
   expect(outbox.outboxStuck(message)).toBe(false);
-  await a.clock.skip(1);
+  await a.clock.jump(1);
   expect(outbox.outboxStuck(message)).toBe(true);
 
   outgoing.sealFanOut = sealFanOut;
