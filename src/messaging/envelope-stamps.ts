@@ -1,5 +1,5 @@
 import type { AppState } from "../app/app-state.ts";
-import { asText, fromUtf8, readJsonObject, toBase64, utf8 } from "../crypto/encoding.ts";
+import { asText, fromUtf8, readJsonObject, toBase64 } from "../crypto/encoding.ts";
 import { frank } from "../crypto/frank.ts";
 import type { VelmuraIdentity } from "../crypto/identity.ts";
 import { originTag } from "../crypto/origin-tag.ts";
@@ -7,6 +7,7 @@ import { hmacSha256, randomBytes } from "../crypto/primitives.ts";
 import { logError } from "../platform/log-error.ts";
 import { forwardHopsOfWire } from "../records/forward-hops.ts";
 import type { Json } from "../records/message.ts";
+import { bodyBytes } from "./wire-body.ts";
 
 const mostOrigins = 2000;
 
@@ -94,7 +95,7 @@ export class EnvelopeStamps {
 }
 
 /** Each copy has a key of its own. `bytes` are the body as it was written. */
-function franked(body: Json, binding: Binding | undefined, bytes = encoded(body)): Uint8Array {
+function franked(body: Json, binding: Binding | undefined, bytes = bodyBytes(body)): Uint8Array {
   const key = randomBytes(32);
   const commitment = hmacSha256(key, bytes);
   const fr = {
@@ -105,9 +106,5 @@ function franked(body: Json, binding: Binding | undefined, bytes = encoded(body)
       s: toBase64(frank.bindTag(binding.key, binding, commitment)),
     }),
   };
-  return encoded({ ...body, v: 1, fr });
-}
-
-function encoded(body: Json): Uint8Array {
-  return utf8(JSON.stringify(body));
+  return bodyBytes({ ...body, v: 1, fr });
 }

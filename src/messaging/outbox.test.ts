@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { minutes } from "../../test/clock.ts";
+import { hours, minutes, seconds } from "../../test/clock.ts";
 import { friends } from "../../test/friends.ts";
 import { heard } from "../../test/history.ts";
 import type { Json } from "../records/message.ts";
@@ -58,4 +58,41 @@ test("what reached nobody goes again a few times, and once more to a new device"
   const chat = tablet.app.conversations.byAccount(a.app.relayAccountId ?? "");
   expect(chat?.messages.map(({ text }) => text)).toEqual(["one", "two"]);
   expect(atA.messages.map(({ status }) => status)).toEqual(["delivered", "delivered"]);
+});
+
+test("a device can ask for what the others of its user have had", async () => {
+  const { a, b, atA, atB } = await friends();
+  const { outbox, outgoing, relayAccountId = "" } = a.app;
+  const bea = atA.contact.accountId ?? "";
+  const began = a.clock.now();
+  for (const text of ["one", "two"]) await outgoing.write(atA, text);
+  await a.clock.skip(seconds(10));
+  const tablet = await b.another();
+  const device = tablet.app.devices.deviceId ?? "";
+  await a.clock.skip(minutes(1));
+  const texts = () => tablet.app.conversations.byAccount(relayAccountId)?.messages.map(({ text }) => text);
+  expect(texts()).toBeUndefined();
+
+  const sent = a.relay.test.received.length;
+  for (const since of ["yesterday", began + hours(1), began, began])
+    await outbox.resendOpenedElsewhere(bea, device, since);
+  await a.clock.settle();
+  expect(texts()).toEqual(["one", "two"]);
+  expect(atB.messages).toHaveLength(2);
+  expect(a.relay.test.received.slice(sent).map(({ dev }) => dev)).toEqual([device, device]);
+});
+
+test("a text that the relay has forgotten is written anew", async () => {
+  const { a, atA } = await friends();
+  const { messageStore, outbox, outgoing } = a.app;
+  await outgoing.write(atA, "old news");
+  await a.clock.settle();
+  const [message] = atA.messages;
+  if (!message) throw new Error("no message");
+  expect(outbox.canResendUndelivered(message)).toBe(false);
+  message.ts -= hours(720);
+  outbox.resendUndelivered(atA, message);
+  await a.clock.settle();
+  for (const messages of [atA.messages, await messageStore.loadAllMessages(atA.contact.id)])
+    expect(messages).toMatchObject([{ text: "old news", id: "m1002", status: "sent" }]);
 });

@@ -38,9 +38,7 @@ export class Redrive {
     for await (const [peer, message] of outbox.waiting("sent")) {
       if (onlyPeer !== undefined && peer !== onlyPeer) continue;
       if (peerDevices.gonePeers.has(peer) || contacts.isOfficial(peer)) continue;
-      // A receipt may have come while others were sent.
-      if (message.status !== "sent" || !mayGoAgain(message, pass, outbox.leftAt.get(message.wireId)))
-        continue;
+      if (!mayGoAgain(message, pass, outbox.leftAt.get(message.wireId))) continue;
       if (await this.#sendAgain(peer, message, pass.now)) n++;
     }
     if (n > 0) log("msg", "redrive_done", { n });
