@@ -34,12 +34,14 @@ export async function refreshAccountControl(app: AppState, why: string): Promise
 async function takeFresh(app: AppState): Promise<void> {
   const { accountPin, clock, devices, secureStore } = app;
   const cursor = await secureStore.noticeCursor.read();
-  const fresh = accountPin.accountNotices.filter(({ id }) => id > cursor);
-  if (fresh.length === 0) return;
-  const here = { deviceId: devices.deviceId, changedAt: accountPin.changedHereAt, now: clock.now() };
-  // What happened before this device came is no news.
-  if (cursor > 0) accountPin.raise(fresh.filter((notice) => needsPerson(notice, here)));
-  await secureStore.noticeCursor.save(Math.max(...fresh.map(({ id }) => id)));
+  const fresh = accountPin.accountNotices.filter(({ id }) => id > (cursor ?? 0));
+  if (cursor !== undefined && fresh.length === 0) return;
+  // What happened before this device came is no news to anybody.
+  if (cursor !== undefined) {
+    const here = { deviceId: devices.deviceId, changedAt: accountPin.changedHereAt, now: clock.now() };
+    accountPin.raise(fresh.filter((notice) => needsPerson(notice, here)));
+  }
+  await secureStore.noticeCursor.save(Math.max(cursor ?? 0, ...fresh.map(({ id }) => id)));
   if (fresh.some(({ kind }) => kind.startsWith("device_"))) {
     app.aside("devices_refresh_fail", devices.refreshDevices());
   }

@@ -96,7 +96,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly pinResetDue = this.value("velmura.pin_reset_due", due);
   readonly pinMustChange = this.value("velmura.pin_must_change", mark);
   readonly pinLastTyped = this.value("velmura.pin_last_typed", integerOr(0));
-  readonly noticeCursor = this.value("velmura.security_notice_cursor", integerOr(0));
+  readonly noticeCursor = this.value("velmura.security_notice_cursor", integer);
   readonly duressCheck = this.value("velmura.duress_check", text);
   readonly duressContact = this.value("velmura.duress_contact", text);
   readonly duressVisible = this.value("velmura.duress_visible", lines);
