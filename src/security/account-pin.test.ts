@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { hours } from "../../test/clock.ts";
 import { type Phone, phones } from "../../test/phone.ts";
+import { wordShed } from "../crypto/word-shed.ts";
 import type { PinAsk, PinReply } from "./pin-ask.ts";
 
 const [first, second, third] = ["314159", "271828", "161803"] as const;
@@ -68,3 +69,41 @@ test("a forgotten PIN is replaced after a week, and the day isn't missed", async
   expect(asked[2]?.message).toBe("That PIN is too easy to guess. Choose another.");
   expect(b.app.accountPin.pinResetWaitUntil).toBeUndefined();
 });
+
+test("a device without the words signs in with its own key, and learns the account's PIN", async () => {
+  const [a] = await phones(1, { registered: true });
+  const b = await a.another();
+  await giveUpWords(b);
+  await b.app.secureStore.token.save("old");
+  await b.restart();
+  expect(b.log.join("\n")).toContain("login_linked");
+  const { accountPin, identity, link, onboarding, relay, secureStore } = b.app;
+  expect([identity?.isHolder, link.channelJoined, onboarding.recoveryPhrase]).toEqual([false, true, []]);
+  expect(await relay.me()).toBe(a.app.relayAccountId);
+
+  await a.app.accountPin.setVelmuraPin(first);
+  await a.clock.settle();
+  expect([accountPin.accountPinSet, accountPin.pinSetupDue]).toEqual([true, true]);
+  expect(await accountPin.confirmVelmuraPin(second)).toContain("4 tries left");
+  expect(await accountPin.confirmVelmuraPin(first)).toBeUndefined();
+  expect(await secureStore.pinShare.read()).toBe(await a.app.secureStore.pinShare.read());
+  expect([await accountPin.pinMatchesHere(first), await b.app.appLock.verifyAppPin(first)]).toEqual([
+    true,
+    true,
+  ]);
+});
+
+/** As if it had been let in by another device. */
+async function giveUpWords({ app }: Phone): Promise<void> {
+  const { devices, identity, relayAccountId = "", secureStore } = app;
+  if (!identity) throw new Error("no words to give up");
+  await secureStore.shedStage.save("1");
+  devices.deviceRecordKnown = false;
+  await devices.ensureDeviceRecord();
+  const own = devices.ownDevices.find(({ device_id }) => device_id === devices.deviceId);
+  const { label = "", signature = "", spk_sig = "" } = own ?? {};
+  await secureStore.linkedSecrets.save(
+    wordShed.linkedStore(relayAccountId, identity, { label, signature, spk_sig }),
+  );
+  await secureStore.mnemonic.remove();
+}
