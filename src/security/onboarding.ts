@@ -159,13 +159,15 @@ export class Onboarding extends Family {
     return (await checkPhrase(this.app.secureStore, typed)) === true;
   }
 
-  /** Whatever belonged to another account at the relay doesn't belong to the next one. */
+  /** Whatever belonged to one account, at the relay and in the history, doesn't belong to the next. */
   async forgetAccount(): Promise<void> {
-    const { accountPin, devices, link, secureStore } = this.app;
+    const { accountPin, conversations, devices, link, secureStore, storeBoot } = this.app;
+    link.disconnect();
+    await storeBoot.closeStore();
     await secureStore.clearAccount();
     await secureStore.clearAccountControl();
-    link.disconnect();
     this.app.relayAccountId = undefined;
+    conversations.all = [];
     accountPin.forget();
     devices.deviceRecordKnown = false;
     devices.deviceTokenCache = undefined;
@@ -174,9 +176,8 @@ export class Onboarding extends Family {
 
   /** A link to an account that failed half-way would make a new account pass for a part of that one. */
   async #forgetLink(): Promise<void> {
-    const { secureStore, storeBoot } = this.app;
+    const { secureStore } = this.app;
     await this.forgetAccount();
     await Promise.all([secureStore.linkedSecrets.remove(), secureStore.linkedDevice.remove()]);
-    await storeBoot.closeStore();
   }
 }

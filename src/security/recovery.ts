@@ -7,4 +7,14 @@ export class Recovery extends Family {
   restoreFromPhrase(typed: string, how?: { allowNewIdentity?: boolean }): Promise<string | undefined> {
     return restoreFromPhrase(this.app, typed, how);
   }
+
+  /** For somebody who looks at their words once more: no account may be made of the ones that nobody knew. */
+  async forgetUnknownWords(): Promise<void> {
+    const { onboarding, secureStore } = this.app;
+    if (onboarding.onboarded) return;
+    await onboarding.forgetAccount();
+    await secureStore.mnemonic.remove();
+    this.app.identity = undefined;
+    this.app.changed();
+  }
 }

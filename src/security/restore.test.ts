@@ -1,0 +1,24 @@
+import { expect, test } from "vitest";
+import { phones } from "../../test/phone.ts";
+
+const sample = `${"abandon ".repeat(11)}about`;
+
+test("words that no relay knows aren't built upon unless somebody says so", async () => {
+  const [a] = await phones(1);
+  const { onboarding, recovery } = a.app;
+  expect(await recovery.restoreFromPhrase("abandon ".repeat(12))).toContain("valid 12-word");
+  expect(a.app.identity).toBeUndefined();
+  expect(await recovery.restoreFromPhrase(` ${sample.toUpperCase()}`)).toBe("__velmura_unknown_identity__");
+  await recovery.forgetUnknownWords();
+  await a.register();
+  expect(onboarding.recoveryPhrase).not.toEqual(sample.split(" "));
+  a.app.conversations.create({ id: "c1", nickname: "Ada", handle: "ada", online: false });
+  await a.restart();
+  expect(a.app.conversations.byId("c1")).toBeDefined();
+
+  const b = await a.beside();
+  expect(await b.app.recovery.restoreFromPhrase(sample, { allowNewIdentity: true })).toBeUndefined();
+  const c = await a.beside();
+  expect(await c.app.recovery.restoreFromPhrase(sample)).toBeUndefined();
+  expect(c.app.relayAccountId).toBe(b.app.relayAccountId);
+});
