@@ -49,9 +49,10 @@ export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void
 }
 
 /** Every letter tells something about its sender, whatever its kind. */
-function learnFrom(app: AppState, { from, body }: Letter): void {
+function learnFrom(app: AppState, { from, body, text }: Letter): void {
   const { v, h, st, oa, dls, dl } = body;
   if (typeof v === "number" && Number.isInteger(v) && v > 1) app.log("msg", "envelope_future", { v });
+  app.peerKeys.verifyFranking(from, text);
   app.handles.learnHandle(from, asText(h));
   app.handles.learnStatus(from, asText(st));
   app.chatSettings.learnArchive(from, oa);

@@ -59,6 +59,8 @@ test("two who write first at the same moment read each other, and go on in one s
   ] as const) {
     expect(chat.messages.filter(({ mine }) => !mine).map(({ text }) => text)).toEqual(texts);
     expect(log.filter((line) => line.includes("decrypt_"))).toEqual([]);
+    // Each body is what its sender committed to, which is worth one line.
+    expect(log.filter((line) => line.includes("frank_"))).toEqual([expect.stringContaining("frank_ok")]);
   }
 });
 
