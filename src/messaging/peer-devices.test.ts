@@ -236,6 +236,8 @@ test("what a removed device writes is read by nobody, and friends write to it no
   await a.clock.skip(minutes(1));
 
   await b.app.devices.revokeDevice(tablet.app.devices.deviceId ?? "");
+  // The tablet goes on as one of two devices.
+  b.relay.test.answer("/api/devices", 502);
   await b.app.outgoing.write(atB, "it was stolen");
   await a.clock.skip(minutes(1));
   expect(devices()).toMatchObject([{ id: b.app.devices.deviceId }]);
