@@ -11,7 +11,7 @@ const rounds = 15;
 export async function benchHistory(machine: NodePlatform): Promise<void> {
   const started = performance.now();
   const write = (slot: string, messages: number, chats: number) =>
-    seed(machine.files.support, slot, messages, chats);
+    writeHistory({ folder: machine.files.support, key, slot, messages, chats });
   write("years", 1_000_000, 1000);
   // As many chats, and chats as long as those.
   write("many", 10_000, 1000);
@@ -38,12 +38,19 @@ type Store = Remote<MessageStore>;
 const chatId = (number: string) => `printf('c%032x', ${number})`;
 
 /** Chat after chat gets a message, so on the disk those of one chat lie far apart, as they do in life. */
-function seed(folder: string, slot: string, messages: number, chats: number): void {
+export function writeHistory(to: {
+  folder: string;
+  key: string;
+  slot: string;
+  messages: number;
+  chats: number;
+}): void {
+  const { folder, key, slot, messages, chats } = to;
   const databases = databasesIn(folder);
   const store = new MessageStore(slot, databases);
   store.open(key, 0);
   store.close();
-  const db = databases.open(`velmura_messages-${slot}.db`, key);
+  const db = databases.open(`velmura_messages${slot && `-${slot}`}.db`, key);
   db.run("PRAGMA synchronous = OFF");
   db.run("PRAGMA cache_size = -1000000");
   const count = (to: number) =>

@@ -13,6 +13,7 @@ import { benchMedia } from "./media.ts";
 import { benchRelay } from "./relay.ts";
 import { report } from "./report.ts";
 import { benchSession } from "./session.ts";
+import { benchStart } from "./start.ts";
 
 /** The median of many calls to the history, one after the other. It also runs inside the page. */
 async function medianCall(platform: Platform): Promise<number> {
@@ -53,6 +54,7 @@ report(
 );
 
 await velmura.stop();
+await benchStart(relay.url, browser);
 await browser.close();
 await relay.stop();
 await machine.stop();

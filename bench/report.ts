@@ -25,6 +25,6 @@ function timeOf(call: () => void): number {
   return performance.now() - started;
 }
 
-function median(times: number[]): number {
+export function median(times: number[]): number {
   return times.sort((a, b) => a - b)[times.length >> 1] ?? 0;
 }

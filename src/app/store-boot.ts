@@ -1,7 +1,6 @@
 import { readJsonObject } from "../crypto/encoding.ts";
 import { shaHex } from "../crypto/primitives.ts";
 import { deriveDbKey } from "../crypto/word-keys.ts";
-import { logError } from "../platform/log-error.ts";
 import { Serial } from "../platform/serial.ts";
 import type { Opening } from "../storage/history/opening.ts";
 import { Family } from "./family.ts";
@@ -38,12 +37,12 @@ export class StoreBoot extends Family {
   /** The start's own way in: it doesn't wait for ever. */
   async bootInitStore(): Promise<void> {
     const { clock, ended, log } = this.app;
+    this.app.aside("store_boot_fail", this.initStore());
     try {
-      await clock.within(patience, () => this.initStore());
-      log("lifecycle", "boot_store_ok");
-    } catch (error) {
+      await clock.within(patience, () => this.#turns.idle());
+    } catch {
       if (ended.aborted) return;
-      logError(log, "boot_store_timeout", error);
+      log("error", "boot_store_timeout");
     }
     this.publishDataReady();
   }

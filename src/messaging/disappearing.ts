@@ -1,14 +1,10 @@
 import { Family } from "../app/family.ts";
-import type { Timer } from "../platform/clock.ts";
 import { type Conversation, isGroup } from "../records/conversation.ts";
-
-const lookEvery = 20_000;
 
 /** How long new messages of a chat stay, on both sides. */
 export class Disappearing extends Family {
   /** Seconds, by the ids of chats. A chat without one keeps its messages. */
   #timers = new Map<string, number>();
-  #looking: Timer | undefined;
 
   /** Also after a backup was restored. */
   async load(): Promise<void> {
@@ -17,12 +13,6 @@ export class Disappearing extends Family {
 
   wipe(): void {
     this.#timers.clear();
-  }
-
-  async storeOpened(): Promise<void> {
-    this.#looking?.stop();
-    this.#looking = this.app.clock.every(lookEvery, () => this.sweepExpiredMessages());
-    await this.sweepExpiredMessages();
   }
 
   /** 0 when messages stay. */
