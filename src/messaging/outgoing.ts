@@ -70,7 +70,7 @@ export class Outgoing extends Family {
 
   /** The same, for whoever needs to know that the message is kept. It may still be on its way then. */
   async write(conversation: Conversation, text: string, options: TextOptions = {}): Promise<void> {
-    const { blocks, conversations, disappearing, log, requests } = this.app;
+    const { blocks, conversations, disappearing, log, quiet, requests } = this.app;
     const { contact } = conversation;
     const peer = contact.accountId;
     if (!text.trim() || blocks.isBlocked(peer)) return;
@@ -80,7 +80,7 @@ export class Outgoing extends Family {
     const newText = (more: Partial<Message>) =>
       newMessage(this.newLocalId("m"), true, text.trim(), now, {
         ...{ forwardHops: fwdHops, replyToText, replyToWire, sentAt: now },
-        linkPreview: viewOnce ? undefined : options.linkPreview,
+        linkPreview: viewOnce || quiet.decoyActive ? undefined : options.linkPreview,
         ...more,
       });
 

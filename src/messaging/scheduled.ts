@@ -59,9 +59,9 @@ export class Scheduled extends Family {
   }
 
   async sweepScheduledSends(): Promise<void> {
-    const { clock, conversations, log, outgoing } = this.app;
+    const { clock, conversations, log, outgoing, quiet } = this.app;
     const due = this.scheduledSends.filter(({ at }) => at <= clock.now());
-    if (due.length === 0) return;
+    if (due.length === 0 || quiet.decoyActive) return;
     this.scheduledSends = this.scheduledSends.filter((entry) => !due.includes(entry));
     for (const { cid, reply, rw, text } of due) {
       const conversation = conversations.byId(cid);
