@@ -15,7 +15,7 @@ export function KeysOutOfReach() {
       <VelmuraLogo size={112} />
       <Text as="h1">One moment more</Text>
       <Text as="p" className={styles.promise}>
-        {`This ${word} doesn't hand out your keys yet. Nothing is lost: try again in a moment.`}
+        {`This ${word} doesn't hand out your keys yet. Nothing is lost.`}
       </Text>
       <div className={styles.way}>
         <VelmuraButton label="Try again" busy={busy} onPressed={run} />

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { seconds } from "../../test/clock.ts";
 import { phones } from "../../test/phone.ts";
+import { Program } from "./program.ts";
 
 test("an account that is left does nothing more, and doesn't hold up the next", async () => {
   const [phone] = await phones(1);
@@ -23,4 +24,16 @@ test("an account that is left does nothing more, and doesn't hold up the next", 
   expect(program.app.slot).toBe("b");
   await expect(left.messageStore.open("key", 0)).rejects.toMatchObject({ code: "gone" });
   await program.app.messageStore.open("key", 0);
+});
+
+test("background work has the chats, also behind the lock, and the relay doesn't learn of it", async () => {
+  const [phone] = await phones(1, { registered: true });
+  await phone.app.secureStore.appLock.save(true);
+  await phone.app.close();
+  const alone = await Program.open(phone.platform, phone.program.build);
+  await alone.app.start.loadAlone();
+  await phone.clock.settle();
+  expect(alone.app.conversations.all).not.toEqual([]);
+  expect(alone.app.relayChannel).toBeUndefined();
+  await alone.stop();
 });

@@ -27,17 +27,18 @@ export class Start extends Family {
       this.#show(false);
     });
     const complete = await this.#load();
+    await this.app.aside("fresh_install_fail", this.#noticeReinstall());
     if (ended.aborted) return;
     watchdog.stop();
     this.#show(complete);
-    if (appLock.locked || this.#isUnready) this.#stayClosed();
+    if (appLock.locked || this.reinstallRecovery || this.keysOutOfReach) this.#stayClosed();
     else this.#open();
   }
 
   /** For work that falls due while nobody is here: afterwards the chats are there, and the relay wasn't told. */
   async loadAlone(): Promise<void> {
     await this.#load();
-    if (!this.#isUnready) await this.app.storeBoot.initStore();
+    if (!this.keysOutOfReach) await this.app.storeBoot.initStore();
   }
 
   /** An interrupted wipe then begins anew as well. */
@@ -45,15 +46,10 @@ export class Start extends Family {
     await this.app.program.bootHint.save(this.app.slot, { onboarded: false, locked: false });
   }
 
-  get #isUnready(): boolean {
-    return this.reinstallRecovery || this.keysOutOfReach;
-  }
-
   /** Gives whether all that is stored could be read. */
   async #load(): Promise<boolean> {
     await this.#readyKeys();
     const failures = await this.app.tell("load");
-    await this.app.aside("fresh_install_fail", this.#noticeReinstall());
     return this.app.secureStore.primed && failures.length === 0;
   }
 

@@ -61,7 +61,7 @@ export class StoreUpkeep extends Family {
     clock.after(quietTime, () => this.#pruneProofs());
     const health = clock.every(quietTime, async () => {
       // For seconds, a large history can't do anything else.
-      if (program.platform.front.inFront) return;
+      if (program.platform.front.inFront || !storeBoot.isOpen) return;
       health.stop();
       await this.#checkHealth();
     });

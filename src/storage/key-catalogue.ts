@@ -52,7 +52,7 @@ const chatSwipe: Form<ReadonlySet<string>> = {
 /**
  * Every value that is kept for an account, by the name under which it is stored:
  *
- *     await app.secureStore.calmMode.save(true);
+ *     await app.secureStore.bioRecovery.save(true);
  *
  * Lists and maps are JSON texts; what is in them is up to the code that writes them.
  */
