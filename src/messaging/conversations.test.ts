@@ -54,6 +54,20 @@ test("in another order the latest messages are others", async () => {
   expect(phone.app.chatHistory.messageOrder).toBe("received");
 });
 
+test("search finds what people wrote, and no cards", async () => {
+  const [{ app }, chat] = await phoneWith([
+    heard("Lunch at one", 1, { labels: ["food"] }),
+    heard("cake", 2, { labels: ["food"] }),
+    heard("Lunch or dinner?", 3, { mediaKind: "poll" }),
+  ]);
+  const { chatHistory } = app;
+  const found = (await chatHistory.searchAllChats("lunch")).map(([id, { text }]) => [id, text]);
+  expect(found).toEqual([["c1", "Lunch at one"]]);
+  const searches = [chatHistory.searchChat(chat, "", "food"), chatHistory.searchChat(chat, " LUNCH", "food")];
+  expect((await Promise.all(searches)).map((messages) => messages.length)).toEqual([2, 1]);
+  expect(await chatHistory.searchChat(chat, " ")).toEqual([]);
+});
+
 test("a chat can be cleared while messages arrive, and pages that come too late add nothing", async () => {
   const [{ app }, chat] = await phoneWith(texts(100).map((text, index) => heard(text, index + 1)));
   const file = await app.storage.sealAndWrite("media", "picture", new Uint8Array(9));
