@@ -57,7 +57,7 @@ test("an exported chat opens with the account's words, and the file goes when it
 
   expect([...(await storageUse.storageBreakdown())].at(-1)).toEqual(["Temporary", bytes.length]);
   expect(await storageUse.clearTemporary()).toBe(0);
-  await a.clock.skip(hours(2));
+  await a.clock.jump(hours(2));
   expect(await storageUse.clearTemporary()).toBe(bytes.length);
   await secureStore.mnemonic.remove();
   expect(await chatExport.exportChatArchive(atA)).toBeUndefined();
