@@ -89,8 +89,9 @@ export class Devices extends ThisDevice {
   /** Keeps the certificates and the signed list in step with the devices that there are. */
   async #maintainDeviceList(published: Json | undefined): Promise<void> {
     const { app } = this;
-    const { clock, identity, log, relayAccountId: account, secureStore } = app;
-    if (!identity || !account || !(await secureStore.deviceToken.read()) || this.wordsRetired) return;
+    const { clock, identity, log, quiet, relayAccountId: account, secureStore } = app;
+    if (quiet.decoyActive || this.wordsRetired) return;
+    if (!identity || !account || !(await secureStore.deviceToken.read())) return;
     if (!identity.isHolder) return adoptRenewedCert(app, identity);
     if ((await secureStore.shedStage.read()) !== undefined) return;
 
