@@ -1,7 +1,8 @@
 import { fromUtf8, utf8 } from "../crypto/encoding.ts";
 import type { Files } from "../platform/platform.ts";
 
-interface Known {
+/** What has to be known of an account before anything of it is shown. */
+export interface Known {
   onboarded: boolean;
   /** The app lock is on, whether or not it is closed now. */
   locked: boolean;

@@ -1,3 +1,4 @@
+import type { Known } from "./boot-hint.ts";
 import { Family } from "./family.ts";
 
 /** How long the start waits for the key store. */
@@ -10,10 +11,16 @@ const longestStart = 8000;
 export class Start extends Family {
   /** There is something to show. */
   bootstrapped = false;
-  /** There was an account here, but its keys can't be read now. */
-  keysOutOfReach = false;
   /** This is a new installation, and the keys of the one before are still here. */
   reinstallRecovery = false;
+  /** Read before all else, since the first screen and the lock depend on it. */
+  #known: Known | undefined;
+  #certain = false;
+
+  /** There was an account here at the last start, but what is here now can't be read. */
+  get keysOutOfReach(): boolean {
+    return !this.#known && this.app.program.bootHint.onboarded;
+  }
 
   /**
    * Brings the account to life: its keys, then what its families keep, then the first screen or the lock, its history
@@ -24,13 +31,17 @@ export class Start extends Family {
     log("lifecycle", "app_start", { main_ms: clock.now() - program.startedAt });
     const watchdog = clock.after(longestStart, () => {
       log("lifecycle", "boot_watchdog_fired");
-      this.#show(false);
+      this.#show();
     });
-    const complete = await this.#load();
+    await this.#load();
     await this.app.aside("fresh_install_fail", this.#noticeReinstall());
     if (ended.aborted) return;
     watchdog.stop();
-    this.#show(complete);
+    this.#show();
+    if (this.#known) {
+      log("lifecycle", "boot_ready", { onboarded: this.#known.onboarded });
+      this.rememberHint();
+    }
     if (appLock.locked || this.reinstallRecovery || this.keysOutOfReach) this.#stayClosed();
     else this.#open();
   }
@@ -46,11 +57,9 @@ export class Start extends Family {
     await this.app.program.bootHint.save(this.app.slot, { onboarded: false, locked: false });
   }
 
-  /** Gives whether all that is stored could be read. */
-  async #load(): Promise<boolean> {
+  async #load(): Promise<void> {
     await this.#readyKeys();
-    const failures = await this.app.tell("load");
-    return this.app.secureStore.primed && failures.length === 0;
+    await this.app.tell("load");
   }
 
   /** For the next start. Whoever changes what it is made of calls this. */
@@ -61,16 +70,23 @@ export class Start extends Family {
   }
 
   async #readyKeys(): Promise<void> {
-    const { clock, ended, log, program, secureStore, storage } = this.app;
+    const { clock, ended, log, secureStore, storage } = this.app;
     await this.app.aside("storage_init_fail", storage.init());
     try {
       await clock.within(patience, () => secureStore.primeCache());
     } catch {
       if (ended.aborted) return;
       secureStore.degradeToMemory();
-      this.keysOutOfReach = program.bootHint.onboarded;
-      log("lifecycle", "vault_unresponsive_degraded");
+      return log("lifecycle", "vault_unresponsive_degraded");
     }
+    await this.app.aside("boot_unread", this.#recognise());
+  }
+
+  async #recognise(): Promise<void> {
+    const { appLock, onboarded } = this.app.secureStore;
+    this.#known = { onboarded: await onboarded.read(), locked: await appLock.read() };
+    // What is shown already was a guess.
+    if (this.bootstrapped) this.#show();
   }
 
   /**
@@ -89,18 +105,19 @@ export class Start extends Family {
     await files.write(marker, new Uint8Array());
   }
 
-  /** From here on there is a first screen. What couldn't be read counts as it was at the last start. */
-  #show(complete: boolean): void {
-    const { appLock, log, onboarding, program } = this.app;
-    const { bootHint } = program;
-    const onboarded = onboarding.onboarded || (!complete && bootHint.onboarded);
-    const lockOn = appLock.appLockEnabled || (!complete && bootHint.locked);
-    appLock.locked = lockOn && onboarded && !this.reinstallRecovery && !this.keysOutOfReach;
+  /**
+   * From here on there is a first screen. Families that still load are told who is here; what can't be read counts as
+   * it was at the last start. Once it is certain it stays: the user may have opened the lock since.
+   */
+  #show(): void {
+    if (this.#certain) return;
+    const { appLock, onboarding, program } = this.app;
+    const { onboarded, locked } = this.#known ?? program.bootHint;
+    onboarding.onboarded ||= onboarded;
+    appLock.appLockEnabled ||= locked;
+    appLock.locked = locked && onboarded && !this.reinstallRecovery;
     this.bootstrapped = true;
-    if (complete) {
-      log("lifecycle", "boot_ready", { onboarded });
-      this.rememberHint();
-    }
+    this.#certain = this.#known !== undefined;
     this.app.changed();
   }
 
