@@ -22,9 +22,16 @@ export async function openWindow(
   const velmura = await Velmura.start(relay.url, browser, build);
   onTestFinished(() => velmura.stop());
   const page = await velmura.open(velmura.address.replace("/#", `${path}#`));
+  if (path === "/") await launched(page);
   const name = expect.getState().currentTestName?.replace(/\W+/g, "-");
   onTestFinished(async () => {
     await page.screenshot({ path: join(programFolder, `test-results/${name}.png`) });
   });
   return { velmura, page };
+}
+
+/** Until the launch picture has made way for the first screen. */
+export async function launched(page: Page): Promise<void> {
+  await page.waitForFunction(() => window.velmura?.app.launch.phase === "gone");
+  await page.getByTestId("launch").waitFor({ state: "detached" });
 }

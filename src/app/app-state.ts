@@ -46,6 +46,7 @@ import { Appearance } from "./appearance.ts";
 import { CardPrefs } from "./card-prefs.ts";
 import { ChangeNotifier } from "./change-notifier.ts";
 import { Family, type Moments } from "./family.ts";
+import { Launch } from "./launch.ts";
 import { Navigation } from "./navigation.ts";
 import { MessageNotices } from "./notices.ts";
 import { Pages } from "./pages.ts";
@@ -103,6 +104,7 @@ export class AppState extends Ground {
   relayChannel: RelayChannel | undefined;
 
   readonly start = new Start(this);
+  readonly launch = new Launch(this);
   readonly settings = new Settings(this);
   readonly power = new PowerInfo(this);
   readonly pages = new Pages(this);

@@ -11,6 +11,7 @@ import { appThemes } from "../ui/theme/palettes.ts";
 import { AppTheme } from "../ui/theme/themed.tsx";
 import { followBrowser } from "./browser-back.tsx";
 import styles from "./entrance.module.css";
+import { Splash } from "./launch-overlay.tsx";
 import { Layers } from "./layers.tsx";
 import { Program } from "./program.ts";
 
@@ -44,14 +45,13 @@ export function Entrance() {
   useEffect(() => void enter(false), [enter]);
   useEffect(() => (here === "alone" ? tryAgain(() => enter(false)) : undefined), [here, enter]);
 
-  if (here === undefined) return null;
   return (
     <LangScope lang={lang}>
       {here instanceof Program ? (
         <Open program={here} />
       ) : (
         <AppTheme spec={appThemes[0]} mode="system">
-          <Cover why={here} takeOver={() => enter(true)} />
+          {here ? <Cover why={here} takeOver={() => enter(true)} /> : <Splash />}
         </AppTheme>
       )}
     </LangScope>

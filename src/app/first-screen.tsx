@@ -1,29 +1,20 @@
-import { useApp, useAppState } from "../ui/app-scope.tsx";
-import { VelmuraLogo } from "../ui/brand/velmura-logo.tsx";
-import { Text } from "../ui/text/text.tsx";
-import styles from "./first-screen.module.css";
+import type { ComponentType } from "react";
+import { HomeScreen } from "../home/home-screen.tsx";
+import { useApp } from "../ui/app-scope.tsx";
+import { type FirstScreenName, firstScreenOf } from "./first-screen.ts";
 import { KeysOutOfReach } from "./keys-out-of-reach.tsx";
+import { Splash } from "./launch-overlay.tsx";
+
+const screens: Record<FirstScreenName, ComponentType> = {
+  splash: Splash,
+  home: HomeScreen,
+  keysOutOfReach: KeysOutOfReach,
+  chooser: HomeScreen,
+  welcomeBack: HomeScreen,
+  terms: HomeScreen,
+};
 
 export function FirstScreen() {
-  return useApp((app) => app.start.keysOutOfReach) ? <KeysOutOfReach /> : <Welcome />;
-}
-
-/** What a newcomer sees until there is an account to open. */
-function Welcome() {
-  const relayAnswers = useApp((app) => app.link.relayAnswers);
-  const { device } = useAppState().program.platform;
-  return (
-    <main className={styles.screen}>
-      <VelmuraLogo size={112} />
-      <Text as="h1">Velmura</Text>
-      <Text as="p" className={styles.promise}>
-        Say things to each other, and to nobody else.
-      </Text>
-      <p className={styles.state} role="status" data-relay={relayAnswers}>
-        {relayAnswers === undefined && <Text>Looking for the relay…</Text>}
-        {relayAnswers === true && <Text>{`This ${device.word} is ready, and the relay answers.`}</Text>}
-        {relayAnswers === false && <Text>The relay doesn't answer.</Text>}
-      </p>
-    </main>
-  );
+  const Screen = screens[useApp(firstScreenOf)];
+  return <Screen />;
 }

@@ -3,7 +3,7 @@ import { VelmuraLogo } from "../ui/brand/velmura-logo.tsx";
 import { VelmuraButton } from "../ui/elements/buttons.tsx";
 import { Text } from "../ui/text/text.tsx";
 import { useAction } from "../ui/use-action.ts";
-import styles from "./first-screen.module.css";
+import styles from "./keys-out-of-reach.module.css";
 
 /** In the place of an account that is here, but can't be opened yet. */
 export function KeysOutOfReach() {
@@ -14,9 +14,7 @@ export function KeysOutOfReach() {
     <main className={styles.screen}>
       <VelmuraLogo size={112} />
       <Text as="h1">One moment more</Text>
-      <Text as="p" className={styles.promise}>
-        {`This ${word} doesn't hand out your keys yet. Nothing is lost.`}
-      </Text>
+      <Text as="p">{`This ${word} doesn't hand out your keys yet. Nothing is lost.`}</Text>
       <div className={styles.way}>
         <VelmuraButton label="Try again" busy={busy} onPressed={run} />
       </div>

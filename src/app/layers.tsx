@@ -1,63 +1,75 @@
-import type { ComponentType } from "react";
+import type { ComponentType, ReactNode } from "react";
 import { useApp } from "../ui/app-scope.tsx";
 import { Reach } from "../ui/reach.tsx";
 import { AmbientBackground } from "../ui/theme/ambient-background.tsx";
 import { useMedia } from "../ui/use-media.ts";
 import type { AppState } from "./app-state.ts";
 import { FirstScreen } from "./first-screen.tsx";
+import { LaunchOverlay } from "./launch-overlay.tsx";
 import { type LayerName, layerOrder } from "./layer-order.ts";
+import { layersOf } from "./layer-rules.ts";
 import styles from "./layers.module.css";
 import { PageStack } from "./page-stack.tsx";
 
-interface Layer {
-  shown: (app: AppState) => boolean;
-  View: ComponentType;
-  /** A card or a pill: the rest of the window can still be used. */
-  small?: boolean;
-}
-
-/** A feature adds its row; where it lies is settled already. */
-const layers: Partial<Record<LayerName, Layer>> = {
-  main: { shown: () => true, View: Main },
+/** A feature adds its screen; when and where it is shown is settled already. */
+const screens: Partial<Record<LayerName, ComponentType>> = {
+  main: FirstScreen,
+  launch: LaunchOverlay,
 };
 
-function Main() {
-  const still = useMedia("(prefers-reduced-motion: reduce)");
-  return (
-    <AmbientBackground still={still} calm={false}>
-      <PageStack layer="main" Screen={FirstScreen} />
-    </AmbientBackground>
-  );
-}
+/** Cards and pills, and the picture that goes by itself: what lies below can be used. */
+const small: ReadonlySet<LayerName> = new Set(["securityAlert", "launch", "duressRecording"]);
 
 export function Layers() {
   const shown = useApp(shownLayers);
-  const covering = shown.findLastIndex(covers);
-  return shown.map((name, index) => {
-    const { View, small } = layers[name] as Layer;
-    const covered = index < covering;
-    return small ? (
-      <div key={name} className={styles.small} inert={covered}>
-        <View />
-      </div>
-    ) : (
+  const covering = useApp(topCover);
+  return shown.map((name) => {
+    const Screen = screens[name] as ComponentType;
+    const covered = isBelow(name, covering);
+    if (small.has(name)) {
+      return (
+        <div key={name} className={styles.small} inert={covered}>
+          <Screen />
+        </div>
+      );
+    }
+    const pages = <PageStack layer={name} Screen={Screen} />;
+    return (
       <Reach key={name} className={styles.layer} covered={covered}>
-        <View />
+        {name === "main" ? <Ground>{pages}</Ground> : pages}
       </Reach>
     );
   });
 }
 
+function Ground({ children }: { children: ReactNode }) {
+  const still = useMedia("(prefers-reduced-motion: reduce)");
+  const { calm, spares } = useApp(({ power, settings }) => ({
+    calm: settings.calmMode,
+    spares: power.lowPowerEffective,
+  }));
+  return (
+    <AmbientBackground still={still || calm || spares} calm={calm}>
+      {children}
+    </AmbientBackground>
+  );
+}
+
 /** Whether something above this layer takes the whole window. */
 export function isCovered(app: AppState, layer: LayerName): boolean {
-  const shown = shownLayers(app);
-  return shown.indexOf(layer) < shown.findLastIndex(covers);
+  return isBelow(layer, topCover(app));
 }
 
 function shownLayers(app: AppState): LayerName[] {
-  return layerOrder.filter((name) => layers[name]?.shown(app));
+  return layersOf(app).filter((name) => screens[name]);
 }
 
-function covers(name: LayerName): boolean {
-  return !layers[name]?.small;
+/** Until there is an account to look at, nothing can be used below the picture either. */
+function topCover(app: AppState): LayerName {
+  if (!app.start.bootstrapped) return "launch";
+  return shownLayers(app).findLast((name) => !small.has(name)) ?? "main";
+}
+
+function isBelow(layer: LayerName, other: LayerName): boolean {
+  return layerOrder.indexOf(layer) < layerOrder.indexOf(other);
 }

@@ -1,4 +1,4 @@
-import { type AnimationEvent, type ComponentType, useState } from "react";
+import { type AnimationEvent, type ComponentType, useEffect, useState } from "react";
 import { useApp, useAppState } from "../ui/app-scope.tsx";
 import { tellFailure } from "../ui/attempt.ts";
 import { VelmuraButton } from "../ui/elements/buttons.tsx";
@@ -15,6 +15,7 @@ import type { Page } from "./pages.ts";
 export function PageStack({ layer, Screen }: { layer: LayerName; Screen: ComponentType }) {
   const app = useAppState();
   const stack = useApp(({ pages }) => pages.stack).filter((page) => page.layer === layer);
+  useEffect(() => () => app.pages.closeLayer(layer), [app, layer]);
   // A page that was closed is still seen while it fades.
   const [drawn, draw] = useState<readonly Page[]>(stack);
   const opened = stack.filter((page) => !drawn.includes(page));

@@ -74,9 +74,12 @@ export class Pages extends Family {
   }
 
   closeAll(): void {
-    const left = this.stack;
-    this.#set([]);
-    for (const page of left) page.settle();
+    this.#leave(this.stack);
+  }
+
+  /** The layer is gone, and nobody sees them any more. */
+  closeLayer(layer: LayerName): void {
+    this.#leave(this.stack.filter((page) => page.layer === layer));
   }
 
   stop(): void {
@@ -88,6 +91,12 @@ export class Pages extends Family {
     const other = topOf(page.layer, others);
     const place = { [event === "open" ? "from" : "to"]: other ? nameOf(other) : page.layer };
     this.app.program.platform.log("ui", event, { s: nameOf(page), ...place });
+  }
+
+  #leave(pages: readonly Page[]): void {
+    if (pages.length === 0) return;
+    this.#set(this.stack.filter((page) => !pages.includes(page)));
+    for (const page of pages) page.settle();
   }
 
   #set(stack: readonly Page[]): void {

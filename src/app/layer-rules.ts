@@ -1,0 +1,47 @@
+import type { AppState } from "./app-state.ts";
+import { type LayerName, layerOrder } from "./layer-order.ts";
+
+/** When each of them is there. */
+const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
+  main: () => true,
+  lock: isLockShown,
+  tour: ({ link, onboarding, start }) =>
+    start.bootstrapped && onboarding.onboarded && !onboarding.tourSeen && !link.upgradeRequired,
+  signUpFull: ({ accounts }) => accounts.betaFullCap !== undefined,
+  desktopSignUpClosed: ({ onboarding }) => onboarding.desktopSignupClosed,
+  regionClosed: ({ onboarding }) => onboarding.regionUnavailable,
+  update: ({ link }) => link.upgradeRequired,
+  pinSetUp: (app) => isAccountShown(app) && !isLockShown(app) && app.onboarding.tourSeen && needsPin(app),
+  securityAlert: (app) =>
+    isAccountShown(app) && !isLockShown(app) && (!!app.accountPin.securityAlert || app.link.signInNeeded),
+  held: (app) => isAccountShown(app) && isHeld(app),
+  numberCheck: (app) => isAccountShown(app) && !isLockShown(app) && app.link.numberVerifyDue,
+  pinResetWait: (app) => isAccountShown(app) && app.accountPin.pinResetWaitUntil !== undefined,
+  launch: ({ launch }) => launch.phase !== "gone",
+};
+
+/** What lies over the window now, from the bottom up. */
+export function layersOf(app: AppState): LayerName[] {
+  return layerOrder.filter((name) => rules[name]?.(app));
+}
+
+/** Without its keys nobody could open the lock, and what is shown in the place of the account tells nothing. */
+function isLockShown({ appLock, onboarding, start }: AppState): boolean {
+  const isClosed = appLock.appLockEnabled && appLock.locked;
+  return start.bootstrapped && onboarding.onboarded && isClosed && !start.keysOutOfReach;
+}
+
+/** Whoever looks at the quiet session isn't told how the real account is. */
+function isAccountShown({ onboarding, quiet, start }: AppState): boolean {
+  return start.bootstrapped && onboarding.onboarded && !quiet.decoyActive;
+}
+
+function needsPin({ accountPin, settings }: AppState): boolean {
+  const { pinMustChange, pinSetupDue, pinSetupDeferred } = accountPin;
+  return pinMustChange || (pinSetupDue && !pinSetupDeferred && settings.connectedMode);
+}
+
+/** The relay lets this device in no more, or not yet. */
+function isHeld({ devices, link }: AppState): boolean {
+  return link.eraseAt !== undefined || devices.deviceBlocked || devices.approvalRequest !== undefined;
+}
