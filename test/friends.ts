@@ -1,9 +1,11 @@
 import type { Conversation } from "../src/records/conversation.ts";
-import { type Phone, phones } from "./phone.ts";
+import { type Phone, type PhoneOptions, phones } from "./phone.ts";
 
 /** Two who have each other among their contacts, each with the chat that they have with the other. */
-export async function friends(): Promise<{ a: Phone; b: Phone; atA: Conversation; atB: Conversation }> {
-  const [a, b] = await phones(2, { registered: true });
+export async function friends(
+  options: PhoneOptions = {},
+): Promise<{ a: Phone; b: Phone; atA: Conversation; atB: Conversation }> {
+  const [a, b] = await phones(2, { ...options, registered: true });
   const [atA, atB] = await Promise.all([befriend(a, b), befriend(b, a)]);
   await a.clock.settle();
   return { a, b, atA, atB };

@@ -7,13 +7,15 @@ const patience = 60_000;
 
 /** Where the user is, and where links, notices and shared things ask to lead. */
 export class Navigation extends Family {
+  /** The chat on the screen, by its id. */
+  openChatId: string | undefined;
   /** By its id, or by the account that it is with. */
   #openTarget: { chat: string; at: number } | undefined;
   #jumpWire: string | undefined;
   #toChats = false;
 
   /** Asks the home screen to open a chat, at a message when its wire id is given. */
-  openChatAt(chat: string, { jumpWire }: { jumpWire?: string } = {}): void {
+  openChatAt(chat: string, { jumpWire }: { jumpWire?: string | undefined } = {}): void {
     this.#openTarget = { chat, at: this.app.clock.now() };
     this.#jumpWire = jumpWire;
     this.#toChats = true;

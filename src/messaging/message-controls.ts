@@ -72,6 +72,7 @@ async function edit(app: AppState, message: Message, control: ReceivedControl): 
   message.text = text;
   message.edited = true;
   await app.messageStore.updateMessageText(control.conversation.contact.id, message.id, text);
+  app.notices.maybeNotifyMessage(control.conversation, text, { edit: true, wireId: message.wireId });
 }
 
 async function react(app: AppState, message: Message, control: ReceivedControl): Promise<void> {

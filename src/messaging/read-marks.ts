@@ -34,7 +34,8 @@ export class ReadMarks extends Family {
 
   #read(conversation: Conversation): boolean {
     const { contact, group } = conversation;
-    const { messageStore, relayChannel, requests } = this.app;
+    const { messageStore, notices, relayChannel, requests } = this.app;
+    notices.clearMsgNotif(conversation);
     if (relayChannel && contact.accountId && !requests.isRequest(contact.accountId))
       this.#tellPeer(conversation, contact.accountId);
     if (relayChannel && group && !group.echo && !group.ended) this.#tellMembers(conversation, group);

@@ -13,13 +13,11 @@ import type { Letter } from "./letter.ts";
 
 export function receiveText(app: AppState, letter: Letter): Promise<void> {
   const { body } = letter;
+  const text = asText(body.text) ?? "";
   const viewOnce = body.vo === true;
-  return receiveMessage(app, letter, {
-    text: asText(body.text) ?? "",
-    viewOnce,
-    forwardHops: forwardHopsOfWire(body),
-    linkPreview: viewOnce ? undefined : linkPreviewFromJson(body.lp),
-  });
+  const linkPreview = viewOnce ? undefined : linkPreviewFromJson(body.lp);
+  const content = { text, viewOnce, forwardHops: forwardHopsOfWire(body), linkPreview };
+  return receiveMessage(app, letter, content, viewOnce ? undefined : text);
 }
 
 /** Without an address and an amount there is nothing to pay. */
@@ -27,23 +25,27 @@ export async function receivePayment(app: AppState, letter: Letter): Promise<voi
   const { vpa, am, note } = asObject(letter.body.pay) ?? {};
   if (typeof vpa !== "string" || !vpa || (am ?? undefined) === undefined) return;
   const text = JSON.stringify({ vpa, am: String(am), note: String(note ?? ""), paid: false });
-  await receiveMessage(app, letter, { text, mediaKind: "pay" });
+  await receiveMessage(app, letter, { text, mediaKind: "pay" }, app.program.lang.tx("Payment request"));
 }
 
 export async function receiveContactCard(app: AppState, letter: Letter): Promise<void> {
   const { acc, label } = asObject(letter.body.cshare) ?? {};
   if (typeof acc !== "string" || !isValidAccountId(acc)) return;
   const text = encodeContactCard({ account: acc, label: asText(label) ?? "" });
-  await receiveMessage(app, letter, { text, mediaKind: "contact" });
+  await receiveMessage(app, letter, { text, mediaKind: "contact" }, app.program.lang.tx("👤 Contact"));
 }
 
-/** Puts a message into the chat with its sender, unless it is there already, and tells the sender that it arrived. */
+/**
+ * Puts a message into the chat with its sender, unless it is there already, and tells the sender that it arrived, and the
+ * user with these words.
+ */
 export async function receiveMessage(
   app: AppState,
   letter: Letter,
   content: Partial<Message> & { text: string },
+  words: string | undefined,
 ): Promise<void> {
-  const { chatSettings, clock, conversations, incoming, log, outgoing, receipts } = app;
+  const { chatSettings, clock, conversations, incoming, log, notices, outgoing, receipts } = app;
   const { body, from, sentAt, wireId } = letter;
   chatSettings.maybeUnarchive(from);
   const conversation = incoming.connectedConversationFor(from, { inbound: true, preAuth: body.pa });
@@ -73,6 +75,7 @@ export async function receiveMessage(
     kind: message.mediaKind === "none" ? undefined : message.mediaKind,
   });
   receipts.receiptOut(from, wireId);
+  notices.maybeNotifyMessage(conversation, words, { wireId });
 }
 
 /** They count for each copy of the message, whichever way it came. */

@@ -16,12 +16,13 @@ export function isCountedUnread(
   return place < 0 ? received.length < unread : received.length - place <= unread;
 }
 
-/** Call it before the message goes. */
+/** Takes the message out of what the user is told of the chat. Call it before the message goes. */
 export async function retractUnread(
   app: AppState,
   conversation: Conversation,
   message: Message,
 ): Promise<void> {
+  app.notices.retractMsgNotif(conversation, message.wireId);
   if (!isCountedUnread(conversation, message)) return;
   conversation.unread--;
   app.log("msg", "unread_retracted", { left: conversation.unread });

@@ -292,12 +292,16 @@ export interface Notice {
   id: string;
   title: string;
   body: string;
+  /** Shown beside the text. */
+  picture?: Uint8Array | undefined;
   silent?: boolean;
 }
 
 export interface Notices {
-  /** Asks the user when they haven't been asked yet. */
-  allowed(): Promise<boolean>;
+  /** The user lets them be shown. */
+  readonly allowed: boolean;
+  /** Asks the user when they haven't been asked yet, and gives whether they allow it. */
+  ask(): Promise<boolean>;
   /** Replaces a notice of the same id. `onTap` also brings the window to the front. */
   show(notice: Notice, onTap: () => void): Promise<void>;
   cancel(id: string): Promise<void>;
@@ -329,8 +333,8 @@ export interface PowerFacts {
 
 /** What a browser knows about pictures. */
 export interface Pictures {
-  /** Fills a square of so many pixels with the picture, its overflow cut off. Gives a PNG. */
-  thumbnail(picture: Uint8Array, size: number): Promise<Uint8Array>;
+  /** Fills a square of so many pixels, or this SVG path in it, with the picture, its overflow cut off. Gives a PNG. */
+  thumbnail(picture: Uint8Array, size: number, edge?: string): Promise<Uint8Array>;
 }
 
 /** Whether the user has the application before them. */

@@ -151,7 +151,7 @@ export class AccountPin extends Family {
   /** For the day on which the wait is over. */
   async tellResetReady(): Promise<void> {
     const { lang, platform } = this.app.program;
-    if (this.pinResetWaitUntil === undefined || !(await platform.notices.allowed())) return;
+    if (this.pinResetWaitUntil === undefined || !(await platform.notices.ask())) return;
     const title = lang.tx("Choose your new Velmura PIN");
     const body = lang.tx("Your PIN reset is ready. Open Velmura to choose your new PIN.");
     await platform.notices.show({ id: "security", title, body }, () => {});

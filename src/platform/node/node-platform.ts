@@ -44,7 +44,7 @@ export class NodePlatform implements Platform {
   readonly http: NodeHttp;
   readonly net: NodeNet;
   readonly jobs: JobThreads;
-  readonly notices: Notices = { allowed: async () => false, show: noWindow, cancel: noWindow };
+  readonly notices: Notices = { allowed: false, ask: async () => false, show: noWindow, cancel: noWindow };
   readonly desk: Desk = { copy: noWindow, paste: noWindow, share: noWindow };
   readonly pictures: Pictures = { thumbnail: noWindow };
   readonly power: Power = { read: async () => undefined };

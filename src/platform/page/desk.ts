@@ -1,3 +1,4 @@
+import { toBase64 } from "../../crypto/encoding.ts";
 import { type Desk, type Notices, PlatformError } from "../platform.ts";
 
 export const pageDesk: Desk = {
@@ -18,13 +19,19 @@ export const pageDesk: Desk = {
 export function pageNotices(): Notices {
   const shown = new Map<string, Notification>();
   return {
-    async allowed() {
-      if (!("Notification" in window)) return false;
-      const answer = Notification.permission;
-      return (answer === "default" ? await Notification.requestPermission() : answer) === "granted";
+    get allowed() {
+      return "Notification" in window && Notification.permission === "granted";
     },
-    async show({ id, title, body, silent = false }, onTap) {
-      const notice = new Notification(title, { tag: id, body, silent });
+    async ask() {
+      if ("Notification" in window && Notification.permission === "default")
+        await Notification.requestPermission();
+      return this.allowed;
+    },
+    async show({ id, title, body, picture, silent = false }, onTap) {
+      // Without `renotify`, nobody hears of what takes the place of another notice.
+      const options = { tag: id, body, silent, renotify: !silent };
+      const icon = picture && { icon: `data:image/png;base64,${toBase64(picture)}` };
+      const notice = new Notification(title, { ...options, ...icon });
       shown.set(id, notice);
       notice.onclick = () => {
         window.focus();

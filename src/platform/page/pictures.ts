@@ -1,11 +1,12 @@
 import type { Pictures } from "../platform.ts";
 
 export const pagePictures: Pictures = {
-  async thumbnail(picture, size) {
+  async thumbnail(picture, size, edge) {
     const decoded = await createImageBitmap(new Blob([picture as BlobPart]));
     const canvas = new OffscreenCanvas(size, size);
     const context = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
     context.imageSmoothingQuality = "high";
+    if (edge) context.clip(new Path2D(edge));
     const scale = size / Math.min(decoded.width, decoded.height);
     const [width, height] = [decoded.width * scale, decoded.height * scale];
     context.drawImage(decoded, (size - width) / 2, (size - height) / 2, width, height);

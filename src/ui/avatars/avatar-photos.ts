@@ -1,9 +1,12 @@
 import { Family } from "../../app/family.ts";
 import { toBase64 } from "../../crypto/encoding.ts";
+import { scallopPath } from "./scallop.ts";
 
 /** Milliseconds before each try: the key of a picture may come a little later than the picture. */
 const pauses = [0, 400, 1200, 3000, 8000];
 const mostKept = 96;
+/** The width of a picture in a notice. */
+const noticeSize = 256;
 
 /** The pictures of people and groups. They lie sealed on disk, and each is opened once for all views that show it. */
 export class AvatarPhotos extends Family {
@@ -18,8 +21,8 @@ export class AvatarPhotos extends Family {
 
   /** Under which a view can show the picture; nothing when it doesn't open in the next seconds either. */
   async addressOf(path: string, left: AbortSignal): Promise<string | undefined> {
-    const { clock, storage } = this.app;
-    if (!path.endsWith(".enc")) return addressFor(await storage.readRaw(path));
+    const { clock } = this.app;
+    if (!isSealed(path)) return addressFor(await this.#read(path));
     for (const pause of pauses) {
       if (pause > 0) await clock.sleep(pause, left).catch(() => {});
       if (left.aborted) return undefined;
@@ -27,6 +30,17 @@ export class AvatarPhotos extends Family {
       if (address) return address;
     }
     return undefined;
+  }
+
+  /** Somebody's picture, as a notice shows it. */
+  async notifAvatarBytes(account: string | undefined): Promise<Uint8Array | undefined> {
+    const { program, secureStore } = this.app;
+    const path = account && (await secureStore.peerAvatars.read()).get(account);
+    const picture = path && (await this.#read(path));
+    if (!picture) return undefined;
+    const edge = scallopPath(noticeSize, noticeSize);
+    // Whoever can't cut it may still be able to show it.
+    return program.platform.pictures.thumbnail(picture, noticeSize, edge).catch(() => picture);
   }
 
   wipe(): void {
@@ -43,15 +57,24 @@ export class AvatarPhotos extends Family {
   }
 
   async #openAlone(path: string): Promise<string | undefined> {
-    const { storage } = this.app;
     const opened = this.#opened;
-    const address = addressFor(await storage.readSealed(path, storage.avatarKeyFor(path)));
+    const address = addressFor(await this.#read(path));
     if (!address) return undefined;
     const [oldest = ""] = opened.keys();
     if (opened.size >= mostKept) opened.delete(oldest);
     opened.set(path, address);
     return address;
   }
+
+  #read(path: string): Promise<Uint8Array | undefined> {
+    const { storage } = this.app;
+    return isSealed(path) ? storage.readSealed(path, storage.avatarKeyFor(path)) : storage.readRaw(path);
+  }
+}
+
+/** Those of earlier versions weren't. */
+function isSealed(path: string): boolean {
+  return path.endsWith(".enc");
 }
 
 /** Holds the whole picture, so it is gone when nobody shows it any more. Browsers look what kind it really is. */

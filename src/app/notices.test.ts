@@ -1,0 +1,166 @@
+import { expect, test } from "vitest";
+import { seconds } from "../../test/clock.ts";
+import { friends } from "../../test/friends.ts";
+import { Lang } from "../language/lang.ts";
+import type { Notice, Platform } from "../platform/platform.ts";
+import { bodyOf, type ChatNotice, withLine } from "./chat-notice.ts";
+
+/** A browser whose notices the test sees and taps. */
+function desk() {
+  const shown = new Map<string, Notice & { tap: () => void }>();
+  const sounds: string[] = [];
+  const front = { inFront: false, follow: () => () => {} };
+  let waiting: Promise<void> | undefined;
+  const parts: Partial<Platform> = {
+    front,
+    can: { notify: true, clipboard: false, share: false },
+    notices: {
+      allowed: true,
+      ask: async () => true,
+      async show(notice, tap) {
+        shown.set(notice.id, { ...notice, tap });
+        if (!notice.silent) sounds.push(notice.body);
+      },
+      async cancel(id) {
+        shown.delete(id);
+      },
+    },
+    pictures: {
+      async thumbnail(picture) {
+        await waiting;
+        return picture;
+      },
+    },
+  };
+  const bodies = () => [...shown.values()].map(({ body }) => body);
+  const draw = (until: Promise<void>) => {
+    waiting = until;
+  };
+  return { parts, front, shown, sounds, bodies, draw };
+}
+
+async function chatting() {
+  const screen = desk();
+  const people = await friends({ parts: screen.parts });
+  const { a, atA } = people;
+  const say = async (text: string) => {
+    await a.app.outgoing.write(atA, text);
+    await a.clock.skip(seconds(1));
+    return atA.messages.at(-1) as NonNullable<(typeof atA.messages)[0]>;
+  };
+  return { ...people, ...screen, say };
+}
+
+test("a chat has one notice, which follows what is written, edited, taken back and read", async () => {
+  const { a, atA, b, atB, bodies, say, shown, sounds } = await chatting();
+  const first = await say("One");
+  await say("Two");
+  expect(bodies()).toEqual(["Two  ·  2 new\nOne"]);
+  expect([...shown.values()][0]?.title).toBe(b.app.contacts.contactDisplay(atB.contact));
+
+  const control = (fields: Record<string, string | undefined>) =>
+    a.app.controls.sendControl(atA, fields as never);
+  await control({ op: "edit", target: first.wireId, text: "Uno" });
+  await a.clock.settle();
+  expect(bodies()).toEqual(["Edited: Uno  ·  3 new\nTwo\nOne"]);
+  await control({ op: "unsend", target: first.wireId });
+  await a.clock.settle();
+  expect(bodies()).toEqual(["Two"]);
+  expect(sounds).toHaveLength(3);
+
+  b.app.readMarks.markRead(atB);
+  expect(bodies()).toEqual([]);
+});
+
+test("users are told what they want to know", async () => {
+  const { b, atB, bodies, front, say, shown } = await chatting();
+  const { chatSettings, navigation, requests, settings } = b.app;
+  const told = async () => {
+    b.app.notices.clearAllMsgNotifs();
+    await say("Hi");
+    return bodies().join();
+  };
+  expect(await told()).toBe("Hi");
+  front.inFront = true;
+  expect(await told()).toBe("Hi");
+  navigation.openChatId = atB.contact.id;
+  expect(await told()).toBe("");
+  front.inFront = false;
+  await settings.set("notifyPolicy", "bg");
+  expect(await told()).toBe("Hi");
+  front.inFront = true;
+  navigation.openChatId = undefined;
+  expect(await told()).toBe("");
+  await settings.set("notifyPolicy", "off");
+  front.inFront = false;
+  expect(await told()).toBe("");
+
+  await settings.set("notifyPolicy", "all");
+  await settings.set("showMessagePreviews", false);
+  expect(await told()).toBe("New message");
+  await settings.set("showMessagePreviews", true);
+  requests.quarantine(atB.contact.accountId ?? "");
+  expect(await told()).toBe("New message");
+  await chatSettings.toggleMute(atB);
+  expect(await told()).toBe("");
+
+  await chatSettings.toggleMute(atB);
+  await told();
+  await b.stop();
+  expect(shown.size).toBe(0);
+});
+
+test("what was read while its notice was being drawn isn't shown any more, and of two the later one is", async () => {
+  const { b, atB, bodies, draw, say, sounds } = await chatting();
+  const { secureStore, storage } = b.app;
+  const { key, path } = await storage.sealAndWrite("profile", "ada.enc", Buffer.from("ada"));
+  storage.avatarKeys.set("ada.enc", key);
+  await secureStore.peerAvatars.save(new Map([[atB.contact.accountId ?? "", path]]));
+  const slowly = async (work: () => Promise<unknown>) => {
+    let finish = () => {};
+    draw(new Promise((resolve) => (finish = resolve)));
+    await work();
+    finish();
+    await b.clock.settle();
+  };
+  await slowly(async () => {
+    await say("Read");
+    b.app.readMarks.markRead(atB);
+  });
+  expect(bodies()).toEqual([]);
+  await slowly(async () => {
+    await say("One");
+    await say("Two");
+  });
+  expect(sounds).toEqual(["Two  ·  2 new\nOne"]);
+});
+
+test("a tap opens the chat, and what is answered while the chats are locked is sent when they are open", async () => {
+  const { atA, b, atB, bodies, say, shown } = await chatting();
+  const { navigation, notices, storeBoot } = b.app;
+  await say("Hello");
+  const [notice] = shown.values();
+  notice?.tap();
+  await b.clock.settle();
+  expect([navigation.takeNavToConvo(), bodies()]).toEqual([atB, []]);
+
+  await storeBoot.closeStore();
+  const ada = atB.contact.accountId ?? "";
+  const done = Promise.all([
+    notices.handleMessageAction("msg_reply", ada, { input: " " }),
+    notices.handleMessageAction("msg_reply", ada, { input: "Later" }),
+  ]);
+  await b.clock.settle();
+  expect(atA.messages).toHaveLength(1);
+  await storeBoot.initStore();
+  await done;
+  await b.clock.skip(seconds(10));
+  expect(atA.messages).toMatchObject([{ text: "Hello", status: "read" }, { text: "Later" }]);
+});
+
+test("a notice shows the last lines, and keeps 64", () => {
+  let notice: ChatNotice | undefined;
+  for (let n = 1; n <= 70; n++) notice = withLine(notice, { wireId: `w${n}`, text: `${n}` }, undefined);
+  expect(notice?.lines).toHaveLength(64);
+  expect(notice && bodyOf(notice, new Lang())).toBe("70  ·  70 new\n69\n68\n67\n66\n65\n64");
+});
