@@ -73,10 +73,17 @@ test("a forgotten PIN is replaced after a week, and the day isn't missed", async
 test("a device without the words signs in with its own key, and learns the account's PIN", async () => {
   const [a] = await phones(1, { registered: true });
   const b = await a.another();
-  await giveUpWords(b);
+  const linkedStore = await becomeLinked(b);
+  // The account has moved to other words.
+  a.relay.test.answer("/api/login/challenge", 410, {}, { times: 1 });
   await b.app.secureStore.token.save("old");
   await b.restart();
-  expect(b.log.join("\n")).toContain("login_linked");
+  expect([b.app.devices.wordsRetired, b.app.link.channelJoined]).toEqual([true, true]);
+
+  await b.app.secureStore.linkedSecrets.save(linkedStore);
+  await b.app.secureStore.mnemonic.remove();
+  await b.app.secureStore.token.save("old");
+  await b.restart();
   const { accountPin, identity, link, onboarding, relay, secureStore } = b.app;
   expect([identity?.isHolder, link.channelJoined, onboarding.recoveryPhrase]).toEqual([false, true, []]);
   expect(await relay.me()).toBe(a.app.relayAccountId);
@@ -93,17 +100,14 @@ test("a device without the words signs in with its own key, and learns the accou
   ]);
 });
 
-/** As if it had been let in by another device. */
-async function giveUpWords({ app }: Phone): Promise<void> {
+/** The relay takes it for one that another device let in. Gives what such a one keeps in place of the words. */
+async function becomeLinked({ app }: Phone): Promise<string> {
   const { devices, identity, relayAccountId = "", secureStore } = app;
-  if (!identity) throw new Error("no words to give up");
+  if (!identity) throw new Error("this phone has no account");
   await secureStore.shedStage.save("1");
   devices.deviceRecordKnown = false;
   await devices.ensureDeviceRecord();
   const own = devices.ownDevices.find(({ device_id }) => device_id === devices.deviceId);
   const { label = "", signature = "", spk_sig = "" } = own ?? {};
-  await secureStore.linkedSecrets.save(
-    wordShed.linkedStore(relayAccountId, identity, { label, signature, spk_sig }),
-  );
-  await secureStore.mnemonic.remove();
+  return wordShed.linkedStore(relayAccountId, identity, { label, signature, spk_sig });
 }

@@ -148,7 +148,6 @@ export async function loginOrRegister(app: AppState, identity: VelmuraIdentity):
 }
 
 async function signInAnew(app: AppState, identity: VelmuraIdentity): Promise<RelayLogin> {
-  if (!identity.isHolder) return app.devices.loginLinked();
   try {
     const login = await loginWithPin(app, identity, "confirm");
     if (!login) throw new RelayPinRequired();
