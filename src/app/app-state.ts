@@ -167,17 +167,23 @@ export class AppState extends Ground {
   async tell(moment: keyof Moments): Promise<unknown[]> {
     const failures: unknown[] = [];
     for (const [name, family] of Object.entries(this)) {
-      const late = this.ended.aborted && moment !== "stop" && moment !== "wipe";
-      if (late) break;
+      if (this.#isOver(moment)) break;
       if (!(family instanceof Family)) continue;
       try {
         await (family as Partial<Moments>)[moment]?.();
       } catch (error) {
+        if (this.#isOver(moment)) break;
         failures.push(error);
         logError(this.program.platform.log, `moment_${moment}`, error, { family: name });
       }
     }
     return failures;
+  }
+
+  /** The account was closed, or the lock has closed its history, before everybody was told. */
+  #isOver(moment: keyof Moments): boolean {
+    if (moment === "stop" || moment === "wipe") return false;
+    return this.ended.aborted || (moment === "storeOpened" && !this.storeBoot.isOpen);
   }
 
   async #close(): Promise<void> {

@@ -37,14 +37,20 @@ export class StoreBoot extends Family {
   /** The start's own way in: it doesn't wait for ever. */
   async bootInitStore(): Promise<void> {
     const { clock, ended, log } = this.app;
-    this.app.aside("store_boot_fail", this.initStore());
     try {
-      await clock.within(patience, () => this.#turns.idle());
+      await clock.within(patience, () => this.openStore());
     } catch {
       if (ended.aborted) return;
       log("error", "boot_store_timeout");
     }
     this.publishDataReady();
+  }
+
+  /** Done as soon as the chats are there. False when they can't be read. */
+  async openStore(): Promise<boolean> {
+    this.app.aside("store_boot_fail", this.initStore());
+    await this.#turns.idle();
+    return this.isOpen;
   }
 
   /** Opens the history and fills the application from it. Whoever asks meanwhile waits for the same reading. */
@@ -61,12 +67,13 @@ export class StoreBoot extends Family {
     return reading;
   }
 
-  /** For the lock: nothing more can be read until `initStore`. */
+  /** For the lock: nothing more can be read until `initStore`, and no chat stays in memory. */
   closeStore(): Promise<void> {
     this.#reading = undefined;
     return this.#turns.run(async () => {
       this.isOpen = false;
       this.storeSettled = false;
+      this.app.conversations.all = [];
       this.app.link.holdInbox();
       await this.app.messageStore.close();
     });

@@ -19,6 +19,11 @@ export class KeptSessions {
 
   constructor(private readonly store: Store) {}
 
+  /** For the lock: what counts is on the disk. */
+  forget(): void {
+    for (const known of [this.live, this.previous, this.#unwritten]) known.clear();
+  }
+
   async session(address: string): Promise<RatchetSession | undefined> {
     const live = this.live.get(address);
     if (live && this.#unwritten.has(address)) await this.keep(address, { live });
@@ -41,6 +46,7 @@ export class KeptSessions {
     if (previous !== undefined) changes.set(previousOf(address), put(this.previous, address, previous));
     try {
       if (await this.store.saveSessions(changes)) this.#unwritten.delete(address);
+      else if (rows.size > 0) throw new Error("the history is closed");
       else this.#unwritten.add(address);
     } catch (error) {
       // The disk has the state that counts: an envelope that wasn't kept is opened again when it comes again.

@@ -30,7 +30,9 @@ export class Letters {
 
   /** One that can't be placed is tried again when the history is opened the next time. */
   async place(relayId: string | undefined, letter: KeptLetter, tries = 0): Promise<void> {
-    const { ended, log } = this.app;
+    const { ended, log, storeBoot } = this.app;
+    // Behind the lock there are no chats, and a friend would be taken for a stranger.
+    if (!storeBoot.isOpen) return;
     try {
       await placeLetter(this.app, letter);
       await this.#write(relayId, null);

@@ -50,7 +50,8 @@ export class RelayLink extends Family {
   readonly #inbox = new Inbox(this.app, () => this.#storeIsOpen);
   readonly #housekeeping = new JoinHousekeeping(this.app);
   #storeIsOpen = false;
-  #connecting = false;
+  /** Who is just being connected. */
+  #connecting: VelmuraIdentity | undefined;
   #mendedAt = 0;
   #probedAt = 0;
 
@@ -88,12 +89,15 @@ export class RelayLink extends Family {
 
   /** Opens the link when there is none and the account may have one. */
   async connectChannel(): Promise<void> {
-    if (this.app.relayChannel || this.#connecting) return;
-    this.#connecting = true;
+    const { appLock, identity, log, relayChannel } = this.app;
+    if (relayChannel || (identity && this.#connecting === identity)) return;
+    if (appLock.locked) return log("relay", "connect_skip", { why: "locked" });
+    if (!identity) return log("relay", "connect_skip", { why: "no_identity" });
+    this.#connecting = identity;
     try {
-      await this.#connect();
+      await this.#connect(identity);
     } finally {
-      this.#connecting = false;
+      if (this.#connecting === identity) this.#connecting = undefined;
     }
   }
 
@@ -199,16 +203,16 @@ export class RelayLink extends Family {
     return true;
   }
 
-  async #connect(): Promise<void> {
-    const { accountPin, accounts, devices, ended, identity, log, secureStore } = this.app;
-    if (!identity) return log("relay", "connect_skip", { why: "no_identity" });
+  async #connect(identity: VelmuraIdentity): Promise<void> {
+    const { accountPin, accounts, devices, ended, log, secureStore } = this.app;
     if (accounts.betaFullHold) return log("relay", "connect_skip", { why: "beta_full" });
     if (accountPin.pinResetWaitUntil) return log("relay", "connect_skip", { why: "pin_reset_wait" });
     this.channelIdentity = identity;
     await devices.ensureDeviceId();
     devices.deviceTokenCache ??= (await secureStore.deviceToken.read()) || undefined;
     const login = await relayCredentials(this.app, identity);
-    if (login && !ended.aborted) this.#open(login.accountId, login.token);
+    // The lock, or another account, may have come first.
+    if (login && !ended.aborted && this.app.identity === identity) this.#open(login.accountId, login.token);
   }
 
   #open(accountId: string, token: string): void {

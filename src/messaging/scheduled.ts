@@ -59,11 +59,15 @@ export class Scheduled extends Family {
   }
 
   async sweepScheduledSends(): Promise<void> {
-    const { clock, conversations, log, outgoing, quiet } = this.app;
-    const due = this.scheduledSends.filter(({ at }) => at <= clock.now());
-    if (due.length === 0 || quiet.decoyActive) return;
-    this.scheduledSends = this.scheduledSends.filter((entry) => !due.includes(entry));
-    for (const { cid, reply, rw, text } of due) {
+    const { clock, conversations, log, outgoing, quiet, storeBoot } = this.app;
+    const isDue = ({ at }: ScheduledSend) => at <= clock.now();
+    if (quiet.decoyActive || !this.scheduledSends.some(isDue)) return;
+    // The lock may take the chats away in between: what is left then goes once they are back.
+    while (storeBoot.isOpen) {
+      const entry = this.scheduledSends.find(isDue);
+      if (!entry) break;
+      this.scheduledSends = this.scheduledSends.filter((one) => one !== entry);
+      const { cid, reply, rw, text } = entry;
       const conversation = conversations.byId(cid);
       if (conversation) await outgoing.write(conversation, text, { replyToText: reply, replyToWire: rw });
       log("msg", conversation ? "schedule_fired" : "schedule_dropped_no_chat", {});

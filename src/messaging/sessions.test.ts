@@ -76,6 +76,12 @@ test("what is kept with a body is there together with the session's next state, 
   // No row can be an object: to the session, that is a disk that doesn't take it.
   await expect(open(second, new Map([["in:2", {} as string]]))).rejects.toThrow();
   expect(await read(b, a, second)).toBe("second");
+
+  const third = await write(a, b, "third");
+  await b.app.storeBoot.closeStore();
+  await expect(open(third, new Map([["in:3", "third"]]))).rejects.toThrow("closed");
+  await b.app.storeBoot.initStore();
+  expect(await read(b, a, third)).toBe("third");
 });
 
 test("a first envelope is believed only with a key that its sender has published", async () => {

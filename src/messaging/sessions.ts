@@ -29,6 +29,11 @@ export class Sessions extends Family {
     this.#reader = new SessionReader(this.app, this.#kept, this.#repair);
   }
 
+  /** None stays in memory while nobody may read or write. */
+  forgetLive(): void {
+    this.#kept.forget();
+  }
+
   /** By address, as far as they were used in this run. */
   get liveSessions(): ReadonlyMap<string, RatchetSession> {
     return this.#kept.live;

@@ -6,11 +6,9 @@ const patience = 30_000;
 
 /** The chat with the account that speaks for Velmura. Everybody has it. */
 export class OfficialChat extends Family {
-  #historyIsOpen = false;
   #seeding: Promise<void> | undefined;
 
   storeOpened(): Promise<void> {
-    this.#historyIsOpen = true;
     return this.seedOfficialChat();
   }
 
@@ -20,7 +18,7 @@ export class OfficialChat extends Family {
 
   /** Puts the chat there, or mends what is known of the account. */
   async seedOfficialChat(): Promise<void> {
-    if (!this.#historyIsOpen) return;
+    if (!this.app.storeBoot.isOpen) return;
     this.#seeding ??= this.#seed().finally(() => {
       this.#seeding = undefined;
     });
