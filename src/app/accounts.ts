@@ -1,5 +1,6 @@
 import { linkV3 } from "../crypto/device-link.ts";
 import { VelmuraIdentity } from "../crypto/identity.ts";
+import { forgetSeed } from "../crypto/word-keys.ts";
 import type { RelayBetaFull } from "../net/api/relay-errors.ts";
 import { shortId } from "../platform/log-text.ts";
 import { Family } from "./family.ts";
@@ -26,6 +27,20 @@ export class Accounts extends Family {
       this.app.log("security", "linked_secrets_bad", { e: shortId(String(error)) });
       return undefined;
     }
+  }
+
+  /** For the lock: the account stays, but nobody can read or send anything until its keys and its history are back. */
+  async teardownSession(): Promise<void> {
+    const { link, log, sealing, sessions, storeBoot } = this.app;
+    link.disconnect();
+    link.channelIdentity = undefined;
+    this.app.identity = undefined;
+    forgetSeed();
+    sealing.resetSealCaches();
+    sessions.forgetLive();
+    await this.app.aside("lock_close_fail", storeBoot.closeStore());
+    log("security", "locked", { store: "closed", keys: "dropped" });
+    this.app.changed();
   }
 
   /** So that it can be chosen once somebody else is signed in. */

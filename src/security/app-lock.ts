@@ -1,9 +1,12 @@
 import { Family } from "../app/family.ts";
 import { utf8 } from "../crypto/encoding.ts";
 import { sameBytes } from "../crypto/primitives.ts";
+import { logError } from "../platform/log-error.ts";
 import { appPin } from "./app-pin.ts";
 import { duress } from "./duress.ts";
 import { PinLimiter } from "./pin-limiter.ts";
+
+const week = 7 * 24 * 3_600_000;
 
 /** Keeps the chats behind a PIN while the user is away. */
 export class AppLock extends Family {
@@ -15,6 +18,7 @@ export class AppLock extends Family {
   /** Those from earlier versions have 4. */
   pinDigits = 6;
   #limiter = new PinLimiter(this.app.clock);
+  #unlocking: Promise<boolean> | undefined;
 
   async load(): Promise<void> {
     const { clock, secureStore } = this.app;
@@ -25,13 +29,95 @@ export class AppLock extends Family {
 
   wipe(): void {
     this.appLockEnabled = false;
+    this.locked = false;
     this.#know(undefined);
     this.#limiter.reset();
+  }
+
+  /** It is being opened. */
+  get unlocking(): boolean {
+    return this.#unlocking !== undefined;
   }
 
   /** After too many wrong PINs no other is looked at for a while. */
   get pinLockoutRemainingMs(): number {
     return this.#limiter.remainingMs();
+  }
+
+  /** Wrong PINs since the last right one. */
+  get pinFailures(): number {
+    return this.#limiter.failures;
+  }
+
+  /** Without a PIN it can't be turned on. It closes with the next start, or when the user wants it to. */
+  async setAppLockEnabled(on: boolean): Promise<void> {
+    const { log, secureStore, start } = this.app;
+    if (on && !this.hasAppPin) return;
+    this.appLockEnabled = on;
+    await secureStore.appLock.save(on);
+    if (!on) this.#setLocked(false);
+    log("security", on ? "app_lock_on" : "app_lock_off");
+    start.rememberHint();
+    this.app.changed();
+  }
+
+  async lockNow(): Promise<void> {
+    const { accounts, onboarding } = this.app;
+    if (!this.appLockEnabled || !onboarding.onboarded) return;
+    // Nobody sees it open: the window is drawn later.
+    if (this.#unlocking) await this.#unlocking;
+    this.#setLocked(true);
+    await accounts.teardownSession();
+  }
+
+  /** For somebody who has shown who they are. False when the history can't be opened; then it stays locked. */
+  unlock(): Promise<boolean> {
+    if (!this.locked) return Promise.resolve(true);
+    this.#unlocking ??= this.#unlock().finally(() => {
+      this.#unlocking = undefined;
+      this.app.changed();
+    });
+    return this.#unlocking;
+  }
+
+  async #unlock(): Promise<boolean> {
+    const { accounts, link, log, settings, storeBoot } = this.app;
+    this.app.changed();
+    try {
+      this.app.identity = await accounts.storedIdentity();
+      if (!(await storeBoot.openStore())) throw new Error("the history can't be opened");
+    } catch (error) {
+      logError(log, "unlock_restore_fail", error);
+      this.app.identity = undefined;
+      return false;
+    }
+    this.#setLocked(false);
+    this.#forgetTries();
+    log("security", "unlocked", { store: "reopened" });
+    if (settings.connectedMode) this.app.aside("connect_fail", link.connectChannel());
+    return true;
+  }
+
+  /** A wrong PIN counts, unless the lock was opened in another way while it was being looked at. */
+  async tryUnlockWithPin(typed: string): Promise<boolean> {
+    if (this.pinLockoutRemainingMs > 0) return false;
+    if (!this.locked || this.#unlocking) return this.unlock();
+    if (await this.#matches(typed.trim())) {
+      this.app.aside("pin_typed_unsaved", this.pinTyped());
+      return this.unlock();
+    }
+    if (!this.locked || this.#unlocking) return true;
+    this.#countFailure();
+    return false;
+  }
+
+  /** Wrong words don't count: nobody guesses twelve of them. */
+  async tryUnlockWithPhrase(typed: string): Promise<boolean> {
+    return (await this.checkRecoveryPhrase(typed)) && this.unlock();
+  }
+
+  checkRecoveryPhrase(typed: string): Promise<boolean> {
+    return this.app.onboarding.phraseMatches(typed);
   }
 
   /** Gives why it can't be this one. */
@@ -57,17 +143,11 @@ export class AppLock extends Family {
 
   /** For a proof that somebody owns the account. A wrong PIN counts. */
   async verifyAppPin(pin: string): Promise<boolean> {
-    const { log, program, secureStore } = this.app;
     if (this.pinLockoutRemainingMs > 0) return false;
-    if (await appPin.verify(pin, await secureStore.appPin.read(), program.platform.jobs)) {
-      this.#forgetTries();
-      return true;
-    }
-    this.#limiter.fail();
-    this.#keepTries();
-    log("security", "pin_wrong", { n: this.#limiter.failures });
-    this.app.changed();
-    return false;
+    const right = await this.#matches(pin);
+    if (right) this.#forgetTries();
+    else this.#countFailure();
+    return right;
   }
 
   /** Nobody may choose what opens the quiet session, and nobody is told that it does. */
@@ -84,9 +164,48 @@ export class AppLock extends Family {
     await this.app.secureStore.pinLastTyped.save(this.app.clock.now());
   }
 
+  /** Whoever never types it forgets it. */
+  async pinDueThisWeek(): Promise<boolean> {
+    const last = await this.app.secureStore.pinLastTyped.read();
+    return !last || this.app.clock.now() - last > week;
+  }
+
+  /** For somebody who came in without the PIN: they choose a new one before they go on. */
+  requirePinChange(): void {
+    const { accountPin, log, quiet, secureStore } = this.app;
+    if (quiet.decoyActive) return;
+    accountPin.pinMustChange = true;
+    this.app.aside("pin_must_change_unsaved", secureStore.pinMustChange.save(true));
+    log("security", "pin_forgot_here");
+    this.app.changed();
+  }
+
+  async #matches(pin: string): Promise<boolean> {
+    const { program, secureStore } = this.app;
+    try {
+      return await appPin.verify(pin, await secureStore.appPin.read(), program.platform.jobs);
+    } catch (error) {
+      logError(this.app.log, "pin_unread", error);
+      return false;
+    }
+  }
+
+  #setLocked(locked: boolean): void {
+    this.locked = locked;
+    this.app.aside("locked_unsaved", this.app.secureStore.locked.save(locked));
+    this.app.changed();
+  }
+
   #know(record: string | undefined): void {
     this.hasAppPin = appPin.decodeRecord(record) !== undefined;
     this.pinDigits = appPin.digitsOf(record) ?? 6;
+  }
+
+  #countFailure(): void {
+    this.#limiter.fail();
+    this.#keepTries();
+    this.app.log("security", "pin_wrong", { n: this.#limiter.failures });
+    this.app.changed();
   }
 
   #forgetTries(): void {
