@@ -50,7 +50,11 @@ export class Settings extends WithSettings {
     if (note) this.app.log(...note(value as never));
   }
 
-  /** Whether the menu of a message has this item. */
+  /** Whether the menu of a message has this item. It has none for labels. */
+  menuShows(item: string): boolean {
+    return item !== "label" && !this.messageMenuOff.has(item);
+  }
+
   async setMenuItem(item: string, shown: boolean): Promise<void> {
     const off = new Set(this.messageMenuOff);
     if (shown) off.delete(item);

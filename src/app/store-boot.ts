@@ -71,6 +71,7 @@ export class StoreBoot extends Family {
   closeStore(): Promise<void> {
     this.#reading = undefined;
     return this.#turns.run(async () => {
+      await this.app.aside("delete_fail", this.app.messages.commitPendingDelete());
       this.isOpen = false;
       this.storeSettled = false;
       this.app.conversations.all = [];

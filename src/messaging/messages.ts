@@ -1,4 +1,147 @@
 import { Family } from "../app/family.ts";
+import type { Timer } from "../platform/clock.ts";
+import type { Conversation } from "../records/conversation.ts";
+import type { Json, Message } from "../records/message.ts";
 
-/** What can be done with a message that is there: edit, react, pin, delete. */
-export class Messages extends Family {}
+/** How long a message that was deleted here can be brought back. */
+const undoLasts = 6000;
+
+/** What can be done with a message that is there. However old it is, its author can change it and take it back. */
+export class Messages extends Family {
+  /** The last one that was deleted here: gone from its chat, and still in the history. */
+  #pending: { readonly conversation: string; readonly message: Message; readonly timer: Timer } | undefined;
+
+  wipe(): void {
+    this.#takePending();
+  }
+
+  async editMessage(conversation: Conversation, message: Message, newText: string): Promise<void> {
+    const { log, messageStore, selfSync } = this.app;
+    const { accountId, id } = conversation.contact;
+    const text = newText.trim();
+    if (!isOwnText(message) || !text || text === message.text) return;
+    message.text = text;
+    message.edited = true;
+    this.app.changed(message);
+    log("msg", "edit", { wire: message.wireId });
+    await messageStore.updateMessageText(id, message.id, text);
+    const control = await this.#tell(conversation, message, { op: "edit", text });
+    if (accountId && control) await selfSync.selfSyncSent(accountId, { ctl: control });
+  }
+
+  /** Takes an own message away on both sides. */
+  async unsend(conversation: Conversation, message: Message): Promise<void> {
+    if (!message.mine || message.deleted) return;
+    this.#takeOut(conversation, message);
+    await Promise.all([
+      this.#erase(conversation.contact.id, message),
+      this.#takeFromPeer(conversation, message),
+    ]);
+  }
+
+  /** Takes an own message away on the other side only. Nobody there can tell which of the two it was. */
+  async deleteForThem(conversation: Conversation, message: Message): Promise<void> {
+    if (!message.mine || message.deleted) return;
+    this.app.outbox.giveUp(message);
+    if (await this.#takeFromPeer(conversation, message))
+      this.app.log("msg", "delete_for_them", { wire: message.wireId });
+  }
+
+  /** Takes a message away here only. It can be brought back until the next one is deleted, or a little longer. */
+  async deleteForMe(conversation: Conversation, message: Message): Promise<void> {
+    const committed = this.commitPendingDelete();
+    this.#takeOut(conversation, message);
+    const timer = this.app.clock.after(undoLasts, () => this.commitPendingDelete());
+    this.#pending = { conversation: conversation.contact.id, message, timer };
+    this.app.log("msg", "delete_me_pending");
+    await committed;
+  }
+
+  /** From now on it can't be brought back. */
+  async commitPendingDelete(): Promise<void> {
+    const pending = this.#takePending();
+    if (!pending) return;
+    await this.#erase(pending.conversation, pending.message);
+    this.app.log("msg", "delete_me_committed");
+  }
+
+  /** False when there is nothing to bring back. */
+  async undoDeleteForMe(): Promise<boolean> {
+    const pending = this.#takePending();
+    if (!pending) return false;
+    const { conversations, log, messageStore } = this.app;
+    // Receipts and changes have reached only what is stored, and its author may have taken it back.
+    const stored = await messageStore.messageRef(pending.conversation, `local:${pending.message.id}`);
+    const conversation = conversations.byId(pending.conversation);
+    if (conversation && stored.message) {
+      conversations.place(conversation, stored.message);
+      this.app.changed(conversation);
+    }
+    log("msg", "delete_me_undone");
+    return true;
+  }
+
+  /** A message that may be looked at once has been. */
+  async burnViewOnce({ contact: { id } }: Conversation, message: Message): Promise<void> {
+    const { messageStore, storage } = this.app;
+    const { mediaPath, viewed, viewOnce } = message;
+    if (!viewOnce || viewed) return;
+    Object.assign(message, { viewed: true, text: "", mediaPath: undefined, mediaKey: undefined });
+    this.app.changed(message);
+    await Promise.all([messageStore.burnMessage(id, message.id), storage.deleteSealed(mediaPath)]);
+  }
+
+  /** The same one for a second time takes it away. In a group, everybody has one of their own. */
+  async react(conversation: Conversation, message: Message, emoji: string | undefined): Promise<void> {
+    const { messageStore, relayAccountId } = this.app;
+    const { contact, group } = conversation;
+    const member = group?.ended ? undefined : group && relayAccountId;
+    if (message.deleted || (group && !member)) return;
+    const { reactionsBy } = message;
+    const before = member ? reactionsBy.get(member) : message.reaction;
+    const reaction = emoji === before ? undefined : emoji;
+    if (!member) message.reaction = reaction;
+    else if (reaction) reactionsBy.set(member, reaction);
+    else reactionsBy.delete(member);
+    this.app.changed(message);
+    if (member) await messageStore.setReactionsBy(contact.id, message.id, reactionsBy);
+    else await messageStore.setReaction(contact.id, message.id, reaction);
+    await this.#tell(conversation, message, { op: "react", emoji: reaction ?? null });
+  }
+
+  #takeOut(conversation: Conversation, message: Message): void {
+    this.app.conversations.takeOut(conversation, ({ id }) => id === message.id);
+    this.app.changed(conversation);
+  }
+
+  #takePending() {
+    const pending = this.#pending;
+    pending?.timer.stop();
+    this.#pending = undefined;
+    return pending;
+  }
+
+  /** A reference in a notebook leaves the file to the message that it shows. */
+  async #erase(conversation: string, { id, mediaPath, refWire }: Message): Promise<void> {
+    const { clock, messageStore, storage } = this.app;
+    await messageStore.deleteMessage(conversation, id, clock.now());
+    if (!refWire) await storage.deleteSealed(mediaPath);
+  }
+
+  async #takeFromPeer(conversation: Conversation, message: Message): Promise<boolean> {
+    if (message.wireId) this.app.outbox.withdrawn.add(message.wireId);
+    return (await this.#tell(conversation, message, { op: "unsend" })) !== undefined;
+  }
+
+  /** Gives what the other side was told of the message; nothing when it can't know it. */
+  async #tell(conversation: Conversation, { wireId }: Message, operation: Json): Promise<Json | undefined> {
+    if (!wireId) return undefined;
+    const control = { ...operation, target: wireId };
+    await this.app.controls.sendControl(conversation, control);
+    return control;
+  }
+}
+
+function isOwnText({ deleted, mediaKind, mine, viewOnce }: Message): boolean {
+  return mine && !deleted && !viewOnce && mediaKind === "none";
+}

@@ -6,7 +6,7 @@ import type { Message } from "../records/message.ts";
 import type { EnvelopeOptions } from "./outgoing.ts";
 import { Redrive, type RedriveOptions } from "./redrive.ts";
 import { resendBody } from "./resend-body.ts";
-import { type Fails, isStuck } from "./stuck.ts";
+import { type Fails, givenUp, isStuck } from "./stuck.ts";
 import { bodyBytes } from "./wire-body.ts";
 
 export type SentMessage = Message & { wireId: string };
@@ -143,8 +143,16 @@ export class Outbox extends Family {
     this.app.changed(message);
   }
 
+  /** What hasn't left doesn't either after the next start, unless the user wants it to. */
+  giveUp({ status, wireId }: Message): void {
+    if (!wireId || status !== "sending") return;
+    this.#fails.set(wireId, givenUp);
+    this.#saveFails();
+  }
+
   retryStuck(message: Message): void {
     if (!message.wireId) return;
+    this.withdrawn.delete(message.wireId);
     this.#fails.delete(message.wireId);
     this.#saveFails();
     this.app.log("msg", "outbox_retry_asked", { wire: message.wireId });

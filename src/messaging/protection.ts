@@ -42,6 +42,14 @@ export class Protection extends Family {
     return this.protectedByPeer.has(accountId);
   }
 
+  /** This chat was photographed here. Whoever asked that nobody does so learns of it. */
+  async notifyPeerOfScreenshot(conversation: Conversation): Promise<void> {
+    const { accountId } = conversation.contact;
+    if (!this.isProtectedByPeer(accountId)) return;
+    this.app.log("trust", "sent_screenshot_alert", { acct: shortId(accountId) });
+    await this.app.controls.sendControl(conversation, { op: "sshot" });
+  }
+
   async setProtectByHand(conversation: Conversation, on: boolean): Promise<void> {
     const { accountId } = conversation.contact;
     if (!accountId) return;

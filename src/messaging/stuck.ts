@@ -4,6 +4,9 @@ export type Fails = readonly [count: number, first: number];
 const mostFails = 6;
 const patience = 3_600_000;
 
+/** As if it had never worked. */
+export const givenUp: Fails = [mostFails, 0];
+
 /** Neither by many failures in a row nor by one of long ago. */
 export function isStuck(fails: Fails | undefined, now: number): boolean {
   return fails !== undefined && fails[0] >= mostFails && now - fails[1] >= patience;

@@ -28,6 +28,14 @@ export const noSave = 1;
 export const noForward = 2;
 export const noCopy = 4;
 
+export function canForward({ perms }: Pick<Message, "perms">): boolean {
+  return (perms & noForward) === 0;
+}
+
+export function canCopy({ perms }: Pick<Message, "perms">): boolean {
+  return (perms & noCopy) === 0;
+}
+
 /** One message of a chat, or a notice of the application in it. All times are milliseconds since 1970. */
 export interface Message {
   /** Unique in its conversation on this device. */
