@@ -92,7 +92,7 @@ export class Conversations extends Family {
   /** Takes all messages away; the chat itself stays. */
   async clearChat(conversation: Conversation): Promise<void> {
     const { id } = conversation.contact;
-    const { clock, messageStore } = this.app;
+    const { clock, messagePins, messageStore } = this.app;
     conversation.messages = [];
     conversation.pagedTo = undefined;
     conversation.historyComplete = true;
@@ -105,12 +105,13 @@ export class Conversations extends Family {
       messageStore.setUnread(id, 0),
     ]);
     await this.#deleteFiles(files);
+    await messagePins.forget(id);
   }
 
   /** Takes the chat away, with all that is kept for it and for the person. */
   async deleteConversation(conversation: Conversation): Promise<void> {
     const { accountId, id } = conversation.contact;
-    const { chatSettings, clock, messageStore, protection, sessions } = this.app;
+    const { chatSettings, clock, messagePins, messageStore, protection, sessions } = this.app;
     this.all = this.all.filter((one) => one !== conversation);
     this.app.changed();
     const [files] = await Promise.all([
@@ -118,6 +119,7 @@ export class Conversations extends Family {
       messageStore.deleteContact(id, clock.now()),
     ]);
     await this.#deleteFiles(files);
+    await messagePins.forget(id);
     if (!accountId) return;
     await sessions.forget(accountId);
     await chatSettings.archived.put(accountId, false);

@@ -185,7 +185,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly presShare = this.value("velmura.pres_share", on);
   readonly lsShare = this.value("velmura.ls_share", on);
   readonly presHidden = this.value("velmura.pres_hidden", text);
-  readonly pings = this.value("velmura.pings", text);
+  readonly pings = this.value("velmura.pings", objectList);
   readonly upiVpa = this.value("velmura.upi_vpa", text);
 
   // Profile, faces and stickers
