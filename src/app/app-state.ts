@@ -10,6 +10,7 @@ import { Conversations } from "../messaging/conversations.ts";
 import { Disappearing } from "../messaging/disappearing.ts";
 import { Incoming } from "../messaging/incoming.ts";
 import { RelayLink } from "../messaging/link.ts";
+import { LinkCards } from "../messaging/link-cards.ts";
 import { MessagePins } from "../messaging/message-pins.ts";
 import { Messages } from "../messaging/messages.ts";
 import { Originals } from "../messaging/originals.ts";
@@ -137,6 +138,7 @@ export class AppState extends Ground {
   readonly messages = new Messages(this);
   readonly messagePins = new MessagePins(this);
   readonly pings = new Pings(this);
+  readonly linkCards = new LinkCards(this);
   readonly originals = new Originals(this);
   readonly chatSettings = new ChatSettings(this);
   readonly readMarks = new ReadMarks(this);

@@ -58,7 +58,7 @@ export class SelfSync extends Family {
   }
 
   async #applyControl(to: string, control: Json): Promise<void> {
-    const { incoming, originals, outgoing, relayAccountId } = this.app;
+    const { incoming, linkCards, originals, relayAccountId } = this.app;
     switch (control.op) {
       case "webkey":
         if (to === relayAccountId) await this.adoptSiblingWebKey(control.k);
@@ -73,7 +73,7 @@ export class SelfSync extends Family {
         const card = linkPreviewFromJson(control.lp);
         if (!message) return;
         if (control.op === "edit") await this.#edit(conversation, message, asText(control.text));
-        else if (card) await outgoing.attachLateCard(conversation, message, card);
+        else if (card) await linkCards.attachLateCard(conversation, message, card);
       }
     }
   }

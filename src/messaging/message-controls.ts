@@ -4,7 +4,6 @@ import { shortId } from "../platform/log-text.ts";
 import { linkPreviewFromJson } from "../records/link-preview.ts";
 import type { Message } from "../records/message.ts";
 import type { ReceivedControl } from "./control-kinds.ts";
-import { attachLateCard } from "./late-card.ts";
 import { retractUnread } from "./unread-count.ts";
 
 /** What a peer does to one message, which may not be loaded: then `message` is a copy of what is stored. */
@@ -82,7 +81,7 @@ async function react(app: AppState, message: Message, control: ReceivedControl):
 
 async function addCard(app: AppState, message: Message, control: ReceivedControl): Promise<void> {
   const card = linkPreviewFromJson(control.fields.lp);
-  if (card && (await attachLateCard(app, control.conversation, message, card)))
+  if (card && (await app.linkCards.attachLateCard(control.conversation, message, card)))
     app.log("msg", "link_card_attached");
 }
 

@@ -7,7 +7,6 @@ import type { LinkPreview } from "../records/link-preview.ts";
 import { type Json, type Message, newMessage, noCopy, noForward, noSave } from "../records/message.ts";
 import { EnvelopeStamps } from "./envelope-stamps.ts";
 import { FanOut } from "./fan-out.ts";
-import { attachLateCard } from "./late-card.ts";
 import { type LocalWord, localWords, MessageIds } from "./message-ids.ts";
 import { resendBody } from "./resend-body.ts";
 import { bodyBytes, textBody } from "./wire-body.ts";
@@ -41,18 +40,31 @@ export interface TextOptions {
   replyToText?: string | undefined;
   replyToWire?: string | undefined;
   viewOnce?: boolean;
+  /** What is still done with the message while it lies in its chat already. It leaves after that. */
+  complete?: (message: Message) => Promise<void>;
 }
 
 /** Writes messages and seals them for every device that should read them. */
 export class Outgoing extends Family {
-  /** The next message may not be saved, forwarded or copied. */
-  armNoSave = false;
+  #armNoSave = false;
   readonly stamps = new EnvelopeStamps(this.app);
   readonly #fanOut = new FanOut(this.app);
   readonly #ids = new MessageIds(this.app.clock.now());
 
   wipe(): void {
-    this.armNoSave = false;
+    this.#armNoSave = false;
+  }
+
+  /** The next message may not be saved, forwarded or copied. */
+  get armNoSave(): boolean {
+    return this.#armNoSave;
+  }
+
+  set armNoSave(on: boolean) {
+    if (on === this.#armNoSave) return;
+    this.#armNoSave = on;
+    this.app.log("trust", on ? "nosave_armed" : "nosave_disarmed");
+    this.app.changed();
   }
 
   /** Numbers new messages above all that is stored, or they would take its place. */
@@ -75,7 +87,7 @@ export class Outgoing extends Family {
     const peer = contact.accountId;
     if (!text.trim() || blocks.isBlocked(peer)) return;
     requests.acceptRequest(conversation);
-    const { fwdHops = 0, replyToText, replyToWire, viewOnce = false } = options;
+    const { complete = async () => {}, fwdHops = 0, replyToText, replyToWire, viewOnce = false } = options;
     const now = this.app.clock.now();
     const newText = (more: Partial<Message>) =>
       newMessage(this.newLocalId("m"), true, text.trim(), now, {
@@ -84,12 +96,13 @@ export class Outgoing extends Family {
         ...more,
       });
 
-    if (isSaved(contact) || isFocus(contact)) {
-      await conversations.add(conversation, newText({ status: "read" }));
-      log("msg", isFocus(contact) ? "focus_note" : "saved_note", {});
-    } else if (!peer) {
-      await conversations.add(conversation, newText({ status: "sending", viewOnce }));
-      log("msg", "send_unconnected", { to: shortId(contact.id) });
+    const isNote = isSaved(contact) || isFocus(contact);
+    if (isNote || !peer) {
+      const message = newText(isNote ? { status: "read" } : { status: "sending", viewOnce });
+      await conversations.add(conversation, message);
+      if (!isNote) log("msg", "send_unconnected", { to: shortId(contact.id) });
+      else log("msg", isFocus(contact) ? "focus_note" : "saved_note", {});
+      this.app.aside("send_fail", complete(message));
     } else {
       const ttl = options.msgTtlSec ?? disappearing.disappearForId(contact.id);
       const wireId = this.newWireId();
@@ -98,14 +111,21 @@ export class Outgoing extends Family {
       this.app.outbox.underWay.add(wireId);
       // Kept before anything is sent, so that nothing that was accepted is lost.
       await conversations.add(conversation, message);
-      this.app.aside("send_fail", this.#send(peer, message, ttl));
+      this.app.aside("send_fail", this.#send(peer, message, ttl, complete));
     }
   }
 
-  async #send(peer: string, message: Message, ttl: number): Promise<void> {
+  async #send(
+    peer: string,
+    message: Message,
+    ttl: number,
+    complete: (message: Message) => Promise<void>,
+  ): Promise<void> {
     const { log, outbox } = this.app;
     const { wireId: wire = "" } = message;
     try {
+      await complete(message);
+      if (outbox.withdrawn.has(wire)) return;
       const body = textBody(message, this.senderWire(peer), ttl);
       const pv = this.#previewFor(peer, message);
       if (!(await this.sealFanOut(peer, bodyBytes(body), { wake: "msg", pv }))) {
@@ -134,11 +154,6 @@ export class Outgoing extends Family {
       return undefined;
     const key = previewCrypto.pairwiseNpk(sealing.myNpkB64, peer);
     return key && previewCrypto.seal(text, key);
-  }
-
-  /** Adds a card that wasn't ready when its message was sent. Gives whether the message takes it. */
-  attachLateCard(conversation: Conversation, message: Message, card: LinkPreview): Promise<boolean> {
-    return attachLateCard(this.app, conversation, message, card);
   }
 
   /** Only while it is still on its way: a receipt may have come first. */
@@ -190,8 +205,8 @@ export class Outgoing extends Family {
 
   /** What may not be done with the message that is being written. */
   consumeSendPerms(): number {
-    if (!this.armNoSave) return 0;
-    this.armNoSave = false;
+    if (!this.#armNoSave) return 0;
+    this.#armNoSave = false;
     const perms = noSave | noForward | noCopy;
     this.app.log("trust", "nosave_applied", { p: perms });
     return perms;

@@ -59,7 +59,7 @@ export class Scheduled extends Family {
   }
 
   async sweepScheduledSends(): Promise<void> {
-    const { clock, conversations, log, outgoing, quiet, storeBoot } = this.app;
+    const { clock, conversations, linkCards, log, quiet, storeBoot } = this.app;
     const isDue = ({ at }: ScheduledSend) => at <= clock.now();
     if (quiet.decoyActive || !this.scheduledSends.some(isDue)) return;
     // The lock may take the chats away in between: what is left then goes once they are back.
@@ -69,7 +69,8 @@ export class Scheduled extends Family {
       this.scheduledSends = this.scheduledSends.filter((one) => one !== entry);
       const { cid, reply, rw, text } = entry;
       const conversation = conversations.byId(cid);
-      if (conversation) await outgoing.write(conversation, text, { replyToText: reply, replyToWire: rw });
+      if (conversation)
+        await linkCards.sendMessageWithCard(conversation, text, { replyToText: reply, replyToWire: rw });
       log("msg", conversation ? "schedule_fired" : "schedule_dropped_no_chat", {});
     }
     await this.#persist();

@@ -1,0 +1,111 @@
+import { Family } from "../app/family.ts";
+import type { Conversation } from "../records/conversation.ts";
+import { type LinkPreview, linkPreviewToJson } from "../records/link-preview.ts";
+import type { Message } from "../records/message.ts";
+import type { TextOptions } from "./outgoing.ts";
+import { RecentMap } from "./recent-map.ts";
+
+/** How long a text waits for its card, and how long after that the card may still follow. */
+const patience = 2500;
+const longestWait = 30_000;
+
+/** Shows with a text what is behind its first link. Only whoever writes the text looks there. */
+export class LinkCards extends Family {
+  readonly #known = new RecentMap<LinkPreview>(32);
+
+  wipe(): void {
+    this.#known.clear();
+  }
+
+  /** Returns once the text lies in its chat. It leaves with its card, or a little later without. */
+  async sendMessageWithCard(
+    conversation: Conversation,
+    text: string,
+    reply?: Pick<TextOptions, "replyToText" | "replyToWire">,
+  ): Promise<void> {
+    await this.app.outgoing.write(conversation, text, {
+      ...reply,
+      complete: (message) => this.#addSoon(conversation, message),
+    });
+  }
+
+  /** What is behind the first link of the text. */
+  async cardFor(text: string): Promise<LinkPreview | undefined> {
+    const { clock, log, program, quiet, settings } = this.app;
+    const link = program.links.firstUrl(text);
+    if (!link || !settings.linkPreviews || quiet.decoyActive) return undefined;
+    const known = this.#known.get(link);
+    if (known) return known;
+    const began = clock.steady();
+    const card = await program.linkPreviewFetcher.fetch(link);
+    const ms = Math.round(clock.steady() - began);
+    log("ui", "link_card", { ok: card !== undefined, img: card?.image !== undefined, ms, why: "auto" });
+    if (card) this.#known.set(link, card);
+    return card;
+  }
+
+  /** Gives a message its card, which has to be that of its first link. A message takes one only. */
+  async attachLateCard({ contact }: Conversation, message: Message, card: LinkPreview): Promise<boolean> {
+    const { deleted, id, linkPreview, text, viewOnce } = message;
+    if (linkPreview || viewOnce || deleted || this.app.program.links.firstUrl(text) !== card.url)
+      return false;
+    message.linkPreview = card;
+    this.app.changed(message);
+    await this.app.messageStore.setPreview(contact.id, id, card);
+    return true;
+  }
+
+  /** For a message that has left without a card. */
+  async buildCardForSent(conversation: Conversation, message: Message): Promise<boolean> {
+    if (!message.mine || message.linkPreview || !message.wireId) return false;
+    const card = await this.cardFor(message.text);
+    return card !== undefined && this.#attachAndSend(conversation, message, card, { repair: true });
+  }
+
+  async #addSoon(conversation: Conversation, message: Message): Promise<void> {
+    const asked = this.cardFor(message.text);
+    const card = await this.#within(patience, asked);
+    if (card) await this.attachLateCard(conversation, message, card);
+    else this.app.aside("link_card_fail", this.#follow(conversation, message, asked));
+  }
+
+  async #follow(
+    conversation: Conversation,
+    message: Message,
+    asked: Promise<LinkPreview | undefined>,
+  ): Promise<void> {
+    const card = await this.#within(longestWait, asked);
+    if (!card) return;
+    // It may have been taken back, or have got its card by hand.
+    const why = conversation.messages.includes(message) ? "has_card" : "no_msg";
+    const sent = why === "has_card" && (await this.#attachAndSend(conversation, message, card));
+    if (!sent) this.app.log("ui", "link_card_late", { ok: false, why });
+  }
+
+  async #attachAndSend(
+    conversation: Conversation,
+    message: Message,
+    card: LinkPreview,
+    { repair = false } = {},
+  ): Promise<boolean> {
+    const { controls, log, selfSync } = this.app;
+    const { accountId } = conversation.contact;
+    if (!(await this.attachLateCard(conversation, message, card))) return false;
+    log("ui", "link_card_late", { ok: true, repair });
+    const control = { op: "lp", target: message.wireId, lp: linkPreviewToJson(card) };
+    await controls.sendControl(conversation, control);
+    if (accountId) await selfSync.selfSyncSent(accountId, { ctl: control });
+    return true;
+  }
+
+  /** Nothing when it takes longer. */
+  async #within<T>(ms: number, asked: Promise<T>): Promise<T | undefined> {
+    const { clock, ended } = this.app;
+    try {
+      return await clock.within(ms, () => asked);
+    } catch {
+      ended.throwIfAborted();
+      return undefined;
+    }
+  }
+}
