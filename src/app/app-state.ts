@@ -19,6 +19,7 @@ import { Outgoing } from "../messaging/outgoing.ts";
 import { PeerDevices } from "../messaging/peer-devices.ts";
 import { PeerKeys } from "../messaging/peer-keys.ts";
 import { Pings } from "../messaging/pings.ts";
+import { Profile } from "../messaging/profile.ts";
 import { Protection } from "../messaging/protection.ts";
 import { ReadMarks } from "../messaging/read-marks.ts";
 import { Receipts } from "../messaging/receipts.ts";
@@ -155,6 +156,7 @@ export class AppState extends Ground {
   readonly officialChat = new OfficialChat(this);
   readonly invites = new Invites(this);
   readonly handles = new Handles(this);
+  readonly profile = new Profile(this);
   readonly storageUse = new StorageUse(this);
   readonly quiet = new QuietSession(this);
   readonly storeBoot = new StoreBoot(this);

@@ -29,6 +29,7 @@ const controlKinds: ReadonlyMap<string, Applied> = new Map<string, Applied>([
   ["keeporig", (app, { from, fields }) => app.originals.notePeerKeeps(from, fields.on === true)],
   ["protect", noteProtection],
   ["pfp_view", notePictureView],
+  ["profile_req", (app, { from }) => app.aside("profile_fail", app.profile.answerProfileRequest(from))],
   ["sshot", noteScreenshot],
   ["disappear", followTimer],
   ["devlist", (app, { from, fields }) => app.devices.applyDevlist(from, from, fields)],

@@ -20,6 +20,8 @@ interface LetterKind {
 const letterKinds: readonly LetterKind[] = [
   { key: "ss", own: true, despiteBlock: true, take: takeOwnCopy },
   { key: "ctl", despiteBlock: true, take: takeControl },
+  // What it says of its sender is learnt from every letter.
+  { key: "profile", despiteBlock: true, take: () => {} },
   { key: "cshare", take: receiveContactCard },
   { key: "pay", take: receivePayment },
   { key: "text", take: receiveText },

@@ -121,7 +121,7 @@ export class Outgoing extends Family {
     ttl: number,
     complete: (message: Message) => Promise<void>,
   ): Promise<void> {
-    const { log, outbox } = this.app;
+    const { log, outbox, profile } = this.app;
     const { wireId: wire = "" } = message;
     try {
       await complete(message);
@@ -138,6 +138,7 @@ export class Outgoing extends Family {
       outbox.underWay.delete(wire);
     }
     await this.copyToOwnDevices(peer, message);
+    profile.maybeSendAvatar(peer);
   }
 
   /** They show texts; a copy that they have already is no second one. */

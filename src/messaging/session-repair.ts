@@ -129,6 +129,7 @@ export class SessionRepair {
       if (envelope === undefined) return;
       relayChannel.sendMessage(peer, envelope, "none", { dev: device });
       log("device", "rekey_reinit", { to: shortId(peer), dev: "set" });
+      this.app.profile.offerAgain(peer);
     } catch (error) {
       logError(log, "rekey_reinit_fail", error, { to: shortId(peer) });
     }

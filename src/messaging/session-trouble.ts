@@ -48,6 +48,7 @@ export class SessionTrouble {
     if (envelope === undefined) return;
     relayChannel.sendMessage(peer, envelope, "none");
     log("device", "legacy_reinit", { to: shortId(peer) });
+    this.app.profile.offerAgain(peer);
   }
 
   #isDue(last: RecentMap<number>, peer: string, pause: number): boolean {

@@ -58,6 +58,7 @@ export class Handles extends Family {
       this.myStatusPast = [status, ...this.myStatusPast.filter((line) => line !== status)].slice(0, mostPast);
       await secureStore.myStatusPast.save(this.myStatusPast);
     }
+    this.app.profile.profileChanged();
     log("profile", status ? "status_set" : "status_cleared", { len: status?.length ?? 0 });
     this.app.changed();
   }

@@ -29,6 +29,7 @@ export class Requests extends Family {
     if (!accountId || !this.requestIds.delete(accountId)) return;
     this.app.aside("requests_unsaved", this.#save());
     this.app.log("trust", "request_accepted", { from: shortId(accountId) });
+    this.app.profile.maybeSendAvatar(accountId);
     this.app.aside("device_list_fail", this.app.devices.broadcastDeviceList({ toPeer: accountId }));
     this.app.changed();
   }
