@@ -56,9 +56,16 @@ test("protecting all chats leaves alone those for which the user has chosen, and
   const { a, b, atA, atB } = await friends();
   const [toB = "", toA = ""] = [atA.contact.accountId, atB.contact.accountId];
   const asked = () => [a.app.protection.protectedByMe.has(toB), b.app.protection.isProtectedByPeer(toA)];
+  const photograph = async () => {
+    await b.app.protection.notifyPeerOfScreenshot(atB);
+    await a.clock.settle();
+    return a.app.controls.screenshotAlert;
+  };
+  expect(await photograph()).toBeUndefined();
   await a.app.protection.setProtectAll(true);
   await a.clock.settle();
   expect(asked()).toEqual([true, true]);
+  expect(await photograph()).toBe(toB);
   await a.app.protection.setProtectByHand(atA, false);
   await a.app.protection.setProtectAll(false);
   await a.app.protection.setProtectAll(true);
