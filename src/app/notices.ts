@@ -87,7 +87,7 @@ export class MessageNotices extends Family {
     chat: string,
     { input = "", jumpWire }: { input?: string; jumpWire?: string | undefined } = {},
   ): Promise<void> {
-    const { conversations, log, navigation, outgoing, readMarks, storeBoot } = this.app;
+    const { conversations, linkCards, log, navigation, readMarks, storeBoot } = this.app;
     await this.app.until(() => storeBoot.storeSettled);
     const conversation = conversations.byAccount(chat) ?? conversations.byId(chat);
     if (!conversation) return;
@@ -100,7 +100,7 @@ export class MessageNotices extends Family {
     }
     if (action === "msg_reply") {
       if (!input.trim()) return;
-      await outgoing.write(conversation, input);
+      await linkCards.sendMessageWithCard(conversation, input);
     }
     readMarks.markRead(conversation);
     log("notif", `${action}_action`, { to });
