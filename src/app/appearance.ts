@@ -6,18 +6,51 @@ import {
   plainChats,
   sameChatSkin,
 } from "../ui/theme/chat-skin.ts";
+import { appThemes, themeOfId } from "../ui/theme/palettes.ts";
+import {
+  decodeSurfaceSkin,
+  encodeSurfaceSkin,
+  plainSurfaces,
+  type SurfaceSkin,
+  sameSurfaces,
+} from "../ui/theme/surface-skin.ts";
 import { Family } from "./family.ts";
 
-/** Theme, light or dark, skins and calm mode. */
+/** The theme, and what the user has painted over it. */
 export class Appearance extends Family {
+  appTheme = appThemes[0];
+  surfaceSkin = plainSurfaces;
   chatSkin = plainChats;
 
   async load(): Promise<void> {
-    this.chatSkin = decodeChatSkin(await this.app.secureStore.chatSkin.read());
+    const { secureStore } = this.app;
+    this.appTheme = themeOfId(await secureStore.themeId.read());
+    this.surfaceSkin = decodeSurfaceSkin(await secureStore.surfaceSkin.read());
+    this.chatSkin = decodeChatSkin(await secureStore.chatSkin.read());
   }
 
   wipe(): void {
+    this.appTheme = appThemes[0];
+    this.surfaceSkin = plainSurfaces;
     this.chatSkin = plainChats;
+  }
+
+  async setTheme(id: string): Promise<void> {
+    const theme = themeOfId(id);
+    if (theme === this.appTheme) return;
+    this.appTheme = theme;
+    this.app.changed();
+    this.app.log("ui", "app_theme", { id: theme.id });
+    await this.app.secureStore.themeId.save(theme.id);
+  }
+
+  async setSurfaceSkin(skin: SurfaceSkin): Promise<void> {
+    if (sameSurfaces(skin, this.surfaceSkin)) return;
+    this.surfaceSkin = skin;
+    this.app.changed();
+    const isDefault = sameSurfaces(skin, plainSurfaces);
+    this.app.log("ui", "surface_skin", { parts: skin.colours.size, default: isDefault });
+    await this.app.secureStore.surfaceSkin.save(encodeSurfaceSkin(skin));
   }
 
   async setChatSkin(skin: ChatSkin): Promise<void> {

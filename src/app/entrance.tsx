@@ -1,10 +1,10 @@
-import { useCallback, useEffect, useState, useSyncExternalStore } from "react";
+import { type ReactNode, useCallback, useEffect, useState, useSyncExternalStore } from "react";
 import { Lang } from "../language/lang.ts";
 import { LangScope } from "../language/lang-scope.tsx";
 import { logError } from "../platform/log-error.ts";
 import { type Apart, arrive, tryAgain } from "../platform/page/arrival.ts";
 import { answerPinAsks } from "../security/pin-ask-page.tsx";
-import { AppScope } from "../ui/app-scope.tsx";
+import { AppScope, useApp } from "../ui/app-scope.tsx";
 import { VelmuraButton } from "../ui/elements/buttons.tsx";
 import { Text } from "../ui/text/text.tsx";
 import { appThemes } from "../ui/theme/palettes.ts";
@@ -67,11 +67,21 @@ function Open({ program }: { program: Program }) {
   useEffect(() => answerPinAsks(app), [app]);
   return (
     <AppScope key={program.openings} app={app}>
-      <AppTheme spec={appThemes[0]} mode="system">
+      <Look>
         <Layers />
-      </AppTheme>
+      </Look>
     </AppScope>
   );
+}
+
+/** As the user has chosen it. */
+function Look({ children }: { children: ReactNode }) {
+  const look = useApp(({ appearance: { appTheme, chatSkin, surfaceSkin }, settings }) => ({
+    ...{ chatSkin, surfaceSkin },
+    spec: appTheme,
+    mode: settings.themeMode,
+  }));
+  return <AppTheme {...look}>{children}</AppTheme>;
 }
 
 function Cover({ why, takeOver }: { why: Apart | Error; takeOver: () => void }) {

@@ -55,6 +55,7 @@ export const userSettings = {
   showNotifAvatars: ["notifAvatars", given("ui", "notif_avatars")],
   switcherPrivacy: ["switcherPrivacy", turned("security", "switcher_privacy")],
   testingTools: ["testingTools", turned("lifecycle", "testing_tools")],
+  themeMode: ["themeMode", given("ui", "theme_mode", "mode")],
   transcriptLang: ["transcriptLang"],
   transcriptTranslateTo: ["transcriptTranslateTo"],
   viewOnceRevealSec: ["viewOnceRevealSec", given("ui", "view_once_reveal_sec", "s")],

@@ -256,7 +256,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly echoHintsSeen = this.value("velmura.echo_hints", off);
 
   // Display and behaviour settings
-  readonly themeMode = this.value("velmura.theme_mode", text);
+  readonly themeMode = this.value("velmura.theme_mode", oneOf("system", "light", "dark"));
   readonly themeId = this.value("velmura.theme_id", text);
   readonly chatSkin = this.value("velmura.chat_skin", text);
   readonly surfaceSkin = this.value("velmura.surface_skin", text);

@@ -57,7 +57,7 @@ const dark = (painted: Painted): ThemePalette => ({
   surfaceSkin: plainSurfaces,
 });
 
-/** The built-in themes. The first is the product's own, and stands in for one that isn't known. */
+/** The built-in themes. The first is the product's own. */
 export const appThemes: readonly [AppThemeSpec, ...AppThemeSpec[]] = [
   {
     id: "velmura",
@@ -456,3 +456,8 @@ export const appThemes: readonly [AppThemeSpec, ...AppThemeSpec[]] = [
     }),
   },
 ];
+
+/** A theme that isn't known any more gives way to the product's own. */
+export function themeOfId(id: string | undefined): AppThemeSpec {
+  return appThemes.find((theme) => theme.id === id) ?? appThemes[0];
+}
