@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
 import { seconds } from "../../test/clock.ts";
 import { friends } from "../../test/friends.ts";
+import { openWindow } from "../../test/window.ts";
 import { Lang } from "../language/lang.ts";
 import type { Notice, Platform } from "../platform/platform.ts";
 import { bodyOf, type ChatNotice, withLine } from "./chat-notice.ts";
+import type { Program } from "./program.ts";
 
 /** A browser whose notices the test sees and taps. */
 function desk() {
@@ -163,4 +165,68 @@ test("a notice shows the last lines, and keeps 64", () => {
   for (let n = 1; n <= 70; n++) notice = withLine(notice, { wireId: `w${n}`, text: `${n}` }, undefined);
   expect(notice?.lines).toHaveLength(64);
   expect(notice && bodyOf(notice, new Lang())).toBe("70  ·  70 new\n69\n68\n67\n66\n65\n64");
+});
+
+/** What a browser shows to the user's eyes, in the hands of a test. */
+declare global {
+  interface Window {
+    shown: (Notification & { icon: string })[];
+  }
+}
+
+test("a browser shows a notice with its picture, and a tap leads into the chat", {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await openWindow();
+  await page.addInitScript(() => {
+    window.shown = [];
+    // One without a screen refuses real ones.
+    window.Notification = class extends EventTarget {
+      static permission = "granted";
+      onclick = () => {};
+      constructor(
+        readonly title: string,
+        options: NotificationOptions,
+      ) {
+        super();
+        Object.assign(this, options);
+        window.shown.push(this as never);
+      }
+      close() {}
+    } as never;
+  });
+  await page.reload();
+  await page.waitForFunction(() => window.velmura?.app.storeBoot.storeSettled);
+  await page.evaluate(async () => {
+    const { conversations, notices, secureStore, storage } = (window.velmura as Program).app;
+    const canvas = new OffscreenCanvas(300, 200);
+    canvas.getContext("2d")?.fillRect(0, 0, 300, 200);
+    const photo = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
+    const { key, path } = await storage.sealAndWrite("profile", "ada.enc", photo);
+    storage.avatarKeys.set("ada.enc", key);
+    await secureStore.peerAvatars.save(new Map([["acc-ada", path]]));
+    const chat = conversations.create({
+      id: "c1",
+      nickname: "Ada",
+      handle: "",
+      online: false,
+      accountId: "acc-ada",
+    });
+    notices.maybeNotifyMessage(chat, "Tea?");
+  });
+  await page.waitForFunction(() => window.shown.length > 0);
+  const seen = await page.evaluate(async () => {
+    const [{ title, body, icon, onclick }] = window.shown as [Window["shown"][0]];
+    const picture = new Image();
+    picture.src = icon;
+    await picture.decode();
+    const pen = new OffscreenCanvas(256, 256).getContext("2d") as OffscreenCanvasRenderingContext2D;
+    pen.drawImage(picture, 0, 0);
+    const alphaAt = (x: number, y: number) => pen.getImageData(x, y, 1, 1).data[3];
+    onclick?.call(window.shown[0] as Notification, new Event("click"));
+    await new Promise((resolve) => setTimeout(resolve));
+    const opened = window.velmura?.app.navigation.takeNavToConvo()?.contact.id;
+    return [title, body, picture.width, alphaAt(0, 0), alphaAt(128, 128), alphaAt(254, 128), opened];
+  });
+  expect(seen).toEqual([":Ada", "Tea?", 256, 0, 255, 255, "c1"]);
 });

@@ -1,0 +1,15 @@
+import { SettingsIconTone } from "../ui/elements/icon-orb.tsx";
+import { ListPanel } from "../ui/elements/panels.tsx";
+import { DoubleTapCard, NotificationsCard, QuickActionsCard } from "./settings-cards.tsx";
+
+export function SettingsCards() {
+  return (
+    <SettingsIconTone>
+      <ListPanel>
+        <NotificationsCard />
+        <QuickActionsCard />
+        <DoubleTapCard />
+      </ListPanel>
+    </SettingsIconTone>
+  );
+}
