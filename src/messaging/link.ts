@@ -52,7 +52,7 @@ export class RelayLink extends Family {
   #storeIsOpen = false;
   /** Who is just being connected. */
   #connecting: VelmuraIdentity | undefined;
-  #mendedAt = 0;
+  #mendedAt = { token: 0, device: 0 };
   #probedAt = 0;
 
   async load(): Promise<void> {
@@ -178,7 +178,7 @@ export class RelayLink extends Family {
     if (verdict !== this.netVerdict) log("net", "verdict", { v: verdict });
     this.netVerdict = verdict;
     this.app.changed();
-    if (!handshakeRefused(error) || !this.#mayMend()) return;
+    if (!handshakeRefused(error) || !this.#mayMend("token")) return;
     // The token may open nothing any more.
     this.disconnect();
     await this.connectChannel();
@@ -187,7 +187,7 @@ export class RelayLink extends Family {
   /** The relay wants to know which device this is: it is registered anew, and comes again. */
   async proveDevice(): Promise<void> {
     const { clock, devices } = this.app;
-    if (!this.#mayMend()) return;
+    if (!this.#mayMend("device")) return;
     devices.deviceRecordKnown = false;
     await devices.ensureDeviceRecord();
     await devices.refreshDevices();
@@ -195,18 +195,20 @@ export class RelayLink extends Family {
     await this.connectChannel();
   }
 
-  /** Not with every attempt. */
-  #mayMend(): boolean {
+  /** Not with every attempt. A new token leads to the question which device has it, so each has a time of its own. */
+  #mayMend(what: "token" | "device"): boolean {
     const now = this.app.clock.now();
-    if (now - this.#mendedAt < mendPause) return false;
-    this.#mendedAt = now;
+    if (now - this.#mendedAt[what] < mendPause) return false;
+    this.#mendedAt[what] = now;
     return true;
   }
 
   async #connect(identity: VelmuraIdentity): Promise<void> {
-    const { accountPin, accounts, devices, ended, log, secureStore } = this.app;
+    const { accountPin, accounts, clock, devices, ended, log, secureStore } = this.app;
     if (accounts.betaFullHold) return log("relay", "connect_skip", { why: "beta_full" });
-    if (accountPin.pinResetWaitUntil) return log("relay", "connect_skip", { why: "pin_reset_wait" });
+    if ((accountPin.pinResetWaitUntil ?? 0) > clock.now()) {
+      return log("relay", "connect_skip", { why: "pin_reset_wait" });
+    }
     this.channelIdentity = identity;
     await devices.ensureDeviceId();
     devices.deviceTokenCache ??= (await secureStore.deviceToken.read()) || undefined;

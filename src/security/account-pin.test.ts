@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { hours } from "../../test/clock.ts";
+import { hours, seconds } from "../../test/clock.ts";
 import { type Phone, phones } from "../../test/phone.ts";
 import { wordShed } from "../crypto/word-shed.ts";
 import type { PinAsk, PinReply } from "./pin-ask.ts";
@@ -54,6 +54,25 @@ test("the words need the PIN beside them, and a change from a new device waits u
   expect(await restore(c, b)).toBeUndefined();
 });
 
+test("a device that a new PIN signed out says so, and is back once it is typed", async () => {
+  const a = await withPin();
+  const b = await a.beside();
+  answer(b, { pin: first });
+  await restore(b, a);
+  await b.clock.settle();
+  answer(b, undefined);
+  await a.app.accountPin.setVelmuraPin(second);
+  await b.clock.skip(seconds(10));
+  const { accountPin, link } = b.app;
+  expect([link.signInNeeded, link.relayErrorText]).toEqual([true, expect.stringContaining("was signed out")]);
+
+  const asked = answer(b, { pin: second });
+  await accountPin.signInAgainWithPin();
+  await b.clock.skip(seconds(10));
+  expect(asked).toEqual([{ kind: "confirm" }]);
+  expect([link.channelJoined, link.signInNeeded, link.relayErrorText]).toEqual([true, false, undefined]);
+});
+
 test("a forgotten PIN is replaced after a week, and the day isn't missed", async () => {
   const a = await withPin();
   const b = await a.beside();
@@ -62,12 +81,12 @@ test("a forgotten PIN is replaced after a week, and the day isn't missed", async
   expect(b.app.accountPin.pinResetWaitUntil).toBe(b.clock.now() + week);
   await b.restart();
   expect(b.app.accountPin.pinResetWaitUntil).toBe(b.clock.now() + week);
-  await b.clock.jump(week);
   const asked = answer(b, "forgot", { pin: "123456" }, "forgot", { pin: third });
-  expect(await restore(b, a)).toBeUndefined();
-  expect(asked.map(({ kind }) => kind)).toEqual(["restore", "choose", "restore", "choose"]);
+  await b.clock.jump(week);
+  expect(asked.map(({ kind }) => kind)).toEqual(["confirm", "choose", "confirm", "choose"]);
   expect(asked[2]?.message).toBe("That PIN is too easy to guess. Choose another.");
   expect(b.app.accountPin.pinResetWaitUntil).toBeUndefined();
+  expect(b.app.relayAccountId).toBe(a.app.relayAccountId);
 });
 
 test("a device without the words signs in with its own key, and learns the account's PIN", async () => {

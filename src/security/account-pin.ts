@@ -148,10 +148,13 @@ export class AccountPin extends Family {
     this.app.changed();
   }
 
-  /** For the day on which the wait is over. */
-  async tellResetReady(): Promise<void> {
-    const { lang, platform } = this.app.program;
-    if (this.pinResetWaitUntil === undefined || !(await platform.notices.ask())) return;
+  /** On the day on which the wait is over. Signing in then leads to the new PIN. */
+  async endResetWait(): Promise<void> {
+    const { link, program } = this.app;
+    if (this.pinResetWaitUntil === undefined) return;
+    this.app.aside("connect_fail", link.connectChannel());
+    const { lang, platform } = program;
+    if (!platform.notices.allowed) return;
     const title = lang.tx("Choose your new Velmura PIN");
     const body = lang.tx("Your PIN reset is ready. Open Velmura to choose your new PIN.");
     await platform.notices.show({ id: "security", title, body }, () => {});
