@@ -111,9 +111,11 @@ export class Conversations extends Family {
   /** Takes the chat away, with all that is kept for it and for the person. */
   async deleteConversation(conversation: Conversation): Promise<void> {
     const { accountId, id } = conversation.contact;
-    const { chatSettings, clock, messagePins, messageStore, protection, sessions } = this.app;
+    const { chatSettings, clock, messagePins, messageStore, protection, requests, sessions } = this.app;
     this.all = this.all.filter((one) => one !== conversation);
     this.app.changed();
+    // At once: the next letter from this person is a request of its own.
+    if (accountId) await requests.forget(accountId);
     const [files] = await Promise.all([
       messageStore.mediaPathsFor(id),
       messageStore.deleteContact(id, clock.now()),

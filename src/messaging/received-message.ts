@@ -45,10 +45,11 @@ export async function receiveMessage(
   content: Partial<Message> & { text: string },
   words: string | undefined,
 ): Promise<void> {
-  const { chatSettings, clock, conversations, incoming, log, notices, outgoing, receipts } = app;
+  const { chatSettings, clock, conversations, incoming, invites, log, notices, outgoing, receipts } = app;
   const { body, from, sentAt, wireId } = letter;
   chatSettings.maybeUnarchive(from);
   const conversation = incoming.connectedConversationFor(from, { inbound: true, preAuth: body.pa });
+  invites.clearPreAuthOut(from);
   const perms = permsFromWire(body);
   if (wireId && perms) noteWirePerms(app, conversation, wireId, perms);
 

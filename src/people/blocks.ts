@@ -67,6 +67,12 @@ export class Blocks extends Family {
     await this.#changed("block_flags", { acct: shortId(accountId), f: flags });
   }
 
+  /** For whom the user says that they misbehave. */
+  async reportContact(accountId: string, reason: string): Promise<void> {
+    this.app.log("trust", "reported", { acct: shortId(accountId), reason });
+    await this.setBlocked(accountId, true);
+  }
+
   async clearAllBlocks(accountId: string): Promise<void> {
     this.blockedPeers.delete(accountId);
     this.blockFlags.delete(accountId);

@@ -5,6 +5,7 @@ import {
   type Conversation,
   isFocus,
   isGroup,
+  isSaved,
   newConversation,
 } from "../records/conversation.ts";
 import type { Message } from "../records/message.ts";
@@ -50,10 +51,11 @@ export class Contacts extends Family {
   }
 
   /** Gives why it didn't work, for the user to read. */
-  async addContact(nickname: string, handle: string, accountId?: string): Promise<string | undefined> {
+  async addContact(label: string, handle: string, accountId?: string): Promise<string | undefined> {
+    const nickname = label.trim();
     // One person has one id, however it was typed.
     const id = accountId?.trim().toLowerCase();
-    const refusal = this.#refusal(nickname.trim(), id);
+    const refusal = this.#refusal(nickname, id);
     if (refusal) return refusal;
     if (id && (await this.#adoptLabelOnly(id, nickname))) return undefined;
 
@@ -67,7 +69,7 @@ export class Contacts extends Family {
     };
     const problem = await this.#store(contact);
     if (problem) return problem;
-    if (nickname.trim()) await this.#keepName(contact.id);
+    if (nickname) await this.#keepName(contact.id);
     this.app.changed();
     if (id) this.#introduce(id);
     return undefined;
@@ -205,10 +207,10 @@ export class Contacts extends Family {
   /** Earlier versions kept people by a name alone. The first id that comes with that name is theirs. */
   async #adoptLabelOnly(accountId: string, label: string): Promise<boolean> {
     const name = plain(label);
-    const { clock, conversations, log, messageStore } = this.app;
+    const { clock, conversations, log, messageStore, protection } = this.app;
     const conversation = conversations.all.find(
       ({ contact, group }) =>
-        !group && !contact.accountId && !isFocus(contact) && plain(contact.nickname) === name,
+        !group && !contact.accountId && !isOwn(contact) && plain(contact.nickname) === name,
     );
     if (!name || !conversation) return false;
     const before = conversation.contact;
@@ -219,6 +221,7 @@ export class Contacts extends Family {
       log("error", "adopt_unsaved", { acct: shortId(accountId) });
       return false;
     }
+    protection.inheritProtectDefault(conversation);
     await this.#keepName(before.id);
     log("contact", "adopted_label_only", { acct: shortId(accountId) });
     await this.#sendStranded(conversation);
@@ -252,6 +255,11 @@ const alreadyThere = "You already have a chat with this contact.";
 
 function isStranded({ mine, deleted, wireId, status, mediaKind, text }: Message): boolean {
   return mine && !deleted && !wireId && status === "sending" && mediaKind === "none" && text.trim() !== "";
+}
+
+/** The user's own notes are nobody. */
+function isOwn(contact: Contact): boolean {
+  return isFocus(contact) || isSaved(contact);
 }
 
 function plain(name: string): string {

@@ -36,15 +36,13 @@ export class Requests extends Family {
 
   /** This account never has to ask. */
   async release(accountId: string): Promise<void> {
-    if (!this.requestIds.has(accountId)) return;
-    await this.#drop(accountId);
-    this.app.log("lifecycle", "official_unrequested");
+    if (await this.forget(accountId)) this.app.log("lifecycle", "official_unrequested");
   }
 
   /** The chat stays. */
   async blockRequest({ contact: { accountId } }: Conversation): Promise<void> {
     if (!accountId) return;
-    await this.#drop(accountId);
+    await this.forget(accountId);
     if (!this.app.blocks.isBlocked(accountId)) await this.app.blocks.setBlocked(accountId, true);
     this.app.log("trust", "request_blocked", { from: shortId(accountId) });
     this.app.changed();
@@ -52,17 +50,15 @@ export class Requests extends Family {
 
   async deleteRequest(conversation: Conversation): Promise<void> {
     const { accountId } = conversation.contact;
-    if (accountId) {
-      await this.#drop(accountId);
-      this.app.log("trust", "request_deleted", { from: shortId(accountId) });
-    }
+    if (accountId) this.app.log("trust", "request_deleted", { from: shortId(accountId) });
     await this.app.conversations.deleteConversation(conversation);
-    this.app.changed();
   }
 
-  async #drop(accountId: string): Promise<void> {
-    this.requestIds.delete(accountId);
-    await this.#save();
+  /** Without its chat a request is none, or whoever is added later would still have to ask. */
+  async forget(accountId: string): Promise<boolean> {
+    const known = this.requestIds.delete(accountId);
+    if (known) await this.#save();
+    return known;
   }
 
   #save(): Promise<void> {
