@@ -140,10 +140,10 @@ async function switchOn(relay: TestRelay, clock: TestClock, options: PhoneOption
 function watched(machine: NodePlatform, clock: TestClock): Platform {
   const { can, device, files, secrets, http, net, jobs, tasks, notices, desk, pictures, power, front } =
     machine;
-  const { log, eventLog } = machine;
+  const { deepLinks, log, eventLog } = machine;
   return {
     ...{ can, device, clock, files, secrets, http, net, tasks, notices, desk, pictures, power, front },
-    ...{ log, eventLog },
+    ...{ deepLinks, log, eventLog },
     jobs: clock.watch(jobs),
     messageStore: (slot) => clock.watch(machine.messageStore(slot)),
   };

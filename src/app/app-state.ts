@@ -49,8 +49,10 @@ import { Accounts } from "./accounts.ts";
 import { Appearance } from "./appearance.ts";
 import { CardPrefs } from "./card-prefs.ts";
 import { ChangeNotifier } from "./change-notifier.ts";
+import { DeepLinks } from "./deep-links.ts";
 import { Family, type Moments } from "./family.ts";
 import { Launch } from "./launch.ts";
+import { Lifecycle } from "./lifecycle.ts";
 import { Navigation } from "./navigation.ts";
 import { MessageNotices } from "./notices.ts";
 import { Pages } from "./pages.ts";
@@ -109,12 +111,14 @@ export class AppState extends Ground {
 
   readonly start = new Start(this);
   readonly launch = new Launch(this);
+  readonly lifecycle = new Lifecycle(this);
   readonly settings = new Settings(this);
   readonly power = new PowerInfo(this);
   readonly pages = new Pages(this);
   readonly snacks = new Snacks(this);
   readonly avatarPhotos = new AvatarPhotos(this);
   readonly navigation = new Navigation(this);
+  readonly deepLinks = new DeepLinks(this);
   readonly appearance = new Appearance(this);
   readonly cardPrefs = new CardPrefs(this);
   readonly languages = new Languages(this);

@@ -65,6 +65,8 @@ function Open({ program }: { program: Program }) {
     () => program.app,
   );
   useEffect(() => answerPinAsks(app), [app]);
+  useEffect(() => app.lifecycle.follow(), [app]);
+  useEffect(() => void app.aside("links_fail", app.deepLinks.initDeepLinks()), [app]);
   return (
     <AppScope key={program.openings} app={app}>
       <Look>

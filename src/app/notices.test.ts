@@ -11,7 +11,7 @@ import type { Program } from "./program.ts";
 function desk() {
   const shown = new Map<string, Notice & { tap: () => void }>();
   const sounds: string[] = [];
-  const front = { inFront: false, follow: () => () => {} };
+  const front = { inFront: false, visible: true, follow: () => () => {} };
   let waiting: Promise<void> | undefined;
   const parts: Partial<Platform> = {
     front,

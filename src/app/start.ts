@@ -22,12 +22,18 @@ export class Start extends Family {
     return !this.#known && this.app.program.bootHint.onboarded;
   }
 
+  /** Neither the history nor the relay may be opened: it is locked, or nobody can tell yet whether it is. */
+  get isClosed(): boolean {
+    const isUsable = this.bootstrapped && !this.reinstallRecovery && !this.keysOutOfReach;
+    return !isUsable || this.app.appLock.locked;
+  }
+
   /**
    * Brings the account to life: its keys, then what its families keep, then the first screen or the lock, its history
    * and the relay. However much of that fails or hangs, there is something to show at the end.
    */
   async loadSettings(): Promise<void> {
-    const { appLock, clock, ended, log, program } = this.app;
+    const { clock, ended, log, program } = this.app;
     log("lifecycle", "app_start", { main_ms: clock.now() - program.startedAt });
     const watchdog = clock.after(longestStart, () => {
       log("lifecycle", "boot_watchdog_fired");
@@ -42,7 +48,7 @@ export class Start extends Family {
       log("lifecycle", "boot_ready", { onboarded: this.#known.onboarded });
       this.rememberHint();
     }
-    if (appLock.locked || this.reinstallRecovery || this.keysOutOfReach) this.#stayClosed();
+    if (this.isClosed) this.#stayClosed();
     else this.#open();
   }
 

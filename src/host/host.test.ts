@@ -7,7 +7,7 @@ import { build } from "../build.ts";
 import { Link } from "../platform/bridge/link.ts";
 import { type Admission, bridgeProtocol, pack, unpack } from "../platform/bridge/wire.ts";
 import { openEventLog } from "../platform/node/event-log.ts";
-import type { Files, Remote, Secrets, Tasks } from "../platform/platform.ts";
+import type { DeepLinks, Files, Remote, Secrets, Tasks } from "../platform/platform.ts";
 import type { EventLog } from "../storage/event-log.ts";
 import { partOf } from "./file-transfer.ts";
 import { Host, type HostOptions } from "./host.ts";
@@ -172,6 +172,26 @@ test("what falls due goes to the page, or is done by the host when there is none
   await tasks.attend(async ({ name }) => void ran.push(`page ${name}`));
   await tasks.schedule({ name: "two", slot: "", at: 0 });
   await expect.poll(() => ran).toEqual(["host one", "page two"]);
+});
+
+test("a link that is opened elsewhere goes to the window, or waits for one", async () => {
+  const { host, enter, connect, send, origin } = await start();
+  const headers = { origin, authorization: `Bearer ${host.door.secret}` };
+  const open = async (link: string) =>
+    JSON.parse((await send("/address", { headers, body: { link } })).text).handedOver;
+  const taken: string[] = [];
+  const takeAll = ({ link }: { link: Link }) =>
+    link.remote<DeepLinks>("deepLinks").follow((opened) => void taken.push(opened));
+
+  expect(await open("velmura://one")).toBe(false);
+  const first = await connect(await enter());
+  await takeAll(first);
+  expect(await open("velmura://two")).toBe(true);
+  await expect.poll(() => taken).toEqual(["velmura://one", "velmura://two"]);
+  first.socket.close();
+  await expect.poll(() => open("velmura://three")).toBe(false);
+  await takeAll(await connect(await enter()));
+  await expect.poll(() => taken.at(-1)).toBe("velmura://three");
 });
 
 test("work that the host began alone can't write over what a page has stored since", async () => {

@@ -113,7 +113,11 @@ export class Host {
       return secret ? reply(response, 200, { secret }) : reply(response, 401);
     }
     if (!this.door.knows(request)) return reply(response, 401);
-    if (path === "/address") return reply(response, 200, { address: this.door.newAddress() });
+    if (path === "/address") {
+      const handedOver = asked.link !== undefined && this.lease.holding !== undefined;
+      if (asked.link) this.lease.openedLinks.add(asked.link);
+      return reply(response, 200, { address: this.door.newAddress(), handedOver });
+    }
     if (path !== "/lease") return reply(response, 404);
     const admission = await this.lease.admit(asked.insists === "yes");
     return admission ? reply(response, 200, admission) : reply(response, 409);

@@ -9,6 +9,7 @@ import type { NodePlatform } from "../platform/node/node-platform.ts";
 import type { Platform, Task } from "../platform/platform.ts";
 import { Serial } from "../platform/serial.ts";
 import { newSecret } from "./door.ts";
+import { OpenedLinks } from "./opened-links.ts";
 
 /** A page that was let in, with the machine as it has it. */
 interface Holder {
@@ -32,6 +33,7 @@ export interface LeaseOptions {
  */
 export class Lease {
   wasHeld = false;
+  readonly openedLinks = new OpenedLinks();
   #holder: Holder | undefined;
   #alone: { platform: NodePlatform; stop: AbortController } | undefined;
   #turns = new Serial();
@@ -81,6 +83,7 @@ export class Lease {
     for (const kind of ["files", "secrets", "http", "net", "jobs", "tasks"] as const) {
       link.offer(kind, platform[kind]);
     }
+    link.offer("deepLinks", this.openedLinks);
     link.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });
     link.offer("eventLog", platform.eventLog);
     socket.on("message", (data: Buffer) => {
@@ -131,6 +134,7 @@ export class Lease {
   async #end(code?: number): Promise<void> {
     const holder = this.#holder;
     if (!holder) return;
+    this.openedLinks.leave();
     try {
       const finished = holder.link?.finish();
       await holder.platform.stop();

@@ -20,13 +20,14 @@ try {
 }
 
 async function main(): Promise<void> {
-  const { folder, open, relay, dev, testing, help } = readOptions(process.argv.slice(2));
+  const { folder, open, relay, dev, testing, help, link } = readOptions(process.argv.slice(2));
   if (help) return console.log(usage);
   const present = (address: () => string) =>
     open ? show(address, folder) : void console.log(`Velmura is at ${address()}`);
 
   if (!takeFolder(folder)) {
-    const address = await askForAddress(folder);
+    const { address, handedOver } = await askForAddress(folder, link);
+    if (handedOver) return;
     present(() => address)?.once("error", () => console.log(`Velmura is at ${address}`));
     return;
   }
@@ -57,6 +58,7 @@ async function main(): Promise<void> {
     earlierSecret: before?.secret,
     runTask: (platform, task, stop) => runAlone(platform, thisBuild, task, stop),
   });
+  if (link) host.lease.openedLinks.add(link);
   const { port, secret } = host.door;
   const usualPort = before?.usualPort ?? port;
   await writeRunning(folder, { usualPort, port, secret });

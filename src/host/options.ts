@@ -3,15 +3,17 @@ import { parseArgs } from "node:util";
 import type { Build } from "../build.ts";
 import { dataHome } from "../platform/node/data-home.ts";
 
-export const usage = `npm start -- [options]
+export const usage = `npm start -- [options] [link]
 
+  link           opens an invite: velmura://…
   --no-open      print the address in place of opening a window
   --relay URL    use this relay
   --data DIR     keep everything in this folder, so that two people can share a computer`;
 
 export function readOptions(args: string[]) {
-  const { values } = parseArgs({
+  const { values, positionals } = parseArgs({
     args,
+    allowPositionals: true,
     options: {
       "no-open": { type: "boolean", default: false },
       relay: { type: "string" },
@@ -29,6 +31,7 @@ export function readOptions(args: string[]) {
     /** How the build of a test differs. */
     testing: values.testing === undefined ? {} : readTestBuild(values.testing),
     help: values.help,
+    link: positionals[0],
   };
 }
 

@@ -43,16 +43,23 @@ export async function writeRunning(folder: string, running: Running): Promise<vo
   await rename(fresh, placeOf(folder));
 }
 
-/** Asks the program that has the folder for an address that lets one more window in. It may be just starting. */
-export async function askForAddress(folder: string): Promise<string> {
+/**
+ * Asks the program that has the folder for an address that lets one more window in, and hands it the link that is to
+ * be opened. It may be just starting.
+ */
+export async function askForAddress(
+  folder: string,
+  link?: string,
+): Promise<{ address: string; handedOver: boolean }> {
   for (let tries = 0; tries < 20; tries++) {
     const running = await readRunning(folder);
     const origin = `http://localhost:${running?.port}`;
     const answer = await fetch(`${origin}/address`, {
       method: "POST",
       headers: { authorization: `Bearer ${running?.secret}`, origin },
+      body: JSON.stringify({ link }),
     }).catch(() => undefined);
-    if (answer?.ok) return ((await answer.json()) as { address: string }).address;
+    if (answer?.ok) return (await answer.json()) as { address: string; handedOver: boolean };
     await sleep(500);
   }
   throw new Error(`another program uses ${folder}, and doesn't answer`);

@@ -109,6 +109,12 @@ export class RelayLink extends Family {
     this.app.changed();
   }
 
+  /** Nobody sees the window, and the link may take its time. */
+  applyBackground(): void {
+    const { lifecycle, relayChannel } = this.app;
+    if (relayChannel) relayChannel.background = lifecycle.inBackground;
+  }
+
   async setRelayUrl(text: string): Promise<void> {
     this.relayUrl = text.trim();
     await this.app.secureStore.relayUrl.save(this.relayUrl);
@@ -236,6 +242,7 @@ export class RelayLink extends Family {
       onEvent: (event) => this.#take(event),
     });
     this.app.relayChannel = channel;
+    this.applyBackground();
     lane.connect();
     channel.connect();
     this.app.aside("device_record_fail", devices.ensureDeviceRecord());

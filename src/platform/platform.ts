@@ -23,6 +23,7 @@ export interface Platform {
   readonly pictures: Pictures;
   readonly power: Power;
   readonly front: Front;
+  readonly deepLinks: DeepLinks;
   /**
    * The encrypted history of one account slot, which runs in a thread beside its file. Each call gives a new one
    * and ends the one before, so that late work of one account can't write into the next.
@@ -337,9 +338,17 @@ export interface Pictures {
   thumbnail(picture: Uint8Array, size: number, edge?: string): Promise<Uint8Array>;
 }
 
+/** What other programs ask Velmura to open. */
+export interface DeepLinks {
+  /** First come the links that waited for a window. Whoever follows last gets them. */
+  follow(take: (link: string) => void): Promise<void>;
+}
+
 /** Whether the user has the application before them. */
 export interface Front {
   readonly inFront: boolean;
+  /** They can see it, but may be using something else. */
+  readonly visible: boolean;
   /** Gives what ends it. */
   follow(change: () => void): () => void;
 }

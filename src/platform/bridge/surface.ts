@@ -1,6 +1,7 @@
 import type { EventLog } from "../../storage/event-log.ts";
 import type { MessageStore } from "../../storage/message-store.ts";
 import type {
+  DeepLinks,
   Files,
   Http,
   HttpAnswer,
@@ -76,6 +77,7 @@ export const surface = {
     solvePowChallenge: "data",
   } satisfies Every<Jobs>,
   tasks: { schedule: "data", cancel: "data", attend: "kept" } satisfies Every<Tasks>,
+  deepLinks: { follow: "kept" } satisfies Every<DeepLinks>,
   messageStores: { of: "messageStore" } satisfies Every<MessageStores>,
   messageStore: {
     onError: "kept",

@@ -5,6 +5,7 @@ import type { Clock } from "../clock.ts";
 import { logError } from "../log-error.ts";
 import {
   type Abilities,
+  type DeepLinks,
   type Desk,
   type Device,
   type Front,
@@ -48,7 +49,8 @@ export class NodePlatform implements Platform {
   readonly desk: Desk = { copy: noWindow, paste: noWindow, share: noWindow };
   readonly pictures: Pictures = { thumbnail: noWindow };
   readonly power: Power = { read: async () => undefined };
-  readonly front: Front = { inFront: false, follow: () => () => {} };
+  readonly deepLinks: DeepLinks = { follow: async () => {} };
+  readonly front: Front = { inFront: false, visible: false, follow: () => () => {} };
   readonly log: Platform["log"];
   readonly eventLog: EventLog;
   #store: Thread | undefined;

@@ -2,7 +2,10 @@ import type { Front } from "../platform.ts";
 
 export const pageFront: Front = {
   get inFront() {
-    return document.visibilityState === "visible" && document.hasFocus();
+    return this.visible && document.hasFocus();
+  },
+  get visible() {
+    return document.visibilityState === "visible";
   },
   follow(change) {
     const ending = new AbortController();

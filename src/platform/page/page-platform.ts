@@ -37,6 +37,7 @@ export function pagePlatform(link: Link, { key, facts }: Admission): Platform & 
     net: link.remote("net"),
     jobs: link.remote("jobs"),
     tasks: link.remote("tasks"),
+    deepLinks: link.remote("deepLinks"),
     notices: pageNotices(),
     desk: pageDesk,
     pictures: pagePictures,
