@@ -29,9 +29,12 @@ export function Entrance() {
   const [lang, setLang] = useState(() => new Lang());
 
   const enter = useCallback(async (insists: boolean) => {
+    const startedAt = Date.now();
     const arrived = await arrive(insists).catch((error: Error) => error);
     if (arrived instanceof Error || typeof arrived === "string") return setHere(arrived);
-    const program = await Program.open(arrived.platform, arrived.build).catch((error: Error) => error);
+    const program = await Program.open(arrived.platform, arrived.build, { startedAt }).catch(
+      (error: Error) => error,
+    );
     setHere(program);
     arrived.ended.then(setHere);
     if (program instanceof Error) return;

@@ -1,9 +1,12 @@
 import type { ComponentType, ReactNode } from "react";
-import { useApp } from "../ui/app-scope.tsx";
+import { useApp, useAppState } from "../ui/app-scope.tsx";
+import { tellFailure } from "../ui/attempt.ts";
+import { Place } from "../ui/over/place.ts";
 import { Reach } from "../ui/reach.tsx";
 import { AmbientBackground } from "../ui/theme/ambient-background.tsx";
 import { useMedia } from "../ui/use-media.ts";
 import type { AppState } from "./app-state.ts";
+import { FaultBoundary } from "./fault-boundary.tsx";
 import { FirstScreen } from "./first-screen.tsx";
 import { LaunchOverlay } from "./launch-overlay.tsx";
 import { type LayerName, layerOrder } from "./layer-order.ts";
@@ -21,6 +24,7 @@ const screens: Partial<Record<LayerName, ComponentType>> = {
 const small: ReadonlySet<LayerName> = new Set(["securityAlert", "launch", "duressRecording"]);
 
 export function Layers() {
+  const app = useAppState();
   const shown = useApp(shownLayers);
   const covering = useApp(topCover);
   return shown.map((name) => {
@@ -29,7 +33,9 @@ export function Layers() {
     if (small.has(name)) {
       return (
         <div key={name} className={styles.small} inert={covered}>
-          <Screen />
+          <FaultBoundary onFault={(error) => tellFailure(new Place(app), "react", error)}>
+            <Screen />
+          </FaultBoundary>
         </div>
       );
     }

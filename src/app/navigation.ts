@@ -9,10 +9,22 @@ const patience = 60_000;
 export class Navigation extends Family {
   /** The chat on the screen, by its id. */
   openChatId: string | undefined;
+  /** The tab of the home screen that is in front, as it counts them. */
+  homeTab = 0;
+  /** Asks the home screen for its Data tab. */
+  navToData = false;
   /** By its id, or by the account that it is with. */
   #openTarget: { chat: string; at: number } | undefined;
   #jumpWire: string | undefined;
   #toChats = false;
+
+  /** Leads from any page to the list of chats. */
+  goHome(): void {
+    this.#toChats = true;
+    this.app.log("nav", "home_mark");
+    this.app.pages.closeLayer("main");
+    this.app.changed();
+  }
 
   /** Asks the home screen to open a chat, at a message when its wire id is given. */
   openChatAt(chat: string, { jumpWire }: { jumpWire?: string | undefined } = {}): void {
@@ -43,6 +55,12 @@ export class Navigation extends Family {
     const wire = this.#jumpWire;
     this.#jumpWire = undefined;
     return wire && messages.find(({ wireId }) => wireId === wire)?.id;
+  }
+
+  takeNavToData(): boolean {
+    const asked = this.navToData;
+    this.navToData = false;
+    return asked;
   }
 
   /** Whether the home screen is asked to show the list of chats. */

@@ -36,7 +36,7 @@ export function PageStack({ layer, Screen }: { layer: LayerName; Screen: Compone
       if (target === currentTarget) draw((last) => last.filter((one) => one !== page));
     },
   });
-  const tell = (error: unknown) => tellFailure(new Place(app, layer), "view", error);
+  const tell = (error: unknown) => tellFailure(new Place(app, layer), "react", error);
   return (
     <PlaceScope layer={layer}>
       <Reach {...under(drawn)}>

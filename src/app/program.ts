@@ -33,7 +33,6 @@ export class Program extends ChangeNotifier {
   readonly netMeter: NetMeter;
   readonly pinCost: PinCost;
   readonly globalStore: GlobalStore;
-  readonly startedAt: number;
   /** Counts the accounts that were opened, so that views of one don't live on in the next. */
   openings = 1;
   #turns = new Serial();
@@ -45,9 +44,10 @@ export class Program extends ChangeNotifier {
     readonly accountSlots: AccountSlots,
     readonly bootHint: BootHint,
     slot: string,
+    /** When the user began to wait for it. */
+    readonly startedAt: number,
   ) {
     super();
-    this.startedAt = platform.clock.now();
     this.reachability = new Reachability(platform);
     this.http = new VelmuraHttp(platform, build, this.reachability);
     this.powSolver = new PowSolver(platform);
@@ -60,13 +60,17 @@ export class Program extends ChangeNotifier {
   }
 
   /** Opens the account that this computer is set to, unless it is told which. */
-  static async open(platform: Platform, build: Build, slot?: string): Promise<Program> {
+  static async open(
+    platform: Platform,
+    build: Build,
+    { slot, startedAt = platform.clock.now() }: { slot?: string; startedAt?: number } = {},
+  ): Promise<Program> {
     const accountSlots = new AccountSlots(platform, build.flavour);
     await accountSlots.load();
     const opened = slot ?? accountSlots.scope;
     const bootHint = new BootHint(platform.files);
     await bootHint.load(opened);
-    return new Program(platform, build, accountSlots, bootHint, opened);
+    return new Program(platform, build, accountSlots, bootHint, opened, startedAt);
   }
 
   /** Comes to life for its user, and takes over what falls due in the background. */
@@ -116,7 +120,7 @@ export async function runAlone(
   task: Task,
   stop: AbortSignal,
 ): Promise<void> {
-  const program = await Program.open(platform, build, task.slot);
+  const program = await Program.open(platform, build, { slot: task.slot });
   const end = () => program.stop();
   stop.addEventListener("abort", end);
   try {

@@ -23,6 +23,8 @@ export function readOptions(args: string[]) {
       help: { type: "boolean", default: false },
     },
   });
+  const [link] = positionals;
+  if (link && !URL.canParse(link)) throw new Error(`${link} is no link, and no option either`);
   return {
     open: !values["no-open"],
     relay: values.relay,
@@ -31,7 +33,7 @@ export function readOptions(args: string[]) {
     /** How the build of a test differs. */
     testing: values.testing === undefined ? {} : readTestBuild(values.testing),
     help: values.help,
-    link: positionals[0],
+    link,
   };
 }
 

@@ -141,6 +141,24 @@ export class Onboarding extends Family {
     this.app.changed();
   }
 
+  async markTourSeen(): Promise<void> {
+    if (!this.tourSeen) await this.#setTourSeen(true);
+  }
+
+  /** For somebody who wants to see it once more. */
+  replayTour(): Promise<void> {
+    return this.#setTourSeen(false);
+  }
+
+  /** The next reminder comes in three months. */
+  async closeRulesNotice(): Promise<void> {
+    const { clock, log, secureStore } = this.app;
+    this.rulesNoticeAt = clock.now();
+    await secureStore.rulesNoticeAt.save(this.rulesNoticeAt);
+    log("lifecycle", "rules_notice_seen");
+    this.app.changed();
+  }
+
   async markPhraseConfirmed(): Promise<void> {
     if (this.phrasePendingSince === undefined) return;
     this.phrasePendingSince = undefined;
@@ -171,6 +189,12 @@ export class Onboarding extends Family {
     devices.deviceRecordKnown = false;
     devices.deviceTokenCache = undefined;
     devices.ownDevices = [];
+  }
+
+  async #setTourSeen(seen: boolean): Promise<void> {
+    this.tourSeen = seen;
+    this.app.changed();
+    await this.app.secureStore.tourSeen.save(seen);
   }
 
   /** A link to an account that failed half-way would make a new account pass for a part of that one. */

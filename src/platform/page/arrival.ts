@@ -2,6 +2,7 @@ import { Link } from "../bridge/link.ts";
 import { type Admission, bridgeProtocol, pack, takenOver, unpack } from "../bridge/wire.ts";
 import { logError } from "../log-error.ts";
 import type { Platform } from "../platform.ts";
+import { followFaults } from "./faults.ts";
 import { pagePlatform } from "./page-platform.ts";
 
 /** Why a page has no application: it never had a ticket, another window has it, or the host isn't there. */
@@ -60,8 +61,11 @@ function connect(admission: Admission): Promise<Connection | Apart> {
           socket.close();
         }
       };
+      const over = new AbortController();
+      followFaults(platform.log, over.signal);
       const ended = new Promise<Apart>((settle) => {
         socket.onclose = ({ code }) => {
+          over.abort();
           link.end();
           platform.stop();
           settle(code === takenOver ? "elsewhere" : "alone");

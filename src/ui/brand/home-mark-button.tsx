@@ -11,7 +11,7 @@ export function HomeMarkButton() {
       className={styles.button}
       label="Home"
       data-testid="home-mark"
-      onClick={() => app.pages.closeAll()}
+      onClick={() => app.navigation.goHome()}
     >
       <VelmuraLogo size={30} />
     </TipButton>
