@@ -4,6 +4,7 @@ import { friends } from "../../test/friends.ts";
 import { openWindow } from "../../test/window.ts";
 import { Lang } from "../language/lang.ts";
 import type { Notice, Platform } from "../platform/platform.ts";
+import type { Json } from "../records/message.ts";
 import { bodyOf, type ChatNotice, withLine } from "./chat-notice.ts";
 import type { Program } from "./program.ts";
 
@@ -48,29 +49,31 @@ async function chatting() {
   const say = async (text: string) => {
     await a.app.outgoing.write(atA, text);
     await a.clock.skip(seconds(1));
-    return atA.messages.at(-1) as NonNullable<(typeof atA.messages)[0]>;
+    return atA.messages.at(-1)?.wireId ?? "";
   };
-  return { ...people, ...screen, say };
+  const control = async (fields: Json) => {
+    await a.app.controls.sendControl(atA, fields);
+    await a.clock.settle();
+  };
+  return { ...people, ...screen, say, control };
 }
 
 test("a chat has one notice, which follows what is written, edited, taken back and read", async () => {
-  const { a, atA, b, atB, bodies, say, shown, sounds } = await chatting();
-  const first = await say("One");
+  const { b, atB, bodies, control, say, sounds } = await chatting();
+  const target = await say("One");
   await say("Two");
   expect(bodies()).toEqual(["Two  ·  2 new\nOne"]);
-  expect([...shown.values()][0]?.title).toBe(b.app.contacts.contactDisplay(atB.contact));
-
-  const control = (fields: Record<string, string | undefined>) =>
-    a.app.controls.sendControl(atA, fields as never);
-  await control({ op: "edit", target: first.wireId, text: "Uno" });
-  await a.clock.settle();
+  await control({ op: "edit", target, text: "Uno" });
   expect(bodies()).toEqual(["Edited: Uno  ·  3 new\nTwo\nOne"]);
-  await control({ op: "unsend", target: first.wireId });
-  await a.clock.settle();
+  await control({ op: "unsend", target });
   expect(bodies()).toEqual(["Two"]);
   expect(sounds).toHaveLength(3);
 
   b.app.readMarks.markRead(atB);
+  expect(bodies()).toEqual([]);
+  await say("Three");
+  expect(bodies()).toEqual(["Three"]);
+  await b.app.conversations.clearChat(atB);
   expect(bodies()).toEqual([]);
 });
 
@@ -138,13 +141,15 @@ test("what was read while its notice was being drawn isn't shown any more, and o
 });
 
 test("a tap opens the chat, and what is answered while the chats are locked is sent when they are open", async () => {
-  const { atA, b, atB, bodies, say, shown } = await chatting();
+  const { atA, b, atB, bodies, control, say, shown } = await chatting();
   const { navigation, notices, storeBoot } = b.app;
-  await say("Hello");
+  const target = await say("Hello");
+  await control({ op: "edit", target, text: "Hello!" });
   const [notice] = shown.values();
   notice?.tap();
   await b.clock.settle();
   expect([navigation.takeNavToConvo(), bodies()]).toEqual([atB, []]);
+  expect(navigation.takeNavJumpMessage(atB)).toBe(atB.messages[0]?.id);
 
   await storeBoot.closeStore();
   const ada = atB.contact.accountId ?? "";

@@ -4,6 +4,7 @@ import { friends } from "../../test/friends.ts";
 import { heard, historyKey, person } from "../../test/history.ts";
 import { type Phone, phones } from "../../test/phone.ts";
 import type { Conversation } from "../records/conversation.ts";
+import { type Group, newGroup } from "../records/group.ts";
 import type { Message } from "../records/message.ts";
 
 /** A phone that was started with one chat, whose messages these are. */
@@ -110,4 +111,21 @@ test("a new chat goes on where the history has one with the same person", async 
   await clock.settle();
   expect([chat.contact.id, textsOf(chat)]).toEqual(["c1", ["before", "after"]]);
   expect(await app.messageStore.loadAllMessages("c1")).toHaveLength(2);
+});
+
+test("something from elsewhere goes to people and groups that take it", async () => {
+  const [{ app }] = await phones(1);
+  const { blocks, conversations } = app;
+  const group = (id: string, more: Partial<Group>) => {
+    const contact = { ...person(id), accountId: undefined };
+    conversations.create(contact, { group: newGroup(id, id, [], [], 1, "", more) });
+  };
+  for (const id of ["bea", "blocked", "f:notebook"]) conversations.create(person(id));
+  conversations.create({ ...person("label only"), accountId: undefined });
+  conversations.create(person("official", app.program.build.official.accountId));
+  group("g:family", {});
+  group("g:ended", { ended: true });
+  group("g:varo", { echo: { hd: "varo", k: "", tp: [] } });
+  await blocks.setBlocked("acc-blocked", true);
+  expect(conversations.shareInTargets.map(({ contact }) => contact.id)).toEqual(["g:family", "bea"]);
 });

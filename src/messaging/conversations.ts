@@ -34,6 +34,16 @@ export class Conversations extends Family {
     return this.all.filter((chat) => !chat.group?.echo && !isFocus(chat.contact) && !isCallOnly(chat));
   }
 
+  /** Those in which something from elsewhere can be sent. */
+  get shareInTargets(): Conversation[] {
+    const { blocks, contacts } = this.app;
+    return this.chatConversations.filter(
+      (chat) =>
+        !blocks.isBlocked(chat.contact.accountId) &&
+        (chat.group ? !chat.group.ended : contacts.isPickable(chat)),
+    );
+  }
+
   /** Begins a chat and keeps it. */
   create(contact: Contact, more: Partial<Conversation> = {}): Conversation {
     const sortTs = this.app.clock.now();
@@ -92,7 +102,8 @@ export class Conversations extends Family {
   /** Takes all messages away; the chat itself stays. */
   async clearChat(conversation: Conversation): Promise<void> {
     const { id } = conversation.contact;
-    const { clock, messagePins, messageStore } = this.app;
+    const { clock, messagePins, messageStore, notices } = this.app;
+    notices.clearMsgNotif(conversation);
     conversation.messages = [];
     conversation.pagedTo = undefined;
     conversation.historyComplete = true;
@@ -111,7 +122,9 @@ export class Conversations extends Family {
   /** Takes the chat away, with all that is kept for it and for the person. */
   async deleteConversation(conversation: Conversation): Promise<void> {
     const { accountId, id } = conversation.contact;
-    const { chatSettings, clock, messagePins, messageStore, protection, requests, sessions } = this.app;
+    const { chatSettings, clock, messagePins, messageStore, notices, protection, requests, sessions } =
+      this.app;
+    notices.clearMsgNotif(conversation);
     this.all = this.all.filter((one) => one !== conversation);
     this.app.changed();
     // At once: the next letter from this person is a request of its own.
