@@ -3,6 +3,10 @@ import { VelmuraIdentity } from "../crypto/identity.ts";
 import { forgetSeed } from "../crypto/word-keys.ts";
 import type { RelayBetaFull } from "../net/api/relay-errors.ts";
 import { shortId } from "../platform/log-text.ts";
+import type { AccountEntry } from "../storage/account-entry.ts";
+import { signedOut } from "../storage/account-slots.ts";
+import { deleteAccountEverywhere, deleteIdentity } from "./account-removal.ts";
+import { eraseAccount } from "./erase-account.ts";
 import { Family } from "./family.ts";
 
 /** How long a relay isn't asked again that had no seat left. */
@@ -13,6 +17,7 @@ export class Accounts extends Family {
   /** How many seats the relay has, once it said that all of them are taken. */
   betaFullCap: number | undefined;
   #betaFullAt = 0;
+  #deletion: Promise<void> | undefined;
 
   /** What this device holds of the account: made from the words, or else from what a linked device was given. */
   async storedIdentity(): Promise<VelmuraIdentity | undefined> {
@@ -32,6 +37,7 @@ export class Accounts extends Family {
   /** For the lock: the account stays, but nobody can read or send anything until its keys and its history are back. */
   async teardownSession(): Promise<void> {
     const { link, log, sealing, sessions, storeBoot } = this.app;
+    await this.app.hangUp();
     link.disconnect();
     link.channelIdentity = undefined;
     this.app.identity = undefined;
@@ -43,10 +49,82 @@ export class Accounts extends Family {
     this.app.changed();
   }
 
+  /** In the order in which they were first remembered. */
+  get accountsOnPhone(): readonly AccountEntry[] {
+    return this.app.program.accountSlots.entries;
+  }
+
   /** So that it can be chosen once somebody else is signed in. */
   async rememberAccount(): Promise<void> {
-    const { program, relayAccountId: accountId, secureStore, slot } = this.app;
-    await program.accountSlots.remember({ slot, accountId, handle: await secureStore.handle.read() });
+    const { handles, program, relayAccountId: accountId, slot } = this.app;
+    await program.accountSlots.remember({ slot, accountId, handle: handles.myHandle });
+  }
+
+  /** Leaves this one as it is, and opens another. Whoever asks has seen that it is the user's own. */
+  async switchToAccount(slot: string): Promise<void> {
+    const { log, program } = this.app;
+    log("lifecycle", "account_switch");
+    await program.accountSlots.setActive(slot, true);
+    await program.restart();
+  }
+
+  async switchFromSignedIn(slot: string): Promise<void> {
+    if (slot === this.app.slot) return;
+    await this.leaveSignedIn();
+    await this.switchToAccount(slot);
+  }
+
+  /** Opens an empty place, where the terms come first. */
+  addAccount(): Promise<void> {
+    return this.switchToAccount(this.app.program.accountSlots.newSlot());
+  }
+
+  async addAccountFromSignedIn(): Promise<void> {
+    await this.leaveSignedIn();
+    await this.addAccount();
+  }
+
+  async leaveSignedIn(): Promise<void> {
+    const { log, onboarding, slot } = this.app;
+    if (slot === signedOut) return;
+    if (onboarding.onboarded) await this.rememberAccount();
+    log("lifecycle", "account_leave");
+  }
+
+  /** What the account keeps here stays, sealed, until its user comes back. Gives why it can't be left. */
+  async logOut(): Promise<string | undefined> {
+    const { identity, log, program, secureStore, slot } = this.app;
+    if (!(await secureStore.mnemonic.read())) {
+      return identity
+        ? "This device does not keep your 12 words, so it cannot do this. Do it on a phone that has them."
+        : "There is no account to log out of.";
+    }
+    await this.rememberAccount();
+    log("lifecycle", "account_logout");
+    await program.accountSlots.setActive(slot, false);
+    await program.restart();
+    return undefined;
+  }
+
+  /**
+   * Takes the account off this computer, with or without a connection. Afterwards the application is open anew, as
+   * `program.app`, and begins with the terms. Fails at the end when something couldn't be deleted.
+   */
+  deleteIdentity(): Promise<void> {
+    this.#deletion ??= deleteIdentity(this.app);
+    return this.#deletion;
+  }
+
+  /** Deletes the account at the relay, and then here. Gives why it didn't work. */
+  deleteAccountEverywhere({ pin }: { pin?: string } = {}): Promise<string | undefined> {
+    return deleteAccountEverywhere(this.app, pin);
+  }
+
+  /** For one that isn't open. */
+  async removeAccountFromPhone({ slot }: AccountEntry): Promise<void> {
+    const [failure] = await eraseAccount(this.app.program, slot);
+    this.app.changed();
+    if (failure) throw failure;
   }
 
   get betaFullHold(): boolean {

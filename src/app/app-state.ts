@@ -65,6 +65,8 @@ import { StorageUse } from "./storage-use.ts";
 import { StoreBoot } from "./store-boot.ts";
 import { StoreUpkeep } from "./store-upkeep.ts";
 
+const hangUpPatience = 2000;
+
 /** What every family stands on; set before the first one is built. */
 class Ground extends ChangeNotifier {
   protected readonly end = new AbortController();
@@ -194,12 +196,21 @@ export class AppState extends Ground {
 
   /** The account was closed, or the lock has closed its history, before everybody was told. */
   #isOver(moment: keyof Moments): boolean {
-    if (moment === "stop" || moment === "wipe") return false;
+    if (moment === "stop") return false;
     return this.ended.aborted || (moment === "storeOpened" && !this.storeBoot.isOpen);
   }
 
+  /** Ends the calls of this account. Nobody waits long for that. */
+  async hangUp(): Promise<void> {
+    await this.aside(
+      "hang_up_fail",
+      this.clock.within(hangUpPatience, () => this.tell("hangUp")),
+    );
+  }
+
   async #close(): Promise<void> {
-    // First of all, or what is still loading could wait for ever for something that only this ends.
+    await this.hangUp();
+    // Before anything waits, or what is still loading could wait for ever for something that only this ends.
     this.end.abort();
     await this.tell("stop");
     this.secureStore.close();

@@ -36,6 +36,10 @@ export class BootHint implements Known {
     await this.files.write(this.#pathOf(slot), utf8(text)).catch(() => {});
   }
 
+  async forget(slot: string): Promise<void> {
+    await this.files.remove(this.#pathOf(slot));
+  }
+
   #know({ onboarded, locked }: Known): void {
     this.onboarded = onboarded;
     this.locked = locked;

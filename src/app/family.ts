@@ -8,10 +8,10 @@ export interface Moments {
   storeOpened(): void | Promise<void>;
   /** The relay has let this device in. */
   joined(): void | Promise<void>;
+  /** The account is about to be left, locked or wiped: calls end, while the other side can still be told. */
+  hangUp(): void | Promise<void>;
   /** The account is closed: its clock stands still, and nothing may be written afterwards. */
   stop(): void | Promise<void>;
-  /** The account is taken off this computer. */
-  wipe(): void | Promise<void>;
 }
 
 /**

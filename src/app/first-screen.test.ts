@@ -50,7 +50,8 @@ test("each start leads to the screen of the one who is here, and never past the 
 
   const { messageStore, secureStore, slot } = program.app;
   await secureStore.bioRecovery.save(true);
-  await messageStore.closeAndDelete();
+  await messageStore.close();
+  await files.remove(`${files.support}/velmura_messages.db`);
   await files.remove(`${files.support}/velmura.installed`);
   await expectScreens("splash", "welcomeBack");
   await program.accountSlots.setActive(slot, false);

@@ -85,12 +85,15 @@ export class Program extends ChangeNotifier {
     });
   }
 
-  /** Closes the account that is open, and opens the one that the computer is set to by now. */
-  restart(): Promise<void> {
+  /**
+   * Closes the account that is open, and opens the one that the computer is set to by now. In between, none is open.
+   */
+  restart(between?: () => Promise<void>): Promise<void> {
     // At once, since the turn before may be waiting for something that only this ends.
     this.app.close();
     return this.#turns.run(async () => {
       await this.app.close();
+      await between?.();
       if (this.#stopped) return;
       await this.accountSlots.load();
       await this.bootHint.load(this.accountSlots.scope);

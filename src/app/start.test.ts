@@ -48,7 +48,8 @@ test("the lock holds at every start, also at one that fails or hangs", async () 
   await files.remove(marker);
   await program.restart();
   await expectLocked();
-  await program.app.messageStore.closeAndDelete();
+  await program.app.messageStore.close();
+  await files.remove(`${files.support}/velmura_messages.db`);
   await files.remove(marker);
   await program.restart();
   await clock.settle();

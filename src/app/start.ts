@@ -58,11 +58,6 @@ export class Start extends Family {
     if (!this.keysOutOfReach) await this.app.storeBoot.initStore();
   }
 
-  /** An interrupted wipe then begins anew as well. */
-  async wipe(): Promise<void> {
-    await this.app.program.bootHint.save(this.app.slot, { onboarded: false, locked: false });
-  }
-
   async #load(): Promise<void> {
     await this.#readyKeys();
     await this.app.tell("load");

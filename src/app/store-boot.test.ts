@@ -61,7 +61,7 @@ test("each account on a computer has a quiet history of its own, which goes with
       .filter((name) => name.endsWith(".db"))
       .sort();
   expect(await histories()).toEqual(["-b", "", "_b-b", "_b"].map((end) => `velmura_messages${end}.db`));
-  await phone.app.tell("wipe");
+  await phone.app.accounts.deleteIdentity();
   expect(await histories()).toEqual(["", "_b"].map((end) => `velmura_messages${end}.db`));
 });
 

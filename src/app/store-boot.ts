@@ -28,12 +28,6 @@ export class StoreBoot extends Family {
     await this.app.messageStore.onError((op, err) => this.app.log("error", "db_write_fail", { op, err }));
   }
 
-  /** Takes the quiet history with it. */
-  async wipe(): Promise<void> {
-    await this.closeStore();
-    await this.app.messageStore.closeAndDelete();
-  }
-
   /** The start's own way in: it doesn't wait for ever. */
   async bootInitStore(): Promise<void> {
     const { clock, ended, log } = this.app;
@@ -114,9 +108,9 @@ export class StoreBoot extends Family {
 
   /** False when there is nothing new to read. */
   async #open(): Promise<boolean> {
-    const { chatHistory, clock, conversations, log, messageStore, outgoing } = this.app;
+    const { chatHistory, clock, conversations, ended, log, messageStore, outgoing } = this.app;
     const key = await this.dbKeyFor();
-    if (this.isOpen || !key) return false;
+    if (this.isOpen || !key || ended.aborted) return false;
     const opening = await messageStore.open(key, clock.now());
     this.#note(opening);
     if (!opening.open) return false;

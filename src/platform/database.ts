@@ -33,5 +33,4 @@ export interface Databases {
   /** Nothing when there is no such file. */
   size(name: string): number | undefined;
   rename(name: string, to: string): void;
-  remove(name: string): void;
 }

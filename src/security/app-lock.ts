@@ -19,19 +19,14 @@ export class AppLock extends Family {
   pinDigits = 6;
   #limiter = new PinLimiter(this.app.clock);
   #unlocking: Promise<boolean> | undefined;
+  /** It still closes what lies behind it, and can't be opened before that is done. */
+  #locking: Promise<void> | undefined;
 
   async load(): Promise<void> {
     const { clock, secureStore } = this.app;
     this.appLockEnabled = await secureStore.appLock.read();
     this.#know(await secureStore.appPin.read());
     this.#limiter = new PinLimiter(clock, await secureStore.appPinFail.read());
-  }
-
-  wipe(): void {
-    this.appLockEnabled = false;
-    this.locked = false;
-    this.#know(undefined);
-    this.#limiter.reset();
   }
 
   /** It is being opened. */
@@ -67,7 +62,8 @@ export class AppLock extends Family {
     // Nobody sees it open: the window is drawn later.
     if (this.#unlocking) await this.#unlocking;
     this.#setLocked(true);
-    await accounts.teardownSession();
+    this.#locking = accounts.teardownSession();
+    await this.#locking;
   }
 
   /** For somebody who has shown who they are. False when the history can't be opened; then it stays locked. */
@@ -83,6 +79,7 @@ export class AppLock extends Family {
   async #unlock(): Promise<boolean> {
     const { accounts, link, log, settings, storeBoot } = this.app;
     this.app.changed();
+    await this.#locking;
     try {
       this.app.identity = await accounts.storedIdentity();
       if (!(await storeBoot.openStore())) throw new Error("the history can't be opened");

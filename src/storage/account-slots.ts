@@ -8,7 +8,7 @@ import { GlobalStore } from "./global-store.ts";
 const slotLetters = "abcdefghjkmnpqrstuvwxyz23456789";
 
 /** Where everything lies that is kept while nobody is signed in. */
-const signedOut = "out";
+export const signedOut = "out";
 
 /**
  * The accounts that live side by side on this computer. Each has a slot, under whose name its keys, files and history
@@ -85,15 +85,14 @@ export class AccountSlots {
       orgId: account.orgId ?? known?.orgId,
       orgName: account.orgName ?? known?.orgName,
     };
-    this.entries = known
-      ? this.entries.map((one) => (one === known ? entry : one))
-      : [...this.entries, entry];
-    await this.#save();
+    if (known && encodeAccounts([known]) === encodeAccounts([entry])) return;
+    await this.#save(
+      known ? this.entries.map((one) => (one === known ? entry : one)) : [...this.entries, entry],
+    );
   }
 
   async forget(slot: string): Promise<void> {
-    this.entries = this.entries.filter((entry) => entry.slot !== slot);
-    await this.#save();
+    await this.#save(this.entries.filter((entry) => entry.slot !== slot));
   }
 
   /** An organisation that waits for the next new account. */
@@ -105,7 +104,14 @@ export class AccountSlots {
     return this.#store.write("org_pending", pending);
   }
 
-  #save(): Promise<void> {
-    return this.#store.write("accounts", encodeAccounts(this.entries));
+  async #save(entries: readonly AccountEntry[]): Promise<void> {
+    const before = this.entries;
+    this.entries = entries;
+    try {
+      await this.#store.write("accounts", encodeAccounts(entries));
+    } catch (error) {
+      if (this.entries === entries) this.entries = before;
+      throw error;
+    }
   }
 }

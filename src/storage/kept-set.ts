@@ -10,11 +10,6 @@ export class KeptSet {
     this.#ids = new Set(await this.stored.read());
   }
 
-  /** When the account is taken off this computer. What is stored goes with all else. */
-  forget(): void {
-    this.#ids.clear();
-  }
-
   has(id: string | undefined): boolean {
     return id !== undefined && this.#ids.has(id);
   }

@@ -9,7 +9,8 @@ import { foldContactRows } from "./history/fold-chats.ts";
 import * as groups from "./history/group-rows.ts";
 import * as changes from "./history/message-changes.ts";
 import * as search from "./history/message-search.ts";
-import { historyBytes, type Opening, openHistory, removeHistory } from "./history/opening.ts";
+import { historyNames } from "./history/names.ts";
+import { historyBytes, type Opening, openHistory } from "./history/opening.ts";
 import * as proofs from "./history/proofs.ts";
 import { QuietCopy } from "./history/quiet-copy.ts";
 import { attempt, type Report } from "./history/report.ts";
@@ -59,10 +60,10 @@ export class MessageStore {
     slot: string,
     private readonly databases: Databases,
   ) {
-    const suffix = slot && `-${slot}`;
-    this.#main = `velmura_messages${suffix}.db`;
-    this.#name = this.#main;
-    this.#copy = new QuietCopy(databases, `velmura_messages_b${suffix}.db`);
+    const { main, quiet } = historyNames(slot);
+    this.#main = main;
+    this.#name = main;
+    this.#copy = new QuietCopy(databases, quiet);
   }
 
   /** Hears of what couldn't be kept or had to be mended, where no caller learns of it. */
@@ -100,13 +101,6 @@ export class MessageStore {
     this.#copy.stop();
     this.#db.close();
     this.#db = closed;
-  }
-
-  /** Takes both histories of the account off the disk. */
-  closeAndDelete(): void {
-    this.close();
-    removeHistory(this.databases, this.#main);
-    removeHistory(this.databases, this.#copy.name);
   }
 
   /** True when the quiet history had to be begun. */

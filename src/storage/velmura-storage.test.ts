@@ -33,6 +33,7 @@ test("what is deleted or wiped can't be read any more, not even from memory", as
   expect(await storage.readSealed(a.path, a.key)).toBeUndefined();
   expect(await storage.readSealed(b.path, b.key)).toBeUndefined();
   expect([await storage.hasSealed(a.path), await storage.hasSealed(b.path)]).toEqual([false, false]);
+  await storage.init();
   await storage.sealAndWrite("media", "c.enc", utf8("c"));
 });
 

@@ -181,7 +181,6 @@ export class VelmuraStorage {
     // From the time when there was one account only, which is the first.
     const older = this.slot ? [] : ["velmura_media", "velmura_diag"];
     for (const name of older) await files.remove(`${files.documents}/${name}`).catch(() => {});
-    await this.#makeFolders();
   }
 
   close(): void {

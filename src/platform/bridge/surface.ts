@@ -84,7 +84,6 @@ export const surface = {
     open: "data",
     openStoreB: "data",
     close: "data",
-    closeAndDelete: "data",
     ensureStoreB: "data",
     enableMirror: "data",
     disableMirror: "data",

@@ -1,4 +1,4 @@
-import { renameSync, rmSync, statSync } from "node:fs";
+import { renameSync, statSync } from "node:fs";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
 import type { Database, Databases, SqlValue } from "../database.ts";
@@ -15,7 +15,6 @@ export function databasesIn(folder: string): Databases {
     open: (name, key) => telling(() => openDatabase(path(name), key)),
     size: (name) => statSync(path(name), { throwIfNoEntry: false })?.size,
     rename: (name, to) => renameSync(path(name), path(to)),
-    remove: (name) => rmSync(path(name), { force: true }),
   };
 }
 

@@ -145,14 +145,15 @@ test("a history that this key can't read is set aside whole", async () => {
   back.close();
 });
 
-test("every account has files of its own, and deleting one takes both of its histories", async () => {
+test("every account has two histories of its own", async () => {
   const databases = databasesIn(await emptyFolder());
   const first = await history({ databases });
   const second = await history({ databases, slot: "b2" });
   for (const { store } of [first, second]) expect(store.ensureStoreB(historyKey, 1)).toBe(true);
-  second.store.closeAndDelete();
-  first.store.close();
-  expect(await readdir(databases.folder)).toEqual([file, "velmura_messages_b.db"]);
+  for (const { store } of [first, second]) store.close();
+  expect((await readdir(databases.folder)).sort()).toEqual(
+    ["-b2", "", "_b-b2", "_b"].map((end) => `velmura_messages${end}.db`),
+  );
 });
 
 test("a closed history gives nothing, keeps nothing and says so once", async () => {

@@ -89,16 +89,6 @@ function setAside(databases: Databases, name: string, now: number): boolean {
   }
 }
 
-export function removeHistory(databases: Databases, name: string): void {
-  for (const part of parts) {
-    try {
-      databases.remove(name + part);
-    } catch {
-      // The others still go.
-    }
-  }
-}
-
 export function historyBytes(databases: Databases, name: string): number {
   return parts.reduce((sum, part) => sum + (databases.size(name + part) ?? 0), 0);
 }
