@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { phones } from "../../test/phone.ts";
 import { openWindow } from "../../test/window.ts";
-import { isPlain, withShadow } from "../ui/theme/chat-skin.ts";
+import { withShadow } from "../ui/theme/chat-skin.ts";
 import { plainSurfaces, withSurface } from "../ui/theme/surface-skin.ts";
 
 test("the look is kept, and a theme that is gone gives way to Velmura's own", async () => {
@@ -18,13 +18,6 @@ test("the look is kept, and a theme that is gone gives way to Velmura's own", as
   expect(look()).toEqual(["ocean", 3, false]);
   await phone.app.appearance.setTheme("tartan");
   expect(look()[0]).toBe("velmura");
-  phone.app.appearance.wipe();
-  expect([...look(), isPlain(phone.app.appearance.chatSkin)]).toEqual([
-    "velmura",
-    undefined,
-    undefined,
-    true,
-  ]);
 });
 
 test("the window shows itself as the user wants it, also after a reload", { timeout: 120_000 }, async () => {

@@ -29,12 +29,6 @@ export class Appearance extends Family {
     this.chatSkin = decodeChatSkin(await secureStore.chatSkin.read());
   }
 
-  wipe(): void {
-    this.appTheme = appThemes[0];
-    this.surfaceSkin = plainSurfaces;
-    this.chatSkin = plainChats;
-  }
-
   async setTheme(id: string): Promise<void> {
     const theme = themeOfId(id);
     if (theme === this.appTheme) return;

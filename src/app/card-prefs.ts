@@ -26,13 +26,6 @@ export class CardPrefs extends Family {
     this.app.changed();
   }
 
-  wipe(): void {
-    this.colours = new Map();
-    this.#hidden.clear();
-    this.#touched = false;
-    this.app.changed();
-  }
-
   colour(kind: DataCardKind): Colour | undefined {
     return colourOfCode(this.colours.get(kind));
   }

@@ -30,10 +30,6 @@ export class MessageNotices extends Family {
     this.clearAllMsgNotifs();
   }
 
-  wipe(): void {
-    this.clearAllMsgNotifs();
-  }
-
   /** Tells of something that was received or edited, unless the user sees it anyway or doesn't want to know. */
   maybeNotifyMessage(
     conversation: Conversation,

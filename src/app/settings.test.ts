@@ -27,6 +27,4 @@ test("settings are kept, and one that can't be kept stays as it was", async () =
   phone.app.secureStore.close();
   await expect(again.set("calmMode", true)).rejects.toMatchObject({ code: "gone" });
   expect(again.calmMode).toBe(false);
-  again.wipe();
-  expect([again.showMessagePreviews, again.quickActions.size]).toEqual([true, 0]);
 });

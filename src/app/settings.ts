@@ -18,7 +18,7 @@ export class Settings extends WithSettings {
 
   constructor(app: AppState) {
     super(app);
-    this.#resetAll();
+    for (const name of names) this.#put(name, this.#stored(name).usual);
   }
 
   async load(): Promise<void> {
@@ -66,15 +66,6 @@ export class Settings extends WithSettings {
   /** How long a message to be viewed once stays open; 0 is as long as the user looks at it. */
   setViewOnceRevealSec(seconds: number): Promise<void> {
     return this.set("viewOnceRevealSec", Math.min(Math.max(0, seconds), longestReveal));
-  }
-
-  wipe(): void {
-    this.#resetAll();
-  }
-
-  #resetAll(): void {
-    this.#chosen.clear();
-    for (const name of names) this.#put(name, this.#stored(name).usual);
   }
 
   #put<Name extends SettingName>(name: Name, value: SettingValues[Name]): void {

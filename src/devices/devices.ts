@@ -114,15 +114,6 @@ export class Devices extends ThisDevice {
     if (certs.has(this.deviceId ?? "")) await keepListCurrent(app, identity, account, certs, published);
   }
 
-  override wipe(): void {
-    super.wipe();
-    this.ownDevices = [];
-    this.ownDeviceList = undefined;
-    this.deviceApproval = false;
-    this.deviceRequests = [];
-    this.#toldIds = "";
-  }
-
   /** What a device without the words can only ask its user to see to. */
   async #refreshLinkedCards(): Promise<void> {
     const { clock, identity } = this.app;

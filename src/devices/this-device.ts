@@ -56,14 +56,6 @@ export abstract class ThisDevice extends Family {
 
   abstract refreshDevices(): Promise<void>;
 
-  wipe(): void {
-    this.stopApprovalPoll();
-    this.approvalRequest = undefined;
-    this.deviceRecordKnown = false;
-    this.deviceTokenCache = undefined;
-    this.deviceId = undefined;
-  }
-
   /** What all of this device's own keys come from; made when there is none. */
   deviceSeed(): Promise<Uint8Array> {
     return this.#seeds.run(async () => {

@@ -18,10 +18,6 @@ export class CapableDevices {
     this.#devices = await this.#kept.read();
   }
 
-  clear(): void {
-    this.#devices.clear();
-  }
-
   get(peer: string): ReadonlySet<string> | undefined {
     return this.#devices.get(peer);
   }

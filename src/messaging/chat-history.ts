@@ -23,10 +23,6 @@ export class ChatHistory extends Family {
     this.messageOrder = await this.app.secureStore.messageOrder.read();
   }
 
-  wipe(): void {
-    this.messageOrder = "sent";
-  }
-
   /** Before anything that arrived is opened: what a chat has already is known by its messages. */
   async storeOpened(): Promise<void> {
     await this.loadWindows(this.app.conversations.all);

@@ -22,19 +22,9 @@ export class ChatSettings extends Family {
 
   async load(): Promise<void> {
     const { secureStore } = this.app;
-    for (const set of this.#sets()) await set.load();
+    for (const set of [this.starred, this.muted, this.archived, this.safetyMutedChats]) await set.load();
     this.#galleryByPeer = await secureStore.galleryByHandle.read();
     this.#peerArchived = await secureStore.peerArchived.read();
-  }
-
-  wipe(): void {
-    for (const set of this.#sets()) set.forget();
-    this.#galleryByPeer.clear();
-    this.#peerArchived.clear();
-  }
-
-  #sets(): KeptSet[] {
-    return [this.starred, this.muted, this.archived, this.safetyMutedChats];
   }
 
   isStarred(conversation: string): boolean {

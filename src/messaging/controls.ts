@@ -25,11 +25,6 @@ export class Controls extends Family {
     this.pfpViews = await secureStore.pfpViews.read();
   }
 
-  wipe(): void {
-    this.peerNpks.clear();
-    this.pfpViews.clear();
-  }
-
   /** Tells the other side; nothing happens in a chat with nobody on the other side. */
   async sendControl(conversation: Conversation, operation: Json, options?: SendOptions): Promise<void> {
     const { outgoing } = this.app;

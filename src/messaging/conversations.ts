@@ -16,10 +16,6 @@ export class Conversations extends Family {
   /** New ones come first. */
   all: Conversation[] = [];
 
-  wipe(): void {
-    this.all = [];
-  }
-
   byId(id: string): Conversation | undefined {
     return this.all.find(({ contact }) => contact.id === id);
   }

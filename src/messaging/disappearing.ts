@@ -11,10 +11,6 @@ export class Disappearing extends Family {
     this.#timers = await this.app.secureStore.disappearing.read();
   }
 
-  wipe(): void {
-    this.#timers.clear();
-  }
-
   /** 0 when messages stay. */
   disappearForId(conversation: string): number {
     return this.#timers.get(conversation) ?? 0;

@@ -13,10 +13,6 @@ const longestWait = 30_000;
 export class LinkCards extends Family {
   readonly #known = new RecentMap<LinkPreview>(32);
 
-  wipe(): void {
-    this.#known.clear();
-  }
-
   /** Returns once the text lies in its chat. It leaves with its card, or a little later without. */
   async sendMessageWithCard(
     conversation: Conversation,

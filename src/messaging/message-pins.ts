@@ -11,10 +11,6 @@ export class MessagePins extends Family {
     this.#pins = await this.app.secureStore.pins.read();
   }
 
-  wipe(): void {
-    this.#pins.clear();
-  }
-
   isPinned({ contact }: Conversation, message: Message): boolean {
     return this.#pins.get(contact.id)?.has(nameOf(message)) ?? false;
   }

@@ -11,10 +11,6 @@ export class Messages extends Family {
   /** The last one that was deleted here: gone from its chat, and still in the history. */
   #pending: { readonly conversation: string; readonly message: Message; readonly timer: Timer } | undefined;
 
-  wipe(): void {
-    this.#takePending();
-  }
-
   async editMessage(conversation: Conversation, message: Message, newText: string): Promise<void> {
     const { log, messageStore, selfSync } = this.app;
     const { accountId, id } = conversation.contact;

@@ -17,11 +17,6 @@ export class Originals extends Family {
     await this.peersKeepOriginals.load();
   }
 
-  wipe(): void {
-    this.keepOriginals.forget();
-    this.peersKeepOriginals.forget();
-  }
-
   keepsOriginalsFrom(accountId: string | undefined): boolean {
     return this.keepOriginals.has(accountId);
   }

@@ -36,11 +36,6 @@ export class Outbox extends Family {
     this.#redrive.forgetStalePeers();
   }
 
-  wipe(): void {
-    for (const known of [this.underWay, this.withdrawn, this.leftAt, this.#fails]) known.clear();
-    this.#redrive.clear();
-  }
-
   /** Something has not left yet. */
   get outboxBusy(): boolean {
     return this.app.conversations.all.some(({ messages }) =>

@@ -51,10 +51,6 @@ export class Outgoing extends Family {
   readonly #fanOut = new FanOut(this.app);
   readonly #ids = new MessageIds(this.app.clock.now());
 
-  wipe(): void {
-    this.#armNoSave = false;
-  }
-
   /** The next message may not be saved, forwarded or copied. */
   get armNoSave(): boolean {
     return this.#armNoSave;

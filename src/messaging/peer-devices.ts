@@ -59,12 +59,6 @@ export class PeerDevices extends Family {
     this.gonePeers.clear();
   }
 
-  wipe(): void {
-    const lists = [this.peerDeviceLists, this.peerUsableDevices, this.peerDeviceKeys];
-    const devices = [this.peerDevices, this.peerDeviceSpk, this.peerSignedDevices, this.peerDevSeen];
-    for (const known of [...lists, ...devices, this.peerKeymapVersions]) known.clear();
-  }
-
   /** Asks the relay for a peer's keys and devices. Gives whether the devices have changed. */
   async ensurePeerDeviceBundles(peer: string): Promise<boolean> {
     return (await this.#bundles.renew(peer)) === "changed";

@@ -33,7 +33,7 @@ export class PeerKeys extends Family {
   readonly signingKeyRefusedNoticed = new Set<string>();
   readonly pqDowngradeNoticed = new Set<string>();
   readonly #frankOkLogged = new Set<string>();
-  #own = new OwnKeys(this.app);
+  readonly #own = new OwnKeys(this.app);
 
   async load(): Promise<void> {
     const { secureStore } = this.app;
@@ -42,13 +42,6 @@ export class PeerKeys extends Family {
     this.peerPqSigningKeys = await secureStore.peerPqSigningKeys.read();
     this.pqPinnedPeers = await secureStore.peerPqPinned.read();
     this.peerRotations = await secureStore.peerRotations.read();
-  }
-
-  wipe(): void {
-    const { peerIdKeys, peerSigningKeys, peerPqSigningKeys, peerRotations, peerPqKeys } = this;
-    const byPeer = [peerIdKeys, peerSigningKeys, peerPqSigningKeys, peerRotations, peerPqKeys];
-    for (const known of [...byPeer, this.pqPinnedPeers]) known.clear();
-    this.#own = new OwnKeys(this.app);
   }
 
   /** Only for a key that was used, or when none is known yet. */

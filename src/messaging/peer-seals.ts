@@ -42,11 +42,6 @@ export class PeerSeals {
     for (const devices of Object.values(this.devices)) await devices.load();
   }
 
-  clear(): void {
-    this.#infos.clear();
-    for (const devices of Object.values(this.devices)) devices.clear();
-  }
-
   has(peer: string | undefined): boolean {
     return peer !== undefined && canSeal(this.#infos.get(peer));
   }

@@ -10,10 +10,6 @@ export class Pings extends Family {
     this.pings = stored.map(pingFromJson).filter((ping) => ping !== undefined);
   }
 
-  wipe(): void {
-    this.pings = [];
-  }
-
   /** Its message stays. */
   async deletePing({ id }: Ping): Promise<void> {
     const { log, program, secureStore } = this.app;

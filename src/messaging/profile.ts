@@ -31,12 +31,6 @@ export class Profile extends Family {
       );
   }
 
-  wipe(): void {
-    this.#sentTo.clear();
-    this.#previewKeySentTo.clear();
-    this.#saving?.stop();
-  }
-
   /** For somebody to whom the user has just written, or whom they let write. */
   maybeSendAvatar(peer: string): void {
     this.app.aside("profile_fail", this.#offer(peer));

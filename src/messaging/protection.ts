@@ -16,10 +16,6 @@ export class Protection extends Family {
     for (const set of this.#sets()) await set.load();
   }
 
-  wipe(): void {
-    for (const set of this.#sets()) set.forget();
-  }
-
   #sets(): KeptSet[] {
     return [this.protectedByMe, this.protectOverridden, this.protectedByPeer];
   }
@@ -34,8 +30,7 @@ export class Protection extends Family {
 
   /** The chat with this person is gone. */
   async forgetPeer(accountId: string): Promise<void> {
-    for (const set of [this.protectedByMe, this.protectOverridden, this.protectedByPeer])
-      await set.put(accountId, false);
+    for (const set of this.#sets()) await set.put(accountId, false);
   }
 
   isProtectedByPeer(accountId: string | undefined): boolean {

@@ -39,12 +39,6 @@ export class Receipts extends Family {
       if (!this.#timers.has(peer)) this.app.aside("receipts_fail", this.flushReceipts(peer));
   }
 
-  wipe(): void {
-    for (const timer of this.#timers.values()) timer.stop();
-    for (const known of [this.#timers, this.#pending, this.#early]) known.clear();
-    this.#reemitted = false;
-  }
-
   receiptOut(peer: string, wireId: string | undefined): void {
     if (wireId) this.receiptOutBatch(peer, [wireId], "delivered");
   }

@@ -22,10 +22,6 @@ export class Redrive {
 
   constructor(private readonly app: AppState) {}
 
-  clear(): void {
-    for (const known of [this.#tries, this.#stalePeers, this.#resentToDevice]) known.clear();
-  }
-
   forgetStalePeers(): void {
     this.#stalePeers.clear();
   }

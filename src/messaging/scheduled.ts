@@ -24,11 +24,6 @@ export class Scheduled extends Family {
     await this.#ensureRead();
   }
 
-  wipe(): void {
-    this.scheduledSends = [];
-    this.#read = undefined;
-  }
-
   /** False for an empty text. A time that has passed already is due at once. */
   async scheduleSend(
     { contact }: Conversation,

@@ -46,11 +46,6 @@ export class Sealing extends Family {
     log("push", "npk_minted");
   }
 
-  wipe(): void {
-    this.#peers.clear();
-    this.resetSealCaches();
-  }
-
   /** For when the account's identity is forgotten. */
   resetSealCaches(): void {
     this.#own = undefined;

@@ -12,21 +12,13 @@ export class Sessions extends Family {
   /** When the session of an address was made, if that was in this run. */
   readonly sessionMadeAt = new Map<string, number>();
   readonly #queues = new SerialByName();
-  #kept = new KeptSessions(this.app.messageStore);
-  #repair = new SessionRepair(this.app);
-  #writer = new SessionWriter(this.app, this.#kept);
-  #reader = new SessionReader(this.app, this.#kept, this.#repair);
+  readonly #kept = new KeptSessions(this.app.messageStore);
+  readonly #repair = new SessionRepair(this.app);
+  readonly #writer = new SessionWriter(this.app, this.#kept);
+  readonly #reader = new SessionReader(this.app, this.#kept, this.#repair);
 
   joined(): void {
     this.#repair.startAnew();
-  }
-
-  wipe(): void {
-    this.sessionMadeAt.clear();
-    this.#kept = new KeptSessions(this.app.messageStore);
-    this.#repair = new SessionRepair(this.app);
-    this.#writer = new SessionWriter(this.app, this.#kept);
-    this.#reader = new SessionReader(this.app, this.#kept, this.#repair);
   }
 
   /** None stays in memory while nobody may read or write. */

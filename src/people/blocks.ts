@@ -19,11 +19,6 @@ export class Blocks extends Family {
     this.blockFlags = new Map([...(await secureStore.blockFlags.read())].filter(([, flags]) => flags));
   }
 
-  wipe(): void {
-    this.blockedPeers.clear();
-    this.blockFlags.clear();
-  }
-
   isBlocked(accountId: string | undefined): boolean {
     return accountId !== undefined && this.blockedPeers.has(accountId);
   }

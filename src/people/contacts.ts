@@ -40,12 +40,6 @@ export class Contacts extends Family {
     this.contactRingtones = await secureStore.contactRingtones.read();
   }
 
-  wipe(): void {
-    this.renamedContacts.clear();
-    this.verifiedPeers.clear();
-    this.contactRingtones.clear();
-  }
-
   isOfficial(accountId: string | undefined): boolean {
     return accountId === this.app.program.build.official.accountId;
   }

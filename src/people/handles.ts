@@ -25,14 +25,6 @@ export class Handles extends Family {
     this.peerStatuses = await secureStore.peerStatuses.read();
   }
 
-  wipe(): void {
-    this.myHandle = undefined;
-    this.myStatus = undefined;
-    this.myStatusPast = [];
-    this.peerHandles.clear();
-    this.peerStatuses.clear();
-  }
-
   /** For somebody who hasn't chosen any. */
   autoHandle(): string {
     return autoHandle();

@@ -24,11 +24,6 @@ export class Invites extends Family {
     this.sweepPreAuth();
   }
 
-  wipe(): void {
-    this.preAuthIssued.clear();
-    this.preAuthOut.clear();
-  }
-
   /** None before the relay knows the account. */
   myInvite(): VelmuraInvite | undefined {
     const { handles, relayAccountId } = this.app;

@@ -10,10 +10,6 @@ export class Requests extends Family {
     this.requestIds = await this.app.secureStore.requests.read();
   }
 
-  wipe(): void {
-    this.requestIds.clear();
-  }
-
   isRequest(accountId: string | undefined): boolean {
     return accountId !== undefined && this.requestIds.has(accountId);
   }

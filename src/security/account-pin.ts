@@ -47,10 +47,6 @@ export class AccountPin extends Family {
     this.pinResetWaitUntil = (await secureStore.pinResetDue.read()) || undefined;
   }
 
-  wipe(): void {
-    this.forget();
-  }
-
   joined(): void {
     this.app.aside("ac_refresh_fail", this.refreshAccountControl("join"));
   }

@@ -42,14 +42,9 @@ export class Onboarding extends Family {
     if (this.app.relayAccountId && (await secureStore.token.read())) link.relayStatus = "registered";
   }
 
-  wipe(): void {
-    this.app.identity = undefined;
-    this.app.relayAccountId = undefined;
+  /** It outlives the account, since making it takes long. */
+  stop(): void {
     forgetSeed();
-    this.eulaAccepted = false;
-    this.onboarded = false;
-    this.phrasePendingSince = undefined;
-    this.phraseNudgeDismissed = false;
   }
 
   /** None on a device that was let in without them. */

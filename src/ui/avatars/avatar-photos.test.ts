@@ -15,19 +15,17 @@ async function album() {
     const address = `data:image/jpeg;base64,${btoa(name)}`;
     return { path, address, know: () => storage.avatarKeys.set(`${name}.enc`, key) };
   };
-  return { app: phone.app, avatarPhotos: phone.app.avatarPhotos, clock: phone.clock, reads, add };
+  return { avatarPhotos: phone.app.avatarPhotos, clock: phone.clock, reads, add };
 }
 
-test("a picture is opened once for all who show it, until the account is wiped", async () => {
-  const { app, avatarPhotos, reads, add } = await album();
+test("a picture is opened once for all who show it", async () => {
+  const { avatarPhotos, reads, add } = await album();
   const { path, address, know } = await add("ada");
   know();
   const both = [avatarPhotos.addressOf(path, staying), avatarPhotos.addressOf(path, staying)];
   expect(await Promise.all(both)).toEqual([address, address]);
   expect(avatarPhotos.known(path)).toBe(address);
   expect(reads).toHaveBeenCalledTimes(1);
-  await app.tell("wipe");
-  expect(avatarPhotos.known(path)).toBeUndefined();
 });
 
 test("a picture whose key comes late is tried again, but not for ever", async () => {

@@ -11,7 +11,7 @@ const noticeSize = 256;
 /** The pictures of people and groups. They lie sealed on disk, and each is opened once for all views that show it. */
 export class AvatarPhotos extends Family {
   /** Their addresses by their paths, the oldest first. */
-  #opened = new Map<string, string>();
+  readonly #opened = new Map<string, string>();
   #opening = new Map<string, Promise<string | undefined>>();
 
   /** The address of a picture that was opened already. */
@@ -43,11 +43,6 @@ export class AvatarPhotos extends Family {
     return program.platform.pictures.thumbnail(picture, noticeSize, edge).catch(() => picture);
   }
 
-  wipe(): void {
-    // A new one: whatever is being opened still ends up in the old.
-    this.#opened = new Map();
-  }
-
   #open(path: string): Promise<string | undefined> {
     const underWay = this.#opening.get(path);
     if (underWay) return underWay;
@@ -57,12 +52,11 @@ export class AvatarPhotos extends Family {
   }
 
   async #openAlone(path: string): Promise<string | undefined> {
-    const opened = this.#opened;
     const address = addressFor(await this.#read(path));
     if (!address) return undefined;
-    const [oldest = ""] = opened.keys();
-    if (opened.size >= mostKept) opened.delete(oldest);
-    opened.set(path, address);
+    const [oldest = ""] = this.#opened.keys();
+    if (this.#opened.size >= mostKept) this.#opened.delete(oldest);
+    this.#opened.set(path, address);
     return address;
   }
 
