@@ -4,7 +4,7 @@ import { bodyOf, type ChatNotice, lineOf, withLine, withoutMessage } from "./cha
 import { Family } from "./family.ts";
 
 /** What a user can do with a notice. */
-export type NoticeAction = "open" | "msg_read" | "msg_reply";
+type NoticeAction = "open" | "msg_read" | "msg_reply";
 
 /** Tells of new messages outside the window, and takes taps and answers on them. */
 export class MessageNotices extends Family {
