@@ -49,7 +49,7 @@ export class Start extends Family {
       this.rememberHint();
     }
     if (this.isClosed) this.#stayClosed();
-    else this.#open();
+    else this.app.aside("open_fail", this.#open());
   }
 
   /** For work that falls due while nobody is here: afterwards the chats are there, and the relay wasn't told. */
@@ -127,14 +127,16 @@ export class Start extends Family {
     this.app.storeBoot.publishDataReady();
   }
 
-  #open(): void {
+  /** The chats first: signing in takes a page's whole attention. */
+  async #open(): Promise<void> {
     const { accounts, identity, onboarding, power, storeBoot } = this.app;
-    this.app.aside("store_boot_fail", storeBoot.bootInitStore());
+    await storeBoot.bootInitStore();
+    if (this.isClosed) return;
+    this.app.aside("connect_fail", this.#connect());
+    this.app.aside("power_info", power.refreshPowerInfo("boot"));
     if (onboarding.onboarded && identity) {
       this.app.aside("remember_account_fail", accounts.rememberAccount());
     }
-    this.app.aside("connect_fail", this.#connect());
-    this.app.aside("power_info", power.refreshPowerInfo("boot"));
   }
 
   /** Whoever has an account wants to be reached. */
