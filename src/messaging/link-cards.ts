@@ -72,10 +72,9 @@ export class LinkCards extends Family {
   ): Promise<void> {
     const card = await this.#within(longestWait, asked);
     if (!card) return;
-    // It may have been taken back, or have got its card by hand.
-    const why = conversation.messages.includes(message) ? "has_card" : "no_msg";
-    const sent = why === "has_card" && (await this.#attachAndSend(conversation, message, card));
-    if (!sent) this.app.log("ui", "link_card_late", { ok: false, why });
+    const late = (why: string) => this.app.log("ui", "link_card_late", { ok: false, why });
+    if (!conversation.messages.includes(message)) late("no_msg");
+    else if (!(await this.#attachAndSend(conversation, message, card))) late("has_card");
   }
 
   async #attachAndSend(
