@@ -5,7 +5,7 @@ import { layersOf } from "./layer-rules.ts";
 test("what covers the window tells nothing of the account over its lock, nor to whoever looks at the quiet session", async () => {
   const [{ app }] = await phones(1, { registered: true });
   const { accountPin, accounts, appLock, devices, link, onboarding, quiet } = app;
-  const above = () => layersOf(app).slice(1, -1);
+  const above = () => layersOf(app).filter((name) => name !== "main" && name !== "launch");
   expect(layersOf(app)).toEqual(["main", "tour", "launch"]);
 
   accountPin.pinSetupDue = true;

@@ -64,10 +64,10 @@ export class Start extends Family {
   }
 
   /** For the next start. Whoever changes what it is made of calls this. */
-  rememberHint(): void {
+  async rememberHint(): Promise<void> {
     const { appLock, onboarding, program, slot } = this.app;
     const known = { onboarded: onboarding.onboarded, locked: appLock.appLockEnabled };
-    this.app.aside("boot_hint_fail", program.bootHint.save(slot, known));
+    await program.bootHint.save(slot, known);
   }
 
   async #readyKeys(): Promise<void> {
