@@ -52,7 +52,7 @@ export class AppLock extends Family {
     await secureStore.appLock.save(on);
     if (!on) this.#setLocked(false);
     log("security", on ? "app_lock_on" : "app_lock_off");
-    start.rememberHint();
+    await start.rememberHint();
     this.app.changed();
   }
 
