@@ -124,6 +124,8 @@ export class Accounts extends Family {
   async removeAccountFromPhone({ slot }: AccountEntry): Promise<void> {
     const [failure] = await eraseAccount(this.app.program, slot);
     this.app.changed();
+    // A new account must not begin in the place for those who are signed out.
+    if (this.app.slot === signedOut && this.accountsOnPhone.length === 0) await this.addAccount();
     if (failure) throw failure;
   }
 

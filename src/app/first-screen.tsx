@@ -1,5 +1,6 @@
 import type { ComponentType } from "react";
 import { HomeScreen } from "../home/home-screen.tsx";
+import { ChooseAccountScreen } from "../security/choose-account-screen.tsx";
 import { useApp } from "../ui/app-scope.tsx";
 import { type FirstScreenName, firstScreenOf } from "./first-screen.ts";
 import { KeysOutOfReach } from "./keys-out-of-reach.tsx";
@@ -9,7 +10,7 @@ const screens: Record<FirstScreenName, ComponentType> = {
   splash: Splash,
   home: HomeScreen,
   keysOutOfReach: KeysOutOfReach,
-  chooser: HomeScreen,
+  chooser: ChooseAccountScreen,
   welcomeBack: HomeScreen,
   terms: HomeScreen,
 };

@@ -8,6 +8,7 @@ import type { Place } from "../ui/over/place.ts";
 import { usePlace } from "../ui/over/place-scope.tsx";
 import { type MenuEntry, useMenu } from "../ui/over/popup-menu.tsx";
 import { TipButton } from "../ui/over/tip-button.tsx";
+import { addAccountFlow, switchToAccount } from "./account-switcher.ts";
 import styles from "./header-avatar-menu.module.css";
 
 interface Action {
@@ -33,7 +34,9 @@ const order = [
 ] as const;
 
 /** A feature adds its action; where it lies is settled already. */
-const actions: Partial<Record<Exclude<(typeof order)[number], "accounts" | "divider">, Action>> = {};
+const actions: Partial<Record<Exclude<(typeof order)[number], "accounts" | "divider">, Action>> = {
+  add: { label: "Add account", icon: "personAdd", run: addAccountFlow },
+};
 
 /** The user's avatar, with what they can do about themselves and their accounts. */
 export function HeaderAvatarMenu({ children }: { children: ReactNode }) {
@@ -44,8 +47,8 @@ export function HeaderAvatarMenu({ children }: { children: ReactNode }) {
   const name = "Account and settings";
 
   async function open(avatar: HTMLElement): Promise<void> {
-    const action = await openMenu(avatar, { name, entries: entriesOf(app) });
-    if (action) await attempt(here, () => action.run(here));
+    const run = await openMenu(avatar, { name, entries: entriesOf(app) });
+    if (run) await attempt(here, () => run(here));
   }
 
   return (
@@ -68,16 +71,16 @@ function dotOn(app: AppState): boolean {
   return Object.values(actions).some(({ dot }) => dot?.(app));
 }
 
-function entriesOf(app: AppState): MenuEntry<Action | undefined>[] {
-  const entries = order.flatMap((name): MenuEntry<Action | undefined>[] => {
+function entriesOf(app: AppState): MenuEntry<Action["run"]>[] {
+  const entries = order.flatMap((name): MenuEntry<Action["run"]>[] => {
     if (name === "divider") return [name];
     if (name === "accounts") return [{ heading: "Switch account" }, ...accountsOf(app).map(accountItem(app))];
     const action = actions[name];
     if (!action || action.shown?.(app) === false) return [];
-    const { label, icon, dot } = action;
+    const { label, icon, dot, run } = action;
     const testId = `header-menu-${name}`;
     const after = dot?.(app) && <span className={styles.dot} data-testid={`${testId}-dot`} />;
-    return [{ value: action, label, icon, weight: 500, after, testId }];
+    return [{ value: run, label, icon, weight: 500, after, testId }];
   });
   const isEnd = (entry: MenuEntry<unknown> | undefined) => entry === undefined || entry === "divider";
   return entries.filter(
@@ -86,15 +89,17 @@ function entriesOf(app: AppState): MenuEntry<Action | undefined>[] {
 }
 
 /** The open account may not be remembered yet. */
-function accountsOf({ program, slot }: AppState): readonly AccountEntry[] {
+function accountsOf({ handles, program, slot }: AppState): readonly AccountEntry[] {
   const { entries } = program.accountSlots;
-  return entries.some((entry) => entry.slot === slot) ? entries : [{ slot, at: 0 }, ...entries];
+  return entries.some((entry) => entry.slot === slot)
+    ? entries
+    : [{ slot, handle: handles.myHandle, at: 0 }, ...entries];
 }
 
 const accountItem = (app: AppState) => (entry: AccountEntry, index: number) => {
   const open = entry.slot === app.slot;
   return {
-    value: undefined,
+    value: (here: Place) => switchToAccount(here, entry),
     label: accountLabel(entry),
     verbatim: true,
     icon: "person",

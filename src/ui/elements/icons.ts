@@ -40,6 +40,7 @@ export { default as notes } from "@material-design-icons/svg/round/notes.svg?raw
 export { default as notifications } from "@material-design-icons/svg/round/notifications.svg?raw";
 export { default as payments } from "@material-design-icons/svg/round/payments.svg?raw";
 export { default as person } from "@material-design-icons/svg/round/person.svg?raw";
+export { default as personAdd } from "@material-design-icons/svg/round/person_add.svg?raw";
 export { default as pin } from "@material-design-icons/svg/round/pin.svg?raw";
 export { default as publishedWithChanges } from "@material-design-icons/svg/round/published_with_changes.svg?raw";
 export { default as reply } from "@material-design-icons/svg/round/reply.svg?raw";
