@@ -116,8 +116,8 @@ export class Devices extends ThisDevice {
 
   /** What a device without the words can only ask its user to see to. */
   async #refreshLinkedCards(): Promise<void> {
-    const { clock, identity } = this.app;
-    const linked = identity && !identity.isHolder && this.deviceListsOn;
+    const { clock } = this.app;
+    const linked = this.linkedWithoutWords && this.deviceListsOn;
     const list = linked ? deviceCertMsg.parseList(String(this.ownDeviceList?.msg)) : undefined;
     const cert = linked ? await readOwnCert(this.app) : undefined;
     const ids = new Set(this.ownDevices.map(({ device_id }) => device_id));

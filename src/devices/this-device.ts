@@ -56,6 +56,11 @@ export abstract class ThisDevice extends Family {
 
   abstract refreshDevices(): Promise<void>;
 
+  /** It has a part in the account, but not the words that the account is made of. */
+  get linkedWithoutWords(): boolean {
+    return this.app.identity?.isHolder === false;
+  }
+
   /** What all of this device's own keys come from; made when there is none. */
   deviceSeed(): Promise<Uint8Array> {
     return this.#seeds.run(async () => {

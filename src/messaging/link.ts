@@ -6,6 +6,7 @@ import { RelayChannel } from "../net/relay-channel.ts";
 import type { RelayEvent } from "../net/relay-event.ts";
 import { RelayProtocol } from "../net/relay-protocol.ts";
 import { SealedLane } from "../net/sealed-lane.ts";
+import type { Timer } from "../platform/clock.ts";
 import { Inbox } from "./inbox.ts";
 import { JoinHousekeeping } from "./join-housekeeping.ts";
 import { effectiveRelayUrl, handshakeRefused } from "./relay-address.ts";
@@ -14,6 +15,8 @@ import { takeRelayEvent } from "./relay-events.ts";
 
 export type RelayStatus = "offline" | "registering" | "registered" | "error";
 
+/** How long a relay that couldn't be reached is left alone. */
+const connectPause = 30_000;
 /** Something is done about a refusal once in so long. */
 const mendPause = 60_000;
 /** After its device was registered anew, the relay is given so long to notice. */
@@ -52,6 +55,7 @@ export class RelayLink extends Family {
   #storeIsOpen = false;
   /** Who is just being connected. */
   #connecting: VelmuraIdentity | undefined;
+  #nextTry: Timer | undefined;
   #mendedAt = { token: 0, device: 0 };
   #probedAt = 0;
 
@@ -99,6 +103,14 @@ export class RelayLink extends Family {
     } finally {
       if (this.#connecting === identity) this.#connecting = undefined;
     }
+  }
+
+  /** A link tries again by itself, but there is none before the relay has let the account in. */
+  connectLater(): void {
+    this.#nextTry?.stop();
+    this.#nextTry = this.app.clock.after(connectPause, () =>
+      this.app.aside("connect_fail", this.connectChannel()),
+    );
   }
 
   /** Until the next `connectChannel`. What isn't said yet is lost. */

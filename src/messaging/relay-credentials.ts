@@ -4,6 +4,7 @@ import type { RelayLogin } from "../net/api/account-calls.ts";
 import { RelayPinRequired, RelayPinResetStarted } from "../net/api/pin-errors.ts";
 import { RelayAccountGone, RelayBetaFull, RelayException } from "../net/api/relay-errors.ts";
 import { errorText, shortId } from "../platform/log-text.ts";
+import { PlatformError } from "../platform/platform.ts";
 
 /**
  * With what the link may sign in: what is stored, as long as the relay takes it. Nothing when the relay doesn't let
@@ -70,6 +71,7 @@ async function signIn(
   } catch (error) {
     if (error instanceof RelayBetaFull) accounts.noteBetaFull(error);
     else link.setStatus("error", sentenceFor(error));
+    if (error instanceof PlatformError) link.connectLater();
     return undefined;
   }
 }

@@ -22,7 +22,7 @@ test("a new user gets words and an account, and another device comes into the sa
 test("whoever taps twice and loses the relay's answer has one account, with somebody in it already", async () => {
   const [a, b] = await phones(2);
   await b.register();
-  a.relay.test.withholdReply("POST /api/register");
+  a.relay.test.withholdReply("/api/register");
   const { app } = a;
   app.onboarding.pendingInvite = b.app.invites.myInvite();
   const starts = Promise.all([app.onboarding.quickStart(), app.onboarding.quickStart()]);

@@ -2,6 +2,7 @@ import { Family } from "../app/family.ts";
 import { VelmuraIdentity } from "../crypto/identity.ts";
 import { forgetSeed } from "../crypto/word-keys.ts";
 import type { VelmuraInvite } from "../people/invite-link.ts";
+import { Serial } from "../platform/serial.ts";
 import { checkPhrase } from "./phrase-check.ts";
 import { registerWithRelay } from "./registration.ts";
 
@@ -26,6 +27,8 @@ export class Onboarding extends Family {
   regionUnavailable = false;
   /** The relay takes new accounts from phones only. */
   desktopSignupClosed = false;
+  /** One account after the other is made or brought back, or one would get the words of another. */
+  readonly turns = new Serial();
   #starting: Promise<void> | undefined;
 
   async load(): Promise<void> {
@@ -68,16 +71,22 @@ export class Onboarding extends Family {
     this.app.changed();
   }
 
-  /** From nothing to a working account. Whoever asks again meanwhile waits for the same one. */
-  quickStart(): Promise<void> {
-    this.#starting ??= this.#quickStart().finally(() => {
-      this.#starting = undefined;
-    });
+  /**
+   * From nothing to a working account. Whoever asks again meanwhile waits for the same one. It takes `atLeast` so many
+   * milliseconds, so that a user sees what is being done.
+   */
+  quickStart({ atLeast = 0 } = {}): Promise<void> {
+    this.#starting ??= this.turns
+      .run(() => this.#quickStart(atLeast))
+      .finally(() => {
+        this.#starting = undefined;
+      });
     return this.#starting;
   }
 
-  async #quickStart(): Promise<void> {
+  async #quickStart(atLeast: number): Promise<void> {
     const { clock, handles, log, secureStore } = this.app;
+    const end = clock.steady() + atLeast;
     if (!this.eulaAccepted) this.acceptEula();
     await this.generateIdentity();
     for (let tries = 0; tries < handleTries && !handles.myHandle; tries++) {
@@ -88,6 +97,8 @@ export class Onboarding extends Family {
     await secureStore.phrasePending.save(this.phrasePendingSince);
     await secureStore.phraseNudgeOff.remove();
     log("lifecycle", "quick_start", { handle: !!handles.myHandle });
+    const left = end - clock.steady();
+    if (left > 0) await clock.sleep(left);
     this.completeOnboarding();
   }
 

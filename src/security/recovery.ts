@@ -1,20 +1,25 @@
 import { Family } from "../app/family.ts";
-import { restoreFromPhrase } from "./restore.ts";
+import { type RestoreOptions, restoreFromPhrase } from "./restore.ts";
+
+const day = 24 * 3_600_000;
 
 /** Ways back to an account: the words shown, entered and asked for again. */
 export class Recovery extends Family {
-  /** Gives nothing once the account is back, or why it isn't; two of the answers in `restore.ts` are questions. */
-  restoreFromPhrase(typed: string, how?: { allowNewIdentity?: boolean }): Promise<string | undefined> {
-    return restoreFromPhrase(this.app, typed, how);
+  /** Gives nothing once the account is back, or why it isn't; two of the answers in `restore.ts` are no sentences. */
+  restoreFromPhrase(typed: string, how?: RestoreOptions): Promise<string | undefined> {
+    return this.app.onboarding.turns.run(() => restoreFromPhrase(this.app, typed, how));
   }
 
-  /** For somebody who looks at their words once more: no account may be made of the ones that nobody knew. */
-  async forgetUnknownWords(): Promise<void> {
-    const { onboarding, secureStore } = this.app;
-    if (onboarding.onboarded) return;
-    await onboarding.forgetAccount();
-    await secureStore.mnemonic.remove();
-    this.app.identity = undefined;
-    this.app.changed();
+  /** Nobody has said yet that they wrote the words down. */
+  get phraseNeedsSaving(): boolean {
+    const { devices, onboarding } = this.app;
+    return onboarding.onboarded && onboarding.phrasePendingSince !== undefined && !devices.linkedWithoutWords;
+  }
+
+  /** For those who still haven't after a day. */
+  get showPhraseNudge(): boolean {
+    const { clock, onboarding } = this.app;
+    const { phraseNudgeDismissed, phrasePendingSince = 0 } = onboarding;
+    return this.phraseNeedsSaving && !phraseNudgeDismissed && clock.now() - phrasePendingSince > day;
   }
 }

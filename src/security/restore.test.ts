@@ -8,16 +8,18 @@ test("words that no relay knows aren't built upon unless somebody says so", asyn
   const { onboarding, recovery } = a.app;
   expect(await recovery.restoreFromPhrase("abandon ".repeat(12))).toContain("valid 12-word");
   expect(a.app.identity).toBeUndefined();
-  expect(await recovery.restoreFromPhrase(` ${sample.toUpperCase()}`)).toBe("__velmura_unknown_identity__");
-  await recovery.forgetUnknownWords();
+  const mayBeNew = async () => false;
+  const refusal = recovery.restoreFromPhrase(` ${sample.toUpperCase()}`, { mayBeNew });
+  // Who leaves in the middle of it and begins anew isn't given those words either.
   await a.register();
+  expect(await refusal).toBe("__velmura_unknown_identity__");
   expect(onboarding.recoveryPhrase).not.toEqual(sample.split(" "));
   a.app.conversations.create({ id: "c1", nickname: "Ada", handle: "ada", online: false });
   await a.restart();
   expect(a.app.conversations.byId("c1")).toBeDefined();
 
   const b = await a.beside();
-  expect(await b.app.recovery.restoreFromPhrase(sample, { allowNewIdentity: true })).toBeUndefined();
+  expect(await b.app.recovery.restoreFromPhrase(sample, { mayBeNew: async () => true })).toBeUndefined();
   const c = await a.beside();
   expect(await c.app.recovery.restoreFromPhrase(sample)).toBeUndefined();
   expect(c.app.relayAccountId).toBe(b.app.relayAccountId);

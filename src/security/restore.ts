@@ -12,11 +12,16 @@ import { publishedKeys } from "./registration.ts";
 export const resetPending = "__velmura_pin_reset_pending__";
 export const unknownIdentity = "__velmura_unknown_identity__";
 
+export interface RestoreOptions {
+  /** Asked when no relay knows these words. Without a yes they are forgotten, or the next account would be made of them. */
+  mayBeNew?: () => Promise<boolean>;
+}
+
 /** Brings an account back with its words. Gives nothing, why it didn't work, or one of the two above. */
 export async function restoreFromPhrase(
   app: AppState,
   typed: string,
-  { allowNewIdentity = false } = {},
+  { mayBeNew }: RestoreOptions = {},
 ): Promise<string | undefined> {
   const { link, onboarding, settings, storeBoot } = app;
   const phrase = typed.trim().toLowerCase().split(/\s+/).join(" ");
@@ -32,18 +37,18 @@ export async function restoreFromPhrase(
   if (!settings.connectedMode) return undefined;
 
   link.setStatus("registering");
-  const refusal = await signIn(app, identity, allowNewIdentity);
+  let refusal = await signIn(app, identity);
+  if (refusal === unknownIdentity && mayBeNew) {
+    if (await mayBeNew()) refusal = await registerNew(app, identity);
+    else await forgetWords(app);
+  }
   if (refusal) return refusal;
   await link.connectChannel();
   return undefined;
 }
 
-async function signIn(
-  app: AppState,
-  identity: VelmuraIdentity,
-  allowNewIdentity: boolean,
-): Promise<string | undefined> {
-  const { accountPin, accounts, link, log } = app;
+async function signIn(app: AppState, identity: VelmuraIdentity): Promise<string | undefined> {
+  const { accountPin, link, log } = app;
   try {
     const login = await accountPin.loginWithPin(identity, "restore");
     if (!login) {
@@ -66,16 +71,8 @@ async function signIn(
         "This relay knows this identity, but it was created by an early Velmura that cannot sign in from another device. Your words are right; keep using it on the device that already has it.",
       );
     }
-    if (!(error instanceof RelayNotRegistered)) return failed(error);
-    if (!allowNewIdentity) return offline("restore_unknown_identity", unknownIdentity);
-  }
-  try {
-    await keep(app, await app.relay.register(await publishedKeys(identity)));
-    return undefined;
-  } catch (error) {
-    if (!(error instanceof RelayBetaFull)) return failed(error);
-    accounts.noteBetaFull(error);
-    return undefined;
+    if (error instanceof RelayNotRegistered) return offline("restore_unknown_identity", unknownIdentity);
+    return failed(app, error);
   }
 
   function offline(event: string, answer: string): string {
@@ -83,11 +80,30 @@ async function signIn(
     log("security", event);
     return answer;
   }
+}
 
-  function failed(error: unknown): string {
-    link.setStatus("error", errorText(error));
-    return `Restored on-device, but relay login failed: ${errorText(error)}`;
+async function registerNew(app: AppState, identity: VelmuraIdentity): Promise<string | undefined> {
+  app.link.setStatus("registering");
+  try {
+    await keep(app, await app.relay.register(await publishedKeys(identity)));
+    return undefined;
+  } catch (error) {
+    if (!(error instanceof RelayBetaFull)) return failed(app, error);
+    app.accounts.noteBetaFull(error);
+    return undefined;
   }
+}
+
+function failed({ link }: AppState, error: unknown): string {
+  link.setStatus("error", errorText(error));
+  return `Restored on-device, but relay login failed: ${errorText(error)}`;
+}
+
+async function forgetWords(app: AppState): Promise<void> {
+  await app.onboarding.forgetAccount();
+  await app.secureStore.mnemonic.remove();
+  app.identity = undefined;
+  app.changed();
 }
 
 async function keep(app: AppState, { accountId, token }: RelayLogin): Promise<void> {
