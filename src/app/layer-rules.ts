@@ -3,7 +3,8 @@ import { type LayerName, layerOrder } from "./layer-order.ts";
 
 /** When each of them is there. */
 const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
-  main: () => true,
+  // Nothing of the chats is drawn behind the lock, and what was open above them is closed.
+  main: (app) => !isLockShown(app),
   lock: isLockShown,
   tour: ({ link, onboarding, start }) =>
     start.bootstrapped && onboarding.onboarded && !onboarding.tourSeen && !link.upgradeRequired,

@@ -1,4 +1,5 @@
 import type { ComponentType, ReactNode } from "react";
+import { LockScreen } from "../security/lock-screen.tsx";
 import { useApp, useAppState } from "../ui/app-scope.tsx";
 import { tellFailure } from "../ui/attempt.ts";
 import { Place } from "../ui/over/place.ts";
@@ -17,6 +18,7 @@ import { PageStack } from "./page-stack.tsx";
 /** A feature adds its screen; when and where it is shown is settled already. */
 const screens: Partial<Record<LayerName, ComponentType>> = {
   main: FirstScreen,
+  lock: LockScreen,
   launch: LaunchOverlay,
 };
 

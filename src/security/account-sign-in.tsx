@@ -1,20 +1,18 @@
-import { type FormEvent, useState } from "react";
 import type { PageProps } from "../app/pages.ts";
 import { recoveryQr } from "../crypto/recovery-qr.ts";
 import type { Words } from "../language/lang.ts";
 import { type AccountEntry, accountLabel } from "../storage/account-entry.ts";
 import { useAppState } from "../ui/app-scope.tsx";
 import { attempt } from "../ui/attempt.ts";
-import { VelmuraButton, VelmuraButtonBar } from "../ui/elements/buttons.tsx";
 import { PanelRow } from "../ui/elements/panel-row.tsx";
 import { velmuraConfirm } from "../ui/over/dialogs.tsx";
 import type { Place } from "../ui/over/place.ts";
 import { showVelmuraSheet } from "../ui/over/sheets.tsx";
 import { showVelmuraSnack } from "../ui/over/snacks.ts";
-import { Text, worded } from "../ui/text/text.tsx";
-import { TextField } from "../ui/text/text-field.tsx";
+import { Text } from "../ui/text/text.tsx";
 import styles from "./account-sign-in.module.css";
 import { appPin } from "./app-pin.ts";
+import { askWords } from "./ask-words.tsx";
 import { checkPhrase } from "./phrase-check.ts";
 import { PinLimiter } from "./pin-limiter.ts";
 import { showPinSheet } from "./pin-sheet.tsx";
@@ -167,44 +165,5 @@ function Ways({ hasPin, removable, close }: WaysProps & PageProps<Way>) {
       )}
       <Text as="p">{`Checked on this ${word} only — nothing is sent anywhere.`}</Text>
     </div>
-  );
-}
-
-interface WordsProps {
-  note: Words;
-  hint: string;
-  lines: number;
-  enter: string;
-}
-
-/** Nothing when none were typed. */
-async function askWords(here: Place, title: string, words: WordsProps): Promise<string | undefined> {
-  const typed = await showVelmuraSheet<WordsProps, string>(here, WordsField, words, { title });
-  return typed?.trim() || undefined;
-}
-
-function WordsField({ note, hint, lines, enter, close }: WordsProps & PageProps<string>) {
-  const [words, setWords] = useState("");
-  function submit(event: FormEvent): void {
-    event.preventDefault();
-    close(words);
-  }
-  return (
-    <form className={styles.words} onSubmit={submit}>
-      <Text {...worded(note)} as="p" />
-      <TextField
-        name={note}
-        value={words}
-        onChange={setWords}
-        hint={hint}
-        minLines={lines}
-        maxLines={lines > 1 ? 5 : 1}
-        autofocus
-        plain
-      />
-      <VelmuraButtonBar>
-        <VelmuraButton label={enter} onPressed={() => close(words)} />
-      </VelmuraButtonBar>
-    </form>
   );
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
 import { Icon } from "../ui/elements/icon.tsx";
@@ -14,14 +14,12 @@ interface PinEntryProps {
   /** What was wrong with the last one. */
   error?: Words | undefined;
   hint?: Words | undefined;
-  /** A button beside the 0. */
-  trailing?: ReactNode;
 }
 
 const digits = ["1", "2", "3", "4", "5", "6", "7", "8", "9"] as const;
 
 /** The pad on which every PIN is typed, with the pointer or the keyboard. A new `key` empties it. */
-export function PinEntry({ length = 6, onComplete, enabled = true, error, hint, trailing }: PinEntryProps) {
+export function PinEntry({ length = 6, onComplete, enabled = true, error, hint }: PinEntryProps) {
   const lang = useLang();
   const field = useRef<HTMLInputElement>(null);
   const [entered, setEntered] = useState("");
@@ -69,7 +67,7 @@ export function PinEntry({ length = 6, onComplete, enabled = true, error, hint, 
       </div>
       <div className={styles.pad} inert={!enabled}>
         {digits.map(key)}
-        <span className={styles.trailing}>{trailing}</span>
+        <span />
         {key("0")}
         <TipButton label="Backspace" className={styles.key} onClick={() => press(entered.slice(0, -1))}>
           <Icon name="backspace" size={24} />

@@ -34,6 +34,7 @@ export { default as info } from "@material-design-icons/svg/round/info.svg?raw";
 export { default as key } from "@material-design-icons/svg/round/key.svg?raw";
 export { default as language } from "@material-design-icons/svg/round/language.svg?raw";
 export { default as lock } from "@material-design-icons/svg/round/lock.svg?raw";
+export { default as lockOpen } from "@material-design-icons/svg/round/lock_open.svg?raw";
 export { default as lockReset } from "@material-design-icons/svg/round/lock_reset.svg?raw";
 export { default as moreVert } from "@material-design-icons/svg/round/more_vert.svg?raw";
 export { default as notes } from "@material-design-icons/svg/round/notes.svg?raw";

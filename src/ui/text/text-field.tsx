@@ -1,4 +1,4 @@
-import { type ComponentProps, type CSSProperties, useEffect, useId, useRef } from "react";
+import { type ComponentProps, type CSSProperties, type KeyboardEvent, useEffect, useId, useRef } from "react";
 import { partsOf, type Words } from "../../language/lang.ts";
 import { useLang } from "../../language/lang-scope.tsx";
 import { Text, worded } from "./text.tsx";
@@ -9,6 +9,8 @@ interface TextFieldProps {
   name: Words;
   value: string;
   onChange: (text: string) => void;
+  /** What the Enter key does, where it would begin a new line. */
+  onEnter?: () => void;
   /** Stands there while it is empty. */
   hint?: string | undefined;
   /** Takes the cursor as soon as it is there. */
@@ -34,6 +36,7 @@ export function TextField({
   name,
   value,
   onChange,
+  onEnter,
   hint,
   autofocus = false,
   minLines = 1,
@@ -56,6 +59,12 @@ export function TextField({
     field.current?.setSelectionRange(-1, -1);
   }, [autofocus]);
 
+  function press(event: KeyboardEvent): void {
+    if (!onEnter || event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    onEnter();
+  }
+
   const common = {
     ref: field,
     className: `${styles.field} ${className}`,
@@ -71,6 +80,7 @@ export function TextField({
     autoCorrect: plain ? "off" : "on",
     spellCheck: !plain,
     onChange: ({ target }: { target: { value: string } }) => onChange(target.value),
+    onKeyDown: press,
   };
   const lines = { "--min-lines": minLines, "--max-lines": maxLines } as CSSProperties;
   return (
