@@ -5,11 +5,12 @@ test("a PIN is chosen twice, and changed by whoever knows it or the words", {
   timeout: 120_000,
 }, async () => {
   const { page } = await openWindow("/kit");
+  const exhibit = page.getByRole("region", { name: "OwnPin" });
+  await exhibit.waitFor();
   const words = await page.evaluate(async () => {
     await window.velmura?.app.onboarding.quickStart();
     return window.velmura?.app.onboarding.recoveryPhrase.join(" ") ?? "";
   });
-  const exhibit = page.getByRole("region", { name: "OwnPin" });
   const answers = exhibit.getByRole("status");
   const sheet = page.getByTestId("floating-sheet");
   const open = (name: string) => exhibit.getByRole("button", { name }).click();
@@ -44,8 +45,7 @@ test("a PIN is chosen twice, and changed by whoever knows it or the words", {
     await sheet.getByRole("button", { name: "Confirm" }).click();
     if (typed !== words) await page.getByText("That phrase doesn’t match this identity.").waitFor();
   }
-  await sheet.getByRole("heading", { name: "Choose a new Velmura PIN" }).waitFor();
-  await page.keyboard.press("Escape");
-  await answers.getByText("true, true, false, false").waitFor();
-  expect(await page.evaluate(() => window.velmura?.app.appLock.verifyAppPin("271828"))).toBe(true);
+  for (const title of ["Choose a new Velmura PIN", "Enter it again"]) await type(title, "161803");
+  await answers.getByText("true, true, false, true").waitFor();
+  expect(await page.evaluate(() => window.velmura?.app.appLock.verifyAppPin("161803"))).toBe(true);
 });

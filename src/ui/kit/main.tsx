@@ -11,6 +11,7 @@ import { Kit } from "./kit.tsx";
 const arrived = await arrive(true);
 if (typeof arrived === "string") throw new Error(`no application for this page: ${arrived}`);
 const program = await Program.open(arrived.platform, arrived.build);
+await program.start();
 window.velmura = program;
 // Nothing is started here, and until then nothing could be closed.
 program.app.start.bootstrapped = true;
