@@ -93,9 +93,9 @@ export class Accounts extends Family {
 
   /** What the account keeps here stays, sealed, until its user comes back. Gives why it can't be left. */
   async logOut(): Promise<string | undefined> {
-    const { identity, log, program, secureStore, slot } = this.app;
+    const { devices, log, program, secureStore, slot } = this.app;
     if (!(await secureStore.mnemonic.read())) {
-      return identity
+      return devices.linkedWithoutWords
         ? "This device does not keep your 12 words, so it cannot do this. Do it on a phone that has them."
         : "There is no account to log out of.";
     }

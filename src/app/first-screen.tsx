@@ -1,6 +1,7 @@
 import type { ComponentType } from "react";
 import { HomeScreen } from "../home/home-screen.tsx";
 import { ChooseAccountScreen } from "../security/choose-account-screen.tsx";
+import { WelcomeBackScreen } from "../security/welcome-back-screen.tsx";
 import { useApp } from "../ui/app-scope.tsx";
 import { type FirstScreenName, firstScreenOf } from "./first-screen.ts";
 import { KeysOutOfReach } from "./keys-out-of-reach.tsx";
@@ -11,7 +12,7 @@ const screens: Record<FirstScreenName, ComponentType> = {
   home: HomeScreen,
   keysOutOfReach: KeysOutOfReach,
   chooser: ChooseAccountScreen,
-  welcomeBack: HomeScreen,
+  welcomeBack: WelcomeBackScreen,
   terms: HomeScreen,
 };
 

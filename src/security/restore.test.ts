@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { seconds } from "../../test/clock.ts";
 import { phones } from "../../test/phone.ts";
 
 const sample = `${"abandon ".repeat(11)}about`;
@@ -23,4 +24,22 @@ test("words that no relay knows aren't built upon unless somebody says so", asyn
   const c = await a.beside();
   expect(await c.app.recovery.restoreFromPhrase(sample)).toBeUndefined();
   expect(c.app.relayAccountId).toBe(b.app.relayAccountId);
+});
+
+test("an account that outlived its installation comes back with what is left of it", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { relayAccountId, secureStore } = phone.app;
+  const { files } = phone.platform;
+  await Promise.all([secureStore.bioRecovery.save(true), secureStore.appLock.save(true)]);
+  await phone.app.close();
+  for (const name of ["velmura_messages.db", "velmura.installed"])
+    await files.remove(`${files.support}/${name}`);
+  await phone.program.restart();
+  const { appLock, link, recovery, start } = phone.app;
+  expect([start.reinstallRecovery, link.channelJoined]).toEqual([true, false]);
+  expect(await recovery.recoverOnThisDevice()).toBeUndefined();
+  // The relay wants to know first which device this is.
+  await phone.clock.skip(seconds(5));
+  expect([start.reinstallRecovery, appLock.locked, link.channelJoined]).toEqual([false, false, true]);
+  expect(phone.app.relayAccountId).toBe(relayAccountId);
 });

@@ -26,6 +26,7 @@ export { default as edit } from "@material-design-icons/svg/round/edit.svg?raw";
 export { default as error } from "@material-design-icons/svg/round/error.svg?raw";
 export { default as euro } from "@material-design-icons/svg/round/euro.svg?raw";
 export { default as expandMore } from "@material-design-icons/svg/round/expand_more.svg?raw";
+export { default as fingerprint } from "@material-design-icons/svg/round/fingerprint.svg?raw";
 export { default as forward } from "@material-design-icons/svg/round/forward.svg?raw";
 export { default as gavel } from "@material-design-icons/svg/round/gavel.svg?raw";
 export { default as gppMaybe } from "@material-design-icons/svg/round/gpp_maybe.svg?raw";
@@ -45,6 +46,7 @@ export { default as personAdd } from "@material-design-icons/svg/round/person_ad
 export { default as pin } from "@material-design-icons/svg/round/pin.svg?raw";
 export { default as publishedWithChanges } from "@material-design-icons/svg/round/published_with_changes.svg?raw";
 export { default as reply } from "@material-design-icons/svg/round/reply.svg?raw";
+export { default as restartAlt } from "@material-design-icons/svg/round/restart_alt.svg?raw";
 export { default as schedule } from "@material-design-icons/svg/round/schedule.svg?raw";
 export { default as search } from "@material-design-icons/svg/round/search.svg?raw";
 export { default as share } from "@material-design-icons/svg/round/share.svg?raw";
