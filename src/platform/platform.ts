@@ -311,8 +311,13 @@ export interface Notices {
 export interface Desk {
   copy(text: string): Promise<void>;
   paste(): Promise<string>;
-  /** Opens the system's sharing sheet; false when the user closed it. */
-  share(what: { title?: string; text?: string; url?: string }): Promise<boolean>;
+  /** Opens the system's sharing sheet; false when the user closed it. A PNG stays behind where only texts are taken. */
+  share(what: { title?: string; text?: string; url?: string; picture?: SharedPicture }): Promise<boolean>;
+}
+
+interface SharedPicture {
+  readonly name: string;
+  readonly png: Uint8Array;
 }
 
 export interface Power {

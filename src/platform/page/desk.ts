@@ -4,8 +4,10 @@ import { type Desk, type Notices, PlatformError } from "../platform.ts";
 export const pageDesk: Desk = {
   copy: (text) => navigator.clipboard.writeText(text),
   paste: () => navigator.clipboard.readText(),
-  async share(what) {
+  async share({ picture, ...words }) {
     if (!("share" in navigator)) throw new PlatformError("not-available", "this browser can't share");
+    const files = picture ? [new File([picture.png as BlobPart], picture.name, { type: "image/png" })] : [];
+    const what = files.length > 0 && navigator.canShare?.({ files }) ? { ...words, files } : words;
     try {
       await navigator.share(what);
       return true;
