@@ -1,4 +1,12 @@
-import { type ComponentProps, type CSSProperties, type KeyboardEvent, useEffect, useId, useRef } from "react";
+import {
+  type ComponentProps,
+  type CSSProperties,
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useId,
+  useRef,
+} from "react";
 import { partsOf, type Words } from "../../language/lang.ts";
 import { useLang } from "../../language/lang-scope.tsx";
 import { Text, worded } from "./text.tsx";
@@ -13,6 +21,8 @@ interface TextFieldProps {
   onEnter?: () => void;
   /** Stands there while it is empty. */
   hint?: string | undefined;
+  /** An icon before the text. */
+  leading?: ReactNode;
   /** Takes the cursor as soon as it is there. */
   autofocus?: boolean;
   minLines?: number;
@@ -38,6 +48,7 @@ export function TextField({
   onChange,
   onEnter,
   hint,
+  leading,
   autofocus = false,
   minLines = 1,
   maxLines = minLines,
@@ -85,6 +96,7 @@ export function TextField({
   const lines = { "--min-lines": minLines, "--max-lines": maxLines } as CSSProperties;
   return (
     <div className={styles.place}>
+      {leading && <span className={styles.leading}>{leading}</span>}
       {maxLines > 1 && !obscure ? (
         <textarea {...common} rows={minLines} style={lines} autoComplete="off" />
       ) : (
