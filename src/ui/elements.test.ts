@@ -1,6 +1,5 @@
-import type { Page } from "playwright-core";
-import decodeQR from "qr/decode.js";
 import { expect, test } from "vitest";
+import { readQr } from "../../test/qr.ts";
 import { openWindow } from "../../test/window.ts";
 
 const accountId = "velmura:7f3a9c51d2e84b60a1c7d93e5f208b46";
@@ -69,15 +68,3 @@ test("the elements do what they say, by hand and with the keyboard alone", { tim
   await page.getByRole("radio", { name: "dark", exact: true }).check();
   expect(await readQr(page, await exhibit("QrCodes").screenshot())).toBe(accountId);
 });
-
-async function readQr(page: Page, picture: Buffer): Promise<string> {
-  const { width, height, data } = await page.evaluate(async (png) => {
-    const bytes = Uint8Array.from(atob(png), (char) => char.charCodeAt(0));
-    const picture = await createImageBitmap(new Blob([bytes]));
-    const { width, height } = picture;
-    const pen = new OffscreenCanvas(width, height).getContext("2d") as OffscreenCanvasRenderingContext2D;
-    pen.drawImage(picture, 0, 0);
-    return { width, height, data: [...pen.getImageData(0, 0, width, height).data] };
-  }, picture.toString("base64"));
-  return decodeQR({ width, height, data: Uint8Array.from(data) });
-}
