@@ -5,6 +5,7 @@ export { default as arrowBack } from "@material-design-icons/svg/round/arrow_bac
 export { default as arrowForward } from "@material-design-icons/svg/round/arrow_forward.svg?raw";
 export { default as attachMoney } from "@material-design-icons/svg/round/attach_money.svg?raw";
 export { default as backspace } from "@material-design-icons/svg/round/backspace.svg?raw";
+export { default as badge } from "@material-design-icons/svg/round/badge.svg?raw";
 export { default as block } from "@material-design-icons/svg/round/block.svg?raw";
 export { default as bolt } from "@material-design-icons/svg/round/bolt.svg?raw";
 export { default as cancel } from "@material-design-icons/svg/round/cancel.svg?raw";
@@ -37,6 +38,7 @@ export { default as language } from "@material-design-icons/svg/round/language.s
 export { default as lock } from "@material-design-icons/svg/round/lock.svg?raw";
 export { default as lockOpen } from "@material-design-icons/svg/round/lock_open.svg?raw";
 export { default as lockReset } from "@material-design-icons/svg/round/lock_reset.svg?raw";
+export { default as logout } from "@material-design-icons/svg/round/logout.svg?raw";
 export { default as moreVert } from "@material-design-icons/svg/round/more_vert.svg?raw";
 export { default as notes } from "@material-design-icons/svg/round/notes.svg?raw";
 export { default as notifications } from "@material-design-icons/svg/round/notifications.svg?raw";

@@ -38,7 +38,11 @@ test("everyone can use the kit, and read it in every theme", { timeout: 300_000 
   }
 
   await devTools.send("Emulation.clearDeviceMetricsOverride");
-  for (const name of ["Confirm the worst", "A form", "A recovery code", "In a sheet", "A text", "A menu"]) {
+  const opened = [
+    ...["Confirm the worst", "A form", "A recovery code", "In a sheet", "A text", "A menu"],
+    "Add somebody",
+  ];
+  for (const name of opened) {
     await page.getByRole("button", { name, exact: true }).first().click();
     await page.getByRole("dialog").waitFor();
     await picture(name);
