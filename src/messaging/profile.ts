@@ -78,7 +78,7 @@ export class Profile extends Family {
   }
 
   async #offer(peer: string): Promise<void> {
-    if (this.app.requests.isRequest(peer)) return;
+    if (!this.app.requests.mayKnow(peer)) return;
     if (this.app.handles.myStatus) await this.sendAvatarTo(peer);
     await this.#sendPreviewKey(peer);
   }

@@ -125,7 +125,7 @@ export class Sealing extends Family {
   }
 
   async #announce(peer: string): Promise<boolean> {
-    const { blocks, devices, identity, outgoing, relayAccountId } = this.app;
+    const { blocks, devices, identity, outgoing, relayAccountId, requests } = this.app;
     if (!identity || peer === relayAccountId || blocks.isBlocked(peer)) return false;
     const own = await this.#ownKeys();
     if (!own) return false;
@@ -136,7 +136,7 @@ export class Sealing extends Family {
       caps: ["sealed", "pv3", "sb2", ...(identity.deviceSeed ? ["x3v2"] : [])],
       dev: devices.deviceId,
     };
-    const body = utf8(JSON.stringify({ ctl: control, ...outgoing.idWire() }));
+    const body = utf8(JSON.stringify({ ctl: control, ...(requests.mayKnow(peer) && outgoing.idWire()) }));
     return outgoing.sealFanOut(peer, body, { wake: "none" });
   }
 

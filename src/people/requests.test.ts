@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { hours, seconds } from "../../test/clock.ts";
 import { type Phone, phones } from "../../test/phone.ts";
+import { fromBase64, utf8 } from "../crypto/encoding.ts";
 import type { Conversation } from "../records/conversation.ts";
 
 function chatOf({ app }: Phone, other: Phone): Conversation {
@@ -33,6 +34,33 @@ test("a stranger whose request is deleted may ask again, and one who is turned a
   await write(a, b, "why?");
   expect(chatOf(b, a).messages.map(({ text }) => text)).toEqual(["please"]);
   expect([blocks.isBlocked(stranger), requests.isRequest(stranger)]).toEqual([true, false]);
+});
+
+test("a stranger whose envelopes don't open is answered, and doesn't learn who the user is", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const [account, from] = [a.app.relayAccountId ?? "", b.app.relayAccountId ?? ""];
+  await a.app.handles.setMyStatus("at sea");
+  const { peerDevices, peerKeys, sessions } = b.app;
+  await peerDevices.ensurePeerDeviceBundles(account);
+  const [[device = "", spk = ""] = []] = peerDevices.peerDeviceSpk.get(account) ?? [];
+  const keys = [fromBase64(peerKeys.peerIdKeys.get(account) ?? ""), fromBase64(spk)] as const;
+  const body = utf8("{}");
+  for (let id = 0; id < 3; id++) {
+    // Each session is begun by an envelope that never arrives.
+    const envelopes = [
+      [await sessions.ratchetEncrypt(account, body), await sessions.ratchetEncrypt(account, body)],
+      [
+        await sessions.ratchetEncryptToDevice(account, device, ...keys, body),
+        await sessions.ratchetEncryptToDevice(account, device, ...keys, body),
+      ],
+    ];
+    for (const [, ciphertext] of envelopes)
+      await a.app.incoming.handleIncoming({ id: `${id}${ciphertext?.length}`, from, ciphertext });
+    await a.clock.skip(seconds(30));
+  }
+  for (const answer of ["legacy_reinit", "rekey_sent", "sealed_out"]) expect(a.log.join()).toContain(answer);
+  const { handles } = b.app;
+  expect([handles.peerHandles.get(account), handles.statusOf(account)]).toEqual([undefined, undefined]);
 });
 
 test("the code of an invite is shown until its giver has answered, and holds for a week", async () => {

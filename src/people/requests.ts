@@ -14,6 +14,11 @@ export class Requests extends Family {
     return accountId !== undefined && this.requestIds.has(accountId);
   }
 
+  /** Whether somebody may learn who the user is. A stranger can have this device answer, and no chat comes of it. */
+  mayKnow(accountId: string): boolean {
+    return this.app.conversations.byAccount(accountId) !== undefined && !this.isRequest(accountId);
+  }
+
   /** Their first message has just opened a chat. */
   quarantine(accountId: string): void {
     this.requestIds.add(accountId);
