@@ -35,7 +35,8 @@ export class EnvelopeStamps {
   /** For notes of origin, which are made when the relay asks for them. */
   escrowPub: Uint8Array | undefined;
   originTagsOn = false;
-  #bindKey: { of: VelmuraIdentity; kid: string; key: Uint8Array } | undefined;
+  /** They go with the identity, which the lock takes out of memory. */
+  readonly #bindKeys = new WeakMap<VelmuraIdentity, { kid: string; key: Uint8Array }>();
   /** By wire id, since all copies of a message carry the same note. */
   #origins = new Map<string, string>();
 
@@ -61,9 +62,11 @@ export class EnvelopeStamps {
     const { identity, relayAccountId: from } = this.app;
     if (!identity || !from || !this.abuseKey || !this.#isSomebodyElse(to)) return undefined;
     const { kid, pub } = this.abuseKey;
-    if (this.#bindKey?.of !== identity || this.#bindKey.kid !== kid)
-      this.#bindKey = { of: identity, kid, key: frank.bindKey(identity.identityKeyPair(), pub, kid) };
-    return { key: this.#bindKey.key, abuseKeyId: kid, from, to };
+    const known = this.#bindKeys.get(identity);
+    const bind =
+      known?.kid === kid ? known : { kid, key: frank.bindKey(identity.identityKeyPair(), pub, kid) };
+    this.#bindKeys.set(identity, bind);
+    return { key: bind.key, abuseKeyId: kid, from, to };
   }
 
   async #originFor(body: Json, peer: string, binding: Binding | undefined): Promise<string | undefined> {
