@@ -11,7 +11,7 @@ import type { Json } from "../records/message.ts";
 export async function sendDeviceSet(app: AppState, toPeer?: string): Promise<boolean> {
   const { blocks, controls, conversations, devices, log, relayChannel, requests } = app;
   const entries = devices.ownDevices
-    .filter(({ device_id, device_pub, blocked }) => device_id && device_pub && !blocked)
+    .filter(({ device_pub, blocked }) => device_pub && !blocked)
     .map(({ device_id, device_pub, is_primary, spk, spk_sig }) => ({
       ...{ id: device_id, pub: device_pub, primary: is_primary },
       ...{ spk, spk_sig },

@@ -1,5 +1,5 @@
 import { deviceCertMsg } from "../crypto/device-cert.ts";
-import { toBase64 } from "../crypto/encoding.ts";
+import { readBase64, toBase64 } from "../crypto/encoding.ts";
 import type { DeviceRequest, OwnDevice } from "../net/api/device-calls.ts";
 import { RelayException } from "../net/api/relay-errors.ts";
 import { logError } from "../platform/log-error.ts";
@@ -22,8 +22,8 @@ export class Devices extends ThisDevice {
   ownDevices: readonly OwnDevice[] = [];
   /** The signed list of them, as the relay has it. */
   ownDeviceList: Json | undefined;
-  /** The relay hands out signed device lists, and they are enforced. */
-  deviceListsOn = false;
+  /** The relay hands out signed device lists, and they are enforced. Not known before it was asked. */
+  deviceListsOn: boolean | undefined;
   sessionV2On = false;
   /** New devices may be let in without being given the words. */
   linkV3 = false;
@@ -39,7 +39,7 @@ export class Devices extends ThisDevice {
   /** Without the words: until this device's certificate runs out. */
   certDaysLeft: number | undefined;
 
-  #refreshes = new Rounds(() => this.app.aside("devices_refresh_fail", this.#refresh()));
+  #refreshes = new Rounds(() => this.#refresh());
   /** The devices that peers were last told of. */
   #toldIds = "";
   #deviceSets = new SerialByName();
@@ -56,17 +56,39 @@ export class Devices extends ThisDevice {
     if (known) await this.refreshDevices();
   }
 
-  /** Asks the relay for all that it knows of them, and does what follows from that. It never fails. */
-  async refreshDevices(): Promise<void> {
-    await this.#refreshes.run();
-    const [ids, told] = [this.ownDevices.map(({ device_id }) => device_id).sort(), this.#toldIds];
-    if (ids.join() === told) return;
-    this.#toldIds = ids.join();
+  /**
+   * Asks the relay for all that it knows of them, and does what follows from that. It never fails; gives whether the
+   * relay answered.
+   */
+  async refreshDevices(): Promise<boolean> {
+    const answered = await this.#refreshes.run();
+    // Beside it, since there may be many who have to be told.
+    this.app.aside("devlist_fail", this.#tellChange());
+    return answered;
+  }
+
+  async #tellChange(): Promise<void> {
+    const here = this.ownDevices.filter(({ blocked }) => !blocked);
+    const [ids, told] = [
+      here
+        .map(({ device_id }) => device_id)
+        .sort()
+        .join(),
+      this.#toldIds,
+    ];
+    if (ids === told) return;
+    this.#toldIds = ids;
     // Without a connection nobody has heard of it yet.
     if (!(await this.broadcastDeviceList())) this.#toldIds = told;
   }
 
-  async #refresh(): Promise<void> {
+  async #refresh(): Promise<boolean> {
+    const before = this.ownDevices;
+    await this.app.aside("devices_refresh_fail", this.#ask());
+    return this.ownDevices !== before;
+  }
+
+  async #ask(): Promise<void> {
     const { log, relay, secureStore } = this.app;
     if (!(await secureStore.token.read())) return;
     const reply = await relay.listDevices();
@@ -106,7 +128,7 @@ export class Devices extends ThisDevice {
       clock.after(1000, () => this.refreshDevices());
       return;
     }
-    const uncertified = others.filter(({ cert }) => cert === undefined).length;
+    const uncertified = others.filter(({ cert }) => typeof cert?.msg !== "string").length;
     // Peers turn away what a list leaves out.
     if (uncertified > 0) return log("device", "dl_wait", { uncertified });
     for (const { device_id } of others) log("security", "device_unvouched", { id: shortId(device_id) });
@@ -133,8 +155,15 @@ export class Devices extends ThisDevice {
   /** The account's other devices, as far as they can be written to. */
   siblingDevices(): OwnDevice[] {
     return this.ownDevices.filter(
-      ({ device_id, spk, blocked }) => device_id && device_id !== this.deviceId && spk && !blocked,
+      ({ device_id, spk, blocked }) => device_id !== this.deviceId && spk && !blocked,
     );
+  }
+
+  /** With what a session with one of them is begun. The relay's word isn't needed for the key that all of them have. */
+  siblingKeys(device: string): { identity: Uint8Array; signed: Uint8Array } | undefined {
+    const { identity } = this.app;
+    const signed = readBase64(this.siblingDevices().find(({ device_id }) => device_id === device)?.spk);
+    return identity && signed && { identity: identity.identityPub, signed };
   }
 
   /** Signs a device out of the account. Gives why it didn't work, for the user to read. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { seconds } from "../../test/clock.ts";
 import { type Phone, phones } from "../../test/phone.ts";
-import { utf8 } from "../crypto/encoding.ts";
+import { fromBase64, utf8 } from "../crypto/encoding.ts";
 import type { Json } from "../records/message.ts";
 
 function textsWith({ app }: Phone, peer: Phone): string[] {
@@ -40,14 +40,50 @@ test("whoever writes, all devices of both sides show the same chat once", async 
   expect(textsWith(tablet, b)).toEqual(own);
 });
 
-test("nobody else can say that a device of the user sent something", async () => {
+test("nobody else can say that a device of the user sent something, nor can one that was removed", async () => {
   const [a, b] = await phones(2, { registered: true });
   const from = a.app.relayAccountId ?? "";
-  const copy = { to: b.app.relayAccountId, mid: "w1-x", text: "never written" };
-  const ciphertext = await b.app.sessions.ratchetEncrypt(from, utf8(JSON.stringify({ ss: copy })));
-  await a.app.incoming.handleIncoming({ id: "1", from, ciphertext });
-  expect(textsWith(a, b)).toEqual([]);
+  const tablet = await a.another();
+  const { deviceId: tabletId = "" } = tablet.app.devices;
+  const { deviceId: phoneId = "", ownDevices } = a.app.devices;
+  const spk = ownDevices.find(({ device_id }) => device_id === phoneId)?.spk ?? "";
+  const keys = [a.app.identity?.identityPub ?? new Uint8Array(), fromBase64(spk)] as const;
+  const copy = { to: b.app.relayAccountId, text: "never written" };
+  const body = utf8(JSON.stringify({ ss: copy }));
+  let id = 0;
+  /** What the phone shows once it has got the copy. */
+  const hear = async (ciphertext: string | undefined) => {
+    await a.app.incoming.handleIncoming({ id: `${++id}`, from, ciphertext });
+    return textsWith(a, b);
+  };
+  /** In a new session, so that its writer has to show who that is. */
+  const copyFrom = async ({ app }: Phone) => {
+    await app.sessions.forget(`${from}|${phoneId}`);
+    return app.sessions.ratchetEncryptToDevice(from, phoneId, ...keys, body);
+  };
+  expect(await hear(await b.app.sessions.ratchetEncrypt(from, body))).toEqual([]);
+  expect(await hear(await copyFrom(b))).toEqual([]);
+  b.app.devices.deviceId = tabletId;
+  expect(await hear(await copyFrom(b))).toEqual([]);
   expect(a.log.join()).toContain("sender_key_refused");
+
+  expect(await hear(await copyFrom(tablet))).toEqual(["me: never written"]);
+  await a.app.devices.revokeDevice(tabletId);
+  expect(await hear(await copyFrom(tablet))).toEqual(["me: never written"]);
+});
+
+test("own devices that can't read each other begin anew, without the relay's word for their keys", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const tablet = await a.another();
+  const account = a.app.relayAccountId ?? "";
+  await write(a, b, "one");
+  await a.clock.skip(seconds(10));
+  await tablet.app.sessions.forget(`${account}|${a.app.devices.deviceId}`);
+  await write(a, b, "lost");
+  await write(a, b, "two");
+  expect(textsWith(tablet, b)).toEqual(["me: one", "me: two"]);
+  const asked = `get  {"p":"/api/keys/${account.slice(0, 6)}`;
+  expect([a, tablet].flatMap(({ log }) => log.filter((line) => line.includes(asked)))).toEqual([]);
 });
 
 test("what another device did to a message, or chose, holds here too", async () => {

@@ -1,5 +1,5 @@
 import { Family } from "../app/family.ts";
-import { asObject, asText, fromBase64, readBase64, utf8 } from "../crypto/encoding.ts";
+import { asObject, asText, readBase64, utf8 } from "../crypto/encoding.ts";
 import { logError } from "../platform/log-error.ts";
 import { shortId } from "../platform/log-text.ts";
 import type { Conversation } from "../records/conversation.ts";
@@ -25,18 +25,18 @@ export class SelfSync extends Family {
 
   /** Gives how many devices were written to. */
   async #tellSiblings(content: Json): Promise<number> {
-    const { devices, identity, log, relayAccountId, relayChannel, sessions } = this.app;
-    if (!identity || !relayAccountId || !relayChannel || !devices.deviceId) return 0;
+    const { devices, log, relayAccountId, relayChannel, sessions } = this.app;
+    if (!relayAccountId || !relayChannel || !devices.deviceId) return 0;
     // Right after a start nobody has asked for them yet.
     if (devices.ownDevices.length === 0) await devices.refreshDevices();
     const body = utf8(JSON.stringify(content));
     let told = 0;
-    for (const { device_id: dev = "", spk = "" } of devices.siblingDevices()) {
+    for (const { device_id: dev } of devices.siblingDevices()) {
       try {
-        const key = fromBase64(spk);
-        const envelope = await sessions.ratchetEncryptToDevice(
-          ...([relayAccountId, dev, identity.identityPub, key, body] as const),
-        );
+        const keys = devices.siblingKeys(dev);
+        const envelope =
+          keys &&
+          (await sessions.ratchetEncryptToDevice(relayAccountId, dev, keys.identity, keys.signed, body));
         if (envelope === undefined) continue;
         relayChannel.sendMessage(relayAccountId, envelope, "none", { dev });
         told++;

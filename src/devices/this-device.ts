@@ -52,9 +52,10 @@ export abstract class ThisDevice extends Family {
   #seeds = new Serial();
   #registrations = new Rounds(() => registerDevice(this.app));
   #approvalPoll: Timer | undefined;
-  #v2Keys: { identity: VelmuraIdentity; keys: V2Keys } | undefined;
+  /** They go with the identity, which the lock takes out of memory. */
+  readonly #v2Keys = new WeakMap<VelmuraIdentity, V2Keys>();
 
-  abstract refreshDevices(): Promise<void>;
+  abstract refreshDevices(): Promise<boolean>;
 
   /** It has a part in the account, but not the words that the account is made of. */
   get linkedWithoutWords(): boolean {
@@ -85,15 +86,15 @@ export abstract class ThisDevice extends Family {
   async myV2Keys(): Promise<V2Keys | undefined> {
     const { identity } = this.app;
     if (!identity?.deviceSeed || !(await pqKat.run()).ok) return undefined;
-    if (this.#v2Keys?.identity !== identity) {
-      const keys = {
-        dik: identity.deviceIdentityKeyPair(),
-        dkemSecret: mlKem1024.keygenFromSeed(identity.deviceKemSeed()).dk,
-        dspk: identity.deviceSignedPreKeyPair(),
-      };
-      this.#v2Keys = { identity, keys };
-    }
-    return this.#v2Keys.keys;
+    const known = this.#v2Keys.get(identity);
+    if (known) return known;
+    const keys = {
+      dik: identity.deviceIdentityKeyPair(),
+      dkemSecret: mlKem1024.keygenFromSeed(identity.deviceKemSeed()).dk,
+      dspk: identity.deviceSignedPreKeyPair(),
+    };
+    this.#v2Keys.set(identity, keys);
+    return keys;
   }
 
   /** Nothing for a device that isn't to be reached by a session of its own. */

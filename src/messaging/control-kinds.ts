@@ -36,12 +36,16 @@ const controlKinds: ReadonlyMap<string, Applied> = new Map<string, Applied>([
   ["npk", notePreviewKey],
   ["typing", showTyping],
   ["rcpt", noteReceipts],
+]);
+
+/** The user's own devices tell these as well, though there is no chat with them. */
+const sessionControls: ReadonlyMap<string, typeof answerRekey> = new Map([
   ["rekey", answerRekey],
   ["rekey_ping", answerRekeyPing],
 ]);
 
 export async function takeControl(app: AppState, { body, from, relayAt }: Letter): Promise<void> {
-  const { controls, conversations, log, sealing } = app;
+  const { controls, conversations, log, relayAccountId, sealing } = app;
   const fields = asObject(body.ctl);
   const operation = asText(fields?.op);
   if (!fields || !operation) return;
@@ -49,6 +53,8 @@ export async function takeControl(app: AppState, { body, from, relayAt }: Letter
   if (operation === "sealed") return sealing.learnSealedCtl(from, fields);
 
   const conversation = conversations.byAccount(from);
+  const onSession = sessionControls.get(operation);
+  if (onSession && (conversation || from === relayAccountId)) return onSession(app, { from, fields });
   if (!conversation) {
     if (operation === "unsend") controls.noteDeletedAhead(from, asText(fields.target));
     return;

@@ -4,6 +4,7 @@ import { deviceTrust } from "../crypto/device-trust.ts";
 import { asInteger, asObject, fromUtf8, readJsonObject, utf8 } from "../crypto/encoding.ts";
 import { orNone } from "../crypto/or-none.ts";
 import { shortId } from "../platform/log-text.ts";
+import type { PeerBundles } from "./peer-bundles.ts";
 import { sessionAddress } from "./session-address.ts";
 
 /** How long a device that its account doesn't list is turned away without asking again. */
@@ -16,10 +17,13 @@ export class DeviceHints {
   /** The number of the own list that each peer was last given whole. */
   readonly #sent = new Map<string, number>();
   /** When a device, or any device of a peer, was last asked about. */
-  readonly #recheckedAt = new Map<string, number>();
+  readonly #askedAt = new Map<string, number>();
   readonly #noticed = new Set<string>();
 
-  constructor(private readonly app: AppState) {}
+  constructor(
+    private readonly app: AppState,
+    private readonly bundles: PeerBundles,
+  ) {}
 
   /** The body with the number of this account's device list, and the list itself for whoever hasn't had it. */
   withDlHint(peer: string, body: Uint8Array, skip: boolean): Uint8Array {
@@ -59,16 +63,20 @@ export class DeviceHints {
     log("security", "dl_inband", { from: shortId(peer), seq: list.seq, dropped: before.size - usable.size });
   }
 
-  /** Whether an envelope is to be dropped unread, since its sender's account doesn't list the device. */
+  /**
+   * Whether an envelope is to be dropped unread, since its sender's account doesn't have the device. Fails when nobody
+   * can tell now: then it has to come again.
+   */
   async dlRefusesSender(peer: string, device: string): Promise<boolean> {
-    const { log, peerDevices, sessions } = this.app;
-    if (this.#admits(peer, device)) return false;
-    await peerDevices.bundleFetchRunning.get(peer);
+    const { clock, log, sessions } = this.app;
+    if (this.#admits(peer, device) || !(await this.#counts(peer))) return false;
+    await this.bundles.running.get(peer);
     if (this.#admits(peer, device)) return false;
     const address = sessionAddress(peer, device);
-    if (this.#mayRecheck(peer, address)) {
-      peerDevices.bundleFetchAt.delete(peer);
-      await peerDevices.ensurePeerDeviceBundles(peer);
+    if (this.#isDue(peer, address)) {
+      answered(await this.#ask(peer));
+      const now = clock.now();
+      this.#askedAt.set(address, now).set(peer, now);
       if (this.#admits(peer, device)) return false;
     }
     log("security", "dl_dropped", { from: shortId(peer) });
@@ -78,10 +86,31 @@ export class DeviceHints {
     return true;
   }
 
+  /** The account's own devices are those that the relay has: it knows of a newcomer before the list does. */
   #admits(peer: string, device: string): boolean {
-    const { devices, peerDevices } = this.app;
-    if (!devices.deviceListsOn || !peerDevices.peerDeviceLists.has(peer)) return true;
-    return peerDevices.peerUsableDevices.get(peer)?.has(device) === true;
+    const { devices, peerDevices, relayAccountId } = this.app;
+    if (peer === relayAccountId) {
+      return devices.ownDevices.some(({ device_id, blocked }) => device_id === device && !blocked);
+    }
+    return (
+      !peerDevices.peerDeviceLists.has(peer) || peerDevices.peerUsableDevices.get(peer)?.has(device) === true
+    );
+  }
+
+  /** Whether devices that an account doesn't have are turned away. Right after a start, nobody has asked yet. */
+  async #counts(peer: string): Promise<boolean> {
+    const { devices, relayAccountId } = this.app;
+    if (peer === relayAccountId) return true;
+    if (devices.deviceListsOn === undefined) answered(await devices.refreshDevices());
+    return devices.deviceListsOn === true;
+  }
+
+  /** Gives whether the relay has told anew which devices an account has. */
+  async #ask(peer: string): Promise<boolean> {
+    const { devices, peerDevices, relayAccountId } = this.app;
+    if (peer === relayAccountId) return devices.refreshDevices();
+    this.bundles.fetchedAt.delete(peer);
+    return (await this.bundles.renew(peer)) !== "none" || peerDevices.gonePeers.has(peer);
   }
 
   #wasKnown(peer: string, device: string): boolean {
@@ -90,12 +119,9 @@ export class DeviceHints {
     return list?.revoked.has(device) || peerDevSeen.get(peer)?.has(device) || false;
   }
 
-  #mayRecheck(peer: string, address: string): boolean {
-    const now = this.app.clock.now();
-    const since = (name: string) => now - (this.#recheckedAt.get(name) ?? 0);
-    if (since(address) <= recheckPause || since(peer) <= peerPause) return false;
-    this.#recheckedAt.set(address, now).set(peer, now);
-    return true;
+  #isDue(peer: string, address: string): boolean {
+    const since = (name: string) => this.app.clock.now() - (this.#askedAt.get(name) ?? 0);
+    return since(address) > recheckPause && since(peer) > peerPause;
   }
 
   #notice(peer: string, address: string): void {
@@ -107,4 +133,8 @@ export class DeviceHints {
     outgoing.insertSystemNotice(conversation, program.lang.tx(text, conversation.contact.nickname));
     this.app.changed(conversation);
   }
+}
+
+function answered(hasAnswered: boolean): void {
+  if (!hasAnswered) throw new Error("the relay doesn't say which devices there are");
 }

@@ -117,7 +117,7 @@ export class Incoming extends Family {
   }
 
   async #open(arrival: Arrival): Promise<KeptLetter | Fate> {
-    const { blocks, log, peerDevices, sessions } = this.app;
+    const { blocks, log, peerDevices, relayAccountId, sessions } = this.app;
     const { device, envelope, from, relayAt, relayId } = arrival;
     const short = { from: shortId(from) };
     if (blocks.isBlocked(from)) {
@@ -129,7 +129,10 @@ export class Incoming extends Family {
       log("msg", "dup_wire_drop", short);
       return "done";
     }
-    if (device !== undefined && (await peerDevices.dlRefusesSender(from, device))) return "done";
+    // The user's other devices say which one they are: a removed one is turned away as well.
+    const isRefused =
+      device === undefined ? from === relayAccountId : await peerDevices.dlRefusesSender(from, device);
+    if (isRefused) return "done";
 
     const letterOf = (body: Uint8Array): KeptLetter => ({
       ...{ from, device, relayAt },

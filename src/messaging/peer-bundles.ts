@@ -30,7 +30,9 @@ export class PeerBundles {
     if (running) return running;
     const now = this.app.clock.now();
     const early = now - (this.fetchedAt.get(peer) ?? 0) < bundlePause;
-    if (early || this.app.peerDevices.gonePeers.has(peer)) return Promise.resolve("none");
+    // Which keys the user's own account has, no relay needs to tell.
+    const isOwn = peer === this.app.relayAccountId;
+    if (early || isOwn || this.app.peerDevices.gonePeers.has(peer)) return Promise.resolve("none");
     this.fetchedAt.set(peer, now);
     const renewal = this.#fetch(peer).finally(() => this.running.delete(peer));
     this.running.set(peer, renewal);

@@ -225,6 +225,24 @@ test("a device that left is turned away with one word to the user, an invented o
   expect(await refuses("spy")).toBe(false);
 });
 
+test("an envelope has to come again while the relay doesn't say whose device wrote it", async () => {
+  const { phone, peer, peerDevices, renew } = await phoneWithPeer();
+  const { devices } = phone.app;
+  await renew(["phone"], peer.list(1, ["phone"]));
+  const refuses = () => peerDevices.dlRefusesSender(peer.id, "pad");
+  const { answer } = peer;
+  peer.answer = () => {
+    throw new Error("no way");
+  };
+  await expect(refuses()).rejects.toThrow();
+  // As right after a start.
+  devices.deviceListsOn = undefined;
+  await expect(refuses()).rejects.toThrow();
+  peer.answer = answer;
+  Object.assign(devices, { refreshDevices: async () => (devices.deviceListsOn = true) });
+  expect(await refuses()).toBe(true);
+});
+
 test("what a removed device writes is read by nobody, and friends write to it no more", async () => {
   const { a, b, atA, atB } = await friends();
   const tablet = await b.another();

@@ -34,7 +34,7 @@ export class PeerDevices extends Family {
   /** Peers whom the relay no longer knows, until the next join. */
   readonly gonePeers = new Set<string>();
   readonly #bundles = new PeerBundles(this.app);
-  readonly #hints = new DeviceHints(this.app);
+  readonly #hints = new DeviceHints(this.app, this.#bundles);
 
   async load(): Promise<void> {
     const { secureStore } = this.app;
@@ -67,11 +67,6 @@ export class PeerDevices extends Family {
   /** When each peer was last asked for. Whoever has news of one takes its entry out, so that the next fetch doesn't wait. */
   get bundleFetchAt(): Map<string, number> {
     return this.#bundles.fetchedAt;
-  }
-
-  /** What is on its way now. */
-  get bundleFetchRunning(): ReadonlyMap<string, Promise<unknown>> {
-    return this.#bundles.running;
   }
 
   /** Whether the peer vouches for a device with this prekey. */

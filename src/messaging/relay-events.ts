@@ -36,7 +36,7 @@ export async function takeRelayEvent(app: AppState, event: RelayEvent): Promise<
       return takeReceipt(app, event.data);
     case "securityNotice":
       await accountPin.refreshAccountControl("live");
-      return devices.refreshDevices();
+      await devices.refreshDevices();
   }
 }
 

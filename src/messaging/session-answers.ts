@@ -120,17 +120,15 @@ export class SessionAnswers {
 
   /** Nothing for a certificate that can be trusted. The device may be newer than the list that is known here. */
   async #judge(peer: string, cert: SignedCert): Promise<string | undefined> {
-    const { clock, identity, peerDevices, peerKeys, relayAccountId } = this.app;
+    const { clock, peerDevices } = this.app;
     const { msg } = cert;
     const parts = typeof msg === "string" ? deviceCertMsg.parseCert(msg) : undefined;
     if (parts?.account !== peer.toLowerCase()) return "account";
-    // What the relay says of this account's own keys counts for nothing here.
-    const own = peer === relayAccountId ? identity && toBase64(identity.signingPub) : undefined;
     const judgeNow = () =>
       deviceTrust.judgeCert(cert, {
         account: peer,
         pinned: peerDevices.peerDeviceLists.get(peer),
-        keys: { ed: own ?? peerKeys.peerSigningKeys.get(peer), pq: peerKeys.peerPqSigningKeys.get(peer) },
+        keys: peerDevices.keysOf(peer),
         now: Math.floor(clock.now() / 1000),
       });
     if (judgeNow() === undefined) return undefined;

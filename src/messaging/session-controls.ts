@@ -4,11 +4,13 @@ import type { ReceivedControl } from "./control-kinds.ts";
 import { sessionAddress } from "./session-address.ts";
 import { isDeviceName } from "./wire-names.ts";
 
+type SessionControl = Pick<ReceivedControl, "from" | "fields">;
+
 /** So young, a session that answers the peer is the new beginning that the peer asks for. */
 const justMade = 20_000;
 
 /** A device of the peer can't open what this one sends. */
-export function answerRekey(app: AppState, { from, fields }: ReceivedControl): void {
+export function answerRekey(app: AppState, { from, fields }: SessionControl): void {
   const { clock, devices, log, sessions } = app;
   const { dev, sdev } = fields;
   const isForAnother = typeof sdev === "string" && sdev !== devices.deviceId;
@@ -27,7 +29,7 @@ export function answerRekey(app: AppState, { from, fields }: ReceivedControl): v
 }
 
 /** The peer has begun a new session, since it missed something of the old one. */
-export function answerRekeyPing(app: AppState, { from, fields }: ReceivedControl): void {
+export function answerRekeyPing(app: AppState, { from, fields }: SessionControl): void {
   app.log("device", "rekey_ping_recv", { from: shortId(from) });
   app.aside("rekey_fail", sendAgain(app, from, fields.dev, fields.since));
   if (fields.nope) app.aside("device_bundle_fail", app.peerDevices.ensurePeerDeviceBundles(from));

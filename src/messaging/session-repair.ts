@@ -4,6 +4,7 @@ import { Envelope } from "../crypto/envelope.ts";
 import { orNone } from "../crypto/or-none.ts";
 import { logError } from "../platform/log-error.ts";
 import { shortId } from "../platform/log-text.ts";
+import type { Json } from "../records/message.ts";
 import { unwrapPv } from "./preview-wrapper.ts";
 import { sessionAddress } from "./session-address.ts";
 import type { PeerDeviceKeys } from "./session-set-up.ts";
@@ -107,10 +108,11 @@ export class SessionRepair {
   }
 
   /** Whoever has no chat here gets none by it, and learns nothing about this account. */
-  async #ask(peer: string, ctl: object): Promise<void> {
-    const { controls, conversations, outgoing } = this.app;
+  async #ask(peer: string, ctl: Json): Promise<void> {
+    const { controls, conversations, outgoing, relayAccountId, requests, selfSync } = this.app;
     const conversation = conversations.byAccount(peer);
-    if (conversation) await controls.sendControl(conversation, { ...ctl });
+    if (peer === relayAccountId) await selfSync.selfCtlSent(ctl);
+    else if (conversation && requests.mayKnow(peer)) await controls.sendControl(conversation, ctl);
     else await outgoing.sealFanOut(peer, utf8(JSON.stringify({ ctl })));
   }
 
@@ -135,8 +137,9 @@ export class SessionRepair {
     }
   }
 
-  #keysOf(peer: string, device: string): { identity: Uint8Array; signed: Uint8Array } | undefined {
-    const { peerDevices, peerKeys } = this.app;
+  #keysOf(peer: string, device: string): Omit<PeerDeviceKeys, "peer" | "device"> | undefined {
+    const { devices, peerDevices, peerKeys, relayAccountId } = this.app;
+    if (peer === relayAccountId) return devices.siblingKeys(device);
     const identity = readBase64(peerKeys.peerIdKeys.get(peer));
     const signed = readBase64(peerDevices.peerDeviceSpk.get(peer)?.get(device));
     return identity && signed && { identity, signed };

@@ -131,15 +131,7 @@ function readDevices(fields: JsonObject) {
   const has = (name: string) => Object.hasOwn(fields.fields, name);
   const isOn = (name: string) => fields.get(name) === true;
   return {
-    devices: fields.list("devices").map(({ fields: row }) => ({
-      ...textsOf(row, "device_id", "device_pub", "signature", "label", "role", "spk", "spk_sig"),
-      /** ISO 8601. */
-      ...textsOf(row, "added_at", "last_seen_at"),
-      cert: asObject(row.cert),
-      is_primary: row.is_primary === true,
-      /** It was turned away, and erases itself. */
-      blocked: row.blocked === true,
-    })),
+    devices: fields.list("devices").flatMap(({ fields: row }) => readDevice(row) ?? []),
     /** The signed list: null when there is none yet, and missing where the relay keeps none. */
     device_list: asObject(fields.get("device_list")) ?? (has("device_list") ? null : undefined),
     link_v3: isOn("link_v3"),
@@ -153,6 +145,22 @@ function readDevices(fields: JsonObject) {
     requests: asObjects(fields.get("requests")).map((row) =>
       textsOf(row, "request", "label", "device_id", "at", "until"),
     ),
+  };
+}
+
+/** Nothing for one that can't be named. */
+function readDevice(row: Readonly<Record<string, unknown>>) {
+  const { device_id, cert, is_primary, blocked } = row;
+  if (typeof device_id !== "string" || !device_id) return undefined;
+  return {
+    device_id,
+    ...textsOf(row, "device_pub", "signature", "label", "role", "spk", "spk_sig"),
+    /** ISO 8601. */
+    ...textsOf(row, "added_at", "last_seen_at"),
+    cert: asObject(cert),
+    is_primary: is_primary === true,
+    /** It was turned away, and erases itself. */
+    blocked: blocked === true,
   };
 }
 
