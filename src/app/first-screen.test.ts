@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { seconds } from "../../test/clock.ts";
 import { type Phone, phones } from "../../test/phone.ts";
+import { fromUtf8 } from "../crypto/encoding.ts";
 import { type FirstScreenName, firstScreenOf } from "./first-screen.ts";
 import { layersOf } from "./layer-rules.ts";
 
@@ -47,6 +48,7 @@ test("each start leads to the screen of the one who is here, and never past the 
   await expectScreens("splash", "keysOutOfReach");
   secrets.readAll = readAll;
   await expectScreens("splash", "lock");
+  expect(fromUtf8(await files.read(`${files.support}/boot.hint`))).toBe("o=1;l=1");
 
   const { messageStore, secureStore, slot } = program.app;
   await secureStore.bioRecovery.save(true);
