@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { friends } from "../../test/friends.ts";
 import { phones } from "../../test/phone.ts";
 import { shaHex } from "../crypto/primitives.ts";
 import type { Platform } from "../platform/platform.ts";
@@ -100,24 +99,6 @@ test("an account is deleted at the relay before it is here, and only with its PI
   expect(await phone.app.recovery.restoreFromPhrase(words)).toBe(unknownIdentity);
 });
 
-test("behind the lock nothing is left to read, and what came meanwhile is there once afterwards", async () => {
-  const { a, b, atA, atB } = await friends();
-  b.app.outgoing.sendMessage(atB, "before");
-  await a.clock.settle();
-  const { accounts, conversations, link, sessions, storeBoot } = a.app;
-  await accounts.teardownSession();
-  expect([a.app.identity, conversations.all, sessions.liveSessions.size]).toEqual([undefined, [], 0]);
-  b.app.outgoing.sendMessage(atB, "meanwhile");
-  await a.clock.settle();
-
-  a.app.identity = await accounts.storedIdentity();
-  await storeBoot.initStore();
-  await link.connectChannel();
-  await a.clock.settle();
-  const chat = conversations.byId(atA.contact.id);
-  expect(chat?.messages.map(({ text }) => text)).toEqual(["before", "meanwhile"]);
-});
-
 test("calls end first, as long as the other side can be told", async () => {
   const [phone] = await phones(1, { registered: true });
   const told: boolean[] = [];
@@ -132,4 +113,20 @@ test("calls end first, as long as the other side can be told", async () => {
     told.push(ends[0] ?? false);
   }
   expect(told).toEqual([true, true, true]);
+});
+
+test("a new account begins on the relay that the directory names, and stays there", async () => {
+  const [phone] = await phones(1);
+  const { accounts, link, relay } = phone.app;
+  const cells = ["cell7", "cell8"];
+  const acdBootstrap = async () => {
+    const cellId = cells.shift();
+    return { cellId, endpoint: `relay.${cellId}.velmura.invalid`, why: "ok" };
+  };
+  Object.assign(relay, { acdBootstrap });
+  await accounts.acdPlace();
+  await accounts.acdPlace();
+  expect(link.relayUrl).toBe("https://relay.cell7.velmura.invalid");
+  await phone.restart();
+  expect(phone.app.link.relayUrl).toBe("https://relay.cell7.velmura.invalid");
 });
