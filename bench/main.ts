@@ -9,6 +9,7 @@ import { NodePlatform } from "../src/platform/node/node-platform.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { chromiumOptions, Velmura } from "../test/velmura.ts";
 import { benchHistory } from "./history.ts";
+import { benchIncoming } from "./incoming.ts";
 import { benchMedia } from "./media.ts";
 import { benchRelay } from "./relay.ts";
 import { report } from "./report.ts";
@@ -54,6 +55,7 @@ report(
 );
 
 await velmura.stop();
+await benchIncoming(relay.url, browser, machine);
 await benchStart(relay.url, browser);
 await browser.close();
 await relay.stop();

@@ -51,6 +51,10 @@ export class TestClock extends Clock {
     };
   }
 
+  override breathe(): Promise<void> {
+    return new Promise(setImmediate);
+  }
+
   /** Runs what falls due on the way, in order, and waits for what comes of it. */
   async skip(ms: number): Promise<void> {
     const end = this.#now + ms;

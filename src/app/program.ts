@@ -112,7 +112,10 @@ export class Program extends ChangeNotifier {
   stop(): Promise<void> {
     this.#stopped = true;
     this.app.close();
-    return this.#turns.run(() => this.app.close());
+    return this.#turns.run(async () => {
+      await this.app.close();
+      this.netMeter.stop();
+    });
   }
 }
 

@@ -35,6 +35,9 @@ type Fate = "done" | "again" | "broken";
 /** So often an envelope may come without being opened. */
 const mostFailures = 3;
 
+/** Milliseconds. */
+const workFor = 8;
+
 /** Opens what arrives and puts it where it belongs. What one account has sent keeps its order. */
 export class Incoming extends Family {
   /** Envelopes that were dealt with, by the relay's ids, as all here. */
@@ -49,6 +52,7 @@ export class Incoming extends Family {
   readonly #senders = new SerialByName();
   readonly #letters = new Letters(this.app);
   readonly #trouble = new SessionTrouble(this.app);
+  #restedAt = 0;
 
   /** Places what was opened before and isn't where it belongs yet. What comes now waits for that. */
   placeLeftLetters(): Promise<void> {
@@ -62,6 +66,14 @@ export class Incoming extends Family {
         );
       }
     });
+  }
+
+  /** Many may have piled up, and the window has to stay alive. */
+  async #rest(): Promise<void> {
+    const { clock } = this.app;
+    if (clock.steady() - this.#restedAt < workFor) return;
+    await clock.breathe();
+    this.#restedAt = clock.steady();
   }
 
   /** Settles once the envelope is dealt with. */
@@ -95,6 +107,7 @@ export class Incoming extends Family {
   }
 
   async #unseal({ from, ciphertext, at }: Json, relayId: string | undefined): Promise<Arrival | Fate> {
+    await this.#rest();
     const { log, sealing } = this.app;
     let [sender, text] = [asText(from), asText(ciphertext)];
     if (text !== undefined && sealedSender.isSealed(text)) {

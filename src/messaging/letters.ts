@@ -35,7 +35,8 @@ export class Letters {
     if (!storeBoot.isOpen) return;
     try {
       await placeLetter(this.app, letter);
-      await this.#write(relayId, null);
+      // The next letter needn't wait for this.
+      this.app.aside("letter_fail", this.#write(relayId, null));
     } catch (error) {
       if (ended.aborted) return;
       logError(log, "letter_fail", error);

@@ -68,3 +68,13 @@ test("a device that is turned away says why, and comes back once that is settled
   expect([app.link.upgradeRequired, app.link.upgradeUntil]).toEqual([true, "2030-01-01"]);
   expect(log.join("\n")).toContain("join_unproven");
 });
+test("a token that opens nothing any more is replaced by a fresh one", async () => {
+  const [{ app, clock, relay }] = await phones(1, { registered: true });
+  await app.secureStore.token.save("expired");
+  relay.test.close(app.relayAccountId ?? "");
+  app.link.disconnect();
+  await app.link.connectChannel();
+  await clock.settle();
+  expect(app.link.channelJoined).toBe(true);
+  expect(await app.relay.me()).toBe(app.relayAccountId);
+});

@@ -37,6 +37,11 @@ export class NetMeter {
     this.#count({ reconnects: 1 });
   }
 
+  /** Nothing will move any more. */
+  stop(): void {
+    this.#report?.stop();
+  }
+
   /** What the user is told. */
   lines(): string[] {
     const { out, in: received, frames, reconnects } = this.#total;

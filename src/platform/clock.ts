@@ -54,6 +54,11 @@ export abstract class Clock {
     });
   }
 
+  /** Lets others have their turn, such as the window. Long work does so every few milliseconds. */
+  breathe(): Promise<void> {
+    return this.sleep(0);
+  }
+
   /** Fails with "timeout" when the work takes longer, and tells it by the signal that nobody waits any more. */
   async within<T>(ms: number, work: (late: AbortSignal) => Promise<T>): Promise<T> {
     const late = new AbortController();
@@ -133,6 +138,10 @@ export class AccountClock extends Clock {
   /** Whoever sleeps when the account ends is told, or would hold up for ever what waits for it. */
   override sleep(ms: number, signal?: AbortSignal): Promise<void> {
     return super.sleep(ms, signal ? AbortSignal.any([signal, this.ended]) : this.ended);
+  }
+
+  override breathe(): Promise<void> {
+    return this.clock.breathe();
   }
 
   after(ms: number, run: () => unknown): Timer {
