@@ -33,7 +33,8 @@ test("a session that is begun while the history is closed doesn't cost the one t
   store.close();
   early.encrypt(utf8("1"));
   await kept.keep("peer", { live: early });
+  kept.forget();
   store.open(historyKey, 0);
-  await kept.session("peer");
+  expect(await kept.session("peer")).toBe(early);
   expect((await new KeptSessions(remote).prevSession("peer"))?.start).toBe(old.start);
 });

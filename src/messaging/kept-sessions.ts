@@ -19,9 +19,10 @@ export class KeptSessions {
 
   constructor(private readonly store: Store) {}
 
-  /** For the lock: what counts is on the disk. */
+  /** For the lock. One that isn't on the disk yet stays, or its next message would have the key of the last. */
   forget(): void {
-    for (const known of [this.live, this.previous, this.#unwritten]) known.clear();
+    this.previous.clear();
+    for (const address of this.live.keys()) if (!this.#unwritten.has(address)) this.live.delete(address);
   }
 
   async session(address: string): Promise<RatchetSession | undefined> {

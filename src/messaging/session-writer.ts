@@ -79,7 +79,10 @@ export class SessionWriter {
     if (!session) return undefined;
     const { devices, outgoing } = this.app;
     const sdev = device === undefined ? undefined : devices.deviceId;
-    const envelope = session.encrypt(await outgoing.stampEnvelope(body, peer), { sdev });
+    const stamped = await outgoing.stampEnvelope(body, peer);
+    // The lock came first: nothing leaves now, and whoever never gets the first message of a session can't read on.
+    if (!this.app.identity) return undefined;
+    const envelope = session.encrypt(stamped, { sdev });
     await this.kept.keep(sessionAddress(peer, device), { live: session });
     return envelope;
   }
