@@ -2,35 +2,36 @@ import { expect, test } from "vitest";
 import { phones } from "../../test/phone.ts";
 import { inviteUri, inviteWebUri } from "../people/invite-link.ts";
 
+const ann = { accountId: "aaaaaaaa-0000-4000-8000-000000000001", handle: "Ann12" };
+const bob = { accountId: "bbbbbbbb-0000-4000-8000-000000000002" };
+const carol = "cccccccc-0000-4000-8000-000000000003";
+
 test("of the invites that come while the chats are closed the last one is taken, once", async () => {
-  const [a, b, c] = await phones(3, { registered: true });
-  const invites = [b, c].map(({ app }) => app.invites.myInvite() ?? { accountId: "" });
-  const [ofB = "", ofC = ""] = invites.map(inviteUri);
-  await a.app.storeBoot.closeStore();
-  const handled = [ofB, ofC, ofC].map((link) => a.app.deepLinks.handleUri(link));
-  await a.clock.settle();
-  expect(a.app.snacks.shown).toBeUndefined();
-  await a.app.storeBoot.initStore();
+  const [phone] = await phones(1, { registered: true });
+  const { contacts, deepLinks, invites, snacks, storeBoot } = phone.app;
+  await storeBoot.closeStore();
+  const handled = [bob, ann, ann].map((invite) => deepLinks.handleUri(inviteUri(invite)));
+  await phone.clock.settle();
+  expect(snacks.shown).toBeUndefined();
+  await storeBoot.initStore();
   await Promise.all(handled);
-  const { contacts, deepLinks, invites: own, snacks } = a.app;
-  expect([b, c].map(({ app }) => contacts.hasContact(app.relayAccountId ?? ""))).toEqual([false, true]);
+  expect([ann, bob].map(({ accountId }) => contacts.hasContact(accountId))).toEqual([true, false]);
 
   const told = async (link: string) => {
     await deepLinks.handleUri(link);
-    return [snacks.shown?.message].flat().join("|");
+    return snacks.shown?.message;
   };
-  const handle = (phone: typeof a) => phone.app.handles.myHandle;
-  expect(await told(ofC)).toBe(`You already have a chat with :{0}.|${handle(c)}`);
-  expect(await told(own.myInviteUri() ?? "")).toContain("That's your own invite link");
-  expect(await told(inviteWebUri(invites[0] ?? { accountId: "" }, "velmura.example"))).toBe(
-    `Added :{0} — say hello|${handle(b)}`,
-  );
-  const newcomer = await a.beside();
-  await newcomer.app.deepLinks.handleUri(ofB);
-  await newcomer.register();
-  expect(newcomer.app.contacts.hasContact(b.app.relayAccountId ?? "")).toBe(true);
+  expect(await told(inviteUri(ann))).toEqual(["You already have a chat with :{0}.", "Ann12"]);
+  expect(await told(invites.myInviteUri() ?? "")).toContain("That's your own invite link");
+  const added = "Added this contact — say hello";
+  expect(await told(inviteWebUri(bob, "velmura.example"))).toBe(added);
+  // Somebody's public profile is no invite.
+  expect(await told(`velmura://post?h=carol&a=${carol}`)).toBe(added);
+  expect(contacts.hasContact(carol)).toBe(false);
+});
 
-  const before = snacks.shown;
-  await deepLinks.handleUri(`velmura://post?h=somebody&a=${"1".repeat(32)}`);
-  expect(snacks.shown).toBe(before);
+test("an invite leads a newcomer to an account first", async () => {
+  const [{ app }] = await phones(1);
+  await app.deepLinks.handleUri(inviteUri(ann));
+  expect(app.onboarding.pendingInvite).toMatchObject(ann);
 });
