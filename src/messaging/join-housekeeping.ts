@@ -2,6 +2,8 @@ import type { AppState } from "../app/app-state.ts";
 import type { Timer } from "../platform/clock.ts";
 
 const redriveEvery = 45_000;
+/** While nobody looks, only every so many times. */
+const pace = 7;
 const frontendsLast = 6 * 3_600_000;
 
 /** What is caught up with whenever the relay has let this device in, and from time to time while it does. */
@@ -12,7 +14,7 @@ export class JoinHousekeeping {
   constructor(private readonly app: AppState) {}
 
   run(): void {
-    const { clock, outbox, peerKeys, receipts } = this.app;
+    const { clock, lifecycle, outbox, peerKeys, receipts } = this.app;
     const tasks = {
       publish_pq: () => peerKeys.publishPqPrekey(),
       outbox_flush: () => outbox.flushOutbox(),
@@ -22,7 +24,11 @@ export class JoinHousekeeping {
     };
     for (const [name, task] of Object.entries(tasks)) this.app.aside(`${name}_fail`, task());
     this.stop();
-    this.#timer = clock.every(redriveEvery, () => outbox.redriveUndelivered());
+    let ticks = 0;
+    this.#timer = clock.every(redriveEvery, async () => {
+      ticks++;
+      if (!lifecycle.inBackground || ticks % pace === 0) await outbox.redriveUndelivered();
+    });
   }
 
   stop(): void {

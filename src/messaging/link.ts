@@ -93,8 +93,8 @@ export class RelayLink extends Family {
 
   /** Opens the link when there is none and the account may have one. */
   async connectChannel(): Promise<void> {
-    const { appLock, identity, log, relayChannel } = this.app;
-    if (relayChannel || (identity && this.#connecting === identity)) return;
+    const { appLock, identity, log, quiet, relayChannel } = this.app;
+    if (quiet.decoyActive || relayChannel || (identity && this.#connecting === identity)) return;
     if (appLock.locked) return log("relay", "connect_skip", { why: "locked" });
     if (!identity) return log("relay", "connect_skip", { why: "no_identity" });
     this.#connecting = identity;
@@ -260,7 +260,10 @@ export class RelayLink extends Family {
     this.app.aside("device_record_fail", devices.ensureDeviceRecord());
   }
 
-  #take(event: RelayEvent): unknown {
-    return event.type === "message" ? this.#inbox.take(event.data) : takeRelayEvent(this.app, event);
+  async #take(event: RelayEvent): Promise<void> {
+    if (event.type === "message") return this.#inbox.take(event.data);
+    const taken = takeRelayEvent(this.app, event);
+    this.app.changed();
+    await taken;
   }
 }

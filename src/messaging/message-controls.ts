@@ -70,7 +70,9 @@ async function edit(app: AppState, message: Message, control: ReceivedControl): 
   if (!text?.trim() || message.deleted) return;
   message.text = text;
   message.edited = true;
-  await app.messageStore.updateMessageText(control.conversation.contact.id, message.id, text);
+  const { contact, messages } = control.conversation;
+  await app.messageStore.updateMessageText(contact.id, message.id, text);
+  if (!messages.includes(message)) return;
   app.notices.maybeNotifyMessage(control.conversation, text, { edit: true, wireId: message.wireId });
 }
 

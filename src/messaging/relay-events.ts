@@ -42,7 +42,7 @@ export async function takeRelayEvent(app: AppState, event: RelayEvent): Promise<
 
 /** The relay has turned this device away, and says what has to be settled first. */
 async function takeHold(app: AppState, { reason, request, erase_at }: Json): Promise<void> {
-  const { clock, devices, link, log, onboarding } = app;
+  const { accountPin, clock, devices, link, log, onboarding } = app;
   switch (reason) {
     case "region_unavailable":
       onboarding.regionUnavailable = true;
@@ -60,11 +60,13 @@ async function takeHold(app: AppState, { reason, request, erase_at }: Json): Pro
       return devices.checkApprovalNow();
     case "device_blocked":
       devices.deviceBlocked = true;
-      return log("security", "device_blocked");
+      log("security", "device_blocked");
+      break;
     default:
       link.eraseAt = readTime(erase_at) ?? clock.now() + lostGrace;
-      return log("security", "lost_pending");
+      log("security", "lost_pending");
   }
+  await accountPin.refreshAccountControl("held");
 }
 
 function showTyping(app: AppState, { from, state }: Json): void {

@@ -43,7 +43,8 @@ export class SessionTrouble {
   async #restartLegacy(peer: string): Promise<void> {
     const { log, relayChannel, sessions } = this.app;
     if (!relayChannel || !this.#isDue(this.#restartedAt, peer, restartPause)) return;
-    await sessions.forget(peer);
+    // The old one still opens what is on its way.
+    await sessions.withRatchet(peer, () => sessions.retire(peer));
     const envelope = await sessions.ratchetEncrypt(peer, utf8('{"ctl":{"op":"rekey_ping"}}'));
     if (envelope === undefined) return;
     relayChannel.sendMessage(peer, envelope, "none");
