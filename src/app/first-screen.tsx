@@ -1,6 +1,7 @@
 import type { ComponentType } from "react";
 import { HomeScreen } from "../home/home-screen.tsx";
 import { ChooseAccountScreen } from "../security/choose-account-screen.tsx";
+import { EulaScreen } from "../security/eula-screen.tsx";
 import { WelcomeBackScreen } from "../security/welcome-back-screen.tsx";
 import { useApp } from "../ui/app-scope.tsx";
 import { type FirstScreenName, firstScreenOf } from "./first-screen.ts";
@@ -13,7 +14,7 @@ const screens: Record<FirstScreenName, ComponentType> = {
   keysOutOfReach: KeysOutOfReach,
   chooser: ChooseAccountScreen,
   welcomeBack: WelcomeBackScreen,
-  terms: HomeScreen,
+  terms: EulaScreen,
 };
 
 export function FirstScreen() {

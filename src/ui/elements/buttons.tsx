@@ -126,7 +126,7 @@ export function DialogPrimaryAction({
 interface TextButtonProps {
   label: Words;
   onPressed?: (() => void) | undefined;
-  testId?: string;
+  testId?: string | undefined;
 }
 
 /** A button that is only its text. In a bar with others it looks like them. */

@@ -35,7 +35,7 @@ interface GlassCardProps {
   /** Colours its edge, to say what it is about. */
   edge?: Colour | undefined;
   raised?: boolean;
-  testId?: string;
+  testId?: string | undefined;
   children: ReactNode;
 }
 

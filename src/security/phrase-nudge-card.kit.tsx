@@ -1,0 +1,9 @@
+import { PhraseDot, PhraseNudgeCard } from "./phrase-nudge-card.tsx";
+
+export function PhraseNudge() {
+  return <PhraseNudgeCard />;
+}
+
+export function UnsavedPhrase() {
+  return <PhraseDot />;
+}
