@@ -1,33 +1,38 @@
+import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { openWindow } from "./window.ts";
 
 // A busy machine takes its time to open windows.
 vi.setConfig({ testTimeout: 120_000 });
 
-test("a newcomer sees Velmura, and the relay answers", async () => {
+/** A newcomer sees where they begin, and the relay answers. */
+async function ready(page: Page): Promise<void> {
+  await page.getByRole("heading", { name: "Before we begin" }).waitFor();
+  await page.waitForFunction(() => window.velmura?.app.link.relayAnswers);
+}
+
+test("a window is ready, and its ticket is used up", async () => {
   const { page } = await openWindow();
-  await page.getByRole("heading", { name: "Velmura" }).waitFor();
-  await page.getByText("This computer is ready, and the relay answers.").waitFor();
+  await ready(page);
   expect(new URL(page.url()).hash).toBe("");
 });
 
 test("a second window asks before it takes over, and the first one can have it back", async () => {
   const { velmura, page: first } = await openWindow();
-  await first.getByRole("heading", { name: "Velmura", exact: true }).waitFor();
+  await first.getByRole("heading", { name: "Before we begin" }).waitFor();
   const second = await velmura.open(await velmura.startAgain());
   await second.getByRole("button", { name: "Use it here" }).click();
-  await second.getByRole("heading", { name: "Velmura", exact: true }).waitFor();
+  await second.getByRole("heading", { name: "Before we begin" }).waitFor();
   await first.getByRole("button", { name: "Use it here" }).click();
-  await first.getByRole("heading", { name: "Velmura", exact: true }).waitFor();
+  await first.getByRole("heading", { name: "Before we begin" }).waitFor();
   await second.getByText("Velmura is open in another window").waitFor();
 });
 
 test("a window outlives a reload, a frozen host and the end of its host", async () => {
   const { velmura, page } = await openWindow();
-  const state = () => page.getByText("the relay answers").waitFor();
-  await state();
+  await ready(page);
   await page.reload();
-  await state();
+  await ready(page);
 
   await velmura.signal("SIGSTOP");
   const written = page.evaluate(() => window.velmura?.platform.secrets.write("velmura.locale", "en"));
@@ -37,14 +42,13 @@ test("a window outlives a reload, a frozen host and the end of its host", async 
   await velmura.signal("SIGKILL");
   await page.getByText("Velmura isn't running").waitFor();
   await velmura.startHost();
-  await state();
+  await ready(page);
   expect(await page.evaluate(() => window.velmura?.platform.secrets.read("velmura.locale"))).toBe("en");
 });
 
 test("a window that loses its host while it starts says so, and goes on", async () => {
   const { page } = await openWindow();
-  const ready = page.getByText("the relay answers");
-  await ready.waitFor();
+  await ready(page);
   await page.addInitScript(() => {
     const { send } = WebSocket.prototype;
     WebSocket.prototype.send = function (data) {
@@ -58,7 +62,7 @@ test("a window that loses its host while it starts says so, and goes on", async 
     await page.evaluate((call) => sessionStorage.setItem("last", call), call);
     await page.reload();
     await page.getByText("Velmura isn't running").waitFor();
-    await ready.waitFor();
+    await ready(page);
   }
 });
 
@@ -73,7 +77,7 @@ test("the browser's way back leads from page to page, and each opener is answere
   });
   const sees = async (text: string) => {
     await page.getByText(text, { exact: true }).waitFor();
-    const pages = ["Velmura", "One", "Two", "Three"].indexOf(text);
+    const pages = ["Before we begin", "One", "Two", "Three"].indexOf(text);
     // A question leaves what lies below in sight, so the text alone doesn't tell that it is gone.
     await expect.poll(() => page.locator("[inert]").count()).toBe(pages);
     await expect.poll(() => page.evaluate(() => history.state?.depth ?? 0)).toBe(pages);
@@ -87,7 +91,7 @@ test("the browser's way back leads from page to page, and each opener is answere
   await sees("One");
   await page.evaluate(() => window.velmura?.app.pages.closeAll());
   expect(await answers).toEqual([undefined, undefined, "chosen"]);
-  await sees("Velmura");
+  await sees("Before we begin");
 });
 
 test("a page that can't be drawn leaves the window as it was", async () => {
