@@ -125,14 +125,19 @@ export class Start extends Family {
   #stayClosed(): void {
     this.app.log("security", "boot_locked", { store: "not opened" });
     this.app.storeBoot.publishDataReady();
+    this.#noteSurroundings();
   }
 
   /** The chats first: signing in takes a page's whole attention. */
   async #open(): Promise<void> {
-    const { accounts, identity, onboarding, power, storeBoot } = this.app;
-    await storeBoot.bootInitStore();
-    if (this.isClosed) return;
-    this.app.aside("connect_fail", this.#connect());
+    await this.app.storeBoot.bootInitStore();
+    if (!this.isClosed) this.app.aside("connect_fail", this.#connect());
+    this.#noteSurroundings();
+  }
+
+  /** What is worth knowing whether or not the account is open. */
+  #noteSurroundings(): void {
+    const { accounts, identity, onboarding, power } = this.app;
     this.app.aside("power_info", power.refreshPowerInfo("boot"));
     if (onboarding.onboarded && identity) {
       this.app.aside("remember_account_fail", accounts.rememberAccount());

@@ -85,7 +85,7 @@ export class AppLock extends Family {
       if (!(await storeBoot.openStore())) throw new Error("the history can't be opened");
     } catch (error) {
       logError(log, "unlock_restore_fail", error);
-      this.app.identity = undefined;
+      await accounts.teardownSession();
       return false;
     }
     this.#setLocked(false);
