@@ -1,13 +1,15 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { randomInt } from "node:crypto";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { Browser, BrowserContext, LaunchOptions, Page } from "playwright-core";
 import type { Build } from "../src/build.ts";
 import { findChromium, staysAwake } from "../src/host/browser.ts";
+import { writeRunning } from "../src/host/running.ts";
 import { programFolder } from "../src/platform/node/thread.ts";
 
 /** Without menus and buttons of its own it opens a page in half the time. Any other Chromium does as well. */
@@ -36,6 +38,10 @@ export class Velmura {
 
   static async start(relay: string, browser: Browser, build: Partial<Build> = {}): Promise<Velmura> {
     const folder = await mkdtemp(join(tmpdir(), "velmura-window-"));
+    // While this host is down, another test's must not take the port that its window knows.
+    const port = 10_000 + randomInt(20_000);
+    await mkdir(join(folder, "support"));
+    await writeRunning(folder, { usualPort: port, port });
     const velmura = new Velmura(folder, relay, browser, build);
     await velmura.startHost();
     return velmura;
