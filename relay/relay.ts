@@ -6,6 +6,7 @@ import { Accounts } from "./accounts.ts";
 import { Approvals } from "./approvals.ts";
 import { Blobs } from "./blobs.ts";
 import { Blocks } from "./blocks.ts";
+import { Codes } from "./codes.ts";
 import { DeviceLists } from "./device-lists.ts";
 import { Devices } from "./devices.ts";
 import { Envelopes } from "./envelopes.ts";
@@ -98,6 +99,7 @@ export class Relay extends Ground {
   readonly recoveries = new Recoveries(this);
   readonly notices = new Notices(this);
   readonly lost = new Lost(this);
+  readonly codes = new Codes(this);
   readonly push = new Push(this);
   readonly blobs = new Blobs(this);
   readonly envelopes = new Envelopes(this);
@@ -125,6 +127,7 @@ export class Relay extends Ground {
       this.recoveries.calls,
       this.notices.calls,
       this.lost.calls,
+      this.codes.calls,
       this.push.calls,
       this.blobs.calls,
     ]);

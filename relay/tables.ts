@@ -194,5 +194,13 @@ CREATE TABLE blob_marks (
 ) STRICT, WITHOUT ROWID;
 `;
 
+const codes = `
+CREATE TABLE codes (
+  account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+  n INTEGER NOT NULL,
+  code TEXT NOT NULL UNIQUE
+) STRICT, WITHOUT ROWID;
+`;
+
 /** Makes a file what it is now. Whoever changes it adds a step: files of before get only those that they lack. */
-export const steps: readonly string[] = [tables];
+export const steps: readonly string[] = [tables, codes];

@@ -34,6 +34,7 @@ import { Handles } from "../people/handles.ts";
 import { Invites } from "../people/invites.ts";
 import { OfficialChat } from "../people/official-chat.ts";
 import { Requests } from "../people/requests.ts";
+import { Website } from "../people/website.ts";
 import { AccountClock, type Clock } from "../platform/clock.ts";
 import { logError } from "../platform/log-error.ts";
 import type { Platform } from "../platform/platform.ts";
@@ -162,6 +163,7 @@ export class AppState extends Ground {
   readonly officialChat = new OfficialChat(this);
   readonly invites = new Invites(this);
   readonly handles = new Handles(this);
+  readonly website = new Website(this);
   readonly profile = new Profile(this);
   readonly storageUse = new StorageUse(this);
   readonly quiet = new QuietSession(this);

@@ -127,12 +127,11 @@ export class SelfSync extends Family {
 
   /** The key by which all devices of the account let a browser in; null when that was switched off. */
   async adoptSiblingWebKey(key: unknown): Promise<void> {
-    const { log, secureStore } = this.app;
+    const { log, website } = this.app;
     const on = typeof key === "string";
-    if (on && readBase64(key)?.length !== webKeyLength) return;
-    if (on) await secureStore.webKey.save(key);
-    else if (key === null || key === undefined) await secureStore.webKey.remove();
+    const isMeant = on ? readBase64(key)?.length === webKeyLength : (key ?? null) === null;
+    if (!isMeant) return;
+    await website.keepWebKey(on ? key : undefined);
     log("security", "web_key_sync", { on });
-    this.app.changed();
   }
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { Lang } from "./lang.ts";
-import { calendarDays, formatLastSeen, formatTime, plainWhen, whenSentence } from "./time-labels.ts";
+import { calendarDays, formatLastSeen, formatTime, plainWhen, webWhen, whenSentence } from "./time-labels.ts";
 
 const lang = new Lang();
 const at = (text: string) => new Date(text).getTime();
@@ -40,6 +40,7 @@ test("sentences name a moment in full", () => {
     "at 09:07 on 5/3/2026",
     "later",
   ]);
+  expect([webWhen(time, lang), webWhen(undefined, lang)]).toEqual(["5 Mar, 09:07", "—"]);
 });
 
 test("a day is a day when the clocks are changed", () => {

@@ -58,6 +58,13 @@ export function plainWhen(time: number): string {
   return `${plainDay(time)} ${plainClock(time)}`;
 }
 
+/** "5 Mar, 09:07" */
+export function webWhen(time: number | undefined, lang: Lang): string {
+  if (time === undefined) return "—";
+  const date = new Date(time);
+  return `${date.getDate()} ${lang.tx(months[date.getMonth()] as string)}, ${plainClock(time)}`;
+}
+
 /** "at 09:07 on 5/3/2026", for sentences that say when something takes effect. */
 export function whenSentence(time: number | undefined): string {
   return time === undefined ? "later" : `at ${plainClock(time)} on ${plainDay(time)}`;

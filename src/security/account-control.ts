@@ -11,11 +11,12 @@ export type NumberedNotice = SecurityNotice & { id: number };
 
 /** Asks the relay what has happened to the account, and what it knows of its PIN. */
 export async function refreshAccountControl(app: AppState, why: string): Promise<void> {
-  const { accountPin, appLock, log, quiet, relay, secureStore, settings } = app;
+  const { accountPin, appLock, log, quiet, relay, secureStore, settings, website } = app;
   if (quiet.decoyActive || !settings.connectedMode || !(await secureStore.token.read())) return;
   try {
     const { notices, pinSet, recoverySet, oldBackupsAt } = await relay.securityNotices();
     accountPin.accountPinSet = pinSet;
+    app.aside("velmura_code_fail", website.loadVelmuraCode());
     accountPin.pinRecoverySet = recoverySet;
     accountPin.oldBackupsAt = oldBackupsAt;
     const pending = await secureStore.pinPending.read();
@@ -54,7 +55,7 @@ export async function notMe(
   pin: string,
   newPin: string,
 ): Promise<string | undefined> {
-  const { accountPin, appLock, clock, devices, link, log, quiet, secureStore } = app;
+  const { accountPin, appLock, clock, devices, link, log, quiet, secureStore, website } = app;
   if (quiet.decoyActive) return undefined;
   const refusal = appPin.validate(newPin);
   if (refusal) return refusal;
@@ -83,6 +84,7 @@ export async function notMe(
   link.disconnect();
   app.aside("connect_fail", link.connectChannel());
   app.aside("devices_refresh_fail", devices.refreshDevices());
+  app.aside("web_after_fail", website.webAfterSecurityChange("not_me"));
   return undefined;
 }
 

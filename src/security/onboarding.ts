@@ -185,13 +185,14 @@ export class Onboarding extends Family {
 
   /** Whatever belonged to one account, at the relay and in the history, doesn't belong to the next. */
   async forgetAccount(): Promise<void> {
-    const { accountPin, devices, link, secureStore, storeBoot } = this.app;
+    const { accountPin, devices, link, secureStore, storeBoot, website } = this.app;
     link.disconnect();
     await storeBoot.closeStore();
     await secureStore.clearAccount();
     await secureStore.clearAccountControl();
     this.app.relayAccountId = undefined;
     accountPin.forget();
+    website.forget();
     devices.deviceRecordKnown = false;
     devices.deviceTokenCache = undefined;
     devices.ownDevices = [];

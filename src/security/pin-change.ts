@@ -9,7 +9,7 @@ const noAnswer = "The relay could not be reached. Try again when you are online.
 
 /** Chooses or changes the PIN. Gives why it didn't work. */
 export async function setVelmuraPin(app: AppState, pin: string): Promise<string | undefined> {
-  const { accountPin, appLock, clock, devices, log, quiet, secureStore, settings } = app;
+  const { accountPin, appLock, clock, devices, log, quiet, secureStore, settings, website } = app;
   const refusal = appPin.validate(pin);
   if (refusal) return refusal;
   if (quiet.decoyActive) return appLock.setAppPin(pin);
@@ -38,6 +38,7 @@ export async function setVelmuraPin(app: AppState, pin: string): Promise<string 
   if (!queued) accountPin.pinSettlesInSec = 0;
   await secureStore.pinMustChange.remove();
   log("security", "account_pin_set", { first, ...(queued && { queued }) });
+  if (!first && !queued) app.aside("web_after_fail", website.webAfterSecurityChange("pin_change"));
   app.changed();
   return undefined;
 }

@@ -6,7 +6,7 @@ import { pinError } from "./pin-errors.ts";
 import { errorCode, failed, on } from "./refusals.ts";
 import { RelayException } from "./relay-errors.ts";
 
-/** The short code by which an account can be found on the relay's website. */
+/** The short code with which an account's people sign in on the relay's website. */
 export interface AccountCode {
   code: string;
   n: number;
