@@ -82,6 +82,11 @@ export const build: Build = {
   testing: false,
 };
 
+/** Where people read and ask about Velmura; none in a build whose names lead nowhere. */
+export function websiteOf({ hosts }: Build): string | undefined {
+  return hosts.board.endsWith(".invalid") ? undefined : hosts.board;
+}
+
 /** "1.0.0 :B438" */
 export function buildLabelOf({ version, number }: Build): string {
   return `${version} :B${number}`;

@@ -1,19 +1,19 @@
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { expect, inject, onTestFinished } from "vitest";
-import { Relay } from "../relay/relay.ts";
+import type { TestRelay } from "../relay/relay.ts";
 import type { Build } from "../src/build.ts";
 import { programFolder } from "../src/platform/node/thread.ts";
 import { emptyFolder } from "./folder.ts";
+import { startRelay } from "./relay.ts";
 import { Velmura } from "./velmura.ts";
 
 /** A started Velmura with its first window open, or all its elements at "/kit". The last picture stays in test-results. */
 export async function openWindow(
   path = "/",
   build: Partial<Build> = {},
-): Promise<{ velmura: Velmura; page: Page }> {
-  const relay = await Relay.start({ port: 0, folder: await emptyFolder() });
-  onTestFinished(() => relay.stop());
+): Promise<{ velmura: Velmura; page: Page; relay: TestRelay }> {
+  const relay = await startRelay({ folder: await emptyFolder() });
   const address = inject("browser");
   if (!address)
     throw new Error("Window tests need Chrome or Chromium: install one, or name it in VELMURA_BROWSER.");
@@ -27,7 +27,7 @@ export async function openWindow(
   onTestFinished(async () => {
     await page.screenshot({ path: join(programFolder, `test-results/${name}.png`) });
   });
-  return { velmura, page };
+  return { velmura, page, relay };
 }
 
 /** Until the launch picture has made way for the first screen. */
