@@ -3,6 +3,7 @@ import { VelmuraIdentity } from "../crypto/identity.ts";
 import { forgetSeed } from "../crypto/word-keys.ts";
 import type { RelayBetaFull } from "../net/api/relay-errors.ts";
 import { shortId } from "../platform/log-text.ts";
+import { withoutWords } from "../security/recovery.ts";
 import type { AccountEntry } from "../storage/account-entry.ts";
 import { signedOut } from "../storage/account-slots.ts";
 import { deleteAccountEverywhere, deleteIdentity } from "./account-removal.ts";
@@ -95,9 +96,7 @@ export class Accounts extends Family {
   async logOut(): Promise<string | undefined> {
     const { devices, log, program, secureStore, slot } = this.app;
     if (!(await secureStore.mnemonic.read())) {
-      return devices.linkedWithoutWords
-        ? "This device does not keep your 12 words, so it cannot do this. Do it on a phone that has them."
-        : "There is no account to log out of.";
+      return devices.linkedWithoutWords ? withoutWords : "There is no account to log out of.";
     }
     await this.rememberAccount();
     log("lifecycle", "account_logout");

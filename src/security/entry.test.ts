@@ -88,4 +88,12 @@ test("the words are shown when nobody is watching, and saved once the user says 
   await done.click();
   await done.waitFor({ state: "detached" });
   expect(await isPending()).toBe(false);
+
+  // Whoever only reads the terms again makes no other account.
+  await page.getByRole("button", { name: "Read the terms again" }).click();
+  await page.getByRole("heading", { name: "Before we begin" }).waitFor();
+  expect(await page.getByRole("button", { name: "I already use Velmura" }).count()).toBe(0);
+  await page.getByRole("button", { name: "Accept & Continue" }).click();
+  await page.getByRole("heading", { name: "Before we begin" }).waitFor({ state: "detached" });
+  expect(await page.evaluate(() => window.velmura?.app.onboarding.recoveryPhrase)).toEqual(words);
 });

@@ -12,6 +12,7 @@ import type { Place } from "../ui/over/place.ts";
 import { usePlace } from "../ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "../ui/over/sheets.tsx";
 import { PageScaffold } from "../ui/page-scaffold.tsx";
+import { scrollable } from "../ui/scrollable.ts";
 import { Text } from "../ui/text/text.tsx";
 import { useAction } from "../ui/use-action.ts";
 import styles from "./eula-screen.module.css";
@@ -91,7 +92,7 @@ export function EulaScreen() {
         </footer>
       }
     >
-      <div className={styles.scroll}>
+      <div ref={scrollable} className={styles.scroll}>
         <div className={styles.page}>
           {reviews && (
             <div className={styles.close}>

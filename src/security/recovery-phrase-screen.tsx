@@ -11,6 +11,7 @@ import { showVelmuraSnack } from "../ui/over/snacks.ts";
 import { PageScaffold } from "../ui/page-scaffold.tsx";
 import { Text } from "../ui/text/text.tsx";
 import { useAction } from "../ui/use-action.ts";
+import { withoutWords } from "./recovery.ts";
 import styles from "./recovery-phrase-screen.module.css";
 import { RecoveryWords } from "./recovery-words.tsx";
 
@@ -23,12 +24,7 @@ export async function openRecoveryPhrase(here: Place): Promise<void> {
 /** Whether the user was told that this device can't do what needs the words. */
 export function linkedWithoutWordsSaid(here: Place): boolean {
   const { linkedWithoutWords } = here.app.devices;
-  if (linkedWithoutWords) {
-    showVelmuraSnack(
-      here,
-      "This device does not keep your 12 words, so it cannot do this. Do it on a phone that has them.",
-    );
-  }
+  if (linkedWithoutWords) showVelmuraSnack(here, withoutWords);
   return linkedWithoutWords;
 }
 

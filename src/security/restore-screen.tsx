@@ -42,15 +42,19 @@ export function RestoreScreen({ close }: PageProps) {
   });
 
   const restore = useAction(async () => {
+    setProblem(undefined);
     const refusal = problemOf(boxes) ?? (await bringBack(here, phraseIn(boxes).join(" ")));
     if (refusal === undefined) close();
     else setProblem(refusal);
   });
 
-  const openCode = useAction(async () => {
+  async function askCode(): Promise<void> {
     const code = await askRecoveryCodeText(here);
     const key = code && (await askCodeKey(here, code));
-    if (!key) return;
+    if (key) await openCode.run(code, key);
+  }
+
+  const openCode = useAction(async (code: string, key: string) => {
     setProblem(undefined);
     const begin = clock.steady();
     const words = await recoveryQr.open(code, key, jobs);
@@ -75,7 +79,7 @@ export function RestoreScreen({ close }: PageProps) {
         <div className={styles.actions}>
           <Text>{`${phraseIn(boxes).length} of ${phraseLength} words`}</Text>
           <MiniAction icon="contentPaste" label="Paste" onTap={pasteAll.run} />
-          <MiniAction icon="notes" label="Code as text" onTap={openCode.run} />
+          <MiniAction icon="notes" label="Code as text" onTap={askCode} />
           <MiniAction icon="backspace" label="Clear" onTap={clear} />
         </div>
         <WordBoxes ref={fields} boxes={boxes} onChange={change} onEnter={restore.run} />

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { seconds } from "../../test/clock.ts";
+import { hours, seconds } from "../../test/clock.ts";
 import { phones } from "../../test/phone.ts";
 
 const sample = `${"abandon ".repeat(11)}about`;
@@ -30,7 +30,8 @@ test("an account that outlived its installation comes back with what is left of 
   const [phone] = await phones(1, { registered: true });
   const { relayAccountId, secureStore } = phone.app;
   const { files } = phone.platform;
-  await Promise.all([secureStore.bioRecovery.save(true), secureStore.appLock.save(true)]);
+  expect(await phone.app.recovery.setBioRecovery(true)).toBeUndefined();
+  await secureStore.appLock.save(true);
   await phone.app.close();
   for (const name of ["velmura_messages.db", "velmura.installed"])
     await files.remove(`${files.support}/${name}`);
@@ -42,4 +43,18 @@ test("an account that outlived its installation comes back with what is left of 
   await phone.clock.skip(seconds(5));
   expect([start.reinstallRecovery, appLock.locked, link.channelJoined]).toEqual([false, false, true]);
   expect(phone.app.relayAccountId).toBe(relayAccountId);
+});
+
+test("people are reminded of their words after a day, until they have saved them", async () => {
+  const [{ app, clock }] = await phones(1, { registered: true });
+  const { devices, onboarding, recovery } = app;
+  const pending = onboarding.phrasePendingSince ?? 0;
+  await clock.jump(pending + hours(24) - clock.now());
+  expect([recovery.phraseNeedsSaving, recovery.showPhraseNudge]).toEqual([true, false]);
+  await clock.jump(1);
+  expect(recovery.showPhraseNudge).toBe(true);
+  await onboarding.dismissPhraseNudge();
+  expect([recovery.phraseNeedsSaving, recovery.showPhraseNudge]).toEqual([true, false]);
+  await onboarding.markPhraseConfirmed();
+  expect([recovery.phraseNeedsSaving, devices.linkedWithoutWords]).toEqual([false, false]);
 });
