@@ -26,6 +26,26 @@ test("whoever asks to write learns nothing of the devices before the answer", as
   expect(b.app.peerDevices.peerDevices.get(mine)).toHaveLength(2);
 });
 
+test("friends hear of each change, also of one that came while there was no connection", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { devices, link, relayAccountId = "" } = a.app;
+  const told = () => a.log.flatMap((line) => /devlist_sent {2}\{"n":(\d+)/.exec(line)?.[1] ?? []).map(Number);
+  link.disconnect();
+  const tablet = await a.another();
+  await devices.refreshDevices();
+  expect([devices.ownDevices.length, told()]).toEqual([2, [1]]);
+  await link.connectChannel();
+  await a.clock.settle();
+  expect(told()).toEqual([1, 2]);
+
+  // The relay keeps one that was turned away until it has erased itself.
+  a.relay.blocks.add(relayAccountId, tablet.app.devices.deviceId ?? "");
+  await devices.refreshDevices();
+  await a.clock.settle();
+  expect(devices.ownDevices).toHaveLength(2);
+  expect([devices.siblingDevices(), told()]).toEqual([[], [1, 2, 1]]);
+});
+
 test("a peer's devices are answered with the own ones, at most once a minute, and taken as far as they are vouched for", async () => {
   const [a, b] = await phones(2, { registered: true });
   await write(a, b, "hello");
