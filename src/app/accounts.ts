@@ -37,13 +37,12 @@ export class Accounts extends Family {
 
   /** For the lock: the account stays, but nobody can read or send anything until its keys and its history are back. */
   async teardownSession(): Promise<void> {
-    const { link, log, sealing, sessions, storeBoot } = this.app;
+    const { link, log, sessions, storeBoot } = this.app;
     await this.app.hangUp();
     link.disconnect();
     link.channelIdentity = undefined;
     this.app.identity = undefined;
     forgetSeed();
-    sealing.resetSealCaches();
     sessions.forgetLive();
     await this.app.aside("lock_close_fail", storeBoot.closeStore());
     log("security", "locked", { store: "closed", keys: "dropped" });

@@ -12,18 +12,24 @@ function timesTold({ log }: Phone): number {
   return log.filter((line) => line.includes("[device] devlist_sent")).length;
 }
 
-test("whoever asks to write learns nothing of the devices before the answer", async () => {
+test("only those who may write learn of the devices", async () => {
   const [a, b] = await phones(2, { registered: true });
   const [mine, theirs] = [a.app.relayAccountId ?? "", b.app.relayAccountId ?? ""];
   await write(b, a, "who are you?");
   expect(a.app.requests.isRequest(theirs)).toBe(true);
   a.relay.test.received.length = 0;
-  await a.another();
+  const tablet = await a.another();
   await a.clock.skip(seconds(10));
   expect(a.relay.test.received.filter(({ to }) => to.includes(theirs))).toEqual([]);
 
   await write(a, b, "a friend");
   expect(b.app.peerDevices.peerDevices.get(mine)).toHaveLength(2);
+
+  await a.app.blocks.setBlocked(theirs, true);
+  await a.app.devices.revokeDevice(tablet.app.devices.deviceId ?? "");
+  await a.clock.skip(seconds(10));
+  // The official account is still there.
+  expect(a.log.findLast((line) => line.includes("devlist_sent"))).toContain('{"n":1,"peers":1,');
 });
 
 test("friends hear of each change, also of one that came while there was no connection", async () => {

@@ -68,14 +68,9 @@ export class Devices extends ThisDevice {
   }
 
   async #tellChange(): Promise<void> {
-    const here = this.ownDevices.filter(({ blocked }) => !blocked);
-    const [ids, told] = [
-      here
-        .map(({ device_id }) => device_id)
-        .sort()
-        .join(),
-      this.#toldIds,
-    ];
+    const told = this.#toldIds;
+    const here = this.ownDevices.flatMap(({ device_id, blocked }) => (blocked ? [] : device_id));
+    const ids = here.sort().join();
     if (ids === told) return;
     this.#toldIds = ids;
     // Without a connection nobody has heard of it yet.

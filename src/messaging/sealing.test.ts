@@ -58,6 +58,9 @@ test("envelopes are sealed as the peer has said that it can open them, and only 
 
   await b.restart();
   const again = listenTo(b);
+  const { identity } = b.app;
+  await b.app.accounts.teardownSession();
+  b.app.identity = identity;
   await b.app.sealing.announceSealedTo(ids.a);
   await b.app.sealing.announceSealedTo("somebody else");
   expect(again).toHaveLength(1);

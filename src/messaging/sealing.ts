@@ -14,9 +14,8 @@ import type { CapableDevices } from "./capable-devices.ts";
 import { PeerSeals, type SealRefusal } from "./peer-seals.ts";
 import { readWrapped } from "./preview-wrapper.ts";
 
-/** The account's keys for sealing. Every envelope needs them, so they are made once for each identity. */
+/** The account's keys for sealing. */
 interface OwnKeys {
-  readonly of: VelmuraIdentity;
   readonly identity: KeyPair;
   readonly pq: PqKeyPair;
 }
@@ -28,7 +27,8 @@ export class Sealing extends Family {
   /** Who was told how to seal to this account. */
   readonly sealAnnounced = new Set<string>();
   readonly #peers = new PeerSeals(this.app);
-  #own: OwnKeys | undefined;
+  /** Every envelope needs them. They go with the identity, which the lock takes out of memory. */
+  readonly #own = new WeakMap<VelmuraIdentity, OwnKeys>();
   /** What is logged once for each peer. */
   readonly #told = new Set<string>();
 
@@ -44,13 +44,6 @@ export class Sealing extends Family {
     this.myNpkB64 = previewCrypto.newNpkB64();
     await secureStore.npk.save(this.myNpkB64);
     log("push", "npk_minted");
-  }
-
-  /** For when the account's identity is forgotten. */
-  resetSealCaches(): void {
-    this.#own = undefined;
-    this.sealAnnounced.clear();
-    this.#told.clear();
   }
 
   /** Devices that can have sessions of their own. */
@@ -155,10 +148,11 @@ export class Sealing extends Family {
 
   async #ownKeys(): Promise<OwnKeys | undefined> {
     const { identity } = this.app;
-    if (!identity || this.#own?.of === identity) return identity && this.#own;
+    const known = identity && this.#own.get(identity);
+    if (!identity || known) return known;
     const pq = await pqPrekey.keyPair(identity);
-    const own = pq && { of: identity, identity: identity.identityKeyPair(), pq };
-    this.#own = own;
+    const own = pq && { identity: identity.identityKeyPair(), pq };
+    if (own) this.#own.set(identity, own);
     return own;
   }
 
