@@ -119,4 +119,8 @@ test("a holder renews the certificates of devices that it let in, and of no othe
   const after = await b.app.secureStore.devCert.read();
   expect(after).not.toBe(before);
   expect(rows.map((row) => row.cert?.msg)).toContain(JSON.parse(after ?? "").msg);
+
+  await b.app.secureStore.devCert.remove();
+  await b.app.devices.refreshDevices();
+  expect(JSON.parse((await b.app.secureStore.devCert.read()) ?? "")).toEqual(JSON.parse(after ?? ""));
 });

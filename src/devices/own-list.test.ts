@@ -78,3 +78,16 @@ test("no key is taken over from a list that the account hasn't signed", async ()
   expect(parts()?.arkX).not.toBe(deviceCertMsg.parseList(String(forged.msg))?.arkX);
   expect([...(parts()?.certs.keys() ?? [])]).toEqual([devices.deviceId]);
 });
+
+test("the list waits for a device without a certificate, and not for what is no device", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { ownDevices, ownDeviceList } = a.app.devices;
+  const waits = async (row: Record<string, string>) => {
+    const reply = JSON.stringify({ devices: [...ownDevices, row], device_list: ownDeviceList });
+    a.relay.test.answer("/api/devices", 200, JSON.parse(reply));
+    a.log.length = 0;
+    await a.app.devices.refreshDevices();
+    return a.log.some((line) => line.includes('dl_wait  {"uncertified":1}'));
+  };
+  expect([await waits({ label: "nameless" }), await waits({ device_id: "new" })]).toEqual([false, true]);
+});

@@ -50,8 +50,8 @@ export class DeviceHints {
     if (told <= known) return;
     const usable = peerDevices.peerUsableDevices.get(peer);
     const isComplete = newer?.seq === told && [...newer.certs.keys()].every((id) => usable?.has(id));
-    if (!isComplete) peerDevices.bundleFetchAt.delete(peer);
-    this.app.aside("peer_bundles_fail", peerDevices.ensurePeerDeviceBundles(peer));
+    if (!isComplete) this.bundles.fetchedAt.delete(peer);
+    this.app.aside("peer_bundles_fail", this.bundles.renew(peer));
   }
 
   #narrow(peer: string, text: string, list: DeviceListParts): void {
