@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { seconds } from "../../test/clock.ts";
 import { friends } from "../../test/friends.ts";
 import { phones } from "../../test/phone.ts";
+import { bodyBytes } from "./wire-body.ts";
 
 test("friends know the status line, once for each time that it changes", async () => {
   const { a, b } = await friends();
@@ -23,21 +24,29 @@ test("friends know the status line, once for each time that it changes", async (
   expect([b.app.handles.statusOf(id), told()]).toEqual(["home", 3]);
 });
 
-test("a stranger learns the status line when they are let in", async () => {
+test("a stranger learns nothing of the user until they are let in", async () => {
   const [a, b] = await phones(2, { registered: true });
-  const { conversations, handles, requests } = b.app;
-  const statusAtA = () => a.app.handles.statusOf(b.app.relayAccountId);
+  const { conversations, handles, protection, requests } = b.app;
+  const known = () => {
+    const { handles, protection } = a.app;
+    const id = b.app.relayAccountId ?? "";
+    return [handles.peerHandles.has(id), handles.statusOf(id), protection.isProtectedByPeer(id)];
+  };
+  await protection.setProtectAll(true);
+  for (const body of [{ ctl: { op: "unsend", target: "w1" } }, { mid: "w1", text: "taken back before" }])
+    await a.app.outgoing.sealFanOut(b.app.relayAccountId ?? "", bodyBytes(body));
   await a.app.contacts.addContact("", "", b.app.relayAccountId);
   const toB = a.app.conversations.byAccount(b.app.relayAccountId ?? "");
   if (toB) await a.app.outgoing.write(toB, "hello");
   await a.clock.settle();
   await handles.setMyStatus("at sea");
-  await a.clock.skip(seconds(3));
-  expect(statusAtA()).toBeUndefined();
+  await protection.setProtectAll(true);
+  await a.clock.skip(seconds(10));
+  expect(known()).toEqual([false, undefined, false]);
   const toA = conversations.byAccount(a.app.relayAccountId ?? "");
   if (toA) requests.acceptRequest(toA);
   await a.clock.settle();
-  expect(statusAtA()).toBe("at sea");
+  expect(known()).toEqual([true, "at sea", true]);
 });
 
 test("whoever was written to can open previews", async () => {

@@ -30,7 +30,7 @@ export class Protection extends Family {
 
   /** The chat with this person is gone. */
   async forgetPeer(accountId: string): Promise<void> {
-    for (const set of this.#sets()) await set.put(accountId, false);
+    await Promise.all(this.#sets().map((set) => set.put(accountId, false)));
   }
 
   isProtectedByPeer(accountId: string | undefined): boolean {
@@ -52,26 +52,27 @@ export class Protection extends Family {
     await this.setProtectOutgoing(conversation, on);
   }
 
-  /** For all people, but for those for whom the user has chosen one by one. */
+  /** For all people, but for those for whom the user has chosen one by one, and strangers who wait for an answer. */
   async setProtectAll(on: boolean): Promise<void> {
-    const { conversations, settings } = this.app;
+    const { conversations, requests, settings } = this.app;
     await settings.set("protectDefault", on);
     const follow = conversations.all.filter(({ contact }) => {
       const { accountId } = contact;
-      const own = !accountId || isGroup(contact) || this.protectOverridden.has(accountId);
-      return !own && this.protectedByMe.has(accountId) !== on;
+      if (!accountId || isGroup(contact) || requests.isRequest(accountId)) return false;
+      return !this.protectOverridden.has(accountId) && this.protectedByMe.has(accountId) !== on;
     });
     await this.#protect(follow, on);
     const event = on ? "protect_all_on" : "protect_all_off";
     this.app.log("trust", event, { n: conversations.all.length });
   }
 
-  /** A new chat takes what was chosen for all. */
+  /** A new chat takes what was chosen for all: one with a stranger when they are let in, or they would be told. */
   inheritProtectDefault(conversation: Conversation): void {
+    const { contacts, requests, settings } = this.app;
     const { accountId } = conversation.contact;
-    if (!accountId || isGroup(conversation.contact) || this.app.contacts.isOfficial(accountId)) return;
-    if (!this.app.settings.protectDefault || this.protectOverridden.has(accountId)) return;
-    if (this.protectedByMe.has(accountId)) return;
+    if (!accountId || isGroup(conversation.contact) || contacts.isOfficial(accountId)) return;
+    if (!settings.protectDefault || requests.isRequest(accountId)) return;
+    if (this.protectOverridden.has(accountId) || this.protectedByMe.has(accountId)) return;
     this.app.aside("protect_fail", this.setProtectOutgoing(conversation, true));
   }
 

@@ -26,11 +26,13 @@ export class Requests extends Family {
     this.app.log("trust", "request_quarantined", { from: shortId(accountId) });
   }
 
-  acceptRequest({ contact: { accountId } }: Conversation): void {
+  acceptRequest(conversation: Conversation): void {
+    const { accountId } = conversation.contact;
     if (!accountId || !this.requestIds.delete(accountId)) return;
     this.app.aside("requests_unsaved", this.#save());
     this.app.log("trust", "request_accepted", { from: shortId(accountId) });
     this.app.profile.maybeSendAvatar(accountId);
+    this.app.protection.inheritProtectDefault(conversation);
     this.app.aside("device_list_fail", this.app.devices.broadcastDeviceList({ toPeer: accountId }));
     this.app.changed();
   }
