@@ -85,6 +85,20 @@ test("a chat can be cleared while messages arrive, and pages that come too late 
   expect([app.conversations.all, await app.messageStore.loadConversations(false)]).toEqual([[], []]);
 });
 
+test("what somebody writes while their chat is being deleted lies in a new one", async () => {
+  const [{ app, clock }, chat] = await phoneWith([heard("old", 1000)]);
+  const { conversations, incoming, messageStore, requests } = app;
+  const { accountId = "" } = chat.contact;
+  requests.quarantine(accountId);
+  const deleted = conversations.deleteConversation(chat);
+  const next = incoming.connectedConversationFor(accountId, { inbound: true });
+  await conversations.add(next, heard("new", 2000));
+  await deleted;
+  await clock.settle();
+  expect(requests.isRequest(accountId)).toBe(true);
+  expect((await messageStore.loadConversations(false)).map(textsOf)).toEqual([["new"]]);
+});
+
 test("who wrote learns that it was read, once, and of archived chats only when they are opened", async () => {
   const { a, b, atA, atB } = await friends();
   a.app.outgoing.sendMessage(atA, "hello");

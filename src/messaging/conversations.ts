@@ -1,4 +1,5 @@
 import { Family } from "../app/family.ts";
+import { retentionWindow } from "../net/relay-retention.ts";
 import { shortId } from "../platform/log-text.ts";
 import {
   type Contact,
@@ -105,36 +106,43 @@ export class Conversations extends Family {
     conversation.historyComplete = true;
     conversation.unread = 0;
     this.app.changed(conversation);
+    const now = clock.now();
     // Asked in one go, so that a message which comes meanwhile stays.
     const [files] = await Promise.all([
       messageStore.mediaPathsFor(id),
-      messageStore.clearMessages(id, clock.now()),
+      messageStore.clearMessages(id, now, now - retentionWindow),
       messageStore.setUnread(id, 0),
+      messagePins.forget(id),
     ]);
     await this.#deleteFiles(files);
-    await messagePins.forget(id);
   }
 
   /** Takes the chat away, with all that is kept for it and for the person. */
   async deleteConversation(conversation: Conversation): Promise<void> {
     const { accountId, id } = conversation.contact;
-    const { chatSettings, clock, messagePins, messageStore, notices, protection, requests, sessions } =
-      this.app;
+    const { clock, messagePins, messageStore, notices } = this.app;
     notices.clearMsgNotif(conversation);
     this.all = this.all.filter((one) => one !== conversation);
     this.app.changed();
-    // At once: the next letter from this person is a request of its own.
-    if (accountId) await requests.forget(accountId);
+    const now = clock.now();
+    // In one go as well: the next letter from this person begins a chat of its own.
     const [files] = await Promise.all([
       messageStore.mediaPathsFor(id),
-      messageStore.deleteContact(id, clock.now()),
+      messageStore.deleteContact(id, now, now - retentionWindow),
+      messagePins.forget(id),
+      accountId && this.#forgetPerson(accountId),
     ]);
     await this.#deleteFiles(files);
-    await messagePins.forget(id);
-    if (!accountId) return;
-    await sessions.forget(accountId);
-    await chatSettings.archived.put(accountId, false);
-    await protection.forgetPeer(accountId);
+  }
+
+  async #forgetPerson(accountId: string): Promise<void> {
+    const { chatSettings, protection, requests, sessions } = this.app;
+    await Promise.all([
+      requests.forget(accountId),
+      chatSettings.archived.put(accountId, false),
+      protection.forgetPeer(accountId),
+      sessions.forget(accountId),
+    ]);
   }
 
   async #deleteFiles(paths: string[]): Promise<void> {

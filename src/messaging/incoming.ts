@@ -193,10 +193,10 @@ export class Incoming extends Family {
     if (fate === "done") relayChannel?.ack(relayId);
   }
 
-  /** Also one that isn't loaded, or that was deleted here. */
-  async alreadyHaveWire({ contact, messages }: Conversation, wireId: string): Promise<boolean> {
-    if (messages.some((message) => !message.mine && message.wireId === wireId)) return true;
-    const known = await this.app.messageStore.knownWire(contact.id, wireId);
+  /** Also one that isn't loaded, or that was deleted here, maybe with its chat. */
+  async alreadyHaveWire(conversation: Conversation | undefined, wireId: string): Promise<boolean> {
+    if (conversation?.messages.some((message) => !message.mine && message.wireId === wireId)) return true;
+    const known = await this.app.messageStore.knownWire(conversation?.contact.id ?? "", wireId);
     return known === "received" || known === "deleted";
   }
 

@@ -73,6 +73,26 @@ test("what was taken away at the other side, here or there, doesn't come again",
   expect([textsOf(atB), statuses()]).toEqual([[], ["delivered", "delivered"]]);
 });
 
+test("a repeat changes nothing in a chat that was archived, emptied or deleted meanwhile", async () => {
+  const { a, b, atA, atB } = await friends();
+  const { chatSettings, conversations, receipts } = b.app;
+  const { accountId = "" } = atB.contact;
+  const wait = () => a.clock.skip(minutes(1));
+  receipts.receiptOut = () => {};
+  await a.app.outgoing.write(atA, "hello");
+  await a.clock.settle();
+  await chatSettings.setArchived(accountId, true);
+  await wait();
+  expect(chatSettings.isArchived(accountId)).toBe(true);
+  await conversations.clearChat(atB);
+  await wait();
+  expect(textsOf(atB)).toEqual([]);
+  await conversations.deleteConversation(atB);
+  await wait();
+  expect(conversations.byAccount(accountId)).toBeUndefined();
+  expect(a.log.filter((line) => line.includes("[msg] redrive "))).toHaveLength(3);
+});
+
 test("what was taken back before it left never leaves, unless the user wants it to", async () => {
   const { a, atA, atB } = await friends();
   a.app.outgoing.sealFanOut = async () => false;

@@ -47,16 +47,17 @@ export async function receiveMessage(
 ): Promise<void> {
   const { chatSettings, clock, conversations, incoming, invites, log, notices, outgoing, receipts } = app;
   const { body, from, sentAt, wireId } = letter;
+  const perms = permsFromWire(body);
+  const known = conversations.byAccount(from);
+  if (wireId && perms) noteWirePerms(app, known, wireId, perms);
+  if (wireId && (await incoming.alreadyHaveWire(known, wireId))) {
+    // Whoever was deleted with their chat learns nothing.
+    if (known) receipts.receiptOut(from, wireId);
+    return;
+  }
   chatSettings.maybeUnarchive(from);
   const conversation = incoming.connectedConversationFor(from, { inbound: true, preAuth: body.pa });
   invites.clearPreAuthOut(from);
-  const perms = permsFromWire(body);
-  if (wireId && perms) noteWirePerms(app, conversation, wireId, perms);
-
-  if (wireId && (await incoming.alreadyHaveWire(conversation, wireId))) {
-    receipts.receiptOut(from, wireId);
-    return;
-  }
   const now = clock.now();
   const message = newMessage(outgoing.newIncomingId(), false, content.text, now, {
     ...{ sentAt, wireId, perms },
@@ -80,9 +81,14 @@ export async function receiveMessage(
 }
 
 /** They count for each copy of the message, whichever way it came. */
-function noteWirePerms(app: AppState, conversation: Conversation, wireId: string, perms: number): void {
+function noteWirePerms(
+  app: AppState,
+  conversation: Conversation | undefined,
+  wireId: string,
+  perms: number,
+): void {
   app.aside("perms_fail", app.messageStore.addMessagePerms(wireId, perms));
-  for (const message of conversation.messages) {
+  for (const message of conversation?.messages ?? []) {
     if (message.wireId !== wireId || (message.perms & perms) === perms) continue;
     message.perms |= perms;
     app.changed(message);

@@ -4,25 +4,22 @@ import { accountIdOfContact } from "./contact-rows.ts";
 import { deleteGroup } from "./group-rows.ts";
 import { dropProofs } from "./proofs.ts";
 
-/** Leaves a mark by which a repeat is known, here and on the account's other devices. */
 export function deleteMessage(db: Database, conversation: string, id: string, now: number): void {
   const one = "contact_id = ? AND id = ?";
-  db.run(
-    `INSERT OR REPLACE INTO sync_tombs (wire, at) SELECT wire_id, ? FROM messages WHERE ${one} AND wire_id <> ''`,
-    ...[now, conversation, id],
-  );
+  markDeletions(db, now, one, conversation, id);
   erase(db, one, conversation, id);
 }
 
-/** The chat itself stays, empty. */
-export function clearMessages(db: Database, conversation: string, now: number): void {
+/** The chat itself stays, empty. Nobody repeats what came before `since`. */
+export function clearMessages(db: Database, conversation: string, now: number, since: number): void {
   const key = syncKeyFor(conversation, accountIdOfContact(db, conversation));
   if (key) db.run("INSERT OR REPLACE INTO sync_cleared (k, at) VALUES (?, ?)", key, now);
+  markDeletions(db, now, "contact_id = ? AND ts > ?", conversation, since);
   erase(db, "contact_id = ?", conversation);
 }
 
-export function deleteContact(db: Database, conversation: string, now: number): void {
-  clearMessages(db, conversation, now);
+export function deleteContact(db: Database, conversation: string, now: number, since: number): void {
+  clearMessages(db, conversation, now, since);
   db.run("DELETE FROM contacts WHERE id = ?", conversation);
   if (conversation.startsWith("g:")) deleteGroup(db, conversation.slice(2));
 }
@@ -45,6 +42,14 @@ export function loadExpiredMessages(db: Database, now: number): Expired[] {
 
 export function purgeExpiredMessages(db: Database, now: number): void {
   erase(db, expired, now);
+}
+
+/** By these marks a repeat is known, here and on the account's other devices. */
+function markDeletions(db: Database, now: number, which: string, ...values: SqlValue[]): void {
+  db.run(
+    `INSERT OR REPLACE INTO sync_tombs (wire, at) SELECT wire_id, ? FROM messages WHERE ${which} AND wire_id <> ''`,
+    ...[now, ...values],
+  );
 }
 
 function erase(db: Database, which: string, ...values: SqlValue[]): void {
