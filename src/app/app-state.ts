@@ -132,7 +132,6 @@ export class AppState extends Ground {
   readonly appLock = new AppLock(this);
   readonly recovery = new Recovery(this);
   readonly link = new RelayLink(this);
-  // Whoever looks at messages once the history is open finds them loaded.
   readonly conversations = new Conversations(this);
   readonly protection = new Protection(this);
   readonly disappearing = new Disappearing(this);

@@ -79,9 +79,12 @@ export class SelfSync extends Family {
   }
 
   /** A copy of what is stored, when it isn't loaded. */
-  async #ownMessage({ contact, messages }: Conversation, wire = ""): Promise<Message | undefined> {
+  async #ownMessage(conversation: Conversation, wire = ""): Promise<Message | undefined> {
+    const { chatHistory, messageStore } = this.app;
+    await chatHistory.loadWindows([conversation]);
+    const { contact, messages } = conversation;
     const loaded = messages.find(({ mine, wireId }) => mine && wireId === wire);
-    const message = loaded ?? (await this.app.messageStore.messageByWire(contact.id, wire));
+    const message = loaded ?? (await messageStore.messageByWire(contact.id, wire));
     return message?.mine ? message : undefined;
   }
 

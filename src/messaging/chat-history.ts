@@ -23,9 +23,9 @@ export class ChatHistory extends Family {
     this.messageOrder = await this.app.secureStore.messageOrder.read();
   }
 
-  /** Before anything that arrived is opened: what a chat has already is known by its messages. */
-  async storeOpened(): Promise<void> {
-    await this.loadWindows(this.app.conversations.all);
+  /** Beside all else, those on top first: nobody waits for the chats that they don't look at. */
+  storeOpened(): void {
+    this.app.aside("windows_fail", this.loadWindows(this.app.conversations.all));
   }
 
   orderTime(message: Message): number {
@@ -61,11 +61,16 @@ export class ChatHistory extends Family {
     return added;
   }
 
-  /** Loads what these chats begin with, and gives how many messages came. */
+  /**
+   * Loads what these chats begin with, unless it is there, and gives how many messages came. Whoever changes stored
+   * messages waits for this first, or the old ones could still be on their way here.
+   */
   async loadWindows(conversations: readonly Conversation[]): Promise<number> {
     let added = 0;
     for (let next = 0; next < conversations.length; next += batch) {
-      added += await this.#loadBatch(conversations.slice(next, next + batch));
+      const chats = conversations.slice(next, next + batch).filter(lacksWindow);
+      if (chats.length === 0) continue;
+      added += await this.#loadBatch(chats);
       this.app.changed();
     }
     return added;
@@ -153,4 +158,9 @@ export class ChatHistory extends Family {
     const found = await this.app.messageStore.searchAllMessages(query);
     return found.filter(([, { mediaKind }]) => !cards.includes(mediaKind));
   }
+}
+
+/** Not even its first page was read. */
+function lacksWindow({ historyComplete, pagedTo }: Conversation): boolean {
+  return !historyComplete && !pagedTo;
 }

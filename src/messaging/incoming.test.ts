@@ -22,6 +22,28 @@ test("what comes while the history is closed waits at the relay, and lies in its
   expect(atA.messages.map(({ status }) => status)).toEqual(["delivered", "delivered", "delivered"]);
 });
 
+test("what comes finds its place before the chats are loaded, and so does what changes in them", async () => {
+  const { a, b, atA, atB } = await friends();
+  for (const text of ["1", "2", "3"]) await a.app.outgoing.write(atA, text);
+  await a.clock.settle();
+  await b.app.storeBoot.closeStore();
+  const [, second] = atA.messages;
+  if (second) await a.app.messages.unsend(atA, second);
+  await a.app.outgoing.write(atA, "4");
+  await a.clock.settle();
+
+  const { chatHistory, conversations, readMarks, storeBoot } = b.app;
+  // Their turn never comes.
+  chatHistory.storeOpened = () => {};
+  await storeBoot.initStore();
+  await a.clock.settle();
+  const chat = conversations.byId(atB.contact.id);
+  expect(chat).toMatchObject({ unread: 3, messages: [{ text: "1" }, { text: "3" }, { text: "4" }] });
+  if (chat) readMarks.markRead(chat);
+  await a.clock.skip(10_000);
+  expect(atA.messages.map(({ status }) => status)).toEqual(["read", "read", "read"]);
+});
+
 test("a repeat is told from a new message, also when it was deleted here", async () => {
   const { a, b, atB } = await friends();
   const peer = b.app.relayAccountId ?? "";

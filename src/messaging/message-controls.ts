@@ -29,10 +29,11 @@ export async function applyToMessage(
   { apply, byAuthor, spares }: MessageControl,
   control: ReceivedControl,
 ): Promise<void> {
-  const { controls, log, messageStore, originals } = app;
+  const { chatHistory, controls, log, messageStore, originals } = app;
   const { conversation, fields, from } = control;
   const target = asText(fields.target);
   if (!target) return;
+  await chatHistory.loadWindows([conversation]);
   const loaded = conversation.messages.find(({ wireId }) => wireId === target);
   const message = loaded ?? (await messageStore.messageByWire(conversation.contact.id, target));
   if (!message) {

@@ -90,9 +90,12 @@ export class Outbox extends Family {
    * just before it is given. Those that aren't loaded count too.
    */
   async *waiting(status: "sending" | "sent"): AsyncGenerator<[peer: string, message: SentMessage]> {
-    const { blocks, conversations } = this.app;
+    const { blocks, chatHistory, conversations } = this.app;
     const stored = await this.#storedByChat();
-    for (const { contact, group, messages } of [...conversations.all]) {
+    for (const conversation of [...conversations.all]) {
+      const { contact, group } = conversation;
+      if (stored.has(contact.id)) await chatHistory.loadWindows([conversation]);
+      const { messages } = conversation;
       const loaded = new Set(messages.map(({ id }) => id));
       const unloaded = stored.get(contact.id)?.filter(({ id }) => !loaded.has(id)) ?? [];
       for (const message of [...unloaded, ...messages]) {

@@ -33,16 +33,22 @@ export class ReadMarks extends Family {
   }
 
   #read(conversation: Conversation): boolean {
-    const { contact, group } = conversation;
-    const { messageStore, notices, relayChannel, requests } = this.app;
+    const { messageStore, notices, relayChannel } = this.app;
     notices.clearMsgNotif(conversation);
-    if (relayChannel && contact.accountId && !requests.isRequest(contact.accountId))
-      this.#tellPeer(conversation, contact.accountId);
-    if (relayChannel && group && !group.echo && !group.ended) this.#tellMembers(conversation, group);
+    if (relayChannel) this.app.aside("receipts_fail", this.#tell(conversation));
     if (conversation.unread === 0) return false;
     conversation.unread = 0;
-    this.app.aside("unread_fail", messageStore.setUnread(contact.id, 0));
+    this.app.aside("unread_fail", messageStore.setUnread(conversation.contact.id, 0));
     return true;
+  }
+
+  async #tell(conversation: Conversation): Promise<void> {
+    const { chatHistory, requests } = this.app;
+    const { accountId } = conversation.contact;
+    const { group } = conversation;
+    await chatHistory.loadWindows([conversation]);
+    if (accountId && !requests.isRequest(accountId)) this.#tellPeer(conversation, accountId);
+    if (group && !group.echo && !group.ended) this.#tellMembers(conversation, group);
   }
 
   #tellPeer(conversation: Conversation, peer: string): void {

@@ -95,7 +95,9 @@ export class Receipts extends Family {
 
   /** The same for many messages at once. */
   async handleReceipts(from: string, wireIds: readonly string[], kind: ReceiptKind): Promise<void> {
-    const { clock, log, messageStore, relayAccountId } = this.app;
+    const { chatHistory, clock, conversations, log, messageStore, relayAccountId } = this.app;
+    const chat = conversations.byAccount(from);
+    if (chat) await chatHistory.loadWindows([chat]);
     const told = new Set(wireIds);
     const unloaded = new Set(wireIds);
     for (const [conversation, message] of this.#ownMessages(told)) {
