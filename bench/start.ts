@@ -1,4 +1,4 @@
-import type { Browser } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { Velmura } from "../test/velmura.ts";
 import { writeHistory } from "./history.ts";
 import { median, report } from "./report.ts";
@@ -6,51 +6,93 @@ import { median, report } from "./report.ts";
 const rounds = 7;
 
 /**
- * From the start of the program until the chats can be used, after years of writing and in a new account. At most 1.5
- * times is fine.
+ * From the start of the program until the chats can be used, and until what somebody wrote meanwhile is there: after
+ * years of writing, and in a new account. At most 1.5 times is fine.
  */
 export async function benchStart(relay: string, browser: Browser): Promise<void> {
-  const years = await withAccount(relay, browser, { messages: 1_000_000, chats: 1000 });
-  const fresh = await withAccount(relay, browser);
-  const [times, freshTimes]: [number[], number[]] = [[], []];
+  const years = await Person.join(relay, browser, { messages: 1_000_000, chats: 1000 });
+  const fresh = await Person.join(relay, browser);
+  await fresh.start(years);
   for (let round = 0; round < rounds; round++) {
-    times.push(await timeOfStart(years));
-    freshTimes.push(await timeOfStart(fresh));
+    await years.start(fresh);
+    await fresh.start(years);
   }
-  report(
-    "starting, until the chats can be used",
-    ["1,000,000 messages", median(times)],
-    ["none", median(freshTimes)],
-  );
-  await Promise.all([years.stop(), fresh.stop()]);
+  const compare = (what: string, from: "chats" | "letter") =>
+    report(
+      `starting, until ${what}`,
+      ["1,000,000 messages", median(years.times[from])],
+      ["none", median(fresh.times[from])],
+    );
+  compare("the chats can be used", "chats");
+  compare("a new message is there", "letter");
+  await Promise.all([years.velmura.stop(), fresh.velmura.stop()]);
 }
 
-async function withAccount(
-  relay: string,
-  browser: Browser,
-  history?: { messages: number; chats: number },
-): Promise<Velmura> {
-  const velmura = await Velmura.start(relay, browser);
-  const page = await velmura.open();
-  await page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
-  const [folder = "", key = ""] = await page.evaluate(async () => {
-    const { app, platform } = window.velmura ?? {};
-    await app?.onboarding.quickStart();
-    return [platform?.files.support, await app?.storeBoot.dbKeyFor()];
-  });
-  await page.context().close();
-  await velmura.signal("SIGTERM");
-  if (history) writeHistory({ folder, key, slot: "", ...history });
-  return velmura;
+class Person {
+  readonly times = { chats: [] as number[], letter: [] as number[] };
+  /** What was written to them while they were away. */
+  #letter: string | undefined;
+
+  private constructor(
+    readonly velmura: Velmura,
+    private readonly account: string,
+  ) {}
+
+  static async join(
+    relay: string,
+    browser: Browser,
+    history?: { messages: number; chats: number },
+  ): Promise<Person> {
+    const velmura = await Velmura.start(relay, browser);
+    const page = await velmura.open();
+    await page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
+    const [folder = "", key = "", account = ""] = await page.evaluate(async () => {
+      const { app, platform } = window.velmura ?? {};
+      await app?.onboarding.quickStart();
+      const account = app?.relayAccountId ?? "";
+      // Others can seal to an account once it has said how.
+      while (!(await app?.relay.fetchBundle(account))?.caps.includes("sealed")) await app?.clock.sleep(100);
+      return [platform?.files.support, await app?.storeBoot.dbKeyFor(), account];
+    });
+    await leave(velmura, page);
+    if (history) writeHistory({ folder, key, slot: "", ...history });
+    return new Person(velmura, account);
+  }
+
+  /** Takes the times, and writes to somebody who is away before it ends. */
+  async start(other: Person): Promise<void> {
+    const started = performance.now();
+    await this.velmura.startHost();
+    const page = await this.velmura.open();
+    await page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
+    const chats = performance.now() - started;
+    if (this.#letter) {
+      await page.waitForFunction(
+        ([from, text]) => window.velmura?.app.conversations.byAccount(from)?.messages.at(-1)?.text === text,
+        [other.account, this.#letter] as const,
+      );
+      this.times.chats.push(chats);
+      this.times.letter.push(performance.now() - started);
+    }
+    other.#letter = `written at ${started}`;
+    await page.evaluate(write, [other.account, other.#letter] as const);
+    await leave(this.velmura, page);
+  }
 }
 
-async function timeOfStart(velmura: Velmura): Promise<number> {
-  const started = performance.now();
-  await velmura.startHost();
-  const page = await velmura.open();
-  await page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
-  const time = performance.now() - started;
+/** Runs in the page, and is done once the relay has it. */
+async function write([to, text]: readonly [string, string]): Promise<void> {
+  const { app } = window.velmura ?? {};
+  if (!app?.contacts.hasContact(to)) await app?.contacts.addContact("", "", to);
+  const chat = app?.conversations.byAccount(to);
+  if (!app || !chat) throw new Error("nobody to write to");
+  app.outgoing.sendMessage(chat, text);
+  await app.until(() => chat.messages.at(-1)?.status !== "sending");
+  await app.relayChannel?.sendChain;
+  while (!app.relayChannel?.quiet) await app.clock.sleep(20);
+}
+
+async function leave(velmura: Velmura, page: Page): Promise<void> {
   await page.context().close();
   await velmura.signal("SIGTERM");
-  return time;
 }
