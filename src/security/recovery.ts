@@ -1,5 +1,5 @@
 import { Family } from "../app/family.ts";
-import { type RestoreOptions, resetPending, restoreFromPhrase } from "./restore.ts";
+import { type RestoreOptions, resetPending, restoreFromPhrase, unknownIdentity } from "./restore.ts";
 
 const day = 24 * 3_600_000;
 
@@ -28,8 +28,10 @@ export class Recovery extends Family {
   async recoverOnThisDevice(): Promise<string | undefined> {
     const { log, onboarding, program, secureStore, start } = this.app;
     const words = await secureStore.mnemonic.read();
-    if (!words) return `Nothing was found to bring back on this ${program.platform.device.word}.`;
-    const problem = await this.restoreFromPhrase(words);
+    const problem = words ? await this.restoreFromPhrase(words) : unknownIdentity;
+    if (problem === unknownIdentity) {
+      return `Nothing was found to bring back on this ${program.platform.device.word}.`;
+    }
     if (problem !== undefined && problem !== resetPending) return problem;
     onboarding.completeOnboarding();
     start.reinstallRecovery = false;

@@ -38,6 +38,8 @@ test("an account that outlived its installation comes back with what is left of 
   await phone.program.restart();
   const { appLock, link, recovery, start } = phone.app;
   expect([start.reinstallRecovery, link.channelJoined]).toEqual([true, false]);
+  phone.relay.test.answer("/api/login/challenge", 404, { error: "not_registered" }, { times: 1 });
+  expect(await recovery.recoverOnThisDevice()).toBe("Nothing was found to bring back on this computer.");
   expect(await recovery.recoverOnThisDevice()).toBeUndefined();
   // The relay wants to know first which device this is.
   await phone.clock.skip(seconds(5));
