@@ -153,15 +153,23 @@ export class AccountPin extends Family {
     if (!platform.notices.allowed) return;
     const title = lang.tx("Choose your new Velmura PIN");
     const body = lang.tx("Your PIN reset is ready. Open Velmura to choose your new PIN.");
-    await platform.notices.show({ id: "security", title, body }, () => {});
+    await platform.notices.show({ id: "security", title, body }, () => this.#tapped());
+  }
+
+  #tapped(): void {
+    this.app.log("notif", "security_tap");
+    this.app.aside("ac_refresh_fail", this.refreshAccountControl("tap"));
   }
 
   /** Asks the relay what has happened to the account. Who comes while it is being asked learns nothing else. */
   async refreshAccountControl(why: string): Promise<void> {
     if (this.#refreshing) return;
     this.#refreshing = true;
-    await refreshAccountControl(this.app, why);
-    this.#refreshing = false;
+    try {
+      await refreshAccountControl(this.app, why);
+    } finally {
+      this.#refreshing = false;
+    }
   }
 
   /** Turns a device away that isn't the user's, and changes the PIN that it may know. Gives why it didn't work. */

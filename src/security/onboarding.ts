@@ -32,7 +32,7 @@ export class Onboarding extends Family {
   #starting: Promise<void> | undefined;
 
   async load(): Promise<void> {
-    const { accounts, link, program, secureStore } = this.app;
+    const { accounts, link, program, secureStore, settings } = this.app;
     this.eulaAccepted = await secureStore.eulaAccepted.read();
     this.rulesNoticeAt = await secureStore.rulesNoticeAt.read();
     this.onboarded = await secureStore.onboarded.read();
@@ -42,7 +42,10 @@ export class Onboarding extends Family {
     this.phraseNudgeDismissed = await secureStore.phraseNudgeOff.read();
     this.app.relayAccountId = await secureStore.accountId.read();
     this.app.identity = await accounts.storedIdentity();
-    if (this.app.relayAccountId && (await secureStore.token.read())) link.relayStatus = "registered";
+    if (!this.app.relayAccountId || !(await secureStore.token.read())) return;
+    link.relayStatus = "registered";
+    // Whoever has an account wants to be reached. Earlier versions could turn that off.
+    await settings.set("connectedMode", true);
   }
 
   /** It outlives the account, since making it takes long. */

@@ -75,7 +75,8 @@ export async function confirmVelmuraPin(app: AppState, pin: string): Promise<str
     accountPin.accountPinSet = true;
     app.aside("connect_fail", link.connectChannel());
   }
-  await accountPin.keepHere(pin);
+  const unfit = await accountPin.keepHere(pin);
+  if (unfit) return unfit;
   accountPin.pinSetupDue = false;
   app.changed();
   return undefined;
