@@ -7,6 +7,10 @@ export class PowerInfo extends Family {
   powerInfo: PowerFacts | undefined;
   powerInfoAt: number | undefined;
 
+  load(): void {
+    this.app.aside("power_info_fail", this.refreshPowerInfo("boot"));
+  }
+
   /** The user wants it, or the computer does. */
   get lowPowerEffective(): boolean {
     return this.app.settings.lowPower || this.powerInfo?.saver === true;

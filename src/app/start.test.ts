@@ -61,6 +61,19 @@ test("the lock holds at every start, also at one that fails or hangs", async () 
   ]);
 });
 
+test("whoever has an account wants to be reached, as soon as the lock is open", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { appLock, connected } = phone.app.secureStore;
+  await Promise.all([appLock.save(true), connected.save(false)]);
+  await phone.restart();
+  const { app } = phone;
+  expect([app.appLock.locked, app.relayChannel]).toEqual([true, undefined]);
+  expect(app.power.powerInfoAt).toBeDefined();
+  await app.appLock.unlock();
+  await phone.clock.settle();
+  expect(app.link.channelJoined).toBe(true);
+});
+
 test("an account whose keys can't be read now isn't taken for a new one", async () => {
   const [phone] = await phones(1, { registered: true });
   const { clock, platform, program } = phone;

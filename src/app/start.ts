@@ -33,7 +33,7 @@ export class Start extends Family {
    * and the relay. However much of that fails or hangs, there is something to show at the end.
    */
   async loadSettings(): Promise<void> {
-    const { clock, ended, log, program } = this.app;
+    const { accounts, clock, ended, log, onboarding, program } = this.app;
     log("lifecycle", "app_start", { main_ms: clock.now() - program.startedAt });
     const watchdog = clock.after(longestStart, () => {
       log("lifecycle", "boot_watchdog_fired");
@@ -48,6 +48,9 @@ export class Start extends Family {
       log("lifecycle", "boot_ready", { onboarded: this.#known.onboarded });
       this.rememberHint();
     }
+    if (onboarding.onboarded && this.app.identity) {
+      this.app.aside("remember_account_fail", accounts.rememberAccount());
+    }
     if (this.isClosed) this.#stayClosed();
     else this.app.aside("open_fail", this.#open());
   }
@@ -61,6 +64,7 @@ export class Start extends Family {
   async #load(): Promise<void> {
     await this.#readyKeys();
     await this.app.tell("load");
+    this.app.log("lifecycle", "settings_hydrated");
   }
 
   /** For the next start. Whoever changes what it is made of calls this. */
@@ -125,32 +129,14 @@ export class Start extends Family {
   #stayClosed(): void {
     this.app.log("security", "boot_locked", { store: "not opened" });
     this.app.storeBoot.publishDataReady();
-    this.#noteSurroundings();
   }
 
   /** The chats first: signing in takes a page's whole attention. */
   async #open(): Promise<void> {
-    await this.app.storeBoot.bootInitStore();
-    if (!this.isClosed) this.app.aside("connect_fail", this.#connect());
-    this.#noteSurroundings();
-  }
-
-  /** What is worth knowing whether or not the account is open. */
-  #noteSurroundings(): void {
-    const { accounts, identity, onboarding, power } = this.app;
-    this.app.aside("power_info", power.refreshPowerInfo("boot"));
-    if (onboarding.onboarded && identity) {
-      this.app.aside("remember_account_fail", accounts.rememberAccount());
-    }
-  }
-
-  /** Whoever has an account wants to be reached. */
-  async #connect(): Promise<void> {
-    const { link, log, relayAccountId, secureStore, settings } = this.app;
-    if (relayAccountId && (await secureStore.token.read())) {
-      await settings.set("connectedMode", true);
-      log("relay", "reconnect_on_launch");
-    }
+    const { link, log, settings, storeBoot } = this.app;
+    await storeBoot.bootInitStore();
+    if (this.isClosed) return;
+    if (link.relayStatus === "registered") log("relay", "reconnect_on_launch");
     if (settings.connectedMode) await link.connectChannel();
   }
 }
