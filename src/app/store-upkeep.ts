@@ -3,7 +3,7 @@ import { Family } from "./family.ts";
 
 const sweepEvery = 20_000;
 
-/** While nobody looks, messages whose time is over go in every so many sweeps only. */
+/** While nobody can see the window, messages whose time is over go in every so many sweeps only. */
 const sweepsInBackground = 15;
 
 /** By then nobody waits for the history any more. */
@@ -68,8 +68,8 @@ export class StoreUpkeep extends Family {
   }
 
   async #sweep(thorough: boolean): Promise<void> {
-    const { disappearing, program, scheduled } = this.app;
-    if (thorough || program.platform.front.inFront) await disappearing.sweepExpiredMessages();
+    const { disappearing, lifecycle, scheduled } = this.app;
+    if (thorough || !lifecycle.inBackground) await disappearing.sweepExpiredMessages();
     await scheduled.sweepScheduledSends();
   }
 
