@@ -1,6 +1,7 @@
 import { readJsonObject } from "../crypto/encoding.ts";
 import { shaHex } from "../crypto/primitives.ts";
 import { deriveDbKey } from "../crypto/word-keys.ts";
+import { logError } from "../platform/log-error.ts";
 import { Serial } from "../platform/serial.ts";
 import type { Opening } from "../storage/history/opening.ts";
 import { Family } from "./family.ts";
@@ -33,9 +34,10 @@ export class StoreBoot extends Family {
     const { clock, ended, log } = this.app;
     try {
       await clock.within(patience, () => this.openStore());
-    } catch {
+      log("lifecycle", "boot_store_ok");
+    } catch (error) {
       if (ended.aborted) return;
-      log("error", "boot_store_timeout");
+      logError(log, "boot_store_timeout", error);
     }
     this.publishDataReady();
   }
@@ -126,7 +128,8 @@ export class StoreBoot extends Family {
   }
 
   #note({ path, existed, reset, error, futureVersion }: Opening): void {
-    const p = path.split("/").filter(Boolean).slice(-3).join("/");
+    const parts = path.split("/").filter(Boolean);
+    const p = parts.length > 3 ? parts.slice(-3).join("/") : path;
     this.app.log("lifecycle", "store_path", { p, existed, ...(reset && { reset }), err: error });
     if (futureVersion === undefined) return;
     this.dbFromFuture = futureVersion;

@@ -24,7 +24,8 @@ export class ChatSettings extends Family {
     const { secureStore } = this.app;
     for (const set of [this.starred, this.muted, this.archived, this.safetyMutedChats]) await set.load();
     this.#galleryByPeer = await secureStore.galleryByHandle.read();
-    this.#peerArchived = await secureStore.peerArchived.read();
+    const archives = await secureStore.peerArchived.read();
+    this.#peerArchived = new Map([...archives].filter(([, label]) => isLabel(label)));
   }
 
   isStarred(conversation: string): boolean {
@@ -90,7 +91,7 @@ export class ChatSettings extends Family {
   learnArchive(from: string, organisation: unknown): void {
     const label = asText(organisation)?.trim();
     if (label === undefined || from === this.app.relayAccountId) return;
-    const valid = label.length > 0 && label.length <= longestLabel;
+    const valid = isLabel(label);
     if (this.#peerArchived.get(from) === (valid ? label : undefined)) return;
     if (valid) this.#peerArchived.set(from, label);
     else this.#peerArchived.delete(from);
@@ -98,4 +99,8 @@ export class ChatSettings extends Family {
     this.app.log("org", "peer_archived", { from: shortId(from), on: label !== "" });
     this.app.changed();
   }
+}
+
+function isLabel(text: string): boolean {
+  return text.length > 0 && text.length <= longestLabel;
 }
