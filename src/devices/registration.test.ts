@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
 import { seconds } from "../../test/clock.ts";
 import { type Phone, phones } from "../../test/phone.ts";
+import { deviceCertMsg } from "../crypto/device-cert.ts";
+import { asObject } from "../crypto/encoding.ts";
+import type { PresentedDevice } from "../net/api/device-calls.ts";
 
 /** What the relay answered each time the device presented itself. */
 function registrations({ log }: Phone): number[] {
@@ -17,10 +20,20 @@ async function again(phone: Phone): Promise<void> {
 
 test("the last device with the words keeps them, and registers as their holder at once", async () => {
   const [a] = await phones(1, { registered: true });
-  const { secureStore } = a.app;
+  const { relay, secureStore } = a.app;
   await secureStore.shedStage.save("{}");
+  const { registerDevice } = relay;
+  const roles: unknown[] = [];
+  const listenedTo = (device: PresentedDevice) => {
+    roles.push(deviceCertMsg.parseCert(String(asObject(device.cert)?.msg))?.role);
+    return registerDevice(device);
+  };
+  Object.assign(relay, { registerDevice: listenedTo });
   await again(a);
-  expect(registrations(a)).toEqual([422, 200]);
+  expect([registrations(a), roles]).toEqual([
+    [422, 200],
+    ["linked", "holder"],
+  ]);
   expect(await secureStore.shedStage.read()).toBeUndefined();
   expect(a.app.devices.ownDevices).toMatchObject([{ role: "holder" }]);
 });
