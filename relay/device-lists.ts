@@ -39,7 +39,7 @@ export class DeviceLists {
       if (!complete) devices.refuseNew(device);
       // Another device of the account may have been faster.
       const last = this.#row(account);
-      if (last && parts.seq !== last.seq + 1) throw new Refusal(409, "dl_seq");
+      if (last && parts.seq <= last.seq) throw new Refusal(409, "dl_seq");
       store.run(
         "INSERT OR REPLACE INTO device_lists VALUES (?, ?, ?)",
         account,

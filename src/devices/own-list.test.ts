@@ -79,6 +79,22 @@ test("no key is taken over from a list that the account hasn't signed", async ()
   expect([...(parts()?.certs.keys() ?? [])]).toEqual([devices.deviceId]);
 });
 
+test("a list follows on the last one that the account has signed, whatever the relay still has", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { devices } = a.app;
+  const seq = () => deviceCertMsg.parseList(String(devices.ownDeviceList?.msg))?.seq;
+  const [first] = a.relay.store.all<{ list: string }>("SELECT list FROM device_lists");
+  const tablet = await a.another();
+  await a.clock.settle();
+  expect(seq()).toBe(2);
+  a.relay.store.run("UPDATE device_lists SET seq = 1, list = ?", first?.list ?? "");
+  await devices.revokeDevice(tablet.app.devices.deviceId ?? "");
+  expect(seq()).toBe(3);
+  a.relay.store.run("DELETE FROM device_lists");
+  await devices.refreshDevices();
+  expect(seq()).toBe(4);
+});
+
 test("the list waits for a device without a certificate, and not for what is no device", async () => {
   const [a] = await phones(1, { registered: true });
   const { ownDevices, ownDeviceList } = a.app.devices;

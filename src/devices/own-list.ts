@@ -29,31 +29,33 @@ export async function keepListCurrent(
   const { clock, devices, log, relay, secureStore } = app;
   const identityEpoch = await secureStore.identityEpoch.read();
   const text = String(published?.msg);
+  const keptText = (await secureStore.ownDeviceList.read()) ?? "";
   const last = deviceCertMsg.parseList(text);
-  const genuine = last && published && (await isGenuine(identity, published)) ? last : undefined;
-  const kept = (await secureStore.ownDeviceList.read()) ?? "";
-  if (genuine && text !== kept) await secureStore.ownDeviceList.save(text);
+  const kept = deviceCertMsg.parseList(keptText);
+  // Peers never go back to an older list, though the relay may.
+  const seq = Math.max(last?.seq ?? 0, kept?.seq ?? 0);
+  const isLatest = last?.seq === seq && published && (await isGenuine(identity, published));
+  const genuine = isLatest ? last : undefined;
+  if (genuine && text !== keptText) await secureStore.ownDeviceList.save(text);
   if (genuine?.identityEpoch === identityEpoch && namesExactly(genuine, certs)) return;
   if (!(await pqKat.run()).ok) return;
 
-  // What the account has not signed can only tell how far its numbers have come.
-  const known = genuine ?? deviceCertMsg.parseList(kept);
   const now = Math.floor(clock.now() / 1000);
-  const { removed, revoked } = leavers(known, certs, now);
-
+  const { removed, revoked } = leavers(genuine ?? kept, certs, now);
+  // What the account has not signed can only tell how far its numbers have come.
   const same = genuine && removed.length === 0 ? await arkOf(app, genuine, published) : undefined;
-  const ark = same ?? (await makeArk(app, (last?.arkEpoch ?? 0) + 1));
+  const ark = same ?? (await makeArk(app, Math.max(last?.arkEpoch ?? 0, kept?.arkEpoch ?? 0) + 1));
   const msg = deviceCertMsg.list({
     ...{ account, identityEpoch, certs, revoked, issuedAt: now },
-    seq: (last?.seq ?? 0) + 1,
+    seq: seq + 1,
     ...{ arkEpoch: ark.epoch, arkX: ark.x, arkKem: ark.kem },
   });
   const list = { ...(await signStatement(identity, msg, deviceTrust.ctxList)), ark_kem: toBase64(ark.kem) };
   try {
-    const seq = await relay.putDeviceList(list);
-    devices.ownDeviceList = { ...list, seq };
+    const taken = await relay.putDeviceList(list);
+    devices.ownDeviceList = { ...list, seq: taken };
     await secureStore.ownDeviceList.save(msg);
-    log("device", "dl_published", { seq, n: certs.size, gone: removed.length });
+    log("device", "dl_published", { seq: taken, n: certs.size, gone: removed.length });
   } catch (error) {
     log("device", "dl_put_fail", { e: errorText(error) });
   }

@@ -92,7 +92,8 @@ test("what another device did to a message, or chose, holds here too", async () 
   const friend = b.app.relayAccountId ?? "";
   const handle = (item: Json) => app.selfSync.handleSelfSync({ to: friend, ...item }, undefined);
   await app.receipts.handleReceipt({ id: "w1-x", kind: "read", from: friend });
-  await handle({ mid: "w1-x", text: "see https://velmura.invalid", sv: false, ttl: 60 });
+  for (const _ of [1, 2])
+    await handle({ mid: "w1-x", text: "see https://velmura.invalid", sv: false, ttl: 60 });
   const [message] = app.conversations.byAccount(friend)?.messages ?? [];
   expect(message).toMatchObject({ mine: true, status: "read", perms: 1, expiresAt: a.clock.now() + 60_000 });
 
