@@ -213,7 +213,8 @@ export interface WebSocketRequest {
   headers?: Record<string, string>;
   limits?: { connect?: number };
   signal?: AbortSignal;
-  onMessage: (data: string | Uint8Array) => void;
+  /** Whoever needs time for a message gives a promise: then the others come slower. */
+  onMessage: (data: string | Uint8Array) => unknown;
 }
 
 export interface WebSocketLink {

@@ -163,6 +163,23 @@ test("a WebSocket over one's own dialler keeps its order and tells why it was re
   expect(seen).toEqual(["first", "second", new Uint8Array([3])]);
   expect(dialled).toEqual(["relay.invalid:80"]);
 
+  // Whoever reads slowly isn't flooded, and misses nothing.
+  const read: number[] = [];
+  let reading = 0;
+  const slow = await client.webSocket({
+    url: socketUrl,
+    onMessage: async () => {
+      read.push(++reading);
+      await new Promise(setImmediate);
+      reading--;
+    },
+  });
+  const page = "x".repeat(20_000);
+  for (let count = 1; count < 50; count++) slow.send(page);
+  while (read.length < 50) await new Promise(setImmediate);
+  expect(Math.max(...read)).toBeLessThan(20);
+  await slow.close(1000);
+
   const refused = client.webSocket({ url: `${socketUrl}/no`, onMessage: () => {} });
   await expect(refused).rejects.toMatchObject({
     status: 401,

@@ -21,6 +21,8 @@ import { type NodeNet, NodeSocket, networkClosed } from "./net.ts";
 
 /** Uploads are timed by these pieces. */
 const pieceSize = 65_536;
+/** So many messages are on their way to whoever reads a WebSocket. A window reads slower than they come. */
+const mostUnread = 8;
 
 interface HttpParts {
   clock: Clock;
@@ -162,9 +164,13 @@ export class NodeHttp implements Http, HttpClient {
       });
     });
     await this.#opened(socket, host, request);
+    let unread = 0;
     // Async, so that a fault in what takes the message isn't one of the connection.
     socket.on("message", async (data: Buffer, binary) => {
-      request.onMessage(binary ? new Uint8Array(data) : data.toString());
+      if (++unread === mostUnread) socket.pause();
+      const taken = request.onMessage(binary ? new Uint8Array(data) : data.toString());
+      await Promise.resolve(taken).catch(() => {});
+      if (unread-- === mostUnread) socket.resume();
     });
     // The first message comes after the caller has the link.
     setImmediate(() => socket.resume());
