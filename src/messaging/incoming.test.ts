@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import { friends } from "../../test/friends.ts";
+import { phones } from "../../test/phone.ts";
+import type { Json } from "../records/message.ts";
 import { writeLetter } from "./letter.ts";
 import { Letters } from "./letters.ts";
 import { bodyBytes } from "./wire-body.ts";
@@ -81,4 +83,35 @@ test("what was opened and not placed is placed at the next start, or given up af
     left.push((await messageStore.loadSessionsByPrefix("in:")).size);
   }
   expect(left).toEqual([1, 1, 0]);
+});
+
+test("the relay may forget an envelope that is settled, and one that can't be opened once it came twice", async () => {
+  const [{ app }] = await phones(1, { registered: true });
+  await app.blocks.setBlocked("blocked", true);
+  const done: string[] = [];
+  if (app.relayChannel) app.relayChannel.ack = (id) => done.push(id);
+  const garbage = btoa('{"t":"msg","sdev":"d1"}');
+  const cases: [payload: Json, first: boolean][] = [
+    [{ from: "blocked", ciphertext: garbage }, true],
+    [{ from: "victim|d1", ciphertext: garbage }, true],
+    [{ from: "gk:o:group", ciphertext: garbage }, true],
+    [{ from: "peer", ciphertext: btoa('{"t":"msg","sdev":"../x"}') }, true],
+    [{ from: "peer", ciphertext: "?" }, false],
+    [{ ciphertext: "ss3.AAAA" }, false],
+  ];
+  for (const [index, [payload, first]] of cases.entries()) {
+    const id = String(index);
+    await app.incoming.handleIncoming({ ...payload, id });
+    expect([id, done.includes(id)]).toEqual([id, first]);
+    await app.incoming.handleIncoming({ ...payload, id });
+    expect(done).toContain(id);
+  }
+
+  // Its first envelope may still be on its way.
+  const early = { id: "early", from: "peer", ciphertext: garbage };
+  for (let time = 0; time < 3; time++) {
+    expect(done).not.toContain("early");
+    await app.incoming.handleIncoming(early);
+  }
+  expect(done).toContain("early");
 });

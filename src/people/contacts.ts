@@ -1,5 +1,6 @@
 import { Family } from "../app/family.ts";
 import { shortId } from "../platform/log-text.ts";
+import { isValidAccountId } from "../records/contact-card.ts";
 import {
   type Contact,
   type Conversation,
@@ -12,12 +13,6 @@ import type { Message } from "../records/message.ts";
 import type { VelmuraInvite } from "./invite-link.ts";
 import { isTakenName } from "./official-account.ts";
 import { isReservedName, reservedMessage } from "./reserved-names.ts";
-
-const accountIdForm = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
-
-export function isValidAccountId(text: string): boolean {
-  return accountIdForm.test(text.trim());
-}
 
 /** Somebody who can be mentioned in a chat. */
 export interface MentionCandidate {

@@ -1,12 +1,5 @@
 import { expect, test } from "vitest";
-import {
-  decodePolicy,
-  encodePolicy,
-  migrateHidden,
-  relayAtMs,
-  sharesLastSeen,
-  sharesOnline,
-} from "./presence-rules.ts";
+import { decodePolicy, encodePolicy, migrateHidden, sharesLastSeen, sharesOnline } from "./presence-rules.ts";
 
 const friend = { bits: 0, blocked: false, isRequest: false, sharePresence: true, shareLastSeen: true };
 
@@ -40,17 +33,4 @@ test("a policy is kept as it was, and an older one is carried over", () => {
   expect(encodePolicy(policy)).toBe('{"p":{"5":1,"a":1},"at":7}');
   expect(decodePolicy(encodePolicy(policy))).toEqual(policy);
   expect(migrateHidden("{}").size + migrateHidden(undefined).size).toBe(0);
-});
-
-test.each([
-  [1740823509123.9, 1740823509123],
-  ["2025-03-01T10:05:09.123456Z", 1740823509123],
-  ["2025-03-01 10:05:09.123", 1740823509123],
-  ["2025-03-01T10:05:09+0100", 1740819909000],
-  ["2025-03-01T10:05:09-01:30", 1740828909000],
-  ["2025-13-01T10:05:09", undefined],
-  ["soon", undefined],
-  [null, undefined],
-])("the relay's time %s is %s", (value, at) => {
-  expect(relayAtMs(value)).toBe(at);
 });

@@ -1,4 +1,4 @@
-import { asInteger, asObject, readJsonList, readJsonObject, readTime } from "../crypto/encoding.ts";
+import { asObject, readJsonList, readJsonObject } from "../crypto/encoding.ts";
 
 /** What is hidden from a person, as bits: being online, and with it the time last seen; or only that time. */
 const hidesOnline = 1;
@@ -50,9 +50,4 @@ export function decodePolicy(text: string): PresencePolicy {
 /** From the time when there was only a list of people who don't see anything. */
 export function migrateHidden(text = ""): Map<string, number> {
   return new Map(readJsonList(text)?.map((id) => [String(id), hidesOnline]));
-}
-
-/** A time as relays tell it: a number, or a text. */
-export function relayAtMs(value: unknown): number | undefined {
-  return asInteger(value) ?? readTime(value);
 }

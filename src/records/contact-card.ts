@@ -16,3 +16,9 @@ export function decodeContactCard(text: string): ContactCard | undefined {
   const card = { account: asText(acc), label: asText(label) };
   return card.account && card.label !== undefined ? (card as ContactCard) : undefined;
 }
+
+const accountIdForm = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i;
+
+export function isValidAccountId(text: string): boolean {
+  return accountIdForm.test(text.trim());
+}
