@@ -94,6 +94,19 @@ test("the browser's way back leads from page to page, and each opener is answere
   await sees("Before we begin");
 });
 
+test("while an account is being deleted, the window shows nothing of it", async () => {
+  const { page } = await openWindow();
+  const home = page.getByRole("heading", { name: "Velmura", exact: true });
+  await page.evaluate(() => window.velmura?.app.onboarding.quickStart());
+  await home.waitFor();
+  await page.evaluate(() => {
+    const { app, platform } = window.velmura ?? {};
+    if (platform) platform.files.remove = () => new Promise(() => {});
+    app?.accounts.deleteIdentity();
+  });
+  await home.waitFor({ state: "detached" });
+});
+
 test("a page that can't be drawn leaves the window as it was", async () => {
   const { page } = await openWindow();
   await page.waitForFunction(() => window.velmura);

@@ -213,6 +213,7 @@ export class AppState extends Ground {
     await this.hangUp();
     // Before anything waits, or what is still loading could wait for ever for something that only this ends.
     this.end.abort();
+    this.changed();
     await this.tell("stop");
     this.secureStore.close();
     this.storage.close();

@@ -9,7 +9,7 @@ import { useMedia } from "../ui/use-media.ts";
 import type { AppState } from "./app-state.ts";
 import { FaultBoundary } from "./fault-boundary.tsx";
 import { FirstScreen } from "./first-screen.tsx";
-import { LaunchOverlay } from "./launch-overlay.tsx";
+import { LaunchOverlay, Splash } from "./launch-overlay.tsx";
 import { type LayerName, layerOrder } from "./layer-order.ts";
 import { layersOf } from "./layer-rules.ts";
 import styles from "./layers.module.css";
@@ -26,6 +26,11 @@ const screens: Partial<Record<LayerName, ComponentType>> = {
 const small: ReadonlySet<LayerName> = new Set(["securityAlert", "launch", "duressRecording"]);
 
 export function Layers() {
+  // Of an account that is being left, nothing is shown until the next one is there.
+  return useApp(({ ended }) => ended.aborted) ? <Splash /> : <ShownLayers />;
+}
+
+function ShownLayers() {
   const app = useAppState();
   const shown = useApp(shownLayers);
   const covering = useApp(topCover);
