@@ -3,30 +3,36 @@ import { RelayException } from "../net/api/relay-errors.ts";
 import { shortId } from "../platform/log-text.ts";
 import type { AppState } from "./app-state.ts";
 import { eraseAccount } from "./erase-account.ts";
+import type { Program } from "./program.ts";
 
 const askPin = "Enter your Velmura PIN.";
 
 /** Takes the open account off this computer, and opens the application anew. */
 export async function deleteIdentity(app: AppState): Promise<void> {
-  const { devices, link, log, program, slot } = app;
+  const { devices, link, log, program, secureStore, slot } = app;
   // The next start then begins anew, even if this is interrupted.
+  await app.aside("wipe_unmarked", program.accountSlots.startLeaving(slot));
   await program.bootHint.save(slot, { onboarded: false, locked: false });
+  await app.aside("relay_url_unsaved", secureStore.relayUrl.save(link.relayUrl));
   await app.hangUp();
-  // Or it would sign in again as soon as the relay forgets this device.
+  // Without an identity nothing signs this device in again as soon as the relay has forgotten it.
   link.disconnect();
-  if (devices.deviceId) await devices.revokeDevice(devices.deviceId);
+  app.identity = undefined;
+  if (devices.deviceId) await app.aside("revoke_fail", devices.revokeDevice(devices.deviceId));
 
-  const { relayUrl } = link;
-  let failures: unknown[] = [];
+  let allGone = true;
   // Once the account is closed, nothing that still goes on in it can write into what is being deleted.
   await program.restart(async () => {
-    failures = await eraseAccount(program, slot);
-    // The next account here begins on the same relay.
-    const { relayUrl: kept } = program.secureStoreOf(slot);
-    await kept.save(relayUrl).catch((error) => failures.push(error));
+    allGone = await eraseAccount(program, slot);
     log("lifecycle", "identity_wiped");
   });
-  if (failures.length > 0) throw failures[0];
+  if (!allGone) tellWhatIsLeft(program);
+}
+
+/** To whoever is here by now: the application of the account that was deleted is gone. */
+export function tellWhatIsLeft({ app }: Program): void {
+  const message = "Some of what this account kept here couldn't be deleted.";
+  app.snacks.showVelmuraSnack(message, { kind: "error", duration: 15_000 });
 }
 
 /** Gives why the account is still there. */

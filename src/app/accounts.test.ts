@@ -1,5 +1,7 @@
-import { expect, test } from "vitest";
-import { phones } from "../../test/phone.ts";
+import { cp } from "node:fs/promises";
+import { expect, onTestFinished, test } from "vitest";
+import { emptyFolder } from "../../test/folder.ts";
+import { Phone, phones } from "../../test/phone.ts";
 import { shaHex } from "../crypto/primitives.ts";
 import type { Platform } from "../platform/platform.ts";
 import { unknownIdentity } from "../security/restore.ts";
@@ -12,53 +14,94 @@ async function stored({ files, secrets }: Platform): Promise<Map<string, string>
       const path = `${folder}/${name}`;
       if (/diagnostics|secrets$/.test(path)) continue;
       if (kind === "folder") await lookInto(path);
-      else found.set(path, shaHex(String(await files.read(path))));
+      else found.set(path.replace(/.*(?=documents|support)/, ""), shaHex(String(await files.read(path))));
     }
   };
   for (const folder of [files.documents, files.support]) await lookInto(folder);
   return found;
 }
 
-test("a wipe takes all of one account and nothing of another, without a relay and past what fails", async () => {
+/** A phone whose second account is open, and what was on its disk. */
+async function withTwoAccounts() {
   const [phone] = await phones(1, { registered: true });
-  const { platform, program, relay } = phone;
-  const { files } = platform;
-  const { url } = relay;
   await phone.app.accounts.addAccountFromSignedIn();
   await phone.register();
   const { slot, storage } = phone.app;
   await storage.sealAndWrite("media", "a.enc", new Uint8Array(9));
+  const { files } = phone.platform;
   const history = `${files.support}/velmura_messages-${slot}.db`;
   await files.write(`${history}.aside.1`, new Uint8Array(9));
-  const before = await stored(platform);
+  const before = await stored(phone.platform);
 
+  /** The empty application that is open now begins anew, on the same relay. Gives what else lies there. */
+  async function leftOnDisk({ app, platform, program }: Phone): Promise<string[]> {
+    expect([app.slot, app.identity, app.onboarding.onboarded]).toEqual([slot, undefined, false]);
+    expect(await app.secureStore.relayUrl.read()).toBe(program.build.relay);
+    expect(program.accountSlots.entries).toMatchObject([{ slot: "" }]);
+    const after = await stored(platform);
+    const changed = [...before.keys()].filter((where) => before.get(where) !== after.get(where));
+    const others = changed.filter((where) => !where.includes(slot) && !where.includes("g:accounts"));
+    expect(others).toEqual([]);
+    const left = [...after.keys()].filter((where) => where.includes(slot));
+    expect(left.filter((where) => before.has(where) && !changed.includes(where))).toEqual([]);
+    const names = left.map((where) => where.replace(/.*[/:]/, ""));
+    const ofNewOne = [`boot-${slot}.hint`, "velmura.npk", "velmura.relay_url"];
+    return names.filter((name) => !ofNewOne.includes(name));
+  }
+  return { phone, history, leftOnDisk };
+}
+
+test("a wipe takes all of one account and nothing of another, without a relay and past what fails", async () => {
+  const { phone, history, leftOnDisk } = await withTwoAccounts();
+  const { files } = phone.platform;
   const { remove } = files;
   files.remove = async (path) => {
     if (path === history) throw new Error("it is locked");
     await remove.call(files, path);
   };
-  await relay.stop();
+  await phone.relay.stop();
   const { accounts } = phone.app;
-  const wipes = await Promise.allSettled([accounts.deleteIdentity(), accounts.deleteIdentity()]);
-  expect(wipes.map((wipe) => "reason" in wipe && wipe.reason.message)).toEqual(Array(2).fill("it is locked"));
+  await Promise.all([accounts.deleteIdentity(), accounts.deleteIdentity()]);
+  await accounts.rememberAccount();
+  expect(await leftOnDisk(phone)).toEqual([history.replace(/.*[/]/, "")]);
+  expect(phone.app.snacks.shown?.message).toContain("couldn't be deleted");
+});
 
-  const { identity, onboarding } = phone.app;
-  expect([phone.app.slot, identity, onboarding.onboarded]).toEqual([slot, undefined, false]);
-  expect(await phone.app.secureStore.relayUrl.read()).toBe(url);
-  const after = await stored(platform);
-  const unchanged = [...before.keys()].filter((where) => before.get(where) === after.get(where));
-  expect(unchanged.filter((where) => where.includes(slot))).toEqual([]);
-  // All but the file that was locked belongs to the empty application that is open now.
-  const left = [...after.keys()].filter((where) => where.includes(slot));
-  expect(left.map((where) => where.replace(/.*[/:]/, "")).sort()).toEqual([
-    `boot-${slot}.hint`,
-    "velmura.npk",
-    "velmura.relay_url",
-    `velmura_messages-${slot}.db`,
-  ]);
-  const others = [...before.keys()].filter((where) => !where.includes(slot) && !where.includes("g:accounts"));
-  expect(others.filter((where) => !unchanged.includes(where))).toEqual([]);
-  expect(program.accountSlots.entries).toMatchObject([{ slot: "" }]);
+test("a wipe that is cut off goes on with the next start, and leaves whoever comes after it", async () => {
+  const { phone, leftOnDisk } = await withTwoAccounts();
+  const disks: string[] = [];
+  const keepDisk = async () => {
+    const disk = await emptyFolder();
+    await cp(phone.folder, disk, { recursive: true });
+    disks.push(disk);
+  };
+  const { accounts, devices, storage } = phone.app;
+  const { files, secrets } = phone.platform;
+  const { revokeDevice } = devices;
+  const { remove } = files;
+  const { remove: removeKey } = secrets;
+  devices.revokeDevice = (id) => keepDisk().then(() => revokeDevice.call(devices, id));
+  files.remove = async (path) => {
+    if (path === storage.root || path.endsWith(".hint")) await keepDisk();
+    await remove.call(files, path);
+  };
+  secrets.remove = async (key) => {
+    if (key.endsWith("g:leaving")) throw new Error("the disk is full");
+    await removeKey.call(secrets, key);
+  };
+  await accounts.deleteIdentity();
+  Object.assign(secrets, { remove: removeKey });
+  await phone.register();
+  await phone.restart();
+  expect(phone.app.onboarding.onboarded).toBe(true);
+
+  expect(disks).toHaveLength(3);
+  for (const disk of disks) {
+    const again = new Phone(disk, phone.relay, phone.clock, {});
+    onTestFinished(() => again.stop());
+    await again.start();
+    expect(await leftOnDisk(again)).toEqual([]);
+  }
 });
 
 test("whoever logs out finds the account again, and one that isn't open can be removed", async () => {

@@ -6,7 +6,7 @@ import { shortId } from "../platform/log-text.ts";
 import { withoutWords } from "../security/recovery.ts";
 import type { AccountEntry } from "../storage/account-entry.ts";
 import { signedOut } from "../storage/account-slots.ts";
-import { deleteAccountEverywhere, deleteIdentity } from "./account-removal.ts";
+import { deleteAccountEverywhere, deleteIdentity, tellWhatIsLeft } from "./account-removal.ts";
 import { eraseAccount } from "./erase-account.ts";
 import { Family } from "./family.ts";
 
@@ -56,8 +56,9 @@ export class Accounts extends Family {
 
   /** So that it can be chosen once somebody else is signed in. */
   async rememberAccount(): Promise<void> {
-    const { handles, program, relayAccountId: accountId, slot } = this.app;
-    await program.accountSlots.remember({ slot, accountId, handle: handles.myHandle });
+    const { ended, handles, program, relayAccountId: accountId, slot } = this.app;
+    // One that was taken off the computer isn't listed again by what still went on in it.
+    if (!ended.aborted) await program.accountSlots.remember({ slot, accountId, handle: handles.myHandle });
   }
 
   /** Leaves this one as it is, and opens another. Whoever asks has seen that it is the user's own. */
@@ -106,7 +107,7 @@ export class Accounts extends Family {
 
   /**
    * Takes the account off this computer, with or without a connection. Afterwards the application is open anew, as
-   * `program.app`, and begins with the terms. Fails at the end when something couldn't be deleted.
+   * `program.app`, and begins with the terms. There the user is told when something couldn't be deleted.
    */
   deleteIdentity(): Promise<void> {
     this.#deletion ??= deleteIdentity(this.app);
@@ -120,11 +121,12 @@ export class Accounts extends Family {
 
   /** For one that isn't open. */
   async removeAccountFromPhone({ slot }: AccountEntry): Promise<void> {
-    const [failure] = await eraseAccount(this.app.program, slot);
+    const { program } = this.app;
+    const allGone = await eraseAccount(program, slot);
     this.app.changed();
     // A new account must not begin in the place for those who are signed out.
     if (this.app.slot === signedOut && this.accountsOnPhone.length === 0) await this.addAccount();
-    if (failure) throw failure;
+    if (!allGone) tellWhatIsLeft(program);
   }
 
   get betaFullHold(): boolean {

@@ -6,28 +6,33 @@ import { cancelTasks } from "./tasks.ts";
 
 /**
  * Takes all that an account keeps off this computer; it must not be open. Each step is taken, whatever became of the
- * others. The keys go first: what can't be deleted then can't be read any more either. Gives what went wrong.
+ * others. The keys go first: what can't be deleted then can't be read any more either. The next start does what is left
+ * when this is interrupted. False when something couldn't be deleted.
  */
-export async function eraseAccount(program: Program, slot: string): Promise<unknown[]> {
+export async function eraseAccount(program: Program, slot: string): Promise<boolean> {
   const { accountSlots, bootHint, platform } = program;
+  const secureStore = program.secureStoreOf(slot);
+  // The next account there begins on the same relay.
+  const kept = slot === accountSlots.scope ? { but: secureStore.relayUrl.name } : {};
   const steps: Record<string, () => Promise<void>> = {
-    keys: () => program.secureStoreOf(slot).clear(),
+    start: () => accountSlots.startLeaving(slot),
+    keys: () => secureStore.clear(kept),
     files: () => new VelmuraStorage(platform, slot).wipeAll(),
     history: () => eraseHistory(program, slot),
     tasks: () => cancelTasks(platform.tasks, slot),
     hint: () => bootHint.forget(slot),
     entry: () => accountSlots.forget(slot),
   };
-  const failures: unknown[] = [];
+  let allGone = true;
   for (const [at, step] of Object.entries(steps)) {
     try {
       await step();
     } catch (error) {
-      failures.push(error);
+      allGone = false;
       logError(platform.log, "erase_fail", error, { at });
     }
   }
-  return failures;
+  return allGone;
 }
 
 /** With what lies beside the files, and with those that were set aside since they couldn't be read. */

@@ -17,6 +17,7 @@ import { SecureStore } from "../storage/secure-store.ts";
 import { AppState } from "./app-state.ts";
 import { BootHint } from "./boot-hint.ts";
 import { ChangeNotifier } from "./change-notifier.ts";
+import { eraseAccount } from "./erase-account.ts";
 import { runTask } from "./tasks.ts";
 
 /** One running Velmura: what belongs to the process, and the application of the account that is open in it. */
@@ -33,6 +34,7 @@ export class Program extends ChangeNotifier {
   readonly netMeter: NetMeter;
   readonly pinCost: PinCost;
   readonly globalStore: GlobalStore;
+  readonly bootHint: BootHint;
   /** Counts the accounts that were opened, so that views of one don't live on in the next. */
   openings = 1;
   #turns = new Serial();
@@ -42,7 +44,6 @@ export class Program extends ChangeNotifier {
     readonly platform: Platform,
     readonly build: Build,
     readonly accountSlots: AccountSlots,
-    readonly bootHint: BootHint,
     slot: string,
     /** When the user began to wait for it. */
     readonly startedAt: number,
@@ -56,6 +57,7 @@ export class Program extends ChangeNotifier {
     this.netMeter = new NetMeter(platform);
     this.pinCost = new PinCost(platform);
     this.globalStore = new GlobalStore(platform.secrets, build.flavour);
+    this.bootHint = new BootHint(platform.files);
     this.app = new AppState(this, slot);
   }
 
@@ -68,9 +70,10 @@ export class Program extends ChangeNotifier {
     const accountSlots = new AccountSlots(platform, build.flavour);
     await accountSlots.load();
     const opened = slot ?? accountSlots.scope;
-    const bootHint = new BootHint(platform.files);
-    await bootHint.load(opened);
-    return new Program(platform, build, accountSlots, bootHint, opened, startedAt);
+    const program = new Program(platform, build, accountSlots, opened, startedAt);
+    for (const left of accountSlots.leaving) await eraseAccount(program, left);
+    await program.bootHint.load(opened);
+    return program;
   }
 
   /** Comes to life for its user, and takes over what falls due in the background. */
@@ -95,9 +98,9 @@ export class Program extends ChangeNotifier {
       await this.app.close();
       await between?.();
       if (this.#stopped) return;
-      await this.accountSlots.load();
-      await this.bootHint.load(this.accountSlots.scope);
-      this.app = new AppState(this, this.accountSlots.scope);
+      const { scope } = this.accountSlots;
+      await this.bootHint.load(scope);
+      this.app = new AppState(this, scope);
       this.openings++;
       this.changed();
       await this.app.start.loadSettings();

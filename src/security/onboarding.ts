@@ -188,7 +188,9 @@ export class Onboarding extends Family {
 
   /** Whatever belonged to one account, at the relay and in the history, doesn't belong to the next. */
   async forgetAccount(): Promise<void> {
-    const { accountPin, devices, link, secureStore, storeBoot, website } = this.app;
+    const { accountPin, devices, link, program, secureStore, slot, storeBoot, website } = this.app;
+    // If the end of a wipe couldn't be written down, the next start would take the new account for the old one.
+    await program.accountSlots.stopLeaving(slot);
     link.disconnect();
     await storeBoot.closeStore();
     await secureStore.clearAccount();

@@ -24,13 +24,17 @@ test("the computer opens the account that it was set to, and a place apart while
   expect([phone.app.slot, phone.program.accountSlots.entries]).toEqual(["", []]);
 });
 
-test("a computer whose keys can't be read signs nobody in", async () => {
+test("a computer whose keys can't be read signs nobody in, and leaves no window with what is closed", async () => {
   const [phone] = await phones(1);
-  const { secrets } = phone.platform;
-  await phone.program.accountSlots.setActive("a234567", false);
-  Object.assign(secrets, { read: () => Promise.reject(new Error("unreadable")) });
-  await expect(phone.program.restart()).rejects.toThrow("unreadable");
-  expect(phone.program.accountSlots.signedIn).toBe(false);
+  const { accountSlots, platform } = phone.program;
+  await accountSlots.setActive("a234567", false);
+  vi.spyOn(platform.secrets, "read").mockRejectedValue(new Error("unreadable"));
+  await phone.program.restart();
+  expect([phone.app.slot, phone.app.ended.aborted]).toEqual(["out", false]);
+  await expect(accountSlots.load()).rejects.toThrow("unreadable");
+  expect(accountSlots.signedIn).toBe(false);
+  // What was staged is no fault.
+  phone.log.length = 0;
 });
 
 test("an account is remembered by what was last known of it", async () => {

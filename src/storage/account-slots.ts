@@ -3,6 +3,7 @@ import { logError } from "../platform/log-error.ts";
 import type { Platform } from "../platform/platform.ts";
 import { type AccountEntry, decodeAccounts, encodeAccounts } from "./account-entry.ts";
 import { GlobalStore } from "./global-store.ts";
+import { textSet } from "./stored-value.ts";
 
 /** None that could be read as another. */
 const slotLetters = "abcdefghjkmnpqrstuvwxyz23456789";
@@ -20,8 +21,8 @@ export class AccountSlots {
   /** The one that the computer is set to. */
   activeSlot = "";
   signedIn = true;
-  /** Whose files and keys a start opens. A change of account shows here when the slots are loaded again. */
-  scope = "";
+  /** Those that are being taken off this computer. What an interruption left of them goes with the next start. */
+  leaving: ReadonlySet<string> = new Set();
 
   #store: GlobalStore;
 
@@ -37,11 +38,13 @@ export class AccountSlots {
    * the next change would write over the list.
    */
   async load(): Promise<void> {
-    const [accounts, activeSlot = "", signedIn] = await Promise.all([
+    const [accounts, activeSlot = "", signedIn, leaving] = await Promise.all([
       this.#store.read("accounts"),
       this.#store.read("active_slot"),
       this.#store.read("signed_in"),
+      this.#store.read("leaving"),
     ]);
+    this.leaving = textSet.decode(leaving);
     try {
       this.entries = accounts ? decodeAccounts(accounts) : [];
       this.activeSlot = activeSlot;
@@ -52,7 +55,11 @@ export class AccountSlots {
       this.activeSlot = "";
       this.signedIn = true;
     }
-    this.scope = this.signedIn ? this.activeSlot : signedOut;
+  }
+
+  /** Whose files and keys a start opens. */
+  get scope(): string {
+    return this.signedIn ? this.activeSlot : signedOut;
   }
 
   /** The start lets people choose who they are. */
@@ -66,12 +73,12 @@ export class AccountSlots {
 
   /** What is open stays open: `Program.restart` brings the change about. */
   async setActive(slot: string, signedIn: boolean): Promise<void> {
-    this.activeSlot = slot;
-    this.signedIn = signedIn;
     await Promise.all([
       this.#store.write("active_slot", slot),
       this.#store.write("signed_in", signedIn ? "1" : "0"),
     ]);
+    this.activeSlot = slot;
+    this.signedIn = signedIn;
   }
 
   /** Keeps what was known of the account and isn't given anew. */
@@ -91,8 +98,19 @@ export class AccountSlots {
     );
   }
 
+  /** From here on it goes, whatever comes between. */
+  async startLeaving(slot: string): Promise<void> {
+    if (!this.leaving.has(slot)) await this.#setLeaving([...this.leaving, slot]);
+  }
+
+  /** Whatever comes there from here on stays. */
+  async stopLeaving(slot: string): Promise<void> {
+    if (this.leaving.has(slot)) await this.#setLeaving([...this.leaving].filter((one) => one !== slot));
+  }
+
   async forget(slot: string): Promise<void> {
     await this.#save(this.entries.filter((entry) => entry.slot !== slot));
+    await this.stopLeaving(slot);
   }
 
   /** An organisation that waits for the next new account. */
@@ -102,6 +120,12 @@ export class AccountSlots {
 
   setOrgPending(pending: string | undefined): Promise<void> {
     return this.#store.write("org_pending", pending);
+  }
+
+  async #setLeaving(slots: string[]): Promise<void> {
+    const leaving = new Set(slots);
+    await this.#store.write("leaving", slots.length > 0 ? textSet.encode(leaving) : undefined);
+    this.leaving = leaving;
   }
 
   async #save(entries: readonly AccountEntry[]): Promise<void> {

@@ -87,14 +87,19 @@ export class SecureStore extends KeyCatalogue {
     this.#memoryOnly = true;
   }
 
-  /** Deletes all that is stored for this account. */
-  async clear(): Promise<void> {
+  /** Deletes all that is stored for this account, but for the value of this name. */
+  async clear({ but }: { but?: string } = {}): Promise<void> {
     this.#mustBeOpen();
     await this.#priming;
     const { secrets } = this.platform;
-    const own = (await secrets.readAll()).filter(([key]) => this.#scope.nameOf(key) !== undefined);
-    await Promise.all(own.map(([key]) => secrets.remove(key)));
-    this.#stored = new Map();
+    const removals: Promise<void>[] = [];
+    for (const [key] of await secrets.readAll()) {
+      const name = this.#scope.nameOf(key);
+      if (name === undefined || name === but) continue;
+      this.#stored?.delete(name);
+      removals.push(secrets.remove(key));
+    }
+    await Promise.all(removals);
     this.#early.clear();
   }
 
