@@ -43,8 +43,8 @@ test("after a start, a new text takes the place of no other", async () => {
   const { a, atA } = await friends();
   const { id } = atA.contact;
   const now = a.clock.now();
-  // Written while the clock was ahead.
-  const mine = newMessage("m5000", true, "old", now, { wireId: "w99999999-x", status: "read" });
+  // The first one of the last run, when the clock was ahead.
+  const mine = newMessage("m1000", true, "old", now, { wireId: "w99999999-x", status: "read" });
   const heards = Array.from({ length: 80 }, (_, index) => heard(`in${index}`, now - 80 + index));
   for (const message of [mine, ...heards]) await a.app.messageStore.insertMessage(id, message);
   await a.restart();

@@ -78,8 +78,8 @@ test("a search finds what was typed, and nothing that is gone", async () => {
   }
   expect(store.searchAllMessages("off").map(([id, { text }]) => [id, text])).toEqual([
     ["c1", "500 off"],
-    ["c1", "50% off"],
     ["c2", "elsewhere off"],
+    ["c1", "50% off"],
     ["c1", "file"],
   ]);
 });

@@ -148,6 +148,8 @@ const indexes = {
   idx_messages_wire: "messages (wire_id)",
   idx_messages_contact_sent: "messages (contact_id, sent_ts)",
   idx_messages_album: "messages (album_id)",
+  // Whoever searches all chats wants the newest, and these are found without a look at the others.
+  idx_messages_ts: "messages (ts)",
   // What is asked of all chats at every start, or every few seconds, must not read the whole history.
   idx_messages_number: `messages (${idWord}, ${idNumber})`,
   idx_messages_expiring: "messages (expires_at) WHERE expires_at > 0",
