@@ -4,6 +4,7 @@ import { sealMediaWithKey } from "../crypto/media.ts";
 import { concatBytes } from "../crypto/primitives.ts";
 import { sortableWhen } from "../language/time-labels.ts";
 import { logError } from "../platform/log-error.ts";
+import { errorText } from "../platform/log-text.ts";
 import type { Conversation } from "../records/conversation.ts";
 import { messageToJson } from "../records/message.ts";
 import { readBackupKey } from "../storage/backup-key.ts";
@@ -52,7 +53,7 @@ export class ChatExport extends Family {
       log("backup", "chat_export_ok", { msgs: count });
       return path;
     } catch (error) {
-      logError(log, "chat_export_fail", error);
+      log("backup", "chat_export_fail", { err: errorText(error) });
       return undefined;
     }
   }

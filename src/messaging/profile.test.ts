@@ -22,6 +22,8 @@ test("friends know the status line, once for each time that it changes", async (
   await a.restart();
   await a.clock.skip(seconds(3));
   expect([b.app.handles.statusOf(id), told()]).toEqual(["home", 3]);
+  // Friends may be many, and what they open previews with can wait for a message.
+  expect(a.log.join("\n")).not.toContain("npk_sent");
 });
 
 test("a stranger learns nothing of the user until they are let in", async () => {

@@ -24,11 +24,7 @@ export class Profile extends Family {
 
   /** Some were out of reach when it changed. */
   joined(): void {
-    if (this.app.handles.myStatus)
-      this.app.aside(
-        "profile_fail",
-        this.#tellAll((peer) => this.#offer(peer)),
-      );
+    if (this.app.handles.myStatus) this.app.aside("profile_fail", this.#tellAll());
   }
 
   /** For somebody to whom the user has just written, or whom they let write. */
@@ -52,11 +48,7 @@ export class Profile extends Family {
   profileChanged(): void {
     this.#sentTo.clear();
     this.#saveSoon();
-    if (!this.app.settings.connectedMode) return;
-    this.app.aside(
-      "profile_fail",
-      this.#tellAll((peer) => this.sendAvatarTo(peer)),
-    );
+    if (this.app.settings.connectedMode) this.app.aside("profile_fail", this.#tellAll());
   }
 
   /** Only to those who don't have it yet. */
@@ -95,11 +87,12 @@ export class Profile extends Family {
   }
 
   /** One after the other, since there may be a thousand. */
-  async #tellAll(tell: (peer: string) => Promise<void>): Promise<void> {
+  async #tellAll(): Promise<void> {
     const { blocks, conversations, requests } = this.app;
     for (const { contact } of [...conversations.all]) {
       const { accountId } = contact;
-      if (accountId && !blocks.isBlocked(accountId) && !requests.isRequest(accountId)) await tell(accountId);
+      if (!accountId || blocks.isBlocked(accountId) || requests.isRequest(accountId)) continue;
+      await this.sendAvatarTo(accountId);
     }
   }
 
