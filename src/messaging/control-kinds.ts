@@ -64,7 +64,7 @@ export async function takeControl(app: AppState, { body, from, relayAt }: Letter
   const onMessage = messageControls.get(operation);
   if (apply) await apply(app, control);
   else if (onMessage) await applyToMessage(app, operation, onMessage, control);
-  else log("msg", "ctl_unknown", { op: operation });
+  else log("msg", "ctl_db_miss", { op: operation });
 }
 
 async function noteProtection(app: AppState, { from, fields }: ReceivedControl): Promise<void> {

@@ -38,6 +38,7 @@ test("each kind of letter becomes what it stands for, and nothing else becomes a
     [{ mid: "w5", cshare: { acc: peer, label: "A" } }, { mediaKind: "contact" }],
     [{ mid: "w6", cshare: { acc: "../x" } }, undefined],
     [{ mid: "w7", hologram: {} }, undefined],
+    [{ mid: "w8", grp: { id: "g1" }, text: "to a group" }, undefined],
     [{ ss: { to: "x", text: "not mine" } }, undefined],
     [{ mid: "w1", text: "again" }, undefined],
   ];
