@@ -124,7 +124,7 @@ export class SelfSync extends Family {
   async alreadyHaveMineWire(conversation: Conversation, wireId: string | undefined): Promise<boolean> {
     if (!wireId) return false;
     if (conversation.messages.some((message) => message.mine && message.wireId === wireId)) return true;
-    const known = await this.app.messageStore.knownWire(conversation.contact.id, wireId);
+    const known = await this.app.messageStore.knownWire(conversation.contact.id, wireId, "");
     return known === "mine" || known === "deleted";
   }
 

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { minutes } from "../../test/clock.ts";
 import { friends } from "../../test/friends.ts";
 import { phones } from "../../test/phone.ts";
 import type { Json } from "../records/message.ts";
@@ -63,6 +64,63 @@ test("a repeat is told from a new message, also when it was deleted here", async
   await send();
   expect(atB.messages).toEqual([]);
   expect(b.log.join("\n")).not.toContain("decrypt_fail");
+});
+
+test("nobody can have somebody else's message taken for one that was deleted", async () => {
+  const { a, b, atA, atB } = await friends();
+  const eve = await a.beside();
+  await eve.register();
+  const peer = b.app.relayAccountId ?? "";
+  await b.app.contacts.addContact("", "", eve.app.relayAccountId ?? "");
+  await a.app.outgoing.write(atA, "1");
+  const next = atA.messages[0]?.wireId?.replace(/\d+/, (number) => String(Number(number) + 1));
+  for (const body of [{ mid: next, text: "hi" }, { ctl: { op: "unsend", target: next } }]) {
+    await eve.app.outgoing.sealFanOut(peer, bodyBytes(body));
+    await a.clock.settle();
+  }
+  await a.app.outgoing.write(atA, "2");
+  await a.clock.settle();
+  expect(atA.messages[1]?.wireId).toBe(next);
+  expect(atB.messages).toMatchObject([{ text: "1" }, { text: "2" }]);
+});
+
+test("a friend whose message is being placed when the lock falls stays a friend, and it comes", async () => {
+  const { a, b, atA, atB } = await friends();
+  const { incoming, requests, storeBoot } = b.app;
+  const { alreadyHaveWire } = incoming;
+  incoming.alreadyHaveWire = async (...known) => {
+    const answer = await alreadyHaveWire.apply(incoming, known);
+    incoming.alreadyHaveWire = alreadyHaveWire;
+    await storeBoot.closeStore();
+    return answer;
+  };
+  await a.app.outgoing.write(atA, "hi");
+  await a.clock.settle();
+  expect(requests.requestIds.size).toBe(0);
+  await storeBoot.initStore();
+  await a.clock.settle();
+  expect(b.app.conversations.byId(atB.contact.id)?.messages).toMatchObject([{ text: "hi" }]);
+});
+
+test("what was opened without a connection isn't opened again when the relay brings it again", async () => {
+  const [{ app, clock, relay }] = await phones(1, { registered: true });
+  const [opened, done]: [string[], string[]] = [[], []];
+  app.sessions.ratchetDecrypt = async (_, envelope) => {
+    opened.push(envelope);
+    return { body: bodyBytes({}) };
+  };
+  if (app.relayChannel) app.relayChannel.ack = (id) => done.push(id);
+  const ids = Array.from({ length: 1000 }, (_, index) => String(index));
+  const bring = async () => {
+    for (const id of ids) await app.incoming.handleIncoming({ id, from: "peer", ciphertext: id });
+  };
+  relay.test.close(app.relayAccountId ?? "");
+  await clock.settle();
+  await bring();
+  expect(done).toEqual([]);
+  await clock.skip(minutes(1));
+  await bring();
+  expect([opened, done]).toEqual([ids, ids]);
 });
 
 test("what was opened and not placed is placed at the next start, or given up after three tries", async () => {

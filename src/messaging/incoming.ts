@@ -40,8 +40,11 @@ const workFor = 8;
 
 /** Opens what arrives and puts it where it belongs. What one account has sent keeps its order. */
 export class Incoming extends Family {
-  /** Envelopes that were dealt with, by the relay's ids, as all here. */
-  readonly #recent = new RecentMap<true>(500);
+  /**
+   * Envelopes that were dealt with, by the relay's ids, as all here. As many as may wait after a long absence: the relay
+   * brings all of them again when the connection broke before it was told.
+   */
+  readonly #recent = new RecentMap<true>(20_000);
   readonly #underWay = new Set<string>();
   readonly #failures = new RecentMap<number>(200);
   /** The relay may have one envelope under two ids. */
@@ -190,13 +193,18 @@ export class Incoming extends Family {
     // Without keys nothing opens: that says nothing about the envelope.
     if (relayId === undefined || fate === "again" || (fate === "broken" && !identity)) return;
     this.#recent.set(relayId, true);
-    if (fate === "done") relayChannel?.ack(relayId);
+    // Without a connection it comes again, and what waits to be sent isn't crowded out.
+    if (fate === "done" && relayChannel?.joined) relayChannel.ack(relayId);
   }
 
   /** Also one that isn't loaded, or that was deleted here, maybe with its chat. */
-  async alreadyHaveWire(conversation: Conversation | undefined, wireId: string): Promise<boolean> {
+  async alreadyHaveWire(
+    conversation: Conversation | undefined,
+    from: string,
+    wireId: string,
+  ): Promise<boolean> {
     if (conversation?.messages.some((message) => !message.mine && message.wireId === wireId)) return true;
-    const known = await this.app.messageStore.knownWire(conversation?.contact.id ?? "", wireId);
+    const known = await this.app.messageStore.knownWire(conversation?.contact.id ?? "", wireId, from);
     return known === "received" || known === "deleted";
   }
 

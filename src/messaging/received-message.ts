@@ -45,15 +45,18 @@ export async function receiveMessage(
   words: string | undefined,
 ): Promise<void> {
   const { chatSettings, clock, conversations, incoming, invites, log, notices, outgoing, receipts } = app;
+  const { storeBoot } = app;
   const { body, from, sentAt, wireId } = letter;
   const perms = permsFromWire(body);
   const known = conversations.byAccount(from);
   if (wireId && perms) noteWirePerms(app, known, wireId, perms);
-  if (wireId && (await incoming.alreadyHaveWire(known, wireId))) {
+  if (wireId && (await incoming.alreadyHaveWire(known, from, wireId))) {
     // Whoever was deleted with their chat learns nothing.
     if (known) receipts.receiptOut(from, wireId);
     return;
   }
+  // The lock may have taken the chats away, and a friend would be taken for a stranger.
+  if (!storeBoot.isOpen) throw new Error("the history is closed");
   chatSettings.maybeUnarchive(from);
   const conversation = incoming.connectedConversationFor(from, { inbound: true, preAuth: body.pa });
   invites.clearPreAuthOut(from);
@@ -76,6 +79,7 @@ export async function receiveMessage(
     kind: message.mediaKind === "none" ? undefined : message.mediaKind,
   });
   receipts.receiptOut(from, wireId);
+  if (wireId) log("msg", "receipt_out", { to: shortId(from), kind: "delivered" });
   notices.maybeNotifyMessage(conversation, words, { wireId });
 }
 

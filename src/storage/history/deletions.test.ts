@@ -5,11 +5,13 @@ test("a deleted message is still known, so that a repeat doesn't bring it back",
   const { store } = await history();
   store.seedAll([chat(person("c1", "ann"), "one", "two"), chat(person("f:1", ""), "note")]);
   store.insertMessage("c1", heard("no wire", 1, { wireId: undefined }));
-  expect(store.knownWire("c1", "w-one")).toBe("received");
+  expect(store.knownWire("c1", "w-one", "ann")).toBe("received");
   store.deleteMessage("c1", "one", 50);
   store.deleteMessage("c1", "no wire", 50);
-  expect(store.knownWire("c1", "w-one")).toBe("deleted");
-  expect(store.knownWire("f:1", "w-two")).toBeUndefined();
+  expect(store.knownWire("c1", "w-one", "ann")).toBe("deleted");
+  // Somebody else, or the user, may come to the same wire id.
+  for (const other of ["eve", ""]) expect(store.knownWire("c2", "w-one", other)).toBeUndefined();
+  expect(store.knownWire("f:1", "w-two", "ann")).toBeUndefined();
 
   store.insertMessage("c1", heard("three", 3000));
   store.clearMessages("c1", 60, 2000);

@@ -24,6 +24,9 @@ export function deleteContact(db: Database, conversation: string, now: number, s
   if (conversation.startsWith("g:")) deleteGroup(db, conversation.slice(2));
 }
 
+const author = `CASE WHEN mine = 1 THEN ''
+  ELSE COALESCE(sender_id, (SELECT account_id FROM contacts WHERE contacts.id = contact_id)) END`;
+
 const expired = "expires_at > 0 AND expires_at <= ?";
 
 export interface Expired {
@@ -44,10 +47,14 @@ export function purgeExpiredMessages(db: Database, now: number): void {
   erase(db, expired, now);
 }
 
-/** By these marks a repeat is known, here and on the account's other devices. */
+/**
+ * By these marks a repeat is known, here and on the account's other devices. Wire ids can be guessed, so each says whose
+ * message it was: an account's, or with an empty text the user's own.
+ */
 function markDeletions(db: Database, now: number, which: string, ...values: SqlValue[]): void {
   db.run(
-    `INSERT OR REPLACE INTO sync_tombs (wire, at) SELECT wire_id, ? FROM messages WHERE ${which} AND wire_id <> ''`,
+    `INSERT OR REPLACE INTO sync_tombs (wire, at, author) SELECT wire_id, ?, ${author} FROM messages
+      WHERE ${which} AND wire_id <> ''`,
     ...[now, ...values],
   );
 }

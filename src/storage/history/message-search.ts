@@ -92,15 +92,21 @@ export function messageRef(db: Database, conversation: string, reference: string
   return findMessages(db, "WHERE contact_id = ? AND id = ?", conversation, id)[0];
 }
 
-/** What became of a wire id, so that a repeat is known whether its message is loaded or not. */
+/**
+ * What became of a wire id, so that a repeat is known whether its message is loaded or not. The author is an account, or
+ * an empty text for the user.
+ */
 export function knownWire(
   db: Database,
   conversation: string,
   wire: string,
+  author: string,
 ): "received" | "mine" | "deleted" | undefined {
   const message = db.get<{ mine: number }>(`SELECT mine FROM messages ${byWire}`, conversation, wire);
   if (message) return message.mine === 1 ? "mine" : "received";
-  return db.get("SELECT 1 FROM sync_tombs WHERE wire = ?", wire) ? "deleted" : undefined;
+  // Older marks don't say whose the message was.
+  const mark = "SELECT 1 FROM sync_tombs WHERE wire = ? AND (author IS NULL OR author = ?)";
+  return db.get(mark, wire, author) ? "deleted" : undefined;
 }
 
 /** When somebody last wrote in a chat. */

@@ -133,7 +133,7 @@ const tables = {
     "PRIMARY KEY (contact_id, wire)",
   ],
   origins: ["wire TEXT PRIMARY KEY", "og TEXT NOT NULL", "h TEXT NOT NULL", "ts INTEGER NOT NULL"],
-  sync_tombs: ["wire TEXT PRIMARY KEY", "at INTEGER NOT NULL"],
+  sync_tombs: ["wire TEXT PRIMARY KEY", "at INTEGER NOT NULL", "author TEXT"],
   sync_cleared: ["k TEXT PRIMARY KEY", "at INTEGER NOT NULL"],
 };
 
