@@ -22,7 +22,12 @@ test("an account that is left does nothing more, and doesn't hold up the next", 
   await phone.clock.skip(seconds(5));
   expect([await answer, await sleeper, late]).toEqual([undefined, "aborted", []]);
   expect(program.app.slot).toBe("b");
-  await expect(left.messageStore.open("key", 0)).rejects.toMatchObject({ code: "gone" });
+  const lateWrites = [
+    left.messageStore.open("key", 0),
+    left.secureStore.locale.save("de"),
+    left.storage.sealAndWrite("media", "late.enc", new Uint8Array(9)),
+  ];
+  await Promise.all(lateWrites.map((write) => expect(write).rejects.toMatchObject({ code: "gone" })));
   await program.app.messageStore.open("key", 0);
 });
 

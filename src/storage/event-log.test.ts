@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { seconds, TestClock } from "../../test/clock.ts";
 import { emptyFolder } from "../../test/folder.ts";
@@ -37,7 +37,7 @@ test("an error that repeats itself is counted, and told with the next one", asyn
 });
 
 test("events reach the file in order: the urgent ones at once, the others soon", async () => {
-  const { clock, eventLog, written } = await start();
+  const { clock, eventLog, folder, sessions, written } = await start();
   eventLog.log("chat", "one", { n: 1 });
   for (let wait = 0; wait < 3; wait++) {
     await clock.skip(seconds(1));
@@ -57,6 +57,11 @@ test("events reach the file in order: the urgent ones at once, the others soon",
   await eventLog.flush();
   expect(written()).toHaveLength(0);
   expect((await eventLog.events()).map(({ action }) => action)).toEqual(["after"]);
+
+  rmSync(`${folder}/documents/velmura`, { recursive: true });
+  eventLog.log("call", "without the first account");
+  await eventLog.flush();
+  expect(sessions()).toHaveLength(1);
 });
 
 test("each run has a file, the last twenty stay, and the report tells how the one before ended", async () => {

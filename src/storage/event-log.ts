@@ -148,17 +148,23 @@ export class EventLog {
 
   /** Done when all that was logged so far is on disk. */
   flush(): Promise<void> {
+    const { files } = this.parts;
     this.#timer?.stop();
     this.#timer = undefined;
     return this.#writes.run(async () => {
-      if (!this.#file) {
+      const file = this.#file;
+      if (!file) {
         this.#unwritten = this.#unwritten.slice(-mostEvents);
         return;
       }
       if (this.#unwritten.length === 0) return;
       const lines = this.#unwritten.map((line) => `${line}\n`).join("");
       this.#unwritten = [];
-      await this.parts.files.append(this.#file, utf8(lines)).catch(() => {});
+      const append = () => files.append(file, utf8(lines));
+      // The folder is gone when the first account of this computer was deleted.
+      await append()
+        .catch(() => files.makeFolder(this.#folder).then(append))
+        .catch(() => {});
     });
   }
 

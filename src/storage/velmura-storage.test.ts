@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { hours } from "../../test/clock.ts";
 import { phones } from "../../test/phone.ts";
 import { fromUtf8, utf8 } from "../crypto/encoding.ts";
+import { VelmuraStorage } from "./velmura-storage.ts";
 
 test("a sealed file gives back what was written last", async () => {
   const [phone] = await phones(1);
@@ -55,6 +56,12 @@ test("plain copies never share a file, and don't outlive the next start", async 
   await storage.disposeTmp(copies[0]);
   const texts = copies.slice(1).map(async (path) => fromUtf8(await files.read(path ?? "")));
   expect(await Promise.all(texts)).toEqual(["in parts", "in one piece", "in parts"]);
+
+  // An account that ends meanwhile leaves none behind.
+  const ending = new VelmuraStorage(phone.platform, phone.app.slot);
+  const late = ending.tmpPlainCopy(inParts.path, inParts.key, "scan.mp4");
+  ending.close();
+  expect(await late).toBeUndefined();
 
   await files.write(inParts.path, utf8("damaged"));
   expect(await storage.tmpPlainCopy(inParts.path, inParts.key, "scan.mp4")).toBeUndefined();

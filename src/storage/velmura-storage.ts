@@ -42,7 +42,7 @@ export class VelmuraStorage {
   /** Why files couldn't be opened in this run; each reason is logged once. */
   readonly sealedReadFailures = new Set<string>();
   #opened = new OpenedFiles();
-  #closed = false;
+  #end = new AbortController();
 
   constructor(
     private readonly platform: Pick<Platform, "clock" | "files" | "jobs" | "log">,
@@ -134,7 +134,7 @@ export class VelmuraStorage {
     const copy = await this.#newTmp(name);
     try {
       if (plain) await files.write(copy, plain);
-      else await jobs.openFile({ sealed: path, plain: copy, key });
+      else await jobs.openFile({ sealed: path, plain: copy, key, signal: this.#end.signal });
       return copy;
     } catch (error) {
       await this.disposeTmp(copy);
@@ -149,7 +149,7 @@ export class VelmuraStorage {
 
   /** Deletes the file and the still picture that belongs to it. */
   async deleteSealed(path: string | undefined): Promise<void> {
-    if (!path || this.#closed) return;
+    if (!path || this.#end.signal.aborted) return;
     for (const one of [path, posterPathFor(path)]) {
       await this.platform.files.remove(one).catch(() => {});
       this.evict(one);
@@ -184,7 +184,7 @@ export class VelmuraStorage {
   }
 
   close(): void {
-    this.#closed = true;
+    this.#end.abort();
     this.#opened.clear();
   }
 
@@ -239,7 +239,7 @@ export class VelmuraStorage {
   }
 
   #mustBeOpen(): void {
-    if (this.#closed) throw new PlatformError("gone", "this account is closed");
+    if (this.#end.signal.aborted) throw new PlatformError("gone", "this account is closed");
   }
 }
 
