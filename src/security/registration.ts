@@ -38,8 +38,8 @@ export async function registerWithRelay(app: AppState): Promise<void> {
     const login = await register(app, identity);
     await secureStore.saveAccount(login.accountId, login.token);
     app.relayAccountId = login.accountId;
-    link.setStatus("registered");
     accounts.clearBetaFull();
+    link.setStatus("registered");
     log("relay", "registered", { acct: shortId(login.accountId) });
   } catch (error) {
     if (error instanceof RelayBetaFull) return accounts.noteBetaFull(error);

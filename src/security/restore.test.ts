@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { hours, seconds } from "../../test/clock.ts";
 import { phones } from "../../test/phone.ts";
+import { RelayBetaFull } from "../net/api/relay-errors.ts";
 
 const sample = `${"abandon ".repeat(11)}about`;
 
@@ -22,8 +23,11 @@ test("words that no relay knows aren't built upon unless somebody says so", asyn
   const b = await a.beside();
   expect(await b.app.recovery.restoreFromPhrase(sample, { mayBeNew: async () => true })).toBeUndefined();
   const c = await a.beside();
+  // Who couldn't have a new account isn't kept from the one that they have.
+  c.app.accounts.noteBetaFull(new RelayBetaFull(100));
   expect(await c.app.recovery.restoreFromPhrase(sample)).toBeUndefined();
-  expect(c.app.relayAccountId).toBe(b.app.relayAccountId);
+  await c.clock.settle();
+  expect([c.app.relayAccountId, c.app.link.channelJoined]).toEqual([b.app.relayAccountId, true]);
 });
 
 test("an account that outlived its installation comes back with what is left of it", async () => {

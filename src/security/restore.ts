@@ -109,5 +109,6 @@ async function forgetWords(app: AppState): Promise<void> {
 async function keep(app: AppState, { accountId, token }: RelayLogin): Promise<void> {
   await app.secureStore.saveAccount(accountId, token);
   app.relayAccountId = accountId;
+  app.accounts.clearBetaFull();
   app.link.setStatus("registered");
 }
