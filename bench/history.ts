@@ -29,7 +29,7 @@ export async function benchHistory(machine: NodePlatform): Promise<void> {
       ["10,000", await median(machine, other, call)],
     );
   await compare("starting, until the chats show", "many", (store) => store.loadConversations(false));
-  await compare("loading a chat", "long", (store, chat) => store.loadWindows([chat], false));
+  await compare("loading a chat", "long", (store, chat) => store.loadWindow(chat, false));
   await compare("searching a chat", "long", (store, chat) => store.searchMessages(chat, "nobody wrote this"));
   await compare("searching all chats", "long", (store) => store.searchAllMessages("dinner"));
 }

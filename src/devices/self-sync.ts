@@ -81,7 +81,7 @@ export class SelfSync extends Family {
   /** A copy of what is stored, when it isn't loaded. */
   async #ownMessage(conversation: Conversation, wire = ""): Promise<Message | undefined> {
     const { chatHistory, messageStore } = this.app;
-    await chatHistory.loadWindows([conversation]);
+    await chatHistory.loadWindow(conversation);
     const { contact, messages } = conversation;
     const loaded = messages.find(({ mine, wireId }) => mine && wireId === wire);
     const message = loaded ?? (await messageStore.messageByWire(contact.id, wire));

@@ -4,9 +4,6 @@ import type { MediaKind, Message } from "../records/message.ts";
 import { compareMessages, keyOf, type MessageOrder } from "../records/message-clock.ts";
 import type { Found } from "../storage/history/message-search.ts";
 
-/** So many chats are read in one call, so that others get their turn at the history. */
-const batch = 10;
-
 /** How many messages a page of a chat has. */
 const pageSize = 80;
 
@@ -23,9 +20,9 @@ export class ChatHistory extends Family {
     this.messageOrder = await this.app.secureStore.messageOrder.read();
   }
 
-  /** Beside all else, those on top first: nobody waits for the chats that they don't look at. */
+  /** Nobody waits for the chats that they don't look at. */
   storeOpened(): void {
-    this.app.aside("windows_fail", this.loadWindows(this.app.conversations.all));
+    this.app.aside("windows_fail", this.loadWindows());
   }
 
   orderTime(message: Message): number {
@@ -51,8 +48,9 @@ export class ChatHistory extends Family {
   async #topUp(conversations: Conversation[]): Promise<number> {
     const order = this.messageOrder;
     const wanted = new Map(conversations.map((chat) => [chat, chat.messages.length]));
-    let added = await this.loadWindows(conversations);
+    let added = 0;
     for (const [chat, count] of wanted) {
+      added += await this.loadWindow(chat);
       for (let read = pageSize; read < count && !chat.historyComplete; read += pageSize) {
         if (order !== this.messageOrder) return added;
         added += await this.#loadPage(chat);
@@ -61,31 +59,25 @@ export class ChatHistory extends Family {
     return added;
   }
 
-  /**
-   * Loads what these chats begin with, unless it is there, and gives how many messages came. Whoever changes stored
-   * messages waits for this first, or the old ones could still be on their way here.
-   */
-  async loadWindows(conversations: readonly Conversation[]): Promise<number> {
-    let added = 0;
-    for (let next = 0; next < conversations.length; next += batch) {
-      const chats = conversations.slice(next, next + batch).filter(lacksWindow);
-      if (chats.length === 0) continue;
-      added += await this.#loadBatch(chats);
-      this.app.changed();
-    }
-    return added;
+  /** Loads what the chats begin with, those on top first. One at a time, so that others get their turn. */
+  async loadWindows(): Promise<void> {
+    const { conversations } = this.app;
+    const next = () => conversations.all.find(lacksWindow);
+    for (let chat = next(); chat; chat = next()) await this.loadWindow(chat);
   }
 
-  async #loadBatch(chats: Conversation[]): Promise<number> {
+  /**
+   * Loads what a chat begins with, unless it is there, and gives how many messages came. Whoever changes stored messages
+   * waits for this first, or the old ones could still be on their way here.
+   */
+  async loadWindow(conversation: Conversation): Promise<number> {
+    if (!lacksWindow(conversation)) return 0;
     const order = this.messageOrder;
-    const ids = chats.map(({ contact }) => contact.id);
-    const windows = await this.app.messageStore.loadWindows(ids, order === "received");
-    if (order !== this.messageOrder) return this.#loadBatch(chats);
-    let added = 0;
-    for (const chat of chats) {
-      const window = windows.get(chat.contact.id);
-      if (window) added += this.#takePage(chat, window.messages, window.complete);
-    }
+    const { id } = conversation.contact;
+    const { complete, messages } = await this.app.messageStore.loadWindow(id, order === "received");
+    if (order !== this.messageOrder) return this.loadWindow(conversation);
+    const added = this.#takePage(conversation, messages, complete);
+    if (added > 0) this.app.changed(conversation);
     return added;
   }
 

@@ -15,7 +15,7 @@ async function phoneWith(messages: Message[]): Promise<[Phone, Conversation]> {
   app.conversations.create(person("c1"));
   for (const message of messages) await app.messageStore.insertMessage("c1", message);
   app.conversations.all = await app.messageStore.loadConversations(false);
-  await app.chatHistory.loadWindows(app.conversations.all);
+  await app.chatHistory.loadWindows();
   const [chat] = app.conversations.all;
   if (!chat) throw new Error("no chat");
   return [phone, chat];

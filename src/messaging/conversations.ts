@@ -61,7 +61,7 @@ export class Conversations extends Family {
     conversation.historyComplete = false;
     await messageStore.mergeContactRows(contact.id, id);
     log("contact", "row_reconciled", { acct: shortId(contact.accountId) });
-    await chatHistory.loadWindows([conversation]);
+    await chatHistory.loadWindow(conversation);
   }
 
   /** Reads the list anew, when the history knows a chat that it lacks. */
@@ -71,7 +71,7 @@ export class Conversations extends Family {
     const known = new Set(this.all.map(({ contact }) => contact.id));
     const missing = stored.filter(({ contact }) => !known.has(contact.id));
     this.all = [...missing, ...this.all];
-    await chatHistory.loadWindows(missing);
+    await chatHistory.loadWindows();
   }
 
   /** Puts a message where it belongs among the loaded ones. */

@@ -33,7 +33,7 @@ export async function applyToMessage(
   const { conversation, fields, from } = control;
   const target = asText(fields.target);
   if (!target) return;
-  await chatHistory.loadWindows([conversation]);
+  await chatHistory.loadWindow(conversation);
   const loaded = conversation.messages.find(({ wireId }) => wireId === target);
   const message = loaded ?? (await messageStore.messageByWire(conversation.contact.id, target));
   if (!message) {

@@ -94,7 +94,7 @@ export class Outbox extends Family {
     const stored = await this.#storedByChat();
     for (const conversation of [...conversations.all]) {
       const { contact, group } = conversation;
-      if (stored.has(contact.id)) await chatHistory.loadWindows([conversation]);
+      if (stored.has(contact.id)) await chatHistory.loadWindow(conversation);
       const { messages } = conversation;
       const loaded = new Set(messages.map(({ id }) => id));
       const unloaded = stored.get(contact.id)?.filter(({ id }) => !loaded.has(id)) ?? [];

@@ -46,7 +46,7 @@ export class ReadMarks extends Family {
     const { chatHistory, requests } = this.app;
     const { accountId } = conversation.contact;
     const { group } = conversation;
-    await chatHistory.loadWindows([conversation]);
+    await chatHistory.loadWindow(conversation);
     if (accountId && !requests.isRequest(accountId)) this.#tellPeer(conversation, accountId);
     if (group && !group.echo && !group.ended) this.#tellMembers(conversation, group);
   }

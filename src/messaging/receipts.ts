@@ -97,7 +97,7 @@ export class Receipts extends Family {
   async handleReceipts(from: string, wireIds: readonly string[], kind: ReceiptKind): Promise<void> {
     const { chatHistory, clock, conversations, log, messageStore, relayAccountId } = this.app;
     const chat = conversations.byAccount(from);
-    if (chat) await chatHistory.loadWindows([chat]);
+    if (chat) await chatHistory.loadWindow(chat);
     const told = new Set(wireIds);
     const unloaded = new Set(wireIds);
     for (const [conversation, message] of this.#ownMessages(told)) {
@@ -152,8 +152,8 @@ export class Receipts extends Family {
 
   /** After a start, little more than the last message of a chat is loaded. */
   async #latest(chat: string, loaded: Message[]): Promise<Message[]> {
-    const stored = (await this.app.messageStore.loadWindows([chat], true)).get(chat)?.messages;
-    return stored?.length ? stored : loaded;
+    const { messages } = await this.app.messageStore.loadWindow(chat, true);
+    return messages.length > 0 ? messages : loaded;
   }
 
   /** Loaded ones with these wire ids, each in the first chat that has it. */

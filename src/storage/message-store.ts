@@ -208,7 +208,7 @@ export class MessageStore {
   readonly pruneProofs = this.#writes(proofs.pruneProofs);
 
   readonly loadConversations = this.#reads(chats.loadConversations);
-  readonly loadWindows = this.#reads(chats.loadWindows);
+  readonly loadWindow = this.#reads(chats.loadWindow);
   readonly loadOlderMessages = this.#reads(chats.loadOlderMessages);
   readonly loadMessagesFrom = this.#reads(chats.loadMessagesFrom);
   readonly loadAllMessages = this.#reads(chats.loadAllMessages);

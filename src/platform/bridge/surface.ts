@@ -122,7 +122,7 @@ export const surface = {
     originOf: "data",
     pruneProofs: "data",
     loadConversations: "data",
-    loadWindows: "data",
+    loadWindow: "data",
     loadOlderMessages: "data",
     loadMessagesFrom: "data",
     loadAllMessages: "data",

@@ -42,12 +42,8 @@ export function loadConversations(db: Database, received: boolean): Conversation
   });
 }
 
-/** What each of these chats begins with when it is opened. */
-export function loadWindows(db: Database, conversations: string[], received: boolean): Map<string, Window> {
-  return new Map(conversations.map((id) => [id, loadWindow(db, id, received)]));
-}
-
-function loadWindow(db: Database, conversation: string, received: boolean): Window {
+/** What a chat begins with when it is opened. */
+export function loadWindow(db: Database, conversation: string, received: boolean): Window {
   const messages = newest(db, conversation, received, windowSize + 1);
   const complete = messages.length <= windowSize;
   return { messages: messages.slice(0, windowSize).reverse(), complete };

@@ -11,9 +11,9 @@ test("paging back from a place shows every message once, whatever came late", as
   store.seedAll([{ ...chat(person("c1")), messages: [...messages, heard("late", 9000, { sentAt: 3 })] }]);
 
   for (const received of [false, true]) {
-    const window = store.loadWindows(["c1"], received).get("c1");
+    const window = store.loadWindow("c1", received);
     expect(window).toMatchObject({ complete: false, messages: { length: 80 } });
-    const seen = window?.messages ?? [];
+    const seen = window.messages;
     for (;;) {
       const [first] = seen;
       const at = received ? first?.ts : first?.sentAt;
@@ -31,13 +31,13 @@ test("a chat says whether there is more than what it begins with", async () => {
   const { store } = await history();
   const texts = Array.from({ length: 81 }, (_, index) => `${100 + index}`);
   store.seedAll([chat(person("a"), ...texts.slice(1)), chat(person("b"), ...texts), chat(person("empty"))]);
-  const windows = store.loadWindows(["a", "b", "empty"], false);
-  expect([...windows.values()].map(({ complete, messages }) => [complete, messages.length])).toEqual([
+  const windows = ["a", "b", "empty"].map((id) => store.loadWindow(id, false));
+  expect(windows.map(({ complete, messages }) => [complete, messages.length])).toEqual([
     [true, 80],
     [false, 80],
     [true, 0],
   ]);
-  expect(windows.get("b")?.messages[0]?.id).toBe("101");
+  expect(windows[1]?.messages[0]?.id).toBe("101");
   const [first, ...others] = store.loadConversations(false);
   expect(first).toMatchObject({ contact: { id: "b" }, messages: [{ id: "180" }], historyComplete: false });
   expect(others.at(-1)).toMatchObject({ contact: { id: "empty" }, messages: [], historyComplete: true });
