@@ -26,8 +26,7 @@ export class Disappearing extends Family {
     outgoing.insertSystemNotice(conversation, `You ${change(seconds)}`);
     this.app.log("msg", "disappear_set", { sec: seconds });
     this.app.changed(conversation);
-    const sec = Math.max(0, seconds);
-    if (contact.accountId || group) await controls.sendControl(conversation, { op: "disappear", sec });
+    await controls.tell(conversation, { op: "disappear", sec: Math.max(0, seconds) });
     return undefined;
   }
 

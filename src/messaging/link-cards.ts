@@ -83,13 +83,11 @@ export class LinkCards extends Family {
     card: LinkPreview,
     { repair = false } = {},
   ): Promise<boolean> {
-    const { controls, log, selfSync } = this.app;
-    const { accountId } = conversation.contact;
+    const { controls, log } = this.app;
     if (!(await this.attachLateCard(conversation, message, card))) return false;
     log("ui", "link_card_late", { ok: true, repair });
     const control = { op: "lp", target: message.wireId, lp: linkPreviewToJson(card) };
-    await controls.sendControl(conversation, control);
-    if (accountId) await selfSync.selfSyncSent(accountId, { ctl: control });
+    await controls.tell(conversation, control, { siblings: true });
     return true;
   }
 

@@ -38,6 +38,22 @@ test("what the author changes and takes back, and how people react, shows on bot
   expect(await messageStore.loadAllMessages(atA.contact.id)).toEqual([]);
 });
 
+test("what is decided before there is a connection reaches the other side with the next one", async () => {
+  const { a, b, atA, atB } = await friends();
+  const { disappearing, link, messages, outgoing, protection } = a.app;
+  for (const text of ["helo", "oops"]) await outgoing.write(atA, text);
+  await a.clock.settle();
+  const [first, second] = atA.messages as [Message, Message];
+  link.disconnect();
+  await messages.editMessage(atA, first, "hello");
+  await messages.unsend(atA, second);
+  await disappearing.setDisappearing(atA, 60);
+  await protection.setProtectByHand(atA, true);
+  await a.restart();
+  expect(textsOf(atB)).toEqual(["hello", expect.stringContaining("1 minute")]);
+  expect(b.app.protection.isProtectedByPeer(a.app.relayAccountId)).toBe(true);
+});
+
 test("nobody changes or takes back what somebody else wrote", async () => {
   const { a, atA, atB, b } = await friends();
   await a.app.outgoing.write(atA, "hello");

@@ -12,17 +12,15 @@ export class Messages extends Family {
   #pending: { readonly conversation: string; readonly message: Message; readonly timer: Timer } | undefined;
 
   async editMessage(conversation: Conversation, message: Message, newText: string): Promise<void> {
-    const { log, messageStore, selfSync } = this.app;
-    const { accountId, id } = conversation.contact;
+    const { log, messageStore } = this.app;
     const text = newText.trim();
     if (!isOwnText(message) || !text || text === message.text) return;
     message.text = text;
     message.edited = true;
     this.app.changed(message);
     log("msg", "edit", { wire: message.wireId });
-    await messageStore.updateMessageText(id, message.id, text);
-    const control = await this.#tell(conversation, message, { op: "edit", text });
-    if (accountId && control) await selfSync.selfSyncSent(accountId, { ctl: control });
+    await messageStore.updateMessageText(conversation.contact.id, message.id, text);
+    await this.#tell(conversation, message, { op: "edit", text }, { siblings: true });
   }
 
   /** Takes an own message away on both sides. */
@@ -126,15 +124,19 @@ export class Messages extends Family {
 
   async #takeFromPeer(conversation: Conversation, message: Message): Promise<boolean> {
     if (message.wireId) this.app.outbox.withdrawn.add(message.wireId);
-    return (await this.#tell(conversation, message, { op: "unsend" })) !== undefined;
+    return this.#tell(conversation, message, { op: "unsend" });
   }
 
-  /** Gives what the other side was told of the message; nothing when it can't know it. */
-  async #tell(conversation: Conversation, { wireId }: Message, operation: Json): Promise<Json | undefined> {
-    if (!wireId) return undefined;
-    const control = { ...operation, target: wireId };
-    await this.app.controls.sendControl(conversation, control);
-    return control;
+  /** False when the other side can't know the message. */
+  async #tell(
+    conversation: Conversation,
+    { wireId }: Message,
+    operation: Json,
+    whom?: { siblings: boolean },
+  ): Promise<boolean> {
+    if (!wireId) return false;
+    await this.app.controls.tell(conversation, { ...operation, target: wireId }, whom);
+    return true;
   }
 }
 

@@ -35,12 +35,10 @@ export class Originals extends Family {
   /** Whether what the other side takes back or changes is gone here too. They are told. */
   async setPeerMayDeleteEdit(conversation: Conversation, may: boolean): Promise<void> {
     const { accountId } = conversation.contact;
-    const { contacts, controls, selfSync } = this.app;
+    const { contacts, controls } = this.app;
     if (!accountId || contacts.isOfficial(accountId)) return;
-    const choice = { op: "keeporig", on: !may };
     await this.putKeepOriginals(accountId, !may);
-    await controls.sendControl(conversation, choice);
-    await selfSync.selfSyncSent(accountId, { ctl: choice });
+    await controls.tell(conversation, { op: "keeporig", on: !may }, { siblings: true });
   }
 
   /** The other side's choice. */

@@ -42,7 +42,7 @@ export class Protection extends Family {
     const { accountId } = conversation.contact;
     if (!this.isProtectedByPeer(accountId)) return;
     this.app.log("trust", "sent_screenshot_alert", { acct: shortId(accountId) });
-    await this.app.controls.sendControl(conversation, { op: "sshot" });
+    await this.app.controls.tell(conversation, { op: "sshot" });
   }
 
   async setProtectByHand(conversation: Conversation, on: boolean): Promise<void> {
@@ -92,9 +92,8 @@ export class Protection extends Family {
   /** One after the other, since there may be a thousand; the user may have changed their mind meanwhile. */
   async #tell(conversations: Conversation[]): Promise<void> {
     for (const conversation of conversations) {
-      if (!this.app.relayChannel) return;
       const on = this.protectedByMe.has(conversation.contact.accountId);
-      await this.app.controls.sendControl(conversation, { op: "protect", on });
+      await this.app.controls.tell(conversation, { op: "protect", on });
     }
   }
 }
