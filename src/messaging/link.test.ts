@@ -68,6 +68,19 @@ test("a device that is turned away says why, and comes back once that is settled
   expect([app.link.upgradeRequired, app.link.upgradeUntil]).toEqual([true, "2030-01-01"]);
   expect(log.join("\n")).toContain("join_unproven");
 });
+
+test("a relay in trouble is come back to, with or without a token", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { app, clock, relay } = phone;
+  for (const token of [await app.secureStore.token.read(), ""]) {
+    await phone.app.secureStore.token.save(token ?? "");
+    for (const path of ["/api/me", "/api/login"]) relay.test.answer(path, 503, {}, { times: 1 });
+    await phone.restart();
+    await clock.skip(minutes(1));
+    expect(phone.app.link).toMatchObject({ channelJoined: true, relayStatus: "registered" });
+  }
+});
+
 test("a token that opens nothing any more is replaced by a fresh one", async () => {
   const [{ app, clock, relay }] = await phones(1, { registered: true });
   await app.secureStore.token.save("expired");

@@ -2,7 +2,7 @@ import type { AppState } from "../app/app-state.ts";
 import type { VelmuraIdentity } from "../crypto/identity.ts";
 import type { RelayLogin } from "../net/api/account-calls.ts";
 import { RelayPinRequired, RelayPinResetStarted } from "../net/api/pin-errors.ts";
-import { RelayAccountGone, RelayBetaFull, RelayException } from "../net/api/relay-errors.ts";
+import { RelayAccountGone, RelayBetaFull, RelayBusy, RelayException } from "../net/api/relay-errors.ts";
 import { errorText, shortId } from "../platform/log-text.ts";
 import { PlatformError } from "../platform/platform.ts";
 
@@ -35,8 +35,8 @@ async function ensureValidToken(
     link.setStatus("registered");
     return { accountId, token: stored.token };
   } catch (error) {
-    if (!(error instanceof RelayException)) {
-      // The link itself waits for the network.
+    if (!(error instanceof RelayException) || error instanceof RelayBusy) {
+      // The link itself waits for the network, and for the relay.
       log("relay", "token_check_skipped_offline");
       return stored;
     }
@@ -71,7 +71,7 @@ async function signIn(
   } catch (error) {
     if (error instanceof RelayBetaFull) accounts.noteBetaFull(error);
     else link.setStatus("error", sentenceFor(error));
-    if (error instanceof PlatformError) link.connectLater();
+    if (error instanceof PlatformError || error instanceof RelayBusy) link.connectLater();
     return undefined;
   }
 }

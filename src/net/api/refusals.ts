@@ -1,6 +1,6 @@
 import { asText } from "../../crypto/encoding.ts";
 import type { Reply } from "../exchange.ts";
-import { RelayException } from "./relay-errors.ts";
+import { RelayBusy, RelayException } from "./relay-errors.ts";
 
 /** Tells what an answer means that isn't the hoped-for one, if it knows. */
 export type ErrorReader = (reply: Reply) => Error | undefined;
@@ -20,18 +20,22 @@ export function on(code: number, meaning: string | (new () => Error)): ErrorRead
 
 /** "me failed (500)" */
 export function failed(what: string): (reply: Pick<Reply, "status">) => RelayException {
-  return ({ status }) => new RelayException(`${what} failed (${status})`);
+  return ({ status }) => refusal(status, `${what} failed (${status})`);
 }
 
 /** "me failed (500): …" */
 export function failedSaying(what: string): (reply: Reply) => RelayException {
   // The body of a success may hold a token.
-  return ({ status, text }) => new RelayException(`${what} failed (${status}): ${status < 300 ? "" : text}`);
+  return ({ status, text }) => refusal(status, `${what} failed (${status}): ${status < 300 ? "" : text}`);
 }
 
 /** "login_device 500" */
 export function refused(what: string): (reply: Reply) => RelayException {
-  return ({ status }) => new RelayException(`${what} ${status}`);
+  return ({ status }) => refusal(status, `${what} ${status}`);
+}
+
+function refusal(status: number, text: string): RelayException {
+  return status === 429 || status >= 500 ? new RelayBusy(text) : new RelayException(text);
 }
 
 /** The same where callers take it for a fault of the way, not for a word of the relay's. */

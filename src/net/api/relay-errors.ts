@@ -3,6 +3,9 @@ export class RelayException extends Error {
   override readonly name: string = "RelayException";
 }
 
+/** The relay is in trouble, or has too much to do. That says nothing about what was asked. */
+export class RelayBusy extends RelayException {}
+
 /** The account was deleted. */
 export class RelayAccountGone extends RelayException {
   override message = "account_gone";
