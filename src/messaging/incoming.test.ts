@@ -123,6 +123,20 @@ test("what was opened without a connection isn't opened again when the relay bri
   expect([opened, done]).toEqual([ids, ids]);
 });
 
+test("what the relay wasn't told of before the end is known after the next start", async () => {
+  const { a, b, atA, atB } = await friends();
+  if (b.app.relayChannel) b.app.relayChannel.ack = () => {};
+  for (const text of ["1", "2"]) {
+    await a.app.outgoing.write(atA, text);
+    await a.clock.settle();
+    // The second one can't be placed any more.
+    b.app.conversations.add = async () => false;
+  }
+  await b.restart();
+  expect(b.app.conversations.byId(atB.contact.id)?.messages).toMatchObject([{ text: "1" }, { text: "2" }]);
+  expect(b.log.join("\n")).not.toContain("decrypt_fail");
+});
+
 test("what was opened and not placed is placed at the next start, or given up after three tries", async () => {
   const { a, b, atB } = await friends();
   const from = a.app.relayAccountId ?? "";

@@ -60,13 +60,14 @@ export class Incoming extends Family {
   /** Places what was opened before and isn't where it belongs yet. What comes now waits for that. */
   placeLeftLetters(): Promise<void> {
     return this.#unsealing.run(async () => {
+      for (const relayId of await this.#letters.placedLast()) this.#recent.set(relayId, true);
       for (const { relayId, letter, tries } of await this.#letters.left()) {
         this.#recent.set(relayId, true);
-        const place = () => this.#letters.place(relayId, letter, tries);
-        this.app.aside(
-          "letter_fail",
-          this.#once(relayId, () => this.#senders.run(letter.from, place)),
-        );
+        const place = async () => {
+          // One that was just being placed when the lock fell may lie in its chat by now.
+          if (await this.#letters.isLeft(relayId)) await this.#letters.place(relayId, letter, tries);
+        };
+        this.app.aside("letter_fail", this.#senders.run(letter.from, place));
       }
     });
   }
@@ -82,24 +83,21 @@ export class Incoming extends Family {
   /** Settles once the envelope is dealt with. */
   async handleIncoming(payload: Json): Promise<void> {
     const relayId = asText(payload.id);
-    if (relayId === undefined) await this.#take(payload, relayId);
-    else if (this.#recent.has(relayId)) this.#settle(relayId, "done");
-    else await this.#once(relayId, () => this.#take(payload, relayId));
-  }
-
-  /** The relay brings an envelope again at each join, and not all may be dealt with by then. */
-  async #once(relayId: string, work: () => Promise<void>): Promise<void> {
+    if (relayId === undefined) return this.#take(payload, relayId);
+    // The relay brings an envelope again at each join, and not all may be dealt with by then.
     if (this.#underWay.has(relayId)) return;
     this.#underWay.add(relayId);
     try {
-      await work();
+      await this.#take(payload, relayId);
     } finally {
       this.#underWay.delete(relayId);
     }
   }
 
   async #take(payload: Json, relayId: string | undefined): Promise<void> {
-    const arrival = await this.#unsealing.run(() => this.#unseal(payload, relayId));
+    const arrival = await this.#unsealing.run(() =>
+      relayId !== undefined && this.#recent.has(relayId) ? "done" : this.#unseal(payload, relayId),
+    );
     if (typeof arrival === "string") return this.#settle(relayId, arrival);
     await this.#senders.run(arrival.from, async () => {
       const opened = await this.#open(arrival);

@@ -7,11 +7,16 @@ import { placeLetter } from "./letter-kinds.ts";
 /** So often it is tried to place a letter. */
 const mostTries = 3;
 
+const placedRows = "had:";
+const mostPlaced = 500;
+
 /**
  * Letters that are opened and don't lie where they belong yet. Their envelopes can't be opened a second time, so each
  * is kept together with the next state of its session. They go by the relay's ids of their envelopes.
  */
 export class Letters {
+  #placed: string[] = [];
+
   constructor(private readonly app: AppState) {}
 
   /** What is to be written with the session. */
@@ -28,6 +33,17 @@ export class Letters {
     });
   }
 
+  async isLeft(relayId: string): Promise<boolean> {
+    return (await this.app.messageStore.loadSession(letterRows + relayId)) !== undefined;
+  }
+
+  /** Of which envelopes the letters were placed last. The relay may not have been told before the end. */
+  async placedLast(): Promise<readonly string[]> {
+    const rows = await this.app.messageStore.loadSessionsByPrefix(placedRows);
+    this.#placed = [...rows.keys()].map((name) => name.slice(placedRows.length));
+    return this.#placed;
+  }
+
   /** One that can't be placed is tried again when the history is opened the next time. */
   async place(relayId: string | undefined, letter: KeptLetter, tries = 0): Promise<void> {
     const { ended, log, storeBoot } = this.app;
@@ -36,7 +52,7 @@ export class Letters {
     try {
       await placeLetter(this.app, letter);
       // The next letter needn't wait for this.
-      this.app.aside("letter_fail", this.#write(relayId, null));
+      if (relayId !== undefined) this.app.aside("letter_fail", this.#notePlaced(relayId));
     } catch (error) {
       if (ended.aborted) return;
       logError(log, "letter_fail", error);
@@ -44,6 +60,16 @@ export class Letters {
       if (last) log("error", "letter_dropped", { from: shortId(letter.from) });
       await this.#write(relayId, last ? null : writeLetter(letter, tries + 1));
     }
+  }
+
+  async #notePlaced(relayId: string): Promise<void> {
+    this.#placed.push(relayId);
+    const rows = new Map<string, string | null>([
+      [letterRows + relayId, null],
+      [placedRows + relayId, "1"],
+    ]);
+    if (this.#placed.length > mostPlaced) rows.set(placedRows + this.#placed.shift(), null);
+    await this.app.messageStore.saveSessions(rows);
   }
 
   async #write(relayId: string | undefined, row: string | null): Promise<void> {
