@@ -20,8 +20,12 @@ export class Protection extends Family {
     return [this.protectedByMe, this.protectOverridden, this.protectedByPeer];
   }
 
+  storeOpened(): void {
+    this.app.aside("nosave_migrate_fail", this.#migrateLegacyNoSave());
+  }
+
   /** Messages that may not be saved were kept in a list before each said so itself. */
-  async storeOpened(): Promise<void> {
+  async #migrateLegacyNoSave(): Promise<void> {
     const wires = await this.app.secureStore.noSave.read();
     if (wires.size === 0) return;
     const rows = await this.app.messageStore.migrateNoSaveWires([...wires]);
