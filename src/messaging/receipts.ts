@@ -100,7 +100,7 @@ export class Receipts extends Family {
     if (chat) await chatHistory.loadWindow(chat);
     const told = new Set(wireIds);
     const unloaded = new Set(wireIds);
-    for (const [conversation, message] of this.#ownMessages(told)) {
+    for (const [conversation, message] of this.#ownMessages(told, from)) {
       const { wireId = "" } = message;
       unloaded.delete(wireId);
       if (from === relayAccountId || isInChat(conversation, from))
@@ -156,10 +156,11 @@ export class Receipts extends Family {
     return messages.length > 0 ? messages : loaded;
   }
 
-  /** Loaded ones with these wire ids, each in the first chat that has it. */
-  #ownMessages(wireIds: ReadonlySet<string>): Iterable<[Conversation, Message]> {
+  /** Loaded ones with these wire ids. They are most likely in a chat with whoever tells of them, so those come first. */
+  #ownMessages(wireIds: ReadonlySet<string>, from: string): Iterable<[Conversation, Message]> {
     const found = new Map<string, [Conversation, Message]>();
-    for (const conversation of this.app.conversations.all) {
+    const { all } = this.app.conversations;
+    for (const conversation of [...all.filter((one) => isInChat(one, from)), ...all]) {
       if (found.size === wireIds.size) break;
       for (const message of conversation.messages) {
         const { mine, wireId } = message;
