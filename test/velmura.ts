@@ -95,8 +95,17 @@ export class Velmura {
 
 /** A test that goes on before the window does then fails each time, and not once in a hundred. */
 function drawLate(): void {
-  const { requestAnimationFrame, setTimeout } = window;
-  window.requestAnimationFrame = (draw) => setTimeout(() => requestAnimationFrame(draw), 400);
+  const { cancelAnimationFrame, requestAnimationFrame, setTimeout } = window;
+  const frames = new Map<number, number>();
+  window.requestAnimationFrame = (draw) => {
+    const id = setTimeout(() => frames.set(id, requestAnimationFrame(draw)), 400);
+    return id;
+  };
+  // Its number may be that of another frame, for which the test itself is waiting.
+  window.cancelAnimationFrame = (id) => {
+    clearTimeout(id);
+    cancelAnimationFrame(frames.get(id) ?? 0);
+  };
   // The page draws after 100 ms in any case.
   window.setTimeout = ((run: TimerHandler, delay = 0, ...rest: unknown[]) =>
     setTimeout(run, delay === 100 ? 400 : delay, ...rest)) as typeof setTimeout;
