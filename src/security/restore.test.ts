@@ -10,7 +10,11 @@ test("words that no relay knows aren't built upon unless somebody says so", asyn
   const { onboarding, recovery } = a.app;
   expect(await recovery.restoreFromPhrase("abandon ".repeat(12))).toContain("valid 12-word");
   expect(a.app.identity).toBeUndefined();
-  const mayBeNew = async () => false;
+  const mayBeNew = async () => {
+    // Who closes the window now hasn't agreed.
+    expect(await a.app.secureStore.mnemonic.read()).toBeUndefined();
+    return false;
+  };
   const refusal = recovery.restoreFromPhrase(` ${sample.toUpperCase()}`, { mayBeNew });
   // Who leaves in the middle of it and begins anew isn't given those words either.
   await a.register();

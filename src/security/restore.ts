@@ -23,32 +23,40 @@ export async function restoreFromPhrase(
   typed: string,
   { mayBeNew }: RestoreOptions = {},
 ): Promise<string | undefined> {
-  const { link, onboarding, settings, storeBoot } = app;
+  const { link, settings } = app;
   const phrase = typed.trim().toLowerCase().split(/\s+/).join(" ");
   if (phrase.split(" ").length !== 12 || !isValidMnemonic(phrase)) {
     return "That doesn't look like a valid 12-word recovery phrase.";
   }
   const identity = VelmuraIdentity.fromMnemonic(phrase);
-  await onboarding.forgetAccount();
-  await app.secureStore.mnemonic.save(phrase);
-  app.identity = identity;
-  await storeBoot.initStore();
-  app.changed();
+  await takeOn(app, identity);
   if (!settings.connectedMode) return undefined;
 
-  link.setStatus("registering");
   let refusal = await signIn(app, identity);
   if (refusal === unknownIdentity && mayBeNew) {
-    if (await mayBeNew()) refusal = await registerNew(app, identity);
-    else await forgetWords(app);
+    // Before the question, since the user may close the window in place of an answer.
+    await forgetWords(app);
+    if (!(await mayBeNew())) return refusal;
+    await takeOn(app, identity);
+    refusal = await registerNew(app, identity);
   }
   if (refusal) return refusal;
   await link.connectChannel();
   return undefined;
 }
 
+async function takeOn(app: AppState, identity: VelmuraIdentity): Promise<void> {
+  const { onboarding, secureStore, storeBoot } = app;
+  await onboarding.forgetAccount();
+  await secureStore.mnemonic.save(identity.phrase);
+  app.identity = identity;
+  await storeBoot.initStore();
+  app.changed();
+}
+
 async function signIn(app: AppState, identity: VelmuraIdentity): Promise<string | undefined> {
   const { accountPin, link, log } = app;
+  link.setStatus("registering");
   try {
     const login = await accountPin.loginWithPin(identity, "restore");
     if (!login) {
