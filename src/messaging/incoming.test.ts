@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { minutes } from "../../test/clock.ts";
+import { minutes, seconds } from "../../test/clock.ts";
 import { friends } from "../../test/friends.ts";
 import { phones } from "../../test/phone.ts";
 import type { Json } from "../records/message.ts";
@@ -47,7 +47,7 @@ test("what comes finds its place before the chats are loaded, and so does what c
   expect(atA.messages.map(({ status }) => status)).toEqual(["read", "read", "read"]);
 });
 
-test("a repeat is told from a new message, also when it was deleted here", async () => {
+test("a repeat is told from a new message", async () => {
   const { a, b, atB } = await friends();
   const peer = b.app.relayAccountId ?? "";
   const send = async () => {
@@ -58,12 +58,20 @@ test("a repeat is told from a new message, also when it was deleted here", async
   await send();
   await send();
   expect(atB.messages).toMatchObject([{ text: "once" }]);
+  expect(b.log.join("\n")).not.toContain("decrypt_fail");
+});
 
+test("a message that was deleted here stays away when it is sent again, and counts as delivered", async () => {
+  const { a, b, atA, atB } = await friends();
+  // Its receipt gets lost.
+  a.relay.test.drop(a.app.relayAccountId ?? "");
+  a.app.outgoing.sendMessage(atA, "once");
+  await a.clock.skip(seconds(10));
+  expect([atA.messages[0]?.status, atB.messages.length]).toEqual(["sent", 1]);
   const [message] = b.app.conversations.takeOut(atB, () => true);
   await b.app.messageStore.deleteMessage(atB.contact.id, message?.id ?? "", a.clock.now());
-  await send();
-  expect(atB.messages).toEqual([]);
-  expect(b.log.join("\n")).not.toContain("decrypt_fail");
+  await a.clock.skip(minutes(2));
+  expect([atA.messages[0]?.status, atB.messages.length]).toEqual(["delivered", 0]);
 });
 
 test("nobody can have somebody else's message taken for one that was deleted", async () => {

@@ -49,8 +49,8 @@ export class Incoming extends Family {
   readonly #failures = new RecentMap<number>(200);
   /** The relay may have one envelope under two ids. */
   readonly #seen = new WireSeen();
-  /** Who has sent a sealed envelope in this run. */
-  readonly #sealers = new Set<string>();
+  /** Who has sent a sealed envelope lately. */
+  readonly #sealers = new RecentMap<true>(500);
   readonly #unsealing = new Serial();
   readonly #senders = new SerialByName();
   readonly #letters = new Letters(this.app);
@@ -119,7 +119,7 @@ export class Incoming extends Family {
       }
       [sender, text] = [opened.from, opened.inner];
       if (!this.#sealers.has(sender)) log("crypto", "sealed_in", { peer: shortId(sender) });
-      this.#sealers.add(sender);
+      this.#sealers.set(sender, true);
     }
     if (!sender || !text) return "broken";
     const envelope = unwrapPv(text);
