@@ -44,13 +44,17 @@ test("the words need the PIN beside them, and a change from a new device waits u
   expect(await accountPin.verifierFor(second)).toBe(await secureStore.pinVerifier.read());
   // Choosing it once more doesn't pass the old one off as the new one.
   expect(await accountPin.setVelmuraPin(second)).toBeUndefined();
+  const pending = (await secureStore.pinPending.read()) ?? "";
   await b.clock.jump(hours(73));
   await accountPin.refreshAccountControl("resume");
   await b.clock.settle();
   expect(await secureStore.pinPending.read()).toBeUndefined();
+  // One that comes too late takes nobody's place.
+  expect(await accountPin.setVelmuraPin(third)).toBeUndefined();
+  await accountPin.sendPendingPin(pending);
 
   const c = await a.beside();
-  expect(answer(c, { pin: second })).toHaveLength(0);
+  expect(answer(c, { pin: third })).toHaveLength(0);
   expect(await restore(c, b)).toBeUndefined();
 });
 

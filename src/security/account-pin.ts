@@ -2,6 +2,7 @@ import { Family } from "../app/family.ts";
 import type { VelmuraIdentity } from "../crypto/identity.ts";
 import { pinVerifier } from "../crypto/identity-codes.ts";
 import type { RelayLogin } from "../net/api/account-calls.ts";
+import { Serial } from "../platform/serial.ts";
 import { type NumberedNotice, notMe, refreshAccountControl } from "./account-control.ts";
 import { accountControlSentence } from "./account-control-sentence.ts";
 import type { PinAsker } from "./pin-ask.ts";
@@ -40,6 +41,8 @@ export class AccountPin extends Family {
   /** Asks the user for the PIN. There is nobody to ask without a window. */
   pinAsker: PinAsker | undefined;
   #refreshing = false;
+  /** One after the other, or the relay might keep an earlier PIN than this device. */
+  readonly #changes = new Serial();
 
   async load(): Promise<void> {
     const { secureStore } = this.app;
@@ -84,7 +87,7 @@ export class AccountPin extends Family {
 
   /** Chooses or changes the PIN. Gives why it didn't work. */
   setVelmuraPin(pin: string): Promise<string | undefined> {
-    return setVelmuraPin(this.app, pin);
+    return this.#changes.run(() => setVelmuraPin(this.app, pin));
   }
 
   /** Takes a PIN that was chosen on another device over to this one. Gives why it didn't work. */
@@ -93,7 +96,7 @@ export class AccountPin extends Family {
   }
 
   sendPendingPin(verifier: string): Promise<void> {
-    return sendPendingPin(this.app, verifier);
+    return this.#changes.run(() => sendPendingPin(this.app, verifier));
   }
 
   deferPinSetup(): void {
@@ -174,7 +177,7 @@ export class AccountPin extends Family {
 
   /** Turns a device away that isn't the user's, and changes the PIN that it may know. Gives why it didn't work. */
   notMe(deviceId: string, pin: string, newPin: string): Promise<string | undefined> {
-    return notMe(this.app, deviceId, pin, newPin);
+    return this.#changes.run(() => notMe(this.app, deviceId, pin, newPin));
   }
 
   /** For another account: what was known of the last one says nothing about it. */

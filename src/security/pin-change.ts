@@ -47,6 +47,8 @@ export async function setVelmuraPin(app: AppState, pin: string): Promise<string 
 export async function sendPendingPin(app: AppState, verifier: string): Promise<void> {
   const { accountPin, clock, devices, log, secureStore } = app;
   if (!(await secureStore.token.read()) || !(await devices.deviceToken())) return;
+  // Another one may have taken its place.
+  if ((await secureStore.pinPending.read()) !== verifier) return;
   try {
     await put(app, verifier);
     accountPin.pinSettlesInSec = 0;

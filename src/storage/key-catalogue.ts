@@ -202,7 +202,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly faceStyle = this.value("velmura.face_style", text);
   readonly flashAudience = this.value("velmura.flash_audience", text);
   readonly stickerPacks = this.value("velmura.sticker_packs", text);
-  readonly packsAuto = this.value("velmura.packs_auto", on);
+  readonly packsAuto = this.value("velmura.packs_auto", onAtFirst);
 
   // Discovery and address book
   readonly abOn = this.value("velmura.ab_on", undecided);
