@@ -47,8 +47,6 @@ async function ensureValidToken(
   }
   return signIn(app, identity, "reauth_ok", (error) => {
     log("error", "reauth_fail", { err: errorText(error) });
-    // The user knows that they have to wait.
-    if (error instanceof RelayPinResetStarted) return undefined;
     link.signInNeeded = error instanceof RelayPinRequired;
     return link.signInNeeded
       ? "This device was signed out of your account. Enter your Velmura PIN to reconnect."
@@ -60,7 +58,7 @@ async function signIn(
   { accountPin, accounts, link, log }: AppState,
   identity: VelmuraIdentity,
   event: string,
-  sentenceFor: (error: unknown) => string | undefined,
+  sentenceFor: (error: unknown) => string,
 ): Promise<RelayLogin | undefined> {
   try {
     const login = await accountPin.loginOrRegister(identity);
@@ -70,7 +68,11 @@ async function signIn(
     return login;
   } catch (error) {
     if (error instanceof RelayBetaFull) accounts.noteBetaFull(error);
-    else link.setStatus("error", sentenceFor(error));
+    else {
+      const sentence = sentenceFor(error);
+      // The user knows that they have to wait.
+      link.setStatus("error", error instanceof RelayPinResetStarted ? undefined : sentence);
+    }
     if (error instanceof PlatformError || error instanceof RelayBusy) link.connectLater();
     return undefined;
   }

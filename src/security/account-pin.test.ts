@@ -83,6 +83,11 @@ test("a forgotten PIN is replaced after a week, and the day isn't missed", async
   answer(b, "forgot");
   expect(await restore(b, a)).toBe("__velmura_pin_reset_pending__");
   expect(b.app.accountPin.pinResetWaitUntil).toBe(b.clock.now() + week);
+  // The link may be the one who asks, and that is no fault either.
+  await b.app.accountPin.clearResetWait();
+  answer(b, "forgot");
+  await b.app.link.connectChannel();
+  expect(b.app.link.relayErrorText).toBeUndefined();
   await b.restart();
   expect(b.app.accountPin.pinResetWaitUntil).toBe(b.clock.now() + week);
   const asked = answer(b, "forgot", { pin: "123456" }, "forgot", { pin: third });
