@@ -74,6 +74,21 @@ test("a message that was deleted here stays away when it is sent again, and coun
   expect([atA.messages[0]?.status, atB.messages.length]).toEqual(["delivered", 0]);
 });
 
+test("an edit waits for its message, however long that takes to be placed", async () => {
+  const { a, b, atA, atB } = await friends();
+  const { incoming } = b.app;
+  const { alreadyHaveWire } = incoming;
+  incoming.alreadyHaveWire = async (...known) => {
+    await b.clock.sleep(1000);
+    return alreadyHaveWire.apply(incoming, known);
+  };
+  await a.app.outgoing.write(atA, "one");
+  const [message] = atA.messages;
+  if (message) await a.app.messages.editMessage(atA, message, "two");
+  await a.clock.skip(1000);
+  expect(atB.messages).toMatchObject([{ text: "two", edited: true }]);
+});
+
 test("nobody can have somebody else's message taken for one that was deleted", async () => {
   const { a, b, atA, atB } = await friends();
   const eve = await a.beside();
