@@ -69,6 +69,15 @@ test("a device that is turned away says why, and comes back once that is settled
   expect(log.join("\n")).toContain("join_unproven");
 });
 
+test("a device that was registered anew and is still turned away tries again later", async () => {
+  const [{ app, clock, relay }] = await phones(1, { registered: true });
+  for (let time = 0; time < 2; time++) relay.test.refuseNextJoin("device_auth_required");
+  app.link.disconnect();
+  await app.link.connectChannel();
+  await clock.skip(minutes(1));
+  expect(app.link.channelJoined).toBe(true);
+});
+
 test("a relay in trouble is come back to, with or without a token", async () => {
   const [phone] = await phones(1, { registered: true });
   const { app, clock, relay } = phone;

@@ -205,7 +205,7 @@ export class RelayLink extends Family {
   /** The relay wants to know which device this is: it is registered anew, and comes again. */
   async proveDevice(): Promise<void> {
     const { clock, devices } = this.app;
-    if (!this.#mayMend("device")) return;
+    if (!this.#mayMend("device")) return this.connectLater();
     devices.deviceRecordKnown = false;
     await devices.ensureDeviceRecord();
     await devices.refreshDevices();
