@@ -2,6 +2,7 @@ import { cp } from "node:fs/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { emptyFolder } from "../../test/folder.ts";
 import { Phone, phones } from "../../test/phone.ts";
+import { fromUtf8 } from "../crypto/encoding.ts";
 import { shaHex } from "../crypto/primitives.ts";
 import type { Platform } from "../platform/platform.ts";
 import { unknownIdentity } from "../security/restore.ts";
@@ -31,6 +32,7 @@ async function withTwoAccounts() {
   const { files } = phone.platform;
   const history = `${files.support}/velmura_messages-${slot}.db`;
   await files.write(`${history}.aside.1`, new Uint8Array(9));
+  await phone.platform.tasks.schedule({ name: "pin_reset_ready", slot, at: Number.MAX_SAFE_INTEGER });
   const before = await stored(phone.platform);
 
   /** The empty application that is open now begins anew, on the same relay. Gives what else lies there. */
@@ -40,8 +42,9 @@ async function withTwoAccounts() {
     expect(program.accountSlots.entries).toMatchObject([{ slot: "" }]);
     const after = await stored(platform);
     const changed = [...before.keys()].filter((where) => before.get(where) !== after.get(where));
-    const others = changed.filter((where) => !where.includes(slot) && !where.includes("g:accounts"));
-    expect(others).toEqual([]);
+    const shared = ["flv:beta:g:accounts", "support/tasks.json"];
+    expect(changed.filter((where) => !where.includes(slot) && !shared.includes(where))).toEqual([]);
+    expect(fromUtf8(await platform.files.read(`${platform.files.support}/tasks.json`))).toBe("[]");
     const left = [...after.keys()].filter((where) => where.includes(slot));
     expect(left.filter((where) => before.has(where) && !changed.includes(where))).toEqual([]);
     const names = left.map((where) => where.replace(/.*[/:]/, ""));
