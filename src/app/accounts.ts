@@ -124,8 +124,7 @@ export class Accounts extends Family {
     const { program } = this.app;
     const allGone = await eraseAccount(program, slot);
     this.app.changed();
-    // A new account must not begin in the place for those who are signed out.
-    if (this.app.slot === signedOut && this.accountsOnPhone.length === 0) await this.addAccount();
+    if (this.accountsOnPhone.length === 0) await program.restart();
     if (!allGone) tellWhatIsLeft(program);
   }
 

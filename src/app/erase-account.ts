@@ -1,24 +1,31 @@
 import { logError } from "../platform/log-error.ts";
+import type { Platform } from "../platform/platform.ts";
 import { historyNames } from "../storage/history/names.ts";
+import { SecureStore } from "../storage/secure-store.ts";
 import { VelmuraStorage } from "../storage/velmura-storage.ts";
 import type { Program } from "./program.ts";
 import { cancelTasks } from "./tasks.ts";
+
+/** A program that is just being opened has these already. */
+type Parts = Pick<Program, "accountSlots" | "bootHint" | "build" | "platform">;
 
 /**
  * Takes all that an account keeps off this computer; it must not be open. Each step is taken, whatever became of the
  * others. The keys go first: what can't be deleted then can't be read any more either. The next start does what is left
  * when this is interrupted. False when something couldn't be deleted.
  */
-export async function eraseAccount(program: Program, slot: string): Promise<boolean> {
-  const { accountSlots, bootHint, platform } = program;
-  const secureStore = program.secureStoreOf(slot);
+export async function eraseAccount(
+  { accountSlots, bootHint, build, platform }: Parts,
+  slot: string,
+): Promise<boolean> {
+  const secureStore = new SecureStore(platform, build.flavour, slot);
   // The next account there begins on the same relay.
   const kept = slot === accountSlots.scope ? { but: secureStore.relayUrl.name } : {};
   const steps: Record<string, () => Promise<void>> = {
     start: () => accountSlots.startLeaving(slot),
     keys: () => secureStore.clear(kept),
     files: () => new VelmuraStorage(platform, slot).wipeAll(),
-    history: () => eraseHistory(program, slot),
+    history: () => eraseHistory(platform, slot),
     tasks: () => cancelTasks(platform.tasks, slot),
     hint: () => bootHint.forget(slot),
     entry: () => accountSlots.forget(slot),
@@ -36,8 +43,7 @@ export async function eraseAccount(program: Program, slot: string): Promise<bool
 }
 
 /** With what lies beside the files, and with those that were set aside since they couldn't be read. */
-async function eraseHistory({ platform }: Program, slot: string): Promise<void> {
-  const { files } = platform;
+async function eraseHistory({ files }: Platform, slot: string): Promise<void> {
   const names = Object.values(historyNames(slot));
   const own = (await files.list(files.support)).filter(({ name }) =>
     names.some((history) => name.startsWith(history)),

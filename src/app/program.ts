@@ -34,7 +34,6 @@ export class Program extends ChangeNotifier {
   readonly netMeter: NetMeter;
   readonly pinCost: PinCost;
   readonly globalStore: GlobalStore;
-  readonly bootHint: BootHint;
   /** Counts the accounts that were opened, so that views of one don't live on in the next. */
   openings = 1;
   #turns = new Serial();
@@ -44,6 +43,7 @@ export class Program extends ChangeNotifier {
     readonly platform: Platform,
     readonly build: Build,
     readonly accountSlots: AccountSlots,
+    readonly bootHint: BootHint,
     slot: string,
     /** When the user began to wait for it. */
     readonly startedAt: number,
@@ -57,7 +57,6 @@ export class Program extends ChangeNotifier {
     this.netMeter = new NetMeter(platform);
     this.pinCost = new PinCost(platform);
     this.globalStore = new GlobalStore(platform.secrets, build.flavour);
-    this.bootHint = new BootHint(platform.files);
     this.app = new AppState(this, slot);
   }
 
@@ -69,11 +68,12 @@ export class Program extends ChangeNotifier {
   ): Promise<Program> {
     const accountSlots = new AccountSlots(platform, build.flavour);
     await accountSlots.load();
-    const opened = slot ?? accountSlots.scope;
-    const program = new Program(platform, build, accountSlots, opened, startedAt);
-    for (const left of accountSlots.leaving) await eraseAccount(program, left);
-    await program.bootHint.load(opened);
-    return program;
+    const bootHint = new BootHint(platform.files);
+    const parts = { accountSlots, bootHint, build, platform };
+    for (const left of accountSlots.leaving) await eraseAccount(parts, left);
+    const opened = slot ?? (await accountSlots.slotToOpen());
+    await bootHint.load(opened);
+    return new Program(platform, build, accountSlots, bootHint, opened, startedAt);
   }
 
   /** Comes to life for its user, and takes over what falls due in the background. */
@@ -98,9 +98,9 @@ export class Program extends ChangeNotifier {
       await this.app.close();
       await between?.();
       if (this.#stopped) return;
-      const { scope } = this.accountSlots;
-      await this.bootHint.load(scope);
-      this.app = new AppState(this, scope);
+      const slot = await this.accountSlots.slotToOpen();
+      await this.bootHint.load(slot);
+      this.app = new AppState(this, slot);
       this.openings++;
       this.changed();
       await this.app.start.loadSettings();

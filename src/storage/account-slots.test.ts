@@ -19,6 +19,11 @@ test("the computer opens the account that it was set to, and a place apart while
   expect([phone.app.slot, phone.program.accountSlots.showChooser]).toEqual(["out", true]);
   expect(phone.app.storage.root).toMatch(/\/velmura-out$/);
 
+  // Nobody is left to come back, and a newcomer doesn't begin in the place apart.
+  await phone.program.accountSlots.forget(slot);
+  await phone.restart();
+  expect(phone.app.slot).toMatch(/^a\w{6}$/);
+
   await phone.program.globalStore.write("accounts", "{");
   await phone.restart();
   expect([phone.app.slot, phone.program.accountSlots.entries]).toEqual(["", []]);
@@ -27,6 +32,7 @@ test("the computer opens the account that it was set to, and a place apart while
 test("a computer whose keys can't be read signs nobody in, and leaves no window with what is closed", async () => {
   const [phone] = await phones(1);
   const { accountSlots, platform } = phone.program;
+  await accountSlots.remember({ slot: "a234567" });
   await accountSlots.setActive("a234567", false);
   vi.spyOn(platform.secrets, "read").mockRejectedValue(new Error("unreadable"));
   await phone.program.restart();

@@ -57,9 +57,16 @@ export class AccountSlots {
     }
   }
 
-  /** Whose files and keys a start opens. */
+  /** Whose files and keys are open, or will be with the next start. */
   get scope(): string {
     return this.signedIn ? this.activeSlot : signedOut;
+  }
+
+  /** With nobody to choose, a new account gets a place of its own: it can't begin in the one for the signed out. */
+  async slotToOpen(): Promise<string> {
+    // A disk that takes nothing takes no new account either.
+    if (!this.signedIn && !this.showChooser) await this.setActive(this.newSlot(), true).catch(() => {});
+    return this.scope;
   }
 
   /** The start lets people choose who they are. */
