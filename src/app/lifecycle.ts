@@ -34,13 +34,17 @@ export class Lifecycle extends Family {
   }
 
   onAppResumed(): void {
-    const { accountPin, disappearing, link, notices, start } = this.app;
+    const { accountPin, disappearing, link, notices, outbox, start } = this.app;
     const wasAway = this.inBackground;
     this.inBackground = false;
     link.applyBackground();
     notices.refreshDeliveryHealth();
     notices.clearAllMsgNotifs();
-    if (!start.isClosed) this.app.aside("sweep_fail", disappearing.sweepExpiredMessages());
+    if (!start.isClosed) {
+      this.app.aside("sweep_fail", disappearing.sweepExpiredMessages());
+      // On a computer the link may stand for hours, and what failed would wait for the next one.
+      this.app.aside("outbox_fail", outbox.flushOutbox());
+    }
     // A window that can be seen misses nothing while another one is in use.
     if (!wasAway) return;
     this.app.aside("ac_refresh_fail", accountPin.refreshAccountControl("resume"));
@@ -55,7 +59,6 @@ export class Lifecycle extends Family {
       log("relay", "resume_reconnect");
       this.app.aside("connect_fail", link.connectChannel());
     }
-    this.app.aside("outbox_fail", outbox.flushOutbox());
     this.app.aside("redrive_fail", outbox.redriveUndelivered());
     this.app.aside("device_record_fail", devices.ensureDeviceRecord());
     if (identity) this.app.aside("devices_fail", devices.refreshDevices());

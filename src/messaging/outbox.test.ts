@@ -32,6 +32,24 @@ test("what couldn't leave goes later, until it has failed too often for too long
   expect(await secureStore.read("velmura.outbox_fails")).toBeUndefined();
 });
 
+test("what couldn't leave goes when the window comes to the front, but for what was deleted", async () => {
+  const { a, atA, atB } = await friends();
+  const { lifecycle, messages, outgoing } = a.app;
+  outgoing.sealFanOut = async () => false;
+  for (const text of ["wait", "never mind"]) await outgoing.write(atA, text);
+  await a.clock.settle();
+  if (atA.messages[1]) await messages.deleteForMe(atA, atA.messages[1]);
+  // The peer can be reached again while a try still fails.
+  outgoing.sealFanOut = async () => {
+    Reflect.deleteProperty(outgoing, "sealFanOut");
+    lifecycle.onAppResumed();
+    return false;
+  };
+  lifecycle.onAppResumed();
+  await a.clock.settle();
+  expect(atB.messages).toMatchObject([{ text: "wait" }]);
+});
+
 test("what was still here at the end leaves after the next start, however much came since", async () => {
   const { a, atA, atB } = await friends();
   a.app.outgoing.sealFanOut = async () => false;

@@ -1,6 +1,7 @@
 import { Family } from "../app/family.ts";
 import { isExpired, retentionWindow } from "../net/relay-retention.ts";
 import { logError } from "../platform/log-error.ts";
+import { Rounds } from "../platform/serial.ts";
 import type { Conversation } from "../records/conversation.ts";
 import type { Message } from "../records/message.ts";
 import type { EnvelopeOptions } from "./outgoing.ts";
@@ -20,7 +21,7 @@ export class Outbox extends Family {
   /** When a message left that had to wait for it, by wire id. */
   readonly leftAt = new Map<string, number>();
   #fails = new Map<string, Fails>();
-  #flushing = false;
+  readonly #flushes = new Rounds(() => this.#flush());
   readonly #redrive = new Redrive(this.app);
 
   async load(): Promise<void> {
@@ -43,19 +44,17 @@ export class Outbox extends Family {
     );
   }
 
-  async flushOutbox({ onlyPeer }: { onlyPeer?: string } = {}): Promise<void> {
+  /** Tries all that hasn't left. Whoever has news while that is under way gets another round. */
+  flushOutbox(): Promise<void> {
+    return this.#flushes.run();
+  }
+
+  async #flush(): Promise<void> {
     const { log, relayChannel } = this.app;
-    if (this.#flushing || !relayChannel?.joined) return;
-    this.#flushing = true;
+    if (!relayChannel?.joined) return;
     let count = 0;
-    try {
-      for await (const [peer, message] of this.waiting("sending")) {
-        if (this.outboxStuck(message) || (onlyPeer !== undefined && peer !== onlyPeer)) continue;
-        if (await this.#sendAgain(peer, message)) count++;
-      }
-    } finally {
-      this.#flushing = false;
-    }
+    for await (const [peer, message] of this.waiting("sending"))
+      if (!this.outboxStuck(message) && (await this.#sendAgain(peer, message))) count++;
     if (count > 0) log("msg", "outbox_flushed", { count });
   }
 
@@ -95,9 +94,9 @@ export class Outbox extends Family {
     for (const conversation of [...conversations.all]) {
       const { contact, group } = conversation;
       if (stored.has(contact.id)) await chatHistory.loadWindow(conversation);
-      const { messages } = conversation;
+      const { messages, removed } = conversation;
       const loaded = new Set(messages.map(({ id }) => id));
-      const unloaded = stored.get(contact.id)?.filter(({ id }) => !loaded.has(id)) ?? [];
+      const unloaded = stored.get(contact.id)?.filter(({ id }) => !loaded.has(id) && !removed.has(id)) ?? [];
       for (const message of [...unloaded, ...messages]) {
         const peer = contact.accountId;
         if (group || !peer || blocks.isBlocked(peer)) break;

@@ -87,7 +87,7 @@ export class PeerSeals {
     this.#infos.set(peer, info);
     if (!canSeal(known) && canSeal(info)) {
       log("crypto", "sealed_peer_ok", { peer: shortId(peer) });
-      if (this.#awaited.delete(peer)) this.app.aside("outbox_fail", outbox.flushOutbox({ onlyPeer: peer }));
+      if (this.#awaited.delete(peer)) this.app.aside("outbox_fail", outbox.flushOutbox());
     }
     this.app.aside("peer_seal_fail", secureStore.peerSeal.save(sealInfos.encode(this.#infos)));
   }
