@@ -32,6 +32,22 @@ test("a receipt raises a message, loaded or not, when it comes from the one who 
   expect(receipts.takeEarlyStatus(bea, wires[1] ?? "")).toBe("read");
 });
 
+test("a receipt that comes before its message counts as sent isn't undone", async () => {
+  const { a, atA } = await friends();
+  const { messageStore, outgoing, receipts } = a.app;
+  const { accountId: bea = "", id } = atA.contact;
+  const { sealFanOut } = outgoing;
+  outgoing.sealFanOut = async function (...envelope) {
+    const sent = await sealFanOut.apply(this, envelope);
+    await receipts.handleReceipts(bea, [atA.messages[0]?.wireId ?? ""], "read");
+    return sent;
+  };
+  await outgoing.write(atA, "quick");
+  await a.clock.settle();
+  for (const messages of [atA.messages, await messageStore.loadAllMessages(id)])
+    expect(messages).toMatchObject([{ text: "quick", status: "read" }]);
+});
+
 test("receipts go together, and wait for a link", async () => {
   const { a, b, atB } = await friends();
   const sent = () => a.relay.test.received.length;
@@ -52,4 +68,13 @@ test("receipts go together, and wait for a link", async () => {
   receipts.joined();
   await b.clock.settle();
   expect(sent()).toBe(before + 3);
+
+  const { outgoing } = b.app;
+  outgoing.sealFanOut = async () => false;
+  receipts.receiptOutBatch(ada, ["w5"], "read");
+  await b.clock.skip(seconds(7));
+  Reflect.deleteProperty(outgoing, "sealFanOut");
+  receipts.joined();
+  await b.clock.settle();
+  expect(sent()).toBe(before + 4);
 });

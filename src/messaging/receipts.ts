@@ -46,11 +46,15 @@ export class Receipts extends Family {
   receiptOutBatch(peer: string | undefined, wireIds: readonly string[], kind: ReceiptKind): void {
     // Whoever asks to write learns nothing before the answer.
     if (!peer || wireIds.length === 0 || this.app.requests.isRequest(peer)) return;
+    this.#note(peer, wireIds, kind);
+    this.#flushSoon(peer, kind);
+  }
+
+  #note(peer: string, wireIds: readonly string[], kind: ReceiptKind): void {
     const kinds = this.#pending.get(peer) ?? new Map<ReceiptKind, Set<string>>();
     const ids = kinds.get(kind) ?? new Set();
     for (const id of wireIds) ids.add(id);
     this.#pending.set(peer, kinds.set(kind, ids));
-    this.#flushSoon(peer, kind);
   }
 
   /** After a while that differs each time, so that the relay can't tell which message it answers. */
@@ -65,23 +69,29 @@ export class Receipts extends Family {
   }
 
   async flushReceipts(peer: string): Promise<void> {
-    const { blocks, log, outgoing, relayChannel, sealing } = this.app;
+    const { blocks, relayChannel, sealing } = this.app;
     const kinds = this.#pending.get(peer);
-    if (!kinds || !relayChannel) return;
+    if (!kinds || !relayChannel?.joined) return;
     this.#pending.delete(peer);
     if (blocks.isBlocked(peer)) return;
     if (!sealing.sealedPeer(peer)) {
       for (const [kind, ids] of kinds) for (const id of ids) relayChannel.receipt(peer, id, kind);
     }
     for (const [kind, all] of kinds) {
-      for (const ids of portions([...all], mostAtOnce)) {
-        const body = { ctl: { op: "rcpt", kind, ids }, ...outgoing.idWire() };
-        try {
-          await outgoing.sealFanOut(peer, bodyBytes(body));
-        } catch (error) {
-          logError(log, "rcpt_seal_fail", error);
-        }
-      }
+      // Nobody would tell it again, since the messages count as confirmed: it waits for the next join.
+      for (const ids of portions([...all], mostAtOnce))
+        if (!(await this.#tell(peer, ids, kind))) this.#note(peer, ids, kind);
+    }
+  }
+
+  async #tell(peer: string, ids: readonly string[], kind: ReceiptKind): Promise<boolean> {
+    const { log, outgoing } = this.app;
+    const body = { ctl: { op: "rcpt", kind, ids }, ...outgoing.idWire() };
+    try {
+      return await outgoing.sealFanOut(peer, bodyBytes(body));
+    } catch (error) {
+      logError(log, "rcpt_seal_fail", error);
+      return false;
     }
   }
 
