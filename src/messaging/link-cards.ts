@@ -17,10 +17,10 @@ export class LinkCards extends Family {
   async sendMessageWithCard(
     conversation: Conversation,
     text: string,
-    reply?: Pick<TextOptions, "replyToText" | "replyToWire">,
+    options?: Pick<TextOptions, "replyToText" | "replyToWire" | "wireId">,
   ): Promise<void> {
     await this.app.outgoing.write(conversation, text, {
-      ...reply,
+      ...options,
       complete: (message) => this.#addSoon(conversation, message),
     });
   }

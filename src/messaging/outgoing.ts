@@ -40,6 +40,8 @@ export interface TextOptions {
   replyToText?: string | undefined;
   replyToWire?: string | undefined;
   viewOnce?: boolean;
+  /** For a message that had its name before it was written. */
+  wireId?: string | undefined;
   /** What is still done with the message while it lies in its chat already. It leaves after that. */
   complete?: (message: Message) => Promise<void>;
 }
@@ -101,7 +103,7 @@ export class Outgoing extends Family {
       this.app.aside("send_fail", complete(message));
     } else {
       const ttl = options.msgTtlSec ?? disappearing.disappearForId(contact.id);
-      const wireId = this.newWireId();
+      const { wireId = this.newWireId() } = options;
       const [perms, expiresAt] = [this.consumeSendPerms(), this.expiryFrom(ttl)];
       const message = newText({ status: "sending", viewOnce, wireId, perms, expiresAt });
       this.app.outbox.underWay.add(wireId);

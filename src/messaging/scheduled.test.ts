@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { hours, seconds } from "../../test/clock.ts";
 import { friends } from "../../test/friends.ts";
+import { LinkCards } from "./link-cards.ts";
 
 test("a text for later goes when its time has come, also after a start", async () => {
   const { a, atA, atB } = await friends();
@@ -24,4 +25,20 @@ test("a text for later goes when its time has come, also after a start", async (
   expect(chat?.messages.slice(-2)).toMatchObject([{ text: "second", replyToText: "hm?" }, { text: "third" }]);
   await a.clock.settle();
   expect(atB.messages.map(({ text }) => text)).toEqual(["first", "second", "third"]);
+});
+
+test("an end in the middle neither loses nor doubles a text for later", async () => {
+  const { a, atA, atB } = await friends();
+  const { linkCards, scheduled } = a.app;
+  await scheduled.scheduleSend(atA, "once", a.clock.now());
+  linkCards.sendMessageWithCard = async function (...message) {
+    await LinkCards.prototype.sendMessageWithCard.apply(this, message);
+    throw new Error("the end");
+  };
+  await expect(scheduled.sweepScheduledSends()).rejects.toThrow("the end");
+  await a.restart();
+  await a.clock.settle();
+  expect(atB.messages).toMatchObject([{ text: "once" }]);
+  expect(a.app.conversations.byId(atA.contact.id)?.messages).toMatchObject([{ text: "once" }]);
+  expect(a.app.scheduled.scheduledSends).toEqual([]);
 });

@@ -1,5 +1,6 @@
 import { Family } from "../app/family.ts";
 import { asInteger, asText } from "../crypto/encoding.ts";
+import { Rounds } from "../platform/serial.ts";
 import type { Conversation } from "../records/conversation.ts";
 import type { Json } from "../records/message.ts";
 
@@ -13,12 +14,15 @@ export interface ScheduledSend {
   /** What it answers: the words, and the message. */
   readonly reply?: string | undefined;
   readonly rw?: string | undefined;
+  /** The wire id of the message that it is just becoming. */
+  readonly mid?: string | undefined;
 }
 
 /** Holds texts that the user wrote for later, and sends them when their time has come. */
 export class Scheduled extends Family {
   scheduledSends: ScheduledSend[] = [];
   #read: Promise<void> | undefined;
+  readonly #sweeps = new Rounds(() => this.#sweep());
 
   async load(): Promise<void> {
     await this.#ensureRead();
@@ -31,20 +35,26 @@ export class Scheduled extends Family {
     at: number,
     { reply, rw }: Pick<ScheduledSend, "reply" | "rw"> = {},
   ): Promise<boolean> {
-    const { clock, log, outgoing } = this.app;
+    const { clock, log } = this.app;
     const trimmed = text.trim();
     if (!trimmed) return false;
-    const id = `${outgoing.newLocalId("sch")}_${at}`;
-    this.scheduledSends.push({ id, cid: contact.id, text: trimmed, at, reply, rw });
-    await this.#persist();
+    await this.#ensureRead();
+    this.scheduledSends.push({ id: this.#newId(at), cid: contact.id, text: trimmed, at, reply, rw });
+    await this.#save();
     log("msg", "scheduled", { in_s: Math.trunc((at - clock.now()) / 1000) });
     this.app.changed();
     return true;
   }
 
+  /** The counter knows what is in the chats, and may give a number again that only an entry has. */
+  #newId(at: number): string {
+    const id = `${this.app.outgoing.newLocalId("sch")}_${at}`;
+    return this.scheduledSends.some((entry) => entry.id === id) ? this.#newId(at) : id;
+  }
+
   async cancelScheduled(id: string): Promise<void> {
-    this.scheduledSends = this.scheduledSends.filter((entry) => entry.id !== id);
-    await this.#persist();
+    await this.#ensureRead();
+    await this.#replace(id);
     this.app.log("msg", "schedule_cancelled", {});
     this.app.changed();
   }
@@ -53,31 +63,47 @@ export class Scheduled extends Family {
     return this.scheduledSends.filter(({ cid }) => cid === conversation);
   }
 
-  async sweepScheduledSends(): Promise<void> {
-    const { clock, conversations, linkCards, log, quiet, storeBoot } = this.app;
-    const isDue = ({ at }: ScheduledSend) => at <= clock.now();
-    if (quiet.decoyActive || !this.scheduledSends.some(isDue)) return;
-    // The lock may take the chats away in between: what is left then goes once they are back.
-    while (storeBoot.isOpen) {
-      const entry = this.scheduledSends.find(isDue);
-      if (!entry) break;
-      this.scheduledSends = this.scheduledSends.filter((one) => one !== entry);
-      const { cid, reply, rw, text } = entry;
-      const conversation = conversations.byId(cid);
-      if (conversation)
-        await linkCards.sendMessageWithCard(conversation, text, { replyToText: reply, replyToWire: rw });
-      log("msg", conversation ? "schedule_fired" : "schedule_dropped_no_chat", {});
-    }
-    await this.#persist();
-    this.app.changed();
+  sweepScheduledSends(): Promise<void> {
+    return this.#sweeps.run();
   }
 
-  /** Never before what was stored has been read, or that would be lost. */
-  async #persist(): Promise<void> {
-    await this.#ensureRead();
+  async #sweep(): Promise<void> {
+    const { clock, quiet, storeBoot } = this.app;
+    const nextDue = () => this.scheduledSends.find(({ at }) => at <= clock.now());
+    if (quiet.decoyActive) return;
+    // The lock may take the chats away in between: what is left then goes once they are back.
+    for (let entry = nextDue(); entry && storeBoot.isOpen; entry = nextDue()) {
+      await this.#send(entry);
+      this.app.changed();
+    }
+  }
+
+  /** It knows its message before that is there, so that an end in between neither loses nor doubles it. */
+  async #send(entry: ScheduledSend): Promise<void> {
+    const { conversations, linkCards, log, messageStore, outgoing, storeBoot } = this.app;
+    const { cid, id, mid = outgoing.newWireId(), reply, rw, text } = entry;
+    await this.#replace(id, { ...entry, mid });
+    const isThere = (await messageStore.knownWire(cid, mid)) !== undefined;
+    // The lock may have taken the chats meanwhile, or the user the text.
+    if (!storeBoot.isOpen || !this.scheduledSends.some((one) => one.id === id)) return;
+    const conversation = conversations.byId(cid);
+    const options = { replyToText: reply, replyToWire: rw, wireId: mid };
+    if (conversation && !isThere) await linkCards.sendMessageWithCard(conversation, text, options);
+    await this.#replace(id);
+    log("msg", conversation ? "schedule_fired" : "schedule_dropped_no_chat", {});
+  }
+
+  /** Without another one in its place, an entry is gone. */
+  async #replace(id: string, ...entries: ScheduledSend[]): Promise<void> {
+    this.scheduledSends = this.scheduledSends.flatMap((entry) => (entry.id === id ? entries : entry));
+    await this.#save();
+  }
+
+  async #save(): Promise<void> {
     await this.app.secureStore.scheduledSends.save(this.scheduledSends);
   }
 
+  /** Before anything is changed, or what is stored would be lost. */
   #ensureRead(): Promise<void> {
     this.#read ??= this.#readStored();
     return this.#read;
@@ -85,7 +111,7 @@ export class Scheduled extends Family {
 
   async #readStored(): Promise<void> {
     const stored = await this.app.secureStore.scheduledSends.read();
-    this.scheduledSends = [...stored.flatMap(scheduledSendOf), ...this.scheduledSends];
+    this.scheduledSends = stored.flatMap(scheduledSendOf);
   }
 }
 
@@ -93,5 +119,6 @@ function scheduledSendOf(stored: Json): ScheduledSend[] {
   const [id, cid, text] = [stored.id, stored.cid, stored.text].map(asText);
   const at = asInteger(stored.at);
   if (!id || !cid || !text || at === undefined) return [];
-  return [{ id, cid, text, at, reply: asText(stored.reply), rw: asText(stored.rw) }];
+  const [reply, rw, mid] = [stored.reply, stored.rw, stored.mid].map(asText);
+  return [{ id, cid, text, at, reply, rw, mid }];
 }
