@@ -50,7 +50,12 @@ export class FanOut {
     const collect: RelayItem[] = [];
     let reached = false;
     for (const member of members) {
-      if (await this.send(member, body, { ...options, collect })) reached = true;
+      try {
+        if (await this.send(member, body, { ...options, collect })) reached = true;
+      } catch (error) {
+        // The envelopes for the others are made already, and their sessions have gone on.
+        logError(log, "fanout_member_fail", error, { to: shortId(member) });
+      }
     }
     relayChannel.sendBatch(collect);
     if (members.length >= manyMembers)
