@@ -119,7 +119,8 @@ export class PeerKeys extends Family {
   async computeSafetyNumber(peer: string | undefined): Promise<string | undefined> {
     const { identity, relayAccountId } = this.app;
     if (!identity || peer === undefined) return undefined;
-    const key = this.peerIdKeys.get(peer) ?? (await this.#fetchIdKey(peer));
+    if (!this.peerIdKeys.has(peer)) await this.#fetchIdKey(peer);
+    const key = this.peerIdKeys.get(peer);
     if (key === undefined) return undefined;
     const pqKey = readBase64(this.peerPqSigningKeys.get(peer));
     return safetyNumber.compute(
@@ -132,11 +133,10 @@ export class PeerKeys extends Family {
     );
   }
 
-  async #fetchIdKey(peer: string): Promise<string | undefined> {
-    if (!this.app.settings.connectedMode) return undefined;
+  async #fetchIdKey(peer: string): Promise<void> {
+    if (!this.app.settings.connectedMode) return;
     const bundle = await this.app.relay.fetchBundle(peer).catch(() => undefined);
     this.learnPeerIdKey(peer, bundle?.identity_key);
-    return bundle?.identity_key;
   }
 
   /** Looks whether a body is what its sender committed to. It is taken either way, and the log says so. */

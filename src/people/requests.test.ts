@@ -61,6 +61,7 @@ test("a stranger whose envelopes don't open is answered, and doesn't learn who t
   for (const answer of ["legacy_reinit", "rekey_sent", "sealed_out"]) expect(a.log.join()).toContain(answer);
   const { handles } = b.app;
   expect([handles.peerHandles.get(account), handles.statusOf(account)]).toEqual([undefined, undefined]);
+  expect(a.app.contacts.hasContact(from)).toBe(false);
 });
 
 test("the code of an invite is shown until its giver has answered, and holds for a week", async () => {
