@@ -66,12 +66,6 @@ export async function takeDeviceSet(app: AppState, peer: string, from: string, c
   else peerDevices.peerDeviceSpk.delete(peer);
   await peerDevices.savePeerDevices();
 
-  if (after.size !== before.size || [...after].some((id) => !before.has(id))) {
-    const n = outbox.resetRedriveBudget(peer);
-    if (n > 0) {
-      log("msg", "redrive_rearmed", { to: shortId(peer), n });
-      app.aside("redrive_fail", outbox.redriveUndelivered({ onlyPeer: peer, minAgeSec: 0 }));
-    }
-  }
+  if (after.size !== before.size || [...after].some((id) => !before.has(id))) outbox.redriveAnew(peer);
   log("device", "devlist_recv", { from: shortId(from), n: records.length, spks: spks.size });
 }

@@ -1,6 +1,7 @@
 import { Family } from "../app/family.ts";
 import { isExpired, retentionWindow } from "../net/relay-retention.ts";
 import { logError } from "../platform/log-error.ts";
+import { shortId } from "../platform/log-text.ts";
 import { Rounds } from "../platform/serial.ts";
 import type { Conversation } from "../records/conversation.ts";
 import type { Message } from "../records/message.ts";
@@ -165,11 +166,19 @@ export class Outbox extends Family {
     return this.#redrive.redriveUndelivered(options);
   }
 
+  /** The peer has other devices, or sessions, than those for which its messages were made. */
+  redriveAnew(peer: string): void {
+    const n = this.resetRedriveBudget(peer);
+    if (n === 0) return;
+    this.app.log("msg", "redrive_rearmed", { to: shortId(peer), n });
+    this.app.aside("redrive_fail", this.redriveUndelivered({ onlyPeer: peer, minAgeSec: 0 }));
+  }
+
   resendOpenedElsewhere(peer: string, device: string, since: unknown): Promise<void> {
     return this.#redrive.resendOpenedElsewhere(peer, device, since);
   }
 
-  /** The peer's devices have changed. Gives how many of its messages may be tried anew. */
+  /** Gives how many messages for the peer may be tried as often as if they were new. */
   resetRedriveBudget(peer: string): number {
     return this.#redrive.resetBudget(peer);
   }

@@ -47,7 +47,7 @@ export class SessionReader {
 
   /** The first envelope of a session that the peer began. */
   async answer(identity: VelmuraIdentity, arrival: Arrival): Promise<Opened> {
-    const { address, envelope } = arrival;
+    const { address, envelope, peer } = arrival;
     const live = await this.kept.session(address);
     const previous = live && (await this.kept.prevSession(address));
     const ek = envelope.prekeyEk;
@@ -59,6 +59,8 @@ export class SessionReader {
       return this.#keepOpened(arrival, plaintext, { previous: session });
     }
     this.app.sessions.sessionMadeAt.set(address, this.app.clock.now());
+    // The peer may have lost the one that both have used, and what was sent in it.
+    if (live && !live.unanswered) this.app.outbox.redriveAnew(peer);
     return this.#keepOpened(arrival, plaintext, { live: session });
   }
 

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { minutes, seconds } from "../../test/clock.ts";
 import { friends } from "../../test/friends.ts";
+import { idOf } from "../../test/letters.ts";
 import { rekeyStep } from "./session-repair.ts";
 
 test.each([
@@ -18,17 +19,38 @@ test.each([
 
 test("what a device can't open any more comes again in a new session", async () => {
   const { a, b, atA, atB } = await friends();
-  const { sessions } = b.app;
   const say = async (text: string) => {
     a.app.outgoing.sendMessage(atA, text);
     await a.clock.skip(seconds(30));
   };
+  const loseSessions = async () => {
+    const { sessions } = b.app;
+    const addresses = [...sessions.liveSessions.keys()];
+    for (const address of addresses) await sessions.forget(address);
+    return addresses;
+  };
+  const heard = () => b.app.conversations.byId(atB.contact.id)?.messages.map(({ text }) => text);
   // By the second one they know each other's devices.
   await say("one");
   await say("two");
-  expect([...sessions.liveSessions.keys()].some((address) => address.includes("|"))).toBe(true);
-  for (const address of sessions.liveSessions.keys()) await sessions.forget(address);
+  expect((await loseSessions()).some((address) => address.includes("|"))).toBe(true);
   await say("three");
-  expect(atB.messages.map(({ text }) => text)).toEqual(["one", "two", "three"]);
+  expect(heard()).toEqual(["one", "two", "three"]);
   expect(b.log.filter((line) => line.includes("rekey_sent"))).toHaveLength(1);
+
+  // After a few minutes nothing goes again by itself, unless the device begins anew or asks.
+  await loseSessions();
+  await b.stop();
+  await say("four");
+  await a.clock.skip(minutes(5));
+  await b.start();
+  await a.clock.skip(minutes(1));
+  expect(heard()).toEqual(["one", "two", "three", "four"]);
+
+  a.relay.test.drop(idOf(b), 4);
+  await say("five");
+  await a.clock.skip(minutes(5));
+  await b.app.sessions.maybeRekey(idOf(a), a.app.devices.deviceId ?? "");
+  await a.clock.skip(minutes(1));
+  expect(heard()).toEqual(["one", "two", "three", "four", "five"]);
 });
