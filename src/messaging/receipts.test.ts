@@ -36,9 +36,9 @@ test("a receipt that comes before its message counts as sent isn't undone", asyn
   const { a, atA } = await friends();
   const { messageStore, outgoing, receipts } = a.app;
   const { accountId: bea = "", id } = atA.contact;
-  const { sealFanOut } = outgoing;
-  outgoing.sealFanOut = async function (...envelope) {
-    const sent = await sealFanOut.apply(this, envelope);
+  outgoing.sealFanOut = async (...envelope) => {
+    Reflect.deleteProperty(outgoing, "sealFanOut");
+    const sent = await outgoing.sealFanOut(...envelope);
     await receipts.handleReceipts(bea, [atA.messages[0]?.wireId ?? ""], "read");
     return sent;
   };

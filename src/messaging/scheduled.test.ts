@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { hours, seconds } from "../../test/clock.ts";
 import { friends } from "../../test/friends.ts";
 import { LinkCards } from "./link-cards.ts";
+import { Scheduled } from "./scheduled.ts";
 
 test("a text for later goes when its time has come, also after a start", async () => {
   const { a, atA, atB } = await friends();
@@ -11,12 +12,13 @@ test("a text for later goes when its time has come, also after a start", async (
   await scheduled.scheduleSend(atA, "second", soon, { reply: "hm?", rw: "w0" });
   await scheduled.scheduleSend(atA, "third", soon);
   await scheduled.scheduleSend(atA, "first", a.clock.now());
-  await scheduled.scheduleSend(atA, "tomorrow", a.clock.now() + hours(24));
   await scheduled.scheduleSend(atA, "never", soon);
   await scheduled.cancelScheduled(scheduled.scheduledFor(atA.contact.id).at(-1)?.id ?? "");
   await a.clock.skip(seconds(20));
   expect(atA.messages.map(({ text }) => text)).toEqual(["first"]);
 
+  // Whoever writes before the stored texts were read doesn't lose them.
+  await new Scheduled(a.app).scheduleSend(atA, "tomorrow", a.clock.now() + hours(24));
   await a.stop();
   await a.clock.skip(seconds(60));
   await a.start();
