@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { minutes, seconds } from "../../test/clock.ts";
 import { friends } from "../../test/friends.ts";
+import { idOf, write } from "../../test/letters.ts";
 import { phones } from "../../test/phone.ts";
 import type { Json } from "../records/message.ts";
 import { writeLetter } from "./letter.ts";
@@ -58,6 +59,12 @@ test("a repeat is told from a new message", async () => {
   await send();
   await send();
   expect(atB.messages).toMatchObject([{ text: "once" }]);
+
+  // A sender whose connection broke may have given the relay an envelope twice.
+  const ciphertext = await write(a, b, "also once");
+  const copies = ["1", "2"].map((id) => ({ id, from: idOf(a), ciphertext }));
+  await Promise.all(copies.map((copy) => b.app.incoming.handleIncoming(copy)));
+  expect(atB.messages).toMatchObject([{ text: "once" }, { text: "also once" }]);
   expect(b.log.join("\n")).not.toContain("decrypt_fail");
 });
 
