@@ -65,7 +65,8 @@ test("what was still here at the end leaves after the next start, however much c
 test("what reached nobody goes again a few times, and once more to a new device", async () => {
   const { a, b, atA } = await friends();
   const told = (event: string) => a.log.filter((line) => line.includes(`[msg] ${event} `));
-  a.relay.test.drop(atA.contact.accountId ?? "", 8);
+  // Both texts, the key for previews that follows the first one, and both texts three times more.
+  a.relay.test.drop(atA.contact.accountId ?? "", 9);
   for (const text of ["one", "two"]) await a.app.outgoing.write(atA, text);
   await a.clock.skip(minutes(10));
   expect(told("redrive").map((line) => /"wake":"(.+)"/.exec(line)?.[1])).toEqual(Array(6).fill("none"));
