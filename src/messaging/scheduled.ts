@@ -83,7 +83,7 @@ export class Scheduled extends Family {
     const { conversations, linkCards, log, messageStore, outgoing, storeBoot } = this.app;
     const { cid, id, mid = outgoing.newWireId(), reply, rw, text } = entry;
     await this.#replace(id, { ...entry, mid });
-    const isThere = (await messageStore.knownWire(cid, mid)) !== undefined;
+    const isThere = (await messageStore.knownWire(cid, mid, "")) !== undefined;
     // The lock may have taken the chats meanwhile, or the user the text.
     if (!storeBoot.isOpen || !this.scheduledSends.some((one) => one.id === id)) return;
     const conversation = conversations.byId(cid);
