@@ -41,6 +41,8 @@ test("each start leads to the screen of the one who is here, and never past the 
   await expectScreens("home", "keysOutOfReach", "home");
   await program.app.secureStore.appLock.save(true);
   await expectScreens("home", "keysOutOfReach", "lock");
+  await files.remove(`${files.support}/boot.hint`);
+  Object.assign(program.bootHint, { onboarded: false, locked: false });
   await expectScreens("splash", "keysOutOfReach", "lock");
   files.makeFolder = makeFolder;
   const { readAll } = secrets;

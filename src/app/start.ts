@@ -17,9 +17,9 @@ export class Start extends Family {
   #known: Known | undefined;
   #certain = false;
 
-  /** There was an account here at the last start, but what is here now can't be read. */
+  /** Nobody can tell who is here. Whoever was taken for a newcomer could get past the lock of the account. */
   get keysOutOfReach(): boolean {
-    return !this.#known && this.app.program.bootHint.onboarded;
+    return !this.#known;
   }
 
   /** Neither the history nor the relay may be opened: it is locked, or nobody can tell yet whether it is. */
