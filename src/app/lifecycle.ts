@@ -34,7 +34,7 @@ export class Lifecycle extends Family {
   }
 
   onAppResumed(): void {
-    const { accountPin, disappearing, link, notices, outbox, start } = this.app;
+    const { accountPin, controls, disappearing, link, notices, outbox, start } = this.app;
     const wasAway = this.inBackground;
     this.inBackground = false;
     link.applyBackground();
@@ -44,6 +44,7 @@ export class Lifecycle extends Family {
       this.app.aside("sweep_fail", disappearing.sweepExpiredMessages());
       // On a computer the link may stand for hours, and what failed would wait for the next one.
       this.app.aside("outbox_fail", outbox.flushOutbox());
+      this.app.aside("control_fail", controls.tellWhatWaits());
     }
     // A window that can be seen misses nothing while another one is in use.
     if (!wasAway) return;

@@ -1,13 +1,13 @@
 import { Family } from "../app/family.ts";
-import { asObject, asText, readJsonObject } from "../crypto/encoding.ts";
-import { Rounds } from "../platform/serial.ts";
+import { asObject, readJsonObject } from "../crypto/encoding.ts";
+import { SerialByName } from "../platform/serial.ts";
 import type { Conversation } from "../records/conversation.ts";
 import type { Json } from "../records/message.ts";
 import type { SendOptions } from "./outgoing.ts";
 import { RecentMap } from "./recent-map.ts";
 import { bodyBytes } from "./wire-body.ts";
 
-/** Of what waits for a connection. */
+/** Of what the other side is still to be told. */
 const untoldRows = "out:";
 
 /** How long a message that was taken back before it came is waited for. */
@@ -23,7 +23,7 @@ export class Controls extends Family {
   pfpViews = new Map<string, number>();
   /** Until when, by account and wire id. */
   readonly #deletedAhead = new RecentMap<number>(256);
-  readonly #untold = new Rounds(() => this.#tellWhatWaits());
+  readonly #turns = new SerialByName();
 
   async load(): Promise<void> {
     const { secureStore } = this.app;
@@ -32,7 +32,7 @@ export class Controls extends Family {
   }
 
   joined(): void {
-    this.app.aside("control_fail", this.#untold.run());
+    this.app.aside("control_fail", this.tellWhatWaits());
   }
 
   /** The relay may have let this device in before. */
@@ -41,31 +41,42 @@ export class Controls extends Family {
   }
 
   /**
-   * Tells the other side what the user has decided, and with `siblings` their own devices too. Without a connection it
-   * waits for the next one, also when the window is closed before.
+   * Tells the other side what the user has decided, and with `siblings` their own devices too: in the order in which they
+   * did so, and when there is no way now, as soon as there is one, also if the window is closed before.
    */
   async tell(conversation: Conversation, operation: Json, { siblings = false } = {}): Promise<void> {
-    const { link, messageStore, outgoing } = this.app;
-    const to = conversation.contact.accountId;
-    if (!to) return;
-    if (link.channelJoined) return this.#tell(to, operation, siblings);
-    const row = JSON.stringify({ to, operation, siblings });
-    await messageStore.saveSession(untoldRows + outgoing.newWireId(), row);
+    const { messageStore, outgoing } = this.app;
+    const peer = conversation.contact.accountId;
+    if (!peer) return;
+    const row = JSON.stringify({ operation, siblings });
+    await messageStore.saveSession(`${untoldRows}${peer}|${outgoing.newWireId()}`, row);
+    await this.#tellInTurn(peer);
   }
 
-  async #tell(to: string, operation: Json, siblings: boolean): Promise<void> {
-    await this.#send(to, operation);
-    if (siblings) await this.app.selfSync.selfSyncSent(to, { ctl: operation });
+  /** Tries once more all that couldn't be told. */
+  async tellWhatWaits(): Promise<void> {
+    const rows = await this.app.messageStore.loadSessionsByPrefix(untoldRows);
+    const peers = new Set([...rows.keys()].map((name) => name.slice(untoldRows.length, name.indexOf("|"))));
+    for (const peer of peers) await this.app.aside("control_fail", this.#tellInTurn(peer));
   }
 
-  async #tellWhatWaits(): Promise<void> {
-    const { link, messageStore } = this.app;
-    for (const [name, row] of await messageStore.loadSessionsByPrefix(untoldRows)) {
-      if (!link.channelJoined) return;
-      const { to, operation, siblings } = readJsonObject(row) ?? {};
-      await this.#tell(asText(to) ?? "", asObject(operation) ?? {}, siblings === true);
-      await messageStore.deleteSession(name);
-    }
+  #tellInTurn(peer: string): Promise<void> {
+    const { messageStore } = this.app;
+    return this.#turns.run(peer, async () => {
+      for (const [name, row] of await messageStore.loadSessionsByPrefix(`${untoldRows}${peer}|`)) {
+        if (!(await this.#tellNow(peer, row))) return;
+        await messageStore.deleteSession(name);
+      }
+    });
+  }
+
+  async #tellNow(peer: string, row: string): Promise<boolean> {
+    const { link, selfSync } = this.app;
+    const { operation, siblings } = readJsonObject(row) ?? {};
+    const ctl = asObject(operation) ?? {};
+    if (!link.channelJoined || !(await this.#send(peer, ctl))) return false;
+    if (siblings === true) await selfSync.selfSyncSent(peer, { ctl });
+    return true;
   }
 
   /** Tells the other side, if there is a way; nothing happens in a chat with nobody on the other side. */
@@ -74,10 +85,10 @@ export class Controls extends Family {
     if (peer) await this.#send(peer, operation, options);
   }
 
-  async #send(peer: string, operation: Json, options?: SendOptions): Promise<void> {
+  #send(peer: string, operation: Json, options?: SendOptions): Promise<boolean> {
     const { outgoing } = this.app;
     const body = { ctl: operation, ...outgoing.idWire() };
-    await outgoing.sealFanOut(peer, bodyBytes(body), options);
+    return outgoing.sealFanOut(peer, bodyBytes(body), options);
   }
 
   /** A message was taken back, and it isn't here yet. */

@@ -38,12 +38,15 @@ test("what the author changes and takes back, and how people react, shows on bot
   expect(await messageStore.loadAllMessages(atA.contact.id)).toEqual([]);
 });
 
-test("what is decided before there is a connection reaches the other side with the next one", async () => {
+test("what is decided while there is no way to the other side reaches it with the next connection", async () => {
   const { a, b, atA, atB } = await friends();
   const { disappearing, link, messages, outgoing, protection } = a.app;
   for (const text of ["helo", "oops"]) await outgoing.write(atA, text);
   await a.clock.settle();
   const [first, second] = atA.messages as [Message, Message];
+  outgoing.sealFanOut = async () => false;
+  await messages.react(atA, first, "👍");
+  Reflect.deleteProperty(outgoing, "sealFanOut");
   link.disconnect();
   await messages.editMessage(atA, first, "hello");
   await messages.unsend(atA, second);
@@ -51,6 +54,7 @@ test("what is decided before there is a connection reaches the other side with t
   await protection.setProtectByHand(atA, true);
   await a.restart();
   expect(textsOf(atB)).toEqual(["hello", expect.stringContaining("1 minute")]);
+  expect(atB.messages[0]?.reaction).toBe("👍");
   expect(b.app.protection.isProtectedByPeer(a.app.relayAccountId)).toBe(true);
 });
 

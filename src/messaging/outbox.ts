@@ -8,7 +8,7 @@ import type { Message } from "../records/message.ts";
 import type { EnvelopeOptions } from "./outgoing.ts";
 import { Redrive, type RedriveOptions } from "./redrive.ts";
 import { resendBody } from "./resend-body.ts";
-import { type Fails, givenUp, isStuck } from "./stuck.ts";
+import { type Fails, givenUp, isGivenUp, isStuck } from "./stuck.ts";
 import { bodyBytes } from "./wire-body.ts";
 
 export type SentMessage = Message & { wireId: string };
@@ -149,13 +149,22 @@ export class Outbox extends Family {
   }
 
   retryStuck(message: Message): void {
-    if (!message.wireId) return;
-    this.withdrawn.delete(message.wireId);
-    this.#fails.delete(message.wireId);
+    const { wireId } = message;
+    if (!wireId) return;
+    if (isGivenUp(this.#fails.get(wireId))) this.#rename(message);
+    this.#fails.delete(wireId);
     this.#saveFails();
     this.app.log("msg", "outbox_retry_asked", { wire: message.wireId });
     this.app.changed(message);
     this.app.aside("outbox_fail", this.flushOutbox());
+  }
+
+  /** The other side drops what has the old name, since it was taken back. */
+  #rename(message: Message): void {
+    const { conversations, messageStore, outgoing } = this.app;
+    const chat = conversations.all.find(({ messages }) => messages.includes(message));
+    message.wireId = outgoing.newWireId();
+    if (chat) this.app.aside("outbox_fail", messageStore.insertMessage(chat.contact.id, message));
   }
 
   #saveFails(): void {

@@ -4,8 +4,12 @@ export type Fails = readonly [count: number, first: number];
 const mostFails = 6;
 const patience = 3_600_000;
 
-/** As if it had never worked. */
+/** The user has taken it back. It counts as if it had never worked. */
 export const givenUp: Fails = [mostFails, 0];
+
+export function isGivenUp(fails: Fails | undefined): boolean {
+  return fails?.[1] === 0;
+}
 
 /** Neither by many failures in a row nor by one of long ago. */
 export function isStuck(fails: Fails | undefined, now: number): boolean {
