@@ -47,8 +47,9 @@ export async function benchIncoming(relay: string, browser: Browser, machine: Pl
   const [alone = 0] = await run(open, waiting / 10);
   await send(waiting);
   const [whole = 0, frame = 0] = await run(place, waiting);
+  const [usual = 0] = await run(rest, 20_000);
   report("a message that waited", ["in its chat", whole], ["only opened", alone]);
-  console.log(`meanwhile the longest frame took ${frame.toFixed(0)} ms`);
+  console.log(`meanwhile the longest frame took ${frame.toFixed(0)} ms, and ${usual.toFixed(0)} ms at rest`);
   await Promise.all([program.stop(), velmura.stop()]);
 }
 
@@ -70,6 +71,18 @@ async function open(count: number): Promise<number[]> {
   // The class has its own again.
   Reflect.deleteProperty(incoming, "handleIncoming");
   return [(performance.now() - started) / count];
+}
+
+/** Runs in the page. */
+async function rest(ms: number): Promise<number[]> {
+  const end = performance.now() + ms;
+  let [last, longest] = [performance.now(), 0];
+  while (last < end) {
+    const now = await new Promise<number>((resolve) => requestAnimationFrame(resolve));
+    longest = Math.max(longest, now - last);
+    last = now;
+  }
+  return [longest];
 }
 
 /** Runs in the page. */
