@@ -19,8 +19,11 @@ export class Messages extends Family {
     message.edited = true;
     this.app.changed(message);
     log("msg", "edit", { wire: message.wireId });
-    await messageStore.updateMessageText(conversation.contact.id, message.id, text);
-    await this.#tell(conversation, message, { op: "edit", text }, { siblings: true });
+    // At the same time, so that no end comes in between.
+    await Promise.all([
+      messageStore.updateMessageText(conversation.contact.id, message.id, text),
+      this.#tell(conversation, message, { op: "edit", text }, { siblings: true }),
+    ]);
   }
 
   /** Takes an own message away on both sides. */
@@ -98,9 +101,12 @@ export class Messages extends Family {
     else if (reaction) reactionsBy.set(member, reaction);
     else reactionsBy.delete(member);
     this.app.changed(message);
-    if (member) await messageStore.setReactionsBy(contact.id, message.id, reactionsBy);
-    else await messageStore.setReaction(contact.id, message.id, reaction);
-    await this.#tell(conversation, message, { op: "react", emoji: reaction ?? null });
+    await Promise.all([
+      member
+        ? messageStore.setReactionsBy(contact.id, message.id, reactionsBy)
+        : messageStore.setReaction(contact.id, message.id, reaction),
+      this.#tell(conversation, message, { op: "react", emoji: reaction ?? null }),
+    ]);
   }
 
   #takeOut(conversation: Conversation, message: Message): void {
