@@ -65,6 +65,7 @@ async function open(count: number): Promise<number[]> {
       if (opened) await sessions.ratchetDecrypt(opened.from, opened.inner);
       app.relayChannel?.ack(String(id));
       if (--left === 0) resolve();
+      return true;
     };
     link.connectChannel();
   });

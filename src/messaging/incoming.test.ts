@@ -132,6 +132,22 @@ test("a friend whose message is being placed when the lock falls stays a friend,
   expect(b.app.conversations.byId(atB.contact.id)?.messages).toMatchObject([{ text: "hi" }]);
 });
 
+test("whoever can't be told from others yet is heard later, without a new connection", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const { conversations, relay } = b.app;
+  const { fetchBundle } = relay;
+  Object.assign(relay, { fetchBundle: () => Promise.reject(new Error("no answer")) });
+  await a.app.contacts.addContact("", "", idOf(b));
+  const chat = a.app.conversations.byAccount(idOf(b));
+  // The first envelope begins the session, and what it holds isn't a message.
+  if (chat) await a.app.outgoing.write(chat, "hello");
+  await a.clock.skip(minutes(11));
+  expect(conversations.byAccount(idOf(a))).toBeUndefined();
+  Object.assign(relay, { fetchBundle });
+  await a.clock.skip(minutes(5));
+  expect(conversations.byAccount(idOf(a))?.messages).toMatchObject([{ text: "hello" }]);
+});
+
 test("what was opened without a connection isn't opened again when the relay brings it again", async () => {
   const [{ app, clock, relay }] = await phones(1, { registered: true });
   const [opened, done]: [string[], string[]] = [[], []];

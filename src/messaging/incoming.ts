@@ -28,9 +28,10 @@ interface Arrival {
 
 /**
  * What the relay is told of an envelope. "done": it needn't come again. "again": it has to, since something is missing
- * here. "broken": it can't be opened, and if it comes again it is done.
+ * here, or "later", since nobody can tell now who wrote it. "broken": it can't be opened, and if it comes again it is
+ * done.
  */
-type Fate = "done" | "again" | "broken";
+type Fate = "done" | "again" | "later" | "broken";
 
 /** So often an envelope may come without being opened. */
 const mostFailures = 3;
@@ -49,6 +50,8 @@ export class Incoming extends Family {
   readonly #failures = new RecentMap<number>(200);
   /** The relay may have one envelope under two ids. */
   readonly #seen = new WireSeen();
+  /** Accounts in whose name somebody writes, and nobody can tell yet whether they do. */
+  readonly #undecided = new RecentMap<true>(500);
   /** Who has sent a sealed envelope lately. */
   readonly #sealers = new RecentMap<true>(500);
   readonly #unsealing = new Serial();
@@ -80,30 +83,31 @@ export class Incoming extends Family {
     this.#restedAt = clock.steady();
   }
 
-  /** Settles once the envelope is dealt with. */
-  async handleIncoming(payload: Json): Promise<void> {
+  /** Settles once the envelope is dealt with. False when that can only be done later. */
+  async handleIncoming(payload: Json): Promise<boolean> {
     const relayId = asText(payload.id);
-    if (relayId === undefined) return this.#take(payload, relayId);
+    if (relayId === undefined) return (await this.#take(payload, relayId)) !== "later";
     // The relay brings an envelope again at each join, and not all may be dealt with by then.
-    if (this.#underWay.has(relayId)) return;
+    if (this.#underWay.has(relayId)) return true;
     this.#underWay.add(relayId);
     try {
-      await this.#take(payload, relayId);
+      return (await this.#take(payload, relayId)) !== "later";
     } finally {
       this.#underWay.delete(relayId);
     }
   }
 
-  async #take(payload: Json, relayId: string | undefined): Promise<void> {
+  async #take(payload: Json, relayId: string | undefined): Promise<Fate> {
     const arrival = await this.#unsealing.run(() =>
       relayId !== undefined && this.#recent.has(relayId) ? "done" : this.#unseal(payload, relayId),
     );
     if (typeof arrival === "string") return this.#settle(relayId, arrival);
-    await this.#senders.run(arrival.from, async () => {
+    return this.#senders.run(arrival.from, async () => {
       const opened = await this.#open(arrival);
       if (typeof opened === "string") return this.#settle(relayId, opened);
-      this.#settle(relayId, "done");
+      const fate = this.#settle(relayId, "done");
       await this.#letters.place(relayId, opened);
+      return fate;
     });
   }
 
@@ -158,6 +162,7 @@ export class Incoming extends Family {
     });
     if (!body) return this.#unopened(arrival, why);
     this.#seen.opened(hash);
+    this.#undecided.delete(from);
     if (device === undefined) this.#trouble.nudgeDevlist(from);
     return letterOf(body);
   }
@@ -166,7 +171,12 @@ export class Incoming extends Family {
     { device, envelope, from, relayAt, relayId }: Arrival,
     why: "repeat" | "no_session" | "later" | "refused" | "failed",
   ): Fate {
-    if (why === "later") return "again";
+    // What follows such an envelope may be part of the session that it begins.
+    if (why === "later" || (why === "no_session" && this.#undecided.has(from))) {
+      this.#undecided.set(from, true);
+      return "later";
+    }
+    this.#undecided.delete(from);
     if (why === "repeat" || why === "refused") return "done";
     const { log } = this.app;
     const t = orNone(() => Envelope.read(envelope).type);
@@ -186,13 +196,15 @@ export class Incoming extends Family {
     return count;
   }
 
-  #settle(relayId: string | undefined, fate: Fate): void {
+  #settle(relayId: string | undefined, fate: Fate): Fate {
     const { identity, relayChannel } = this.app;
     // Without keys nothing opens: that says nothing about the envelope.
-    if (relayId === undefined || fate === "again" || (fate === "broken" && !identity)) return;
+    const comesAgain = fate === "again" || fate === "later" || (fate === "broken" && !identity);
+    if (relayId === undefined || comesAgain) return fate;
     this.#recent.set(relayId, true);
     // Without a connection it comes again, and what waits to be sent isn't crowded out.
     if (fate === "done" && relayChannel?.joined) relayChannel.ack(relayId);
+    return fate;
   }
 
   /** Also one that isn't loaded, or that was deleted here, maybe with its chat. */

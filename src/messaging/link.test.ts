@@ -28,7 +28,7 @@ test("what arrives too early is held once each, however much it is, and passed o
   const app = {
     log: (_: string, event: string) => logged.push(event),
     aside: (_: string, work: Promise<void>) => work,
-    incoming: { handleIncoming: async ({ id }: { id?: string }) => void passed.push(id) },
+    incoming: { handleIncoming: async ({ id }: { id?: string }) => passed.push(id) > 0 },
   };
   let open = false;
   const inbox = new Inbox(app as unknown as AppState, () => open);
