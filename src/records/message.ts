@@ -275,7 +275,7 @@ function isGif({ mediaKind, contentType }: Message): boolean {
   return mediaKind === "image" && contentType === "image/gif";
 }
 
-function isAlbumItem({ albumId, albumIdx = -1, albumN = 0, viewOnce, mediaKind }: Message): boolean {
+export function isAlbumItem({ albumId, albumIdx = -1, albumN = 0, viewOnce, mediaKind }: Message): boolean {
   const placed = albumId !== undefined && albumN > 1 && albumIdx >= 0 && albumIdx < albumN;
   return placed && !viewOnce && (mediaKind === "image" || mediaKind === "video");
 }
