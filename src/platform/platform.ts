@@ -314,6 +314,14 @@ export interface Desk {
   paste(): Promise<string>;
   /** Opens the system's sharing sheet; false when the user closed it. A PNG stays behind where only texts are taken. */
   share(what: { title?: string; text?: string; url?: string; picture?: SharedPicture }): Promise<boolean>;
+  /** Hands files to the sharing sheet, and where there is none for them, saves them. False when the user closed it. */
+  handOver(files: readonly HandedFile[]): Promise<boolean>;
+}
+
+export interface HandedFile {
+  readonly name: string;
+  readonly type: string;
+  readonly bytes: Uint8Array;
 }
 
 interface SharedPicture {

@@ -7,16 +7,32 @@ export const pageDesk: Desk = {
   async share({ picture, ...words }) {
     if (!("share" in navigator)) throw new PlatformError("not-available", "this browser can't share");
     const files = picture ? [new File([picture.png as BlobPart], picture.name, { type: "image/png" })] : [];
-    const what = files.length > 0 && navigator.canShare?.({ files }) ? { ...words, files } : words;
-    try {
-      await navigator.share(what);
-      return true;
-    } catch (error) {
-      if ((error as Error).name === "AbortError") return false;
-      throw error;
-    }
+    return offer(files.length > 0 && navigator.canShare?.({ files }) ? { ...words, files } : words);
+  },
+  async handOver(handed) {
+    const files = handed.map(({ bytes, name, type }) => new File([bytes as BlobPart], name, { type }));
+    // Browsers say that they can, and then refuse most kinds of files.
+    const shared = navigator.canShare?.({ files }) ? await offer({ files }).catch(() => {}) : undefined;
+    if (shared === undefined) files.forEach(save);
+    return shared ?? true;
   },
 };
+
+async function offer(what: ShareData): Promise<boolean> {
+  try {
+    await navigator.share(what);
+    return true;
+  } catch (error) {
+    if ((error as Error).name === "AbortError") return false;
+    throw error;
+  }
+}
+
+function save(file: File): void {
+  const href = URL.createObjectURL(file);
+  Object.assign(document.createElement("a"), { href, download: file.name }).click();
+  URL.revokeObjectURL(href);
+}
 
 export function pageNotices(): Notices {
   const shown = new Map<string, Notification>();
