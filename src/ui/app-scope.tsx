@@ -25,9 +25,14 @@ export function useAppState(): AppState {
  */
 export function useApp<T>(select: (app: AppState) => T): T {
   const { app, subscribe } = useScope();
+  return useSelected(subscribe, () => select(app));
+}
+
+/** The same for anything else that tells of its changes. */
+export function useSelected<T>(subscribe: Scope["subscribe"], select: () => T): T {
   const last = useRef<{ value: T }>(undefined);
   return useSyncExternalStore(subscribe, () => {
-    const value = select(app);
+    const value = select();
     if (!last.current || !sameValues(last.current.value, value)) last.current = { value };
     return last.current.value;
   });

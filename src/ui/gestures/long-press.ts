@@ -1,0 +1,62 @@
+import { type MouseEvent, type PointerEvent, useEffect, useRef } from "react";
+import type { Timer } from "../../platform/clock.ts";
+import { useAppState } from "../app-scope.tsx";
+
+const longEnough = 500;
+/** How far a pointer may stray and still stand where it is. */
+export const slop = 8;
+
+/**
+ * For what can be held down, and for what has a menu: a right click or the keyboard's menu key opens that, and without a
+ * menu of its own they count as a long press. Spread what this gives over the element.
+ */
+export function useLongPress(onLongPress: (() => void) | undefined, onMenu = onLongPress) {
+  const { clock } = useAppState();
+  const press = useRef<{ x: number; y: number; touch: boolean; timer: Timer }>(undefined);
+  const held = useRef(false);
+
+  function release(): void {
+    press.current?.timer.stop();
+    press.current = undefined;
+  }
+
+  function hold(): void {
+    release();
+    held.current = true;
+    onLongPress?.();
+  }
+
+  useEffect(() => () => press.current?.timer.stop(), []);
+  return {
+    onPointerDown({ button, clientX: x, clientY: y, pointerType }: PointerEvent) {
+      release();
+      held.current = false;
+      if (button !== 0 || !onLongPress) return;
+      press.current = { x, y, touch: pointerType !== "mouse", timer: clock.after(longEnough, hold) };
+    },
+    onPointerMove({ clientX, clientY }: PointerEvent) {
+      const at = press.current;
+      if (at && Math.hypot(clientX - at.x, clientY - at.y) > slop) release();
+    },
+    onPointerUp: release,
+    onPointerCancel: release,
+    onPointerLeave: release,
+    onKeyDown() {
+      held.current = false;
+    },
+    // The end of a long press is no tap.
+    onClickCapture(click: MouseEvent) {
+      if (!held.current) return;
+      held.current = false;
+      click.preventDefault();
+      click.stopPropagation();
+    },
+    onContextMenu(asked: MouseEvent) {
+      if (!onMenu) return;
+      asked.preventDefault();
+      // A finger that rests asks for the browser's menu as well, sooner or later than our own time is up.
+      if (press.current?.touch) hold();
+      else if (!held.current) onMenu();
+    },
+  };
+}

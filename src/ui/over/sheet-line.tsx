@@ -1,0 +1,40 @@
+import type { ReactNode } from "react";
+import type { Words } from "../../language/lang.ts";
+import { GradientIcon } from "../elements/gradient.tsx";
+import { Icon, type IconName } from "../elements/icon.tsx";
+import { Text, worded } from "../text/text.tsx";
+import styles from "./sheet-line.module.css";
+
+export interface SheetLineProps {
+  icon: IconName;
+  label: Words;
+  subtitle?: Words | undefined;
+  danger?: boolean | undefined;
+  /** For a menu of many lines. */
+  dense?: boolean;
+  trailing?: ReactNode;
+  onTap: () => void;
+  testId?: string | undefined;
+}
+
+/** One thing that a sheet offers to do. */
+export function SheetLine({ icon, label, subtitle, danger, dense, trailing, onTap, testId }: SheetLineProps) {
+  const Sign = danger ? Icon : GradientIcon;
+  return (
+    <button
+      type="button"
+      className={styles.line}
+      data-danger={danger}
+      data-dense={dense}
+      data-testid={testId}
+      onClick={onTap}
+    >
+      <Sign name={icon} />
+      <span className={styles.texts}>
+        <Text {...worded(label)} className={styles.label} />
+        {subtitle && <Text {...worded(subtitle)} className={styles.subtitle} />}
+      </span>
+      {trailing}
+    </button>
+  );
+}
