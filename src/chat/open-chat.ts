@@ -1,0 +1,15 @@
+import type { AppState } from "../app/app-state.ts";
+import type { Conversation } from "../records/conversation.ts";
+import { useAppState } from "../ui/app-scope.tsx";
+import { useTwoPane } from "../ui/two-pane.tsx";
+import { type ChatDetailProps, ChatDetailScreen } from "./chat-detail-screen.tsx";
+
+export function openChatPage({ pages }: AppState, chat: ChatDetailProps): void {
+  pages.open(ChatDetailScreen, chat);
+}
+
+/** Opens a conversation beside the list where there is room, and elsewhere as a page. */
+export function useOpenChat(): (conversation: Conversation) => void {
+  const app = useAppState();
+  return useTwoPane()?.open ?? ((conversation) => openChatPage(app, { conversation }));
+}

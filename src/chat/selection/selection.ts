@@ -1,0 +1,24 @@
+import type { DisplayRow } from "../../records/media-album.ts";
+import type { Visit } from "../visit.ts";
+
+/** The rows that the user has picked, to do one thing with all of them. */
+export class Selection {
+  /** Each by the id of its first message. */
+  readonly picked = new Set<string>();
+
+  constructor(private readonly visit: Visit) {}
+
+  get selecting(): boolean {
+    return this.picked.size > 0;
+  }
+
+  toggleRow({ message: { id } }: DisplayRow): void {
+    if (!this.picked.delete(id)) this.picked.add(id);
+    this.visit.changed();
+  }
+
+  clearPicks(): void {
+    this.picked.clear();
+    this.visit.changed();
+  }
+}

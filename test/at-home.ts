@@ -1,0 +1,91 @@
+import type { Page } from "playwright-core";
+import { onTestFinished, vi } from "vitest";
+import type { TestRelay } from "../relay/relay.ts";
+import type { AppState } from "../src/app/app-state.ts";
+import { Program } from "../src/app/program.ts";
+import { build } from "../src/build.ts";
+import { openEventLog } from "../src/platform/node/event-log.ts";
+import { NodePlatform } from "../src/platform/node/node-platform.ts";
+import type { Conversation } from "../src/records/conversation.ts";
+import { emptyFolder } from "./folder.ts";
+import type { Velmura } from "./velmura.ts";
+import { openWindow } from "./window.ts";
+
+/** Somebody else, without a window and in real time. */
+export interface Friend {
+  app: AppState;
+  /** Their chat with the window's user. */
+  chat: Conversation;
+  /** The id of the chat that the window has with them. */
+  chatId: string;
+  say(text: string): void;
+}
+
+interface Home {
+  velmura: Velmura;
+  page: Page;
+  relay: TestRelay;
+}
+
+/** A window whose user has an account, has seen the tour, and isn't asked for a PIN. */
+export async function atHome(size?: { width: number; height: number }): Promise<Home> {
+  const home = await openWindow();
+  if (size) await home.page.setViewportSize(size);
+  await inWindow(home.page, async ({ accountPin, onboarding }) => {
+    accountPin.deferPinSetup();
+    await onboarding.quickStart();
+    await onboarding.markTourSeen();
+  });
+  return home;
+}
+
+/** Somebody whom the window's user has added under this name, and who has added them. */
+export async function friendOf({ page, relay }: Home, name = "Bea"): Promise<Friend> {
+  const app = await somebody(relay);
+  const [chatId, user] = await inWindow(
+    page,
+    async ({ contacts, conversations, relayAccountId = "" }, [name, account]) => {
+      await contacts.addContact(name, "", account);
+      return [conversations.byAccount(account)?.contact.id, relayAccountId] as const;
+    },
+    [name, app.relayAccountId ?? ""] as const,
+  );
+  await app.contacts.addContact("", "", user);
+  const chat = app.conversations.byAccount(user);
+  if (!chat || !chatId) throw new Error("there is no such chat");
+  return { app, chat, chatId, say: (text) => app.outgoing.sendMessage(chat, text) };
+}
+
+/** A window that shows its chat with a friend. */
+export async function inChat(size?: { width: number; height: number }): Promise<Home & { friend: Friend }> {
+  const home = await atHome(size);
+  const friend = await friendOf(home);
+  await home.page.getByTestId(`chat-${friend.chatId}`).click();
+  await home.page.getByRole("textbox", { name: "Message" }).waitFor();
+  return { ...home, friend };
+}
+
+/** An account at this relay that knows nobody yet. */
+export async function somebody(relay: TestRelay): Promise<AppState> {
+  const folder = await emptyFolder();
+  const machine = await NodePlatform.open({ folder, eventLog: await openEventLog(folder, build) });
+  const program = await Program.open(machine, { ...build, relay: relay.url });
+  onTestFinished(async () => {
+    await program.stop();
+    await machine.stop();
+    await machine.eventLog.flush();
+  });
+  await program.start();
+  await program.app.onboarding.quickStart();
+  await vi.waitUntil(() => program.app.link.channelJoined, { timeout: 30_000 });
+  return program.app;
+}
+
+/** Runs in the page, so `work` knows nothing but what it is given. */
+export function inWindow<Result, Given = undefined>(
+  page: Page,
+  work: (app: AppState, given: Given) => Result,
+  given?: Given,
+): Promise<Awaited<Result>> {
+  return page.evaluate(`(${work})(window.velmura.app, ${JSON.stringify(given)})`);
+}
