@@ -1,5 +1,5 @@
 import { Text } from "../ui/text/text.tsx";
-import { ChatsScreen } from "./chats-screen.tsx";
+import { ChatsScreen } from "./chats/chats-screen.tsx";
 
 /** Where an account that is open begins. */
 export function HomeScreen() {

@@ -1,6 +1,6 @@
-import { useOpenChat } from "../chat/open-chat.ts";
-import { useApp, useAppState } from "../ui/app-scope.tsx";
-import { Text } from "../ui/text/text.tsx";
+import { useOpenChat } from "../../chat/open-chat.ts";
+import { useApp, useAppState } from "../../ui/app-scope.tsx";
+import { Text } from "../../ui/text/text.tsx";
 
 /** All chats of the account. */
 export function ChatsScreen() {
