@@ -16,14 +16,22 @@ export class Disappearing extends Family {
     return this.#timers.get(conversation) ?? 0;
   }
 
-  /** The user's choice: the other side follows it. Gives why it may not be. */
+  /** Why the user may not set the timer of this chat. */
+  refusalFor({ contact, group }: Conversation): string | undefined {
+    const may = !isGroup(contact) || group?.admins.includes(this.app.relayAccountId ?? "");
+    return may ? undefined : "Only an admin can change disappearing messages.";
+  }
+
+  /** The user's choice, which holds at once: the other side follows it. Gives why it may not be. */
   async setDisappearing(conversation: Conversation, seconds: number): Promise<string | undefined> {
-    const { contact, group } = conversation;
-    const { controls, outgoing, relayAccountId = "" } = this.app;
-    if (isGroup(contact) && !group?.admins.includes(relayAccountId))
-      return "Only an admin can change disappearing messages.";
-    await this.put(contact.id, seconds);
-    outgoing.insertSystemNotice(conversation, `You ${change(seconds)}`);
+    const { id } = conversation.contact;
+    const { controls, outgoing } = this.app;
+    const refusal = this.refusalFor(conversation);
+    if (refusal) return refusal;
+    const saved = this.put(id, seconds);
+    const inForce = this.disappearForId(id);
+    await saved;
+    outgoing.insertSystemNotice(conversation, `You ${change(inForce)}`);
     this.app.log("msg", "disappear_set", { sec: seconds });
     this.app.changed(conversation);
     await controls.tell(conversation, { op: "disappear", sec: Math.max(0, seconds) });

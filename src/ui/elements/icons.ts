@@ -1,4 +1,6 @@
 // The icons in use, by the names of their files in camel case. Whoever needs another adds its line.
+
+export { default as timerOutlined } from "@material-design-icons/svg/outlined/timer.svg?raw";
 export { default as add } from "@material-design-icons/svg/round/add.svg?raw";
 export { default as addReaction } from "@material-design-icons/svg/round/add_reaction.svg?raw";
 export { default as arrowBack } from "@material-design-icons/svg/round/arrow_back.svg?raw";
@@ -36,9 +38,11 @@ export { default as gavel } from "@material-design-icons/svg/round/gavel.svg?raw
 export { default as gppMaybe } from "@material-design-icons/svg/round/gpp_maybe.svg?raw";
 export { default as groups } from "@material-design-icons/svg/round/groups.svg?raw";
 export { default as help } from "@material-design-icons/svg/round/help.svg?raw";
+export { default as hourglassBottom } from "@material-design-icons/svg/round/hourglass_bottom.svg?raw";
 export { default as info } from "@material-design-icons/svg/round/info.svg?raw";
 export { default as key } from "@material-design-icons/svg/round/key.svg?raw";
 export { default as language } from "@material-design-icons/svg/round/language.svg?raw";
+export { default as localFireDepartment } from "@material-design-icons/svg/round/local_fire_department.svg?raw";
 export { default as lock } from "@material-design-icons/svg/round/lock.svg?raw";
 export { default as lockOpen } from "@material-design-icons/svg/round/lock_open.svg?raw";
 export { default as lockReset } from "@material-design-icons/svg/round/lock_reset.svg?raw";
@@ -52,14 +56,17 @@ export { default as person } from "@material-design-icons/svg/round/person.svg?r
 export { default as personAdd } from "@material-design-icons/svg/round/person_add.svg?raw";
 export { default as pin } from "@material-design-icons/svg/round/pin.svg?raw";
 export { default as publishedWithChanges } from "@material-design-icons/svg/round/published_with_changes.svg?raw";
+export { default as radioButtonUnchecked } from "@material-design-icons/svg/round/radio_button_unchecked.svg?raw";
 export { default as reply } from "@material-design-icons/svg/round/reply.svg?raw";
 export { default as restartAlt } from "@material-design-icons/svg/round/restart_alt.svg?raw";
 export { default as restore } from "@material-design-icons/svg/round/restore.svg?raw";
 export { default as schedule } from "@material-design-icons/svg/round/schedule.svg?raw";
 export { default as search } from "@material-design-icons/svg/round/search.svg?raw";
+export { default as send } from "@material-design-icons/svg/round/send.svg?raw";
 export { default as share } from "@material-design-icons/svg/round/share.svg?raw";
 export { default as shield } from "@material-design-icons/svg/round/shield.svg?raw";
 export { default as star } from "@material-design-icons/svg/round/star.svg?raw";
+export { default as timer } from "@material-design-icons/svg/round/timer.svg?raw";
 export { default as touchApp } from "@material-design-icons/svg/round/touch_app.svg?raw";
 export { default as verified } from "@material-design-icons/svg/round/verified.svg?raw";
 export { default as verifiedUser } from "@material-design-icons/svg/round/verified_user.svg?raw";
