@@ -39,9 +39,11 @@ export { default as gppMaybe } from "@material-design-icons/svg/round/gpp_maybe.
 export { default as groups } from "@material-design-icons/svg/round/groups.svg?raw";
 export { default as help } from "@material-design-icons/svg/round/help.svg?raw";
 export { default as hourglassBottom } from "@material-design-icons/svg/round/hourglass_bottom.svg?raw";
+export { default as image } from "@material-design-icons/svg/round/image.svg?raw";
 export { default as info } from "@material-design-icons/svg/round/info.svg?raw";
 export { default as key } from "@material-design-icons/svg/round/key.svg?raw";
 export { default as language } from "@material-design-icons/svg/round/language.svg?raw";
+export { default as link } from "@material-design-icons/svg/round/link.svg?raw";
 export { default as localFireDepartment } from "@material-design-icons/svg/round/local_fire_department.svg?raw";
 export { default as lock } from "@material-design-icons/svg/round/lock.svg?raw";
 export { default as lockOpen } from "@material-design-icons/svg/round/lock_open.svg?raw";
@@ -70,5 +72,6 @@ export { default as timer } from "@material-design-icons/svg/round/timer.svg?raw
 export { default as touchApp } from "@material-design-icons/svg/round/touch_app.svg?raw";
 export { default as verified } from "@material-design-icons/svg/round/verified.svg?raw";
 export { default as verifiedUser } from "@material-design-icons/svg/round/verified_user.svg?raw";
+export { default as videocam } from "@material-design-icons/svg/round/videocam.svg?raw";
 export { default as visibility } from "@material-design-icons/svg/round/visibility.svg?raw";
 export { default as visibilityOff } from "@material-design-icons/svg/round/visibility_off.svg?raw";

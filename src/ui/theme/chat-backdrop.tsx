@@ -1,5 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useState } from "react";
 import { useAppState } from "../app-scope.tsx";
+import { BytesPicture } from "../elements/bytes-picture.tsx";
 import styles from "./chat-backdrop.module.css";
 import { type Paint, Painting } from "./painting.tsx";
 import { useTheme } from "./themed.tsx";
@@ -22,7 +23,11 @@ export function ChatBackdrop({ picture, children }: ChatBackdropProps) {
         wallpaper={picture ? "none" : chat.wallpaper}
         ground={picture ? tokens.palette.chatBg : chat.background}
       />
-      {picture && <PictureOf bytes={picture} />}
+      {picture && (
+        <div className={styles.picture}>
+          <BytesPicture bytes={picture} testId="chat-picture" />
+        </div>
+      )}
       {!picture && image && <PictureAt path={image} onMissing={setMissing} />}
       <div className={styles.content}>{children}</div>
     </div>
@@ -41,16 +46,6 @@ export function WallpaperPainting({ wallpaper, ground, opacity = 0.07 }: Wallpap
     [wallpaper, ground, opacity],
   );
   return <Painting paint={paint} />;
-}
-
-function PictureOf({ bytes }: { bytes: Uint8Array<ArrayBuffer> }) {
-  const [address, setAddress] = useState<string>();
-  useEffect(() => {
-    const made = URL.createObjectURL(new Blob([bytes]));
-    setAddress(made);
-    return () => URL.revokeObjectURL(made);
-  }, [bytes]);
-  return <img className={styles.picture} src={address} alt="" data-testid="chat-picture" />;
 }
 
 function PictureAt({ path, onMissing }: { path: string; onMissing: (path: string) => void }) {
