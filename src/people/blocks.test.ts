@@ -12,6 +12,9 @@ test("somebody is blocked wholly or in part, and never both", async () => {
   expect([...state(), blocks.blocksMessages("x")]).toEqual([true, 0, true, true]);
   await blocks.setBlockFlag("x", blockMessages, true);
   expect(state()).toEqual([false, 1, false]);
+  await blocks.setBlocked("x", true);
+  await blocks.setBlockFlag("x", blockMessages, false);
+  expect(state()).toEqual([false, blockAudio | blockVideo, false]);
   await blocks.setBlockFlag("x", 7, true);
   await blocks.setBlocked("x", false);
   await phone.restart();

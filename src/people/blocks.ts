@@ -52,13 +52,13 @@ export class Blocks extends Family {
     await this.#changed(on ? "blocked" : "unblocked", { acct: shortId(accountId) });
   }
 
+  /** When one thing is let through of somebody who is wholly blocked, the others stay blocked. */
   async setBlockFlag(accountId: string, bits: number, on: boolean): Promise<void> {
-    const before = this.flagsFor(accountId);
+    const before = !on && this.isBlocked(accountId) ? everything : this.flagsFor(accountId);
     const flags = on ? before | bits : before & ~bits;
-    if (flags) {
-      this.blockFlags.set(accountId, flags);
-      this.blockedPeers.delete(accountId);
-    } else this.blockFlags.delete(accountId);
+    this.blockedPeers.delete(accountId);
+    if (flags) this.blockFlags.set(accountId, flags);
+    else this.blockFlags.delete(accountId);
     await this.#changed("block_flags", { acct: shortId(accountId), f: flags });
   }
 
