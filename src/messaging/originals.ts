@@ -63,15 +63,11 @@ export class Originals extends Family {
   }
 
   #keepersIn({ contact, group }: Conversation): string[] {
-    const { contacts, conversations, handles, relayAccountId } = this.app;
+    const { contacts, relayAccountId } = this.app;
     if (!group)
       return this.peersKeepOriginals.has(contact.accountId) ? [contacts.contactDisplay(contact)] : [];
     return group.members
       .filter((account) => account !== relayAccountId && this.peersKeepOriginals.has(account))
-      .map((account) => {
-        const handle = handles.peerHandles.get(account);
-        const chat = conversations.byAccount(account);
-        return handle ? `:${handle}` : chat ? contacts.contactDisplay(chat.contact) : account.slice(0, 6);
-      });
+      .map((account) => contacts.groupSenderLabel(account));
   }
 }

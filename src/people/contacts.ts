@@ -97,6 +97,17 @@ export class Contacts extends Family {
     return name && `:${name}`;
   }
 
+  /** What a member of a group is called there. */
+  groupSenderLabel(accountId: string | undefined): string {
+    if (!accountId) return "";
+    const { conversations, handles, relayAccountId } = this.app;
+    if (accountId === relayAccountId) return "You";
+    const handle = handles.peerHandles.get(accountId);
+    if (handle) return `:${handle}`;
+    const contact = conversations.byAccount(accountId)?.contact;
+    return contact?.nickname ? this.contactDisplay(contact) : accountId.slice(0, 6);
+  }
+
   /** Whether a message can be forwarded to them, or a group made with them. */
   isPickable({ contact, group }: Conversation): boolean {
     return !group && !isFocus(contact) && Boolean(contact.accountId) && !this.isOfficial(contact.accountId);
