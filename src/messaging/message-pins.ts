@@ -29,6 +29,7 @@ export class MessagePins extends Family {
 
   /** The loaded ones, in their order. */
   pinnedIn(conversation: Conversation): Message[] {
+    if (!this.#pins.has(conversation.contact.id)) return [];
     return conversation.messages.filter((message) => this.isPinned(conversation, message));
   }
 

@@ -19,6 +19,8 @@ interface VelmuraAppBarProps {
   back?: boolean;
   /** Whether it has a way home. */
   home?: boolean;
+  /** Has room for a title of two lines. */
+  tall?: boolean;
   /** For a page that isn't in the colours of the theme. */
   style?: Pick<CSSProperties, "background" | "color">;
   testId?: string;
@@ -32,6 +34,7 @@ export function VelmuraAppBar({
   bottom,
   back = true,
   home = true,
+  tall = false,
   style,
   testId,
 }: VelmuraAppBarProps) {
@@ -43,7 +46,7 @@ export function VelmuraAppBar({
   const showsMark = home && leave && layer === "main";
   return (
     <header className={styles.bar} style={style} data-testid={testId}>
-      <div className={styles.row}>
+      <div className={styles.row} data-tall={tall}>
         {first && <div className={styles.leading}>{first}</div>}
         <Title className={styles.title}>
           {isWords(title) ? <Text {...worded(title)} maxLines={1} /> : title}

@@ -17,6 +17,8 @@ export interface MenuItem<Value> {
   verbatim?: boolean;
   subtitle?: string;
   icon?: IconName;
+  /** The colour of its icon. A danger colours the label too. */
+  tone?: "accent" | "brand" | "danger";
   /** In a menu of which one thing holds, whether it is this one. */
   chosen?: boolean;
   weight?: number;
@@ -116,11 +118,11 @@ function Entry({ entry, choose }: { entry: MenuEntry<unknown>; choose: (value: u
         {entry.heading}
       </Text>
     );
-  const { value, label, verbatim = false, subtitle, icon, chosen, weight = 600, after, testId } = entry;
+  const { value, label, verbatim = false, subtitle, icon, tone, chosen, weight = 600, after, testId } = entry;
   const role =
     chosen === undefined ? { role: "menuitem" } : { role: "menuitemradio", "aria-checked": chosen };
   return (
-    <button type="button" {...role} data-testid={testId} onClick={() => choose(value)}>
+    <button type="button" {...role} data-tone={tone} data-testid={testId} onClick={() => choose(value)}>
       {icon && <Icon name={icon} size={18} />}
       <span className={styles.texts}>
         <Text {...worded(label)} verbatim={verbatim} maxLines={1} style={{ fontWeight: weight }} />

@@ -1,0 +1,96 @@
+import { tr } from "../../language/tr.ts";
+import { velmuraConfirm } from "../../ui/over/dialogs.tsx";
+import type { Place } from "../../ui/over/place.ts";
+import { showVelmuraSnack } from "../../ui/over/snacks.ts";
+import { showDisappearingSheet } from "../composer/disappearing-sheet.tsx";
+import type { Visit } from "../visit.ts";
+import { type Actions, type Asked, chatActions, withAccount } from "./chat-actions.ts";
+
+interface InChat extends Asked {
+  visit: Visit;
+  /** Closes this chat's page, or the pane in which it lies. */
+  close: (() => void) | undefined;
+}
+
+const actions = {
+  ...chatActions,
+  disappear: ({ here, conversation }) => showDisappearingSheet(here, conversation),
+  protect: withAccount(toggleProtection),
+  delete_edit: withAccount(toggleDeleteEdit),
+  gallery: withAccount(toggleGallery),
+  clear: clearChat,
+  delete: deleteChat,
+} satisfies Actions<InChat>;
+
+export type MenuAction = keyof typeof actions;
+
+/** Does what the user has chosen for the open chat. */
+export async function onMenu(
+  here: Place,
+  visit: Visit,
+  value: MenuAction,
+  closePane?: () => void,
+): Promise<void> {
+  const { app, conversation } = visit;
+  await actions[value]({ here, app, conversation, visit, close: closePane ?? here.leave });
+}
+
+/** The sentences that explain a switch take a while to read. */
+function tell(here: Place, notice: string): void {
+  if (!here.gone) showVelmuraSnack(here, notice, { duration: Math.max(4000, notice.length * 50) });
+}
+
+async function toggleProtection({ here, app, conversation }: Asked, accountId: string): Promise<void> {
+  const on = !app.protection.protectedByMe.has(accountId);
+  await app.protection.setProtectByHand(conversation, on);
+  tell(
+    here,
+    on
+      ? "Screenshot protection on — their app is asked to block screenshots and screen recording. Velmura on a computer can’t block or notice them, and a camera can still photograph the screen."
+      : "Screenshot protection off for this chat.",
+  );
+}
+
+async function toggleDeleteEdit({ here, app, conversation }: Asked, accountId: string): Promise<void> {
+  const on = app.originals.keepsOriginalsFrom(accountId);
+  await app.originals.setPeerMayDeleteEdit(conversation, on);
+  tell(
+    here,
+    on
+      ? "Delete & Edit on — their deletes and edits change your copy too."
+      : "Delete & Edit off — you keep the original of what they send you. Their app tells them.",
+  );
+}
+
+async function toggleGallery({ here, app }: Asked, accountId: string): Promise<void> {
+  const on = !app.chatSettings.savesToGallery(accountId);
+  await app.chatSettings.setSaveToGalleryFor(accountId, on);
+  tell(
+    here,
+    on
+      ? "On for this chat — what arrives here is saved to your gallery."
+      : "Off for this chat — what arrives here stays sealed inside Velmura.",
+  );
+}
+
+async function clearChat({ here, app, conversation }: Asked): Promise<void> {
+  if (await confirm(here, "clear_chat")) await app.conversations.clearChat(conversation);
+}
+
+async function deleteChat({ here, app, conversation, visit, close }: InChat): Promise<void> {
+  if (!(await confirm(here, "delete_chat"))) return;
+  // Before the wait: afterwards the user may be in another chat, which has to stay.
+  if (!visit.ended.aborted) close?.();
+  await app.conversations.deleteConversation(conversation);
+}
+
+function confirm(here: Place, what: "clear_chat" | "delete_chat"): Promise<boolean> {
+  return velmuraConfirm(here, {
+    icon: what === "clear_chat" ? "cleaningServices" : "deleteOutline",
+    title: tr(what),
+    body: tr(`${what}_confirm`),
+    confirmLabel: tr(what),
+    cancelLabel: tr("cancel"),
+    danger: true,
+  });
+}
