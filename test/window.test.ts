@@ -96,7 +96,7 @@ test("the browser's way back leads from page to page, and each opener is answere
 
 test("while an account is being deleted, the window shows nothing of it", async () => {
   const { page } = await openWindow();
-  const home = page.getByRole("heading", { name: "Velmura", exact: true });
+  const home = page.getByTestId("home-screen");
   await page.evaluate(() => window.velmura?.app.onboarding.quickStart());
   await home.waitFor();
   await page.evaluate(() => {

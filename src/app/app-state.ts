@@ -1,6 +1,7 @@
 import type { VelmuraIdentity } from "../crypto/identity.ts";
 import { Devices } from "../devices/devices.ts";
 import { SelfSync } from "../devices/self-sync.ts";
+import { Home } from "../home/home.ts";
 import { Languages } from "../language/languages.ts";
 import { ChatExport } from "../messaging/chat-export.ts";
 import { ChatHistory } from "../messaging/chat-history.ts";
@@ -121,6 +122,7 @@ export class AppState extends Ground {
   readonly snacks = new Snacks(this);
   readonly avatarPhotos = new AvatarPhotos(this);
   readonly navigation = new Navigation(this);
+  readonly home = new Home(this);
   readonly deepLinks = new DeepLinks(this);
   readonly appearance = new Appearance(this);
   readonly cardPrefs = new CardPrefs(this);

@@ -1,3 +1,4 @@
+import { tabs } from "../home/home.ts";
 import { shortId } from "../platform/log-text.ts";
 import type { Conversation } from "../records/conversation.ts";
 import { Family } from "./family.ts";
@@ -9,14 +10,18 @@ const patience = 60_000;
 export class Navigation extends Family {
   /** The chat on the screen, by its id. */
   openChatId: string | undefined;
-  /** The tab of the home screen that is in front, as it counts them. */
-  homeTab = 0;
   /** Asks the home screen for its Data tab. */
   navToData = false;
   /** By its id, or by the account that it is with. */
   #openTarget: { chat: string; at: number } | undefined;
   #jumpWire: string | undefined;
   #toChats = false;
+
+  /** The tab of the home screen that is in front; to others the shop is 5. */
+  get homeTab(): number {
+    const { tab } = this.app.home;
+    return tab === tabs.shop ? 5 : tab;
+  }
 
   /** Leads from any page to the list of chats. */
   goHome(): void {

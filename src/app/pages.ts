@@ -55,6 +55,10 @@ export class Pages extends Family {
     return { id, answer };
   }
 
+  isOpen(View: unknown): boolean {
+    return this.stack.some((page) => page.View === View);
+  }
+
   /** Closes this page wherever it lies; the ones above it stay. */
   close(id: number, answer?: unknown): void {
     const page = this.stack.find((one) => one.id === id);

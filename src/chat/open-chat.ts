@@ -4,8 +4,8 @@ import { useAppState } from "../ui/app-scope.tsx";
 import { useTwoPane } from "../ui/two-pane.tsx";
 import { type ChatDetailProps, ChatDetailScreen } from "./chat-detail-screen.tsx";
 
-export function openChatPage({ pages }: AppState, chat: ChatDetailProps): void {
-  pages.open(ChatDetailScreen, chat);
+export function openChatPage({ home, pages }: AppState, chat: ChatDetailProps): void {
+  pages.open(ChatDetailScreen, { drafts: home.drafts, ...chat });
 }
 
 /** Opens a conversation beside the list where there is room, and elsewhere as a page. */

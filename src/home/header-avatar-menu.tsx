@@ -39,7 +39,13 @@ const actions: Partial<Record<Exclude<(typeof order)[number], "accounts" | "divi
 };
 
 /** The user's avatar, with what they can do about themselves and their accounts. */
-export function HeaderAvatarMenu({ children }: { children: ReactNode }) {
+export function HeaderAvatarMenu({
+  children,
+  testId = "header-menu",
+}: {
+  children: ReactNode;
+  testId?: string;
+}) {
   const here = usePlace();
   const { app } = here;
   const openMenu = useMenu();
@@ -56,12 +62,12 @@ export function HeaderAvatarMenu({ children }: { children: ReactNode }) {
       className={styles.button}
       label={name}
       aria-haspopup="menu"
-      data-testid="header-menu"
+      data-testid={testId}
       onClick={({ currentTarget }) => open(currentTarget)}
     >
       <span className={styles.avatar}>
         {children}
-        {dot && <span className={styles.dot} data-testid="header-menu-dot" />}
+        {dot && <span className={styles.dot} data-testid={`${testId}-dot`} />}
       </span>
     </TipButton>
   );

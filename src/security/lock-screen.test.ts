@@ -24,7 +24,7 @@ test("the lock hides all that there is until the PIN or the words are typed", {
     await expect.poll(() => page.getByRole("main").count()).toBe(1);
     expect(await page.getByText("a secret").count()).toBe(0);
   };
-  const home = page.getByRole("heading", { name: "Velmura", exact: true });
+  const home = page.getByTestId("home-screen");
 
   await page.evaluate(() => window.velmura?.app.appLock.lockNow());
   await lockedOnly();

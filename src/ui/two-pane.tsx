@@ -2,7 +2,7 @@ import { createContext, type ReactNode, useContext, useMemo } from "react";
 import type { Conversation } from "../records/conversation.ts";
 import type { Message } from "../records/message.ts";
 
-interface TwoPane {
+export interface TwoPane {
   /** The conversation beside the list. */
   readonly openId: string | undefined;
   readonly open: (conversation: Conversation, how?: { replyTo?: Message }) => void;
@@ -11,10 +11,16 @@ interface TwoPane {
 
 const TwoPaneContext = createContext<TwoPane | undefined>(undefined);
 
-/** Around a home that shows a conversation beside the list. */
-export function TwoPaneScope({ openId, open, closePane, children }: TwoPane & { children: ReactNode }) {
+/** Around a home that shows a conversation beside the list, `when` it has room for that. */
+export function TwoPaneScope({
+  when = true,
+  openId,
+  open,
+  closePane,
+  children,
+}: TwoPane & { when?: boolean; children: ReactNode }) {
   const panes = useMemo(() => ({ openId, open, closePane }), [openId, open, closePane]);
-  return <TwoPaneContext value={panes}>{children}</TwoPaneContext>;
+  return <TwoPaneContext value={when ? panes : undefined}>{children}</TwoPaneContext>;
 }
 
 /** Where there are two panes, a conversation opens in the one beside the list. Elsewhere it is a page of its own. */

@@ -1,6 +1,9 @@
 // The icons in use, by the names of their files in camel case. Whoever needs another adds its line.
 
+export { default as callOutlined } from "@material-design-icons/svg/outlined/call.svg?raw";
 export { default as shieldOutlined } from "@material-design-icons/svg/outlined/shield.svg?raw";
+export { default as shoppingCartOutlined } from "@material-design-icons/svg/outlined/shopping_cart.svg?raw";
+export { default as storageOutlined } from "@material-design-icons/svg/outlined/storage.svg?raw";
 export { default as timerOutlined } from "@material-design-icons/svg/outlined/timer.svg?raw";
 export { default as add } from "@material-design-icons/svg/round/add.svg?raw";
 export { default as addReaction } from "@material-design-icons/svg/round/add_reaction.svg?raw";
@@ -18,6 +21,7 @@ export { default as call } from "@material-design-icons/svg/round/call.svg?raw";
 export { default as cancel } from "@material-design-icons/svg/round/cancel.svg?raw";
 export { default as centerFocusStrong } from "@material-design-icons/svg/round/center_focus_strong.svg?raw";
 export { default as chatBubble } from "@material-design-icons/svg/round/chat_bubble.svg?raw";
+export { default as chatBubbleOutline } from "@material-design-icons/svg/round/chat_bubble_outline.svg?raw";
 export { default as check } from "@material-design-icons/svg/round/check.svg?raw";
 export { default as checkCircle } from "@material-design-icons/svg/round/check_circle.svg?raw";
 export { default as chevronLeft } from "@material-design-icons/svg/round/chevron_left.svg?raw";
@@ -45,6 +49,7 @@ export { default as fingerprint } from "@material-design-icons/svg/round/fingerp
 export { default as forward } from "@material-design-icons/svg/round/forward.svg?raw";
 export { default as gavel } from "@material-design-icons/svg/round/gavel.svg?raw";
 export { default as gppMaybe } from "@material-design-icons/svg/round/gpp_maybe.svg?raw";
+export { default as graphicEq } from "@material-design-icons/svg/round/graphic_eq.svg?raw";
 export { default as groups } from "@material-design-icons/svg/round/groups.svg?raw";
 export { default as help } from "@material-design-icons/svg/round/help.svg?raw";
 export { default as hourglassBottom } from "@material-design-icons/svg/round/hourglass_bottom.svg?raw";
@@ -81,8 +86,10 @@ export { default as search } from "@material-design-icons/svg/round/search.svg?r
 export { default as send } from "@material-design-icons/svg/round/send.svg?raw";
 export { default as share } from "@material-design-icons/svg/round/share.svg?raw";
 export { default as shield } from "@material-design-icons/svg/round/shield.svg?raw";
+export { default as shoppingCart } from "@material-design-icons/svg/round/shopping_cart.svg?raw";
 export { default as star } from "@material-design-icons/svg/round/star.svg?raw";
 export { default as starOutline } from "@material-design-icons/svg/round/star_outline.svg?raw";
+export { default as storage } from "@material-design-icons/svg/round/storage.svg?raw";
 export { default as timer } from "@material-design-icons/svg/round/timer.svg?raw";
 export { default as today } from "@material-design-icons/svg/round/today.svg?raw";
 export { default as touchApp } from "@material-design-icons/svg/round/touch_app.svg?raw";

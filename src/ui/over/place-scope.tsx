@@ -9,8 +9,10 @@ const PlaceContext = createContext<Surroundings>({});
 /** Where this view stands, for whatever it opens or has to say. */
 export function usePlace(): Place {
   const app = useAppState();
-  const { layer, sheets, leave } = useContext(PlaceContext);
-  const here = useMemo(() => new Place(app, layer, sheets, leave), [app, layer, sheets, leave]);
+  const { layer, sheets = "floating", leave } = useContext(PlaceContext);
+  const here = useMemo(() => new Place(app, layer, undefined, leave), [app, layer, leave]);
+  // It stays the same place when the window changes its width, or whoever waits for an answer would be gone.
+  here.sheets = sheets;
   useEffect(() => {
     here.closed = false;
     return () => {
@@ -29,6 +31,6 @@ export function PlaceScope({ children, ...changes }: Surroundings & { children: 
 }
 
 /** Around a wide layout, where a sheet from below would be far from the eye: they open as popups there. */
-export function PopupSheets({ children }: { children: ReactNode }) {
-  return <PlaceScope sheets="popup">{children}</PlaceScope>;
+export function PopupSheets({ when = true, children }: { when?: boolean; children: ReactNode }) {
+  return <PlaceScope sheets={when ? "popup" : undefined}>{children}</PlaceScope>;
 }

@@ -13,7 +13,7 @@ export class Place {
     readonly app: AppState,
     readonly layer: LayerName = "main",
     /** How a sheet opens: from below, as a popup in the middle, or as one that covers the popup it came from. */
-    readonly sheets: "floating" | "popup" | "nested" = "floating",
+    public sheets: "floating" | "popup" | "nested" = "floating",
     /** Closes the page that all this is on; there is no way out of the first one. */
     readonly leave?: () => void,
   ) {}
