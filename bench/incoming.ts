@@ -22,7 +22,9 @@ export async function benchIncoming(relay: string, browser: Browser, machine: Pl
   const { app } = program;
   await app.onboarding.quickStart();
   const account = await page.evaluate(async () => {
+    window.velmura?.app.accountPin.deferPinSetup();
     await window.velmura?.app.onboarding.quickStart();
+    await window.velmura?.app.onboarding.markTourSeen();
     return window.velmura?.app.relayAccountId ?? "";
   });
   // Others can seal to an account once it has said how.

@@ -49,6 +49,8 @@ class Person {
     const [folder = "", key = "", account = ""] = await page.evaluate(async () => {
       const { app, platform } = window.velmura ?? {};
       await app?.onboarding.quickStart();
+      await app?.onboarding.markTourSeen();
+      await app?.accountPin.setVelmuraPin("314159");
       const account = app?.relayAccountId ?? "";
       // Others can seal to an account once it has said how.
       while (!(await app?.relay.fetchBundle(account))?.caps.includes("sealed")) await app?.clock.sleep(100);

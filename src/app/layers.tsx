@@ -1,5 +1,7 @@
 import type { ComponentType, ReactNode } from "react";
+import { TourOverlay } from "../home/tour-overlay.tsx";
 import { LockScreen } from "../security/lock-screen.tsx";
+import { PinSetupGate } from "../security/pin-setup-gate.tsx";
 import { useApp, useAppState } from "../ui/app-scope.tsx";
 import { tellFailure } from "../ui/attempt.ts";
 import { Place } from "../ui/over/place.ts";
@@ -19,6 +21,8 @@ import { PageStack } from "./page-stack.tsx";
 const screens: Partial<Record<LayerName, ComponentType>> = {
   main: FirstScreen,
   lock: LockScreen,
+  tour: TourOverlay,
+  pinSetUp: PinSetupGate,
   launch: LaunchOverlay,
 };
 
@@ -48,7 +52,7 @@ function ShownLayers() {
     }
     const pages = <PageStack layer={name} Screen={Screen} />;
     return (
-      <Reach key={name} className={styles.layer} covered={covered}>
+      <Reach key={name} className={styles.layer} data-layer={name} covered={covered}>
         {name === "main" ? <Ground>{pages}</Ground> : pages}
       </Reach>
     );

@@ -1,6 +1,6 @@
 import { SettingsIconTone } from "../ui/elements/icon-orb.tsx";
 import { ListPanel } from "../ui/elements/panels.tsx";
-import { DoubleTapCard, NotificationsCard, QuickActionsCard } from "./settings-cards.tsx";
+import { DoubleTapCard, NotificationsCard, QuickActionsCard, ThemeSelector } from "./settings-cards.tsx";
 
 export function SettingsCards() {
   return (
@@ -9,6 +9,7 @@ export function SettingsCards() {
         <NotificationsCard />
         <QuickActionsCard />
         <DoubleTapCard />
+        <ThemeSelector />
       </ListPanel>
     </SettingsIconTone>
   );

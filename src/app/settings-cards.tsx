@@ -1,3 +1,4 @@
+import { useAppState } from "../ui/app-scope.tsx";
 import type { IconName } from "../ui/elements/icon.tsx";
 import { IconOrb } from "../ui/elements/icon-orb.tsx";
 import { PanelSection } from "../ui/elements/panels.tsx";
@@ -128,6 +129,27 @@ export function DoubleTapCard() {
       subtitle="One quick action on any message bubble. Off keeps a single tap instant."
       choices={doubleTaps}
       value={action}
+      onChanged={choose}
+    />
+  );
+}
+
+const themeModes = [
+  { value: "system", label: "System", icon: "brightnessAuto" },
+  { value: "light", label: "Light", icon: "lightMode" },
+  { value: "dark", label: "Dark", icon: "darkMode" },
+] as const;
+
+export function ThemeSelector() {
+  const { word } = useAppState().program.platform.device;
+  const [mode, choose] = useSetting("themeMode");
+  return (
+    <SettingsRadioGroup
+      icon="contrast"
+      title="Default Themes"
+      subtitle={`System follows your ${word}; Light and Dark stay put`}
+      choices={themeModes}
+      value={mode}
       onChanged={choose}
     />
   );

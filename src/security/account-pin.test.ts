@@ -119,7 +119,7 @@ test("a device without the words signs in with its own key, and learns the accou
   await a.app.accountPin.setVelmuraPin(first);
   await a.clock.settle();
   expect([accountPin.accountPinSet, accountPin.pinSetupDue]).toEqual([true, true]);
-  expect(await accountPin.confirmVelmuraPin(second)).toContain("4 tries left");
+  expect((await accountPin.confirmVelmuraPin(second))?.text).toContain("4 tries left");
   expect(await accountPin.confirmVelmuraPin(first)).toBeUndefined();
   expect(await secureStore.pinShare.read()).toBe(await a.app.secureStore.pinShare.read());
   expect([await accountPin.pinMatchesHere(first), await b.app.appLock.verifyAppPin(first)]).toEqual([

@@ -6,7 +6,7 @@ import { Serial } from "../platform/serial.ts";
 import { type NumberedNotice, notMe, refreshAccountControl } from "./account-control.ts";
 import { accountControlSentence } from "./account-control-sentence.ts";
 import type { PinAsker } from "./pin-ask.ts";
-import { confirmVelmuraPin, sendPendingPin, setVelmuraPin } from "./pin-change.ts";
+import { confirmVelmuraPin, type PinRefusal, sendPendingPin, setVelmuraPin } from "./pin-change.ts";
 import { loginExisting, loginOrRegister, loginWithPin, pinStatus, type SignInWith } from "./sign-in.ts";
 
 /**
@@ -86,12 +86,12 @@ export class AccountPin extends Family {
   }
 
   /** Chooses or changes the PIN. Gives why it didn't work. */
-  setVelmuraPin(pin: string): Promise<string | undefined> {
+  setVelmuraPin(pin: string): Promise<PinRefusal | undefined> {
     return this.#changes.run(() => setVelmuraPin(this.app, pin));
   }
 
   /** Takes a PIN that was chosen on another device over to this one. Gives why it didn't work. */
-  confirmVelmuraPin(pin: string): Promise<string | undefined> {
+  confirmVelmuraPin(pin: string): Promise<PinRefusal | undefined> {
     return confirmVelmuraPin(this.app, pin);
   }
 

@@ -24,7 +24,7 @@ export async function runSetPinFlow(here: Place, { replacing = false } = {}): Pr
   const saved = await showPinSheet(here, "Enter it again", {
     message: "Once more, to be sure.",
     onSubmit: async (pin) =>
-      pin === first ? accountPin.setVelmuraPin(pin) : "The two didn’t match. Try again.",
+      pin === first ? (await accountPin.setVelmuraPin(pin))?.text : "The two didn’t match. Try again.",
   });
   if (!saved || here.gone) return false;
   showVelmuraSnack(here, "Saved.", { kind: "success" });

@@ -20,7 +20,7 @@ test("a newcomer has an account with one tap, and comes back to it with the word
   const words = await page.evaluate(async () => {
     const app = window.velmura?.app;
     const refusal = await app?.accountPin.setVelmuraPin("314159");
-    if (refusal) throw new Error(refusal);
+    if (refusal) throw new Error(refusal.text);
     await app?.accounts.addAccount();
     return app?.onboarding.recoveryPhrase ?? [];
   });

@@ -6,9 +6,10 @@ test("the lock hides all that there is until the PIN or the words are typed", {
 }, async () => {
   const { page } = await openWindow();
   const words = await page.evaluate(async () => {
-    const { appLock, onboarding, pages } = window.velmura?.app ?? {};
+    const { accountPin, appLock, onboarding, pages } = window.velmura?.app ?? {};
     await onboarding?.quickStart();
-    await appLock?.setAppPin("314159");
+    await onboarding?.markTourSeen();
+    await accountPin?.setVelmuraPin("314159");
     await appLock?.setAppLockEnabled(true);
     pages?.open(({ text }: { text: string }) => text, { text: "a secret" });
     return onboarding?.recoveryPhrase.join(" ") ?? "";
@@ -46,6 +47,5 @@ test("the lock hides all that there is until the PIN or the words are typed", {
   await page.getByText("That phrase doesn’t match this identity.").waitFor();
   await phrase.fill(words);
   await page.getByRole("button", { name: "Unlock" }).click();
-  await home.waitFor();
-  expect(await page.evaluate(() => window.velmura?.app.accountPin.pinMustChange)).toBe(true);
+  await page.getByRole("heading", { name: "Choose a new Velmura PIN" }).waitFor();
 });

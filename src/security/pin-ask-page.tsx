@@ -4,16 +4,15 @@ import type { PageProps } from "../app/pages.ts";
 import { Serial } from "../platform/serial.ts";
 import { useAppState } from "../ui/app-scope.tsx";
 import { TextButton } from "../ui/elements/buttons.tsx";
-import { IconOrb } from "../ui/elements/icon-orb.tsx";
 import { PanelRow } from "../ui/elements/panel-row.tsx";
 import { usePlace } from "../ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "../ui/over/sheets.tsx";
-import { PageScaffold } from "../ui/page-scaffold.tsx";
 import { Text } from "../ui/text/text.tsx";
 import { appPin } from "./app-pin.ts";
 import type { PinAsk, PinReply } from "./pin-ask.ts";
 import styles from "./pin-ask-page.module.css";
 import { PinEntry } from "./pin-entry.tsx";
+import { PinPage } from "./pin-page.tsx";
 import { useLockout } from "./use-lockout.ts";
 
 /** Lets the account ask its user for the PIN, one question at a time. Gives what ends it. */
@@ -60,22 +59,20 @@ export function PinAskPage({
 
   const hint = message === undefined && triesLeft > 0 ? `${triesLeft} tries left` : undefined;
   return (
-    <PageScaffold>
-      <div className={styles.page}>
-        <IconOrb name="pin" size={64} />
-        <Text as="h1">{kind === "choose" ? titleOf(first) : "Enter your Velmura PIN"}</Text>
-        <Text as="p">{reasons[kind](program.platform.device.word)}</Text>
-        <PinEntry
-          key={`${tries} ${locked}`}
-          onComplete={enter}
-          enabled={!locked}
-          error={locked ? undefined : message}
-          hint={locked ? `Too many wrong PINs. Try again in ${appPin.countdown(lockout)}` : hint}
-        />
-        {kind !== "choose" && <TextButton label="Forgot PIN?" onPressed={forget} />}
-        <TextButton label="Cancel" onPressed={() => close()} />
-      </div>
-    </PageScaffold>
+    <PinPage
+      title={kind === "choose" ? titleOf(first) : "Enter your Velmura PIN"}
+      text={reasons[kind](program.platform.device.word)}
+    >
+      <PinEntry
+        key={`${tries} ${locked}`}
+        onComplete={enter}
+        enabled={!locked}
+        error={locked ? undefined : message}
+        hint={locked ? `Too many wrong PINs. Try again in ${appPin.countdown(lockout)}` : hint}
+      />
+      {kind !== "choose" && <TextButton label="Forgot PIN?" onPressed={forget} />}
+      <TextButton label="Cancel" onPressed={() => close()} />
+    </PinPage>
   );
 }
 

@@ -1,36 +1,50 @@
 import type { AppState } from "../app/app-state.ts";
 import type { VelmuraIdentity } from "../crypto/identity.ts";
-import { RelayDeviceTooNew } from "../net/api/pin-errors.ts";
+import { RelayDeviceTooNew, RelayPinWrong } from "../net/api/pin-errors.ts";
 import { RelayException } from "../net/api/relay-errors.ts";
 import { accountControlSentence, unprovenDevice } from "./account-control-sentence.ts";
 import { appPin } from "./app-pin.ts";
 
+/** Why a PIN wasn't taken: a mistake is mended by typing another one, a failure isn't. */
+export interface PinRefusal {
+  text: string;
+  kind: "mistake" | "failure";
+}
+
+const mistake = (text: string): PinRefusal => ({ text, kind: "mistake" });
+const failure = (text: string): PinRefusal => ({ text, kind: "failure" });
+
 const noAnswer = "The relay could not be reached. Try again when you are online.";
 
 /** Chooses or changes the PIN. Gives why it didn't work. */
-export async function setVelmuraPin(app: AppState, pin: string): Promise<string | undefined> {
+export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefusal | undefined> {
   const { accountPin, appLock, clock, devices, log, quiet, secureStore, settings, website } = app;
   const refusal = appPin.validate(pin);
-  if (refusal) return refusal;
-  if (quiet.decoyActive) return appLock.setAppPin(pin);
+  if (refusal) return mistake(refusal);
+  if (quiet.decoyActive) {
+    await appLock.setAppPin(pin);
+    return undefined;
+  }
   if (!settings.connectedMode || !(await secureStore.token.read())) {
-    return "Your Velmura PIN is kept with your account, so this needs a connection. Try again when you are online.";
+    return failure(
+      "Your Velmura PIN is kept with your account, so this needs a connection. Try again when you are online.",
+    );
   }
   const verifier = await accountPin.newVerifierFor(pin);
-  if (!verifier) return accountPin.noIdentity;
-  if (await appLock.duressCollides(pin)) return appPin.tooEasy;
+  if (!verifier) return failure(accountPin.noIdentity);
+  if (await appLock.duressCollides(pin)) return mistake(appPin.tooEasy);
 
   const first = !accountPin.accountPinSet;
   let queued = false;
   try {
-    if (!(await devices.deviceToken())) return unprovenDevice;
+    if (!(await devices.deviceToken())) return failure(unprovenDevice);
     await put(app, verifier);
   } catch (error) {
     queued = error instanceof RelayDeviceTooNew && (await queue(app, verifier, error.settlesIn));
-    if (!queued) return notSet(app, error);
+    if (!queued) return failure(notSet(app, error));
   }
   const unfit = await accountPin.keepHere(pin);
-  if (unfit) return unfit;
+  if (unfit) return mistake(unfit);
   accountPin.accountPinSet = true;
   accountPin.pinSetupDue = false;
   accountPin.pinMustChange = false;
@@ -62,15 +76,17 @@ export async function sendPendingPin(app: AppState, verifier: string): Promise<v
 }
 
 /** Takes the account's PIN over to this device. Gives why it didn't work. */
-export async function confirmVelmuraPin(app: AppState, pin: string): Promise<string | undefined> {
+export async function confirmVelmuraPin(app: AppState, pin: string): Promise<PinRefusal | undefined> {
   const { accountPin, link, secureStore, settings } = app;
-  if (!appPin.wellFormed(pin)) return appPin.wrongLength;
+  if (!appPin.wellFormed(pin)) return mistake(appPin.wrongLength);
   const identity = link.channelIdentity ?? app.identity;
   const verifier = identity && (await accountPin.verifierFor(pin));
-  if (!verifier) return accountPin.noIdentity;
+  if (!verifier) return failure(accountPin.noIdentity);
   if ((await secureStore.pinVerifier.read()) !== verifier) {
     if (!settings.connectedMode) {
-      return "Your Velmura PIN is checked with your account, so this needs a connection. Try again when you are online.";
+      return failure(
+        "Your Velmura PIN is checked with your account, so this needs a connection. Try again when you are online.",
+      );
     }
     const refusal = await check(app, identity, verifier);
     if (refusal) return refusal;
@@ -78,7 +94,7 @@ export async function confirmVelmuraPin(app: AppState, pin: string): Promise<str
     app.aside("connect_fail", link.connectChannel());
   }
   const unfit = await accountPin.keepHere(pin);
-  if (unfit) return unfit;
+  if (unfit) return mistake(unfit);
   accountPin.pinSetupDue = false;
   app.changed();
   return undefined;
@@ -117,7 +133,7 @@ async function check(
   app: AppState,
   identity: VelmuraIdentity,
   verifier: string,
-): Promise<string | undefined> {
+): Promise<PinRefusal | undefined> {
   const { accountPin, devices, relay, secureStore } = app;
   const failed = "The relay could not check your PIN just now. Try again in a moment.";
   try {
@@ -126,13 +142,15 @@ async function check(
       await secureStore.saveAccount(login.accountId, login.token);
       app.relayAccountId = login.accountId;
     } else {
-      if (!(await secureStore.token.read()) || !(await devices.deviceToken())) return failed;
+      if (!(await secureStore.token.read()) || !(await devices.deviceToken())) return failure(failed);
       const share = await relay.checkPin(verifier);
       await secureStore.pinVerifier.save(verifier);
       if (share) await secureStore.pinShare.save(share);
     }
     return undefined;
   } catch (error) {
-    return error instanceof RelayException ? (accountControlSentence(error) ?? failed) : noAnswer;
+    if (!(error instanceof RelayException)) return failure(noAnswer);
+    const text = accountControlSentence(error) ?? failed;
+    return error instanceof RelayPinWrong ? mistake(text) : failure(text);
   }
 }

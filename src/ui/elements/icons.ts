@@ -8,6 +8,7 @@ export { default as timerOutlined } from "@material-design-icons/svg/outlined/ti
 export { default as add } from "@material-design-icons/svg/round/add.svg?raw";
 export { default as addReaction } from "@material-design-icons/svg/round/add_reaction.svg?raw";
 export { default as archive } from "@material-design-icons/svg/round/archive.svg?raw";
+export { default as alternateEmail } from "@material-design-icons/svg/round/alternate_email.svg?raw";
 export { default as arrowBack } from "@material-design-icons/svg/round/arrow_back.svg?raw";
 export { default as arrowForward } from "@material-design-icons/svg/round/arrow_forward.svg?raw";
 export { default as attachMoney } from "@material-design-icons/svg/round/attach_money.svg?raw";
@@ -16,6 +17,7 @@ export { default as backspace } from "@material-design-icons/svg/round/backspace
 export { default as badge } from "@material-design-icons/svg/round/badge.svg?raw";
 export { default as block } from "@material-design-icons/svg/round/block.svg?raw";
 export { default as bolt } from "@material-design-icons/svg/round/bolt.svg?raw";
+export { default as brightnessAuto } from "@material-design-icons/svg/round/brightness_auto.svg?raw";
 export { default as cake } from "@material-design-icons/svg/round/cake.svg?raw";
 export { default as call } from "@material-design-icons/svg/round/call.svg?raw";
 export { default as cancel } from "@material-design-icons/svg/round/cancel.svg?raw";
@@ -30,6 +32,7 @@ export { default as cleaningServices } from "@material-design-icons/svg/round/cl
 export { default as close } from "@material-design-icons/svg/round/close.svg?raw";
 export { default as contentCopy } from "@material-design-icons/svg/round/content_copy.svg?raw";
 export { default as contentPaste } from "@material-design-icons/svg/round/content_paste.svg?raw";
+export { default as contrast } from "@material-design-icons/svg/round/contrast.svg?raw";
 export { default as currencyFranc } from "@material-design-icons/svg/round/currency_franc.svg?raw";
 export { default as currencyLira } from "@material-design-icons/svg/round/currency_lira.svg?raw";
 export { default as currencyPound } from "@material-design-icons/svg/round/currency_pound.svg?raw";
@@ -37,6 +40,7 @@ export { default as currencyRuble } from "@material-design-icons/svg/round/curre
 export { default as currencyRupee } from "@material-design-icons/svg/round/currency_rupee.svg?raw";
 export { default as currencyYen } from "@material-design-icons/svg/round/currency_yen.svg?raw";
 export { default as currencyYuan } from "@material-design-icons/svg/round/currency_yuan.svg?raw";
+export { default as darkMode } from "@material-design-icons/svg/round/dark_mode.svg?raw";
 export { default as delete } from "@material-design-icons/svg/round/delete.svg?raw";
 export { default as deleteOutline } from "@material-design-icons/svg/round/delete_outline.svg?raw";
 export { default as description } from "@material-design-icons/svg/round/description.svg?raw";
@@ -46,6 +50,9 @@ export { default as error } from "@material-design-icons/svg/round/error.svg?raw
 export { default as euro } from "@material-design-icons/svg/round/euro.svg?raw";
 export { default as expandMore } from "@material-design-icons/svg/round/expand_more.svg?raw";
 export { default as fingerprint } from "@material-design-icons/svg/round/fingerprint.svg?raw";
+export { default as flashAuto } from "@material-design-icons/svg/round/flash_auto.svg?raw";
+export { default as flashOff } from "@material-design-icons/svg/round/flash_off.svg?raw";
+export { default as flashOn } from "@material-design-icons/svg/round/flash_on.svg?raw";
 export { default as forward } from "@material-design-icons/svg/round/forward.svg?raw";
 export { default as gavel } from "@material-design-icons/svg/round/gavel.svg?raw";
 export { default as gppMaybe } from "@material-design-icons/svg/round/gpp_maybe.svg?raw";
@@ -60,8 +67,10 @@ export { default as iosShare } from "@material-design-icons/svg/round/ios_share.
 export { default as key } from "@material-design-icons/svg/round/key.svg?raw";
 export { default as language } from "@material-design-icons/svg/round/language.svg?raw";
 export { default as link } from "@material-design-icons/svg/round/link.svg?raw";
+export { default as lightMode } from "@material-design-icons/svg/round/light_mode.svg?raw";
 export { default as localFireDepartment } from "@material-design-icons/svg/round/local_fire_department.svg?raw";
 export { default as lock } from "@material-design-icons/svg/round/lock.svg?raw";
+export { default as lockClock } from "@material-design-icons/svg/round/lock_clock.svg?raw";
 export { default as lockOpen } from "@material-design-icons/svg/round/lock_open.svg?raw";
 export { default as lockReset } from "@material-design-icons/svg/round/lock_reset.svg?raw";
 export { default as login } from "@material-design-icons/svg/round/login.svg?raw";
@@ -75,8 +84,10 @@ export { default as payments } from "@material-design-icons/svg/round/payments.s
 export { default as person } from "@material-design-icons/svg/round/person.svg?raw";
 export { default as personAdd } from "@material-design-icons/svg/round/person_add.svg?raw";
 export { default as pin } from "@material-design-icons/svg/round/pin.svg?raw";
+export { default as playArrow } from "@material-design-icons/svg/round/play_arrow.svg?raw";
 export { default as publishedWithChanges } from "@material-design-icons/svg/round/published_with_changes.svg?raw";
 export { default as pushPin } from "@material-design-icons/svg/round/push_pin.svg?raw";
+export { default as qrCode2 } from "@material-design-icons/svg/round/qr_code_2.svg?raw";
 export { default as radioButtonUnchecked } from "@material-design-icons/svg/round/radio_button_unchecked.svg?raw";
 export { default as reply } from "@material-design-icons/svg/round/reply.svg?raw";
 export { default as restartAlt } from "@material-design-icons/svg/round/restart_alt.svg?raw";
@@ -90,6 +101,7 @@ export { default as shoppingCart } from "@material-design-icons/svg/round/shoppi
 export { default as star } from "@material-design-icons/svg/round/star.svg?raw";
 export { default as starOutline } from "@material-design-icons/svg/round/star_outline.svg?raw";
 export { default as storage } from "@material-design-icons/svg/round/storage.svg?raw";
+export { default as stop } from "@material-design-icons/svg/round/stop.svg?raw";
 export { default as timer } from "@material-design-icons/svg/round/timer.svg?raw";
 export { default as today } from "@material-design-icons/svg/round/today.svg?raw";
 export { default as touchApp } from "@material-design-icons/svg/round/touch_app.svg?raw";
@@ -99,3 +111,4 @@ export { default as verifiedUser } from "@material-design-icons/svg/round/verifi
 export { default as videocam } from "@material-design-icons/svg/round/videocam.svg?raw";
 export { default as visibility } from "@material-design-icons/svg/round/visibility.svg?raw";
 export { default as visibilityOff } from "@material-design-icons/svg/round/visibility_off.svg?raw";
+export { default as vpnKey } from "@material-design-icons/svg/round/vpn_key.svg?raw";
