@@ -6,8 +6,7 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   // Nothing of the chats is drawn behind the lock, and what was open above them is closed.
   main: (app) => !isLockShown(app),
   lock: isLockShown,
-  tour: ({ link, onboarding, start }) =>
-    start.bootstrapped && onboarding.onboarded && !onboarding.tourSeen && !link.upgradeRequired,
+  tour: (app) => isTourDue(app) && !isLockShown(app),
   signUpFull: ({ accounts }) => accounts.betaFullCap !== undefined,
   desktopSignUpClosed: ({ onboarding }) => onboarding.desktopSignupClosed,
   regionClosed: ({ onboarding }) => onboarding.regionUnavailable,
@@ -35,6 +34,10 @@ function isLockShown({ appLock, onboarding, start }: AppState): boolean {
 /** Whoever looks at the quiet session isn't told how the real account is. */
 function isAccountShown({ onboarding, quiet, start }: AppState): boolean {
   return start.bootstrapped && onboarding.onboarded && !quiet.decoyActive;
+}
+
+function isTourDue({ link, onboarding, start }: AppState): boolean {
+  return start.bootstrapped && onboarding.onboarded && !onboarding.tourSeen && !link.upgradeRequired;
 }
 
 function needsPin({ accountPin, settings }: AppState): boolean {

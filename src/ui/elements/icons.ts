@@ -7,8 +7,8 @@ export { default as storageOutlined } from "@material-design-icons/svg/outlined/
 export { default as timerOutlined } from "@material-design-icons/svg/outlined/timer.svg?raw";
 export { default as add } from "@material-design-icons/svg/round/add.svg?raw";
 export { default as addReaction } from "@material-design-icons/svg/round/add_reaction.svg?raw";
-export { default as archive } from "@material-design-icons/svg/round/archive.svg?raw";
 export { default as alternateEmail } from "@material-design-icons/svg/round/alternate_email.svg?raw";
+export { default as archive } from "@material-design-icons/svg/round/archive.svg?raw";
 export { default as arrowBack } from "@material-design-icons/svg/round/arrow_back.svg?raw";
 export { default as arrowForward } from "@material-design-icons/svg/round/arrow_forward.svg?raw";
 export { default as attachMoney } from "@material-design-icons/svg/round/attach_money.svg?raw";
@@ -66,8 +66,8 @@ export { default as inventory2 } from "@material-design-icons/svg/round/inventor
 export { default as iosShare } from "@material-design-icons/svg/round/ios_share.svg?raw";
 export { default as key } from "@material-design-icons/svg/round/key.svg?raw";
 export { default as language } from "@material-design-icons/svg/round/language.svg?raw";
-export { default as link } from "@material-design-icons/svg/round/link.svg?raw";
 export { default as lightMode } from "@material-design-icons/svg/round/light_mode.svg?raw";
+export { default as link } from "@material-design-icons/svg/round/link.svg?raw";
 export { default as localFireDepartment } from "@material-design-icons/svg/round/local_fire_department.svg?raw";
 export { default as lock } from "@material-design-icons/svg/round/lock.svg?raw";
 export { default as lockClock } from "@material-design-icons/svg/round/lock_clock.svg?raw";
@@ -100,8 +100,8 @@ export { default as shield } from "@material-design-icons/svg/round/shield.svg?r
 export { default as shoppingCart } from "@material-design-icons/svg/round/shopping_cart.svg?raw";
 export { default as star } from "@material-design-icons/svg/round/star.svg?raw";
 export { default as starOutline } from "@material-design-icons/svg/round/star_outline.svg?raw";
-export { default as storage } from "@material-design-icons/svg/round/storage.svg?raw";
 export { default as stop } from "@material-design-icons/svg/round/stop.svg?raw";
+export { default as storage } from "@material-design-icons/svg/round/storage.svg?raw";
 export { default as timer } from "@material-design-icons/svg/round/timer.svg?raw";
 export { default as today } from "@material-design-icons/svg/round/today.svg?raw";
 export { default as touchApp } from "@material-design-icons/svg/round/touch_app.svg?raw";
