@@ -31,6 +31,7 @@ import type { RelayApi } from "../net/api/relay-api.ts";
 import type { RelayChannel } from "../net/relay-channel.ts";
 import { Blocks } from "../people/blocks.ts";
 import { Contacts } from "../people/contacts.ts";
+import { Evidence } from "../people/evidence.ts";
 import { Handles } from "../people/handles.ts";
 import { Invites } from "../people/invites.ts";
 import { OfficialChat } from "../people/official-chat.ts";
@@ -161,6 +162,7 @@ export class AppState extends Ground {
   readonly contacts = new Contacts(this);
   readonly requests = new Requests(this);
   readonly blocks = new Blocks(this);
+  readonly evidence = new Evidence(this);
   readonly officialChat = new OfficialChat(this);
   readonly invites = new Invites(this);
   readonly handles = new Handles(this);

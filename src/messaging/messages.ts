@@ -1,15 +1,23 @@
 import { Family } from "../app/family.ts";
 import type { Timer } from "../platform/clock.ts";
 import type { Conversation } from "../records/conversation.ts";
+import { MediaAlbum } from "../records/media-album.ts";
 import type { Json, Message } from "../records/message.ts";
 
 /** How long a message that was deleted here can be brought back. */
-const undoLasts = 6000;
+export const undoLasts = 6000;
+
+/** An album is deleted as a whole, unless a single item of it is meant. */
+export interface Extent {
+  single?: boolean;
+}
 
 /** What can be done with a message that is there. However old it is, its author can change it and take it back. */
 export class Messages extends Family {
-  /** The last one that was deleted here: gone from its chat, and still in the history. */
-  #pending: { readonly conversation: string; readonly message: Message; readonly timer: Timer } | undefined;
+  /** What was deleted here last: gone from its chat, and still in the history. */
+  #pending:
+    | { readonly conversation: string; readonly items: readonly Message[]; readonly timer: Timer }
+    | undefined;
 
   async editMessage(conversation: Conversation, message: Message, newText: string): Promise<void> {
     const { log, messageStore } = this.app;
@@ -27,29 +35,37 @@ export class Messages extends Family {
   }
 
   /** Takes an own message away on both sides. */
-  async unsend(conversation: Conversation, message: Message): Promise<void> {
+  async unsend(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
     if (!message.mine || message.deleted) return;
-    this.#takeOut(conversation, message);
-    await Promise.all([
-      this.#erase(conversation.contact.id, message),
-      this.#takeFromPeer(conversation, message),
-    ]);
+    const items = itemsOf(conversation, message, extent);
+    this.#takeOut(conversation, items);
+    await Promise.all(
+      items.flatMap((item) => [
+        this.#erase(conversation.contact.id, item),
+        this.#takeFromPeer(conversation, item),
+      ]),
+    );
   }
 
   /** Takes an own message away on the other side only. Nobody there can tell which of the two it was. */
-  async deleteForThem(conversation: Conversation, message: Message): Promise<void> {
+  async deleteForThem(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
     if (!message.mine || message.deleted) return;
-    this.app.outbox.giveUp(message);
-    if (await this.#takeFromPeer(conversation, message))
-      this.app.log("msg", "delete_for_them", { wire: message.wireId });
+    await Promise.all(
+      itemsOf(conversation, message, extent).map(async (item) => {
+        this.app.outbox.giveUp(item);
+        if (await this.#takeFromPeer(conversation, item))
+          this.app.log("msg", "delete_for_them", { wire: item.wireId });
+      }),
+    );
   }
 
   /** Takes a message away here only. It can be brought back until the next one is deleted, or a little longer. */
-  async deleteForMe(conversation: Conversation, message: Message): Promise<void> {
+  async deleteForMe(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
     const committed = this.commitPendingDelete();
-    this.#takeOut(conversation, message);
+    const items = itemsOf(conversation, message, extent);
+    this.#takeOut(conversation, items);
     const timer = this.app.clock.after(undoLasts, () => this.commitPendingDelete());
-    this.#pending = { conversation: conversation.contact.id, message, timer };
+    this.#pending = { conversation: conversation.contact.id, items, timer };
     this.app.log("msg", "delete_me_pending");
     await committed;
   }
@@ -58,7 +74,7 @@ export class Messages extends Family {
   async commitPendingDelete(): Promise<void> {
     const pending = this.#takePending();
     if (!pending) return;
-    await this.#erase(pending.conversation, pending.message);
+    await Promise.all(pending.items.map((item) => this.#erase(pending.conversation, item)));
     this.app.log("msg", "delete_me_committed");
   }
 
@@ -68,10 +84,12 @@ export class Messages extends Family {
     if (!pending) return false;
     const { conversations, log, messageStore } = this.app;
     // Receipts and changes have reached only what is stored, and its author may have taken it back.
-    const stored = await messageStore.messageRef(pending.conversation, `local:${pending.message.id}`);
+    const stored = await Promise.all(
+      pending.items.map(({ id }) => messageStore.messageRef(pending.conversation, `local:${id}`)),
+    );
     const conversation = conversations.byId(pending.conversation);
-    if (conversation && stored.message) {
-      conversations.place(conversation, stored.message);
+    if (conversation) {
+      for (const { message } of stored) if (message) conversations.place(conversation, message);
       this.app.changed(conversation);
     }
     log("msg", "delete_me_undone");
@@ -109,8 +127,8 @@ export class Messages extends Family {
     ]);
   }
 
-  #takeOut(conversation: Conversation, message: Message): void {
-    this.app.conversations.takeOut(conversation, ({ id }) => id === message.id);
+  #takeOut(conversation: Conversation, items: readonly Message[]): void {
+    this.app.conversations.takeOut(conversation, ({ id }) => items.some((item) => item.id === id));
     this.app.changed(conversation);
   }
 
@@ -146,6 +164,10 @@ export class Messages extends Family {
   }
 }
 
-function isOwnText({ deleted, mediaKind, mine, viewOnce }: Message): boolean {
+function itemsOf({ messages }: Conversation, message: Message, { single }: Extent = {}): Message[] {
+  return single ? [message] : MediaAlbum.membersOf(messages, message);
+}
+
+export function isOwnText({ deleted, mediaKind, mine, viewOnce }: Message): boolean {
   return mine && !deleted && !viewOnce && mediaKind === "none";
 }

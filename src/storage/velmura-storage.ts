@@ -248,6 +248,7 @@ export function posterPathFor(path: string): string {
   return `${path}.poster.enc`;
 }
 
-function safeName(name: string): string {
+/** Whoever chose the name, the file stays in its folder. */
+export function safeName(name: string): string {
   return name.replace(/[^\w.-]/g, "_");
 }

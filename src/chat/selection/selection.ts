@@ -12,12 +12,18 @@ export class Selection {
     return this.picked.size > 0;
   }
 
+  /** In the order of the list. */
+  get pickedRows(): DisplayRow[] {
+    return this.visit.list.rows.filter(({ message }) => this.picked.has(message.id));
+  }
+
   toggleRow({ message: { id } }: DisplayRow): void {
     if (!this.picked.delete(id)) this.picked.add(id);
     this.visit.changed();
   }
 
   clearPicks(): void {
+    if (!this.selecting) return;
     this.picked.clear();
     this.visit.changed();
   }

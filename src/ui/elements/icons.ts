@@ -1,6 +1,12 @@
 // The icons in use, by the names of their files in camel case. Whoever needs another adds its line.
 
 export { default as callOutlined } from "@material-design-icons/svg/outlined/call.svg?raw";
+export { default as deleteSweepOutlined } from "@material-design-icons/svg/outlined/delete_sweep.svg?raw";
+export { default as expandCircleDownOutlined } from "@material-design-icons/svg/outlined/expand_circle_down.svg?raw";
+export { default as infoOutlined } from "@material-design-icons/svg/outlined/info.svg?raw";
+export { default as notificationsActiveOutlined } from "@material-design-icons/svg/outlined/notifications_active.svg?raw";
+export { default as personRemoveOutlined } from "@material-design-icons/svg/outlined/person_remove.svg?raw";
+export { default as pushPinOutlined } from "@material-design-icons/svg/outlined/push_pin.svg?raw";
 export { default as shieldOutlined } from "@material-design-icons/svg/outlined/shield.svg?raw";
 export { default as shoppingCartOutlined } from "@material-design-icons/svg/outlined/shopping_cart.svg?raw";
 export { default as storageOutlined } from "@material-design-icons/svg/outlined/storage.svg?raw";
@@ -45,7 +51,9 @@ export { default as delete } from "@material-design-icons/svg/round/delete.svg?r
 export { default as deleteOutline } from "@material-design-icons/svg/round/delete_outline.svg?raw";
 export { default as description } from "@material-design-icons/svg/round/description.svg?raw";
 export { default as doneAll } from "@material-design-icons/svg/round/done_all.svg?raw";
+export { default as download } from "@material-design-icons/svg/round/download.svg?raw";
 export { default as edit } from "@material-design-icons/svg/round/edit.svg?raw";
+export { default as emojiEmotions } from "@material-design-icons/svg/round/emoji_emotions.svg?raw";
 export { default as error } from "@material-design-icons/svg/round/error.svg?raw";
 export { default as euro } from "@material-design-icons/svg/round/euro.svg?raw";
 export { default as expandMore } from "@material-design-icons/svg/round/expand_more.svg?raw";
@@ -76,6 +84,7 @@ export { default as lockReset } from "@material-design-icons/svg/round/lock_rese
 export { default as login } from "@material-design-icons/svg/round/login.svg?raw";
 export { default as logout } from "@material-design-icons/svg/round/logout.svg?raw";
 export { default as moreVert } from "@material-design-icons/svg/round/more_vert.svg?raw";
+export { default as moveToInbox } from "@material-design-icons/svg/round/move_to_inbox.svg?raw";
 export { default as notes } from "@material-design-icons/svg/round/notes.svg?raw";
 export { default as notifications } from "@material-design-icons/svg/round/notifications.svg?raw";
 export { default as notificationsActive } from "@material-design-icons/svg/round/notifications_active.svg?raw";
@@ -89,6 +98,7 @@ export { default as publishedWithChanges } from "@material-design-icons/svg/roun
 export { default as pushPin } from "@material-design-icons/svg/round/push_pin.svg?raw";
 export { default as qrCode2 } from "@material-design-icons/svg/round/qr_code_2.svg?raw";
 export { default as radioButtonUnchecked } from "@material-design-icons/svg/round/radio_button_unchecked.svg?raw";
+export { default as refresh } from "@material-design-icons/svg/round/refresh.svg?raw";
 export { default as reply } from "@material-design-icons/svg/round/reply.svg?raw";
 export { default as restartAlt } from "@material-design-icons/svg/round/restart_alt.svg?raw";
 export { default as restore } from "@material-design-icons/svg/round/restore.svg?raw";
