@@ -11,7 +11,7 @@ export function followBrowser(program: Program): () => void {
   let moving = false;
   const match = () => {
     if (moving) return;
-    const wanted = program.app.pages.stack.length;
+    const wanted = program.app.pages.depth;
     for (let at = depth(); at < wanted; at++) history.pushState({ depth: at + 1 }, "");
     moving = depth() > wanted;
     if (moving) history.go(wanted - depth());
@@ -29,7 +29,7 @@ export function followBrowser(program: Program): () => void {
   });
   // Whatever takes the key for itself doesn't let it come up to here.
   const leave = ({ key, repeat, isComposing }: KeyboardEvent) => {
-    if (key === "Escape" && !repeat && !isComposing) goBack(program, program.app.pages.stack.length - 1);
+    if (key === "Escape" && !repeat && !isComposing) goBack(program, program.app.pages.depth - 1);
   };
   window.addEventListener("popstate", arrive);
   window.addEventListener("keydown", leave);
@@ -45,7 +45,7 @@ export function followBrowser(program: Program): () => void {
 /** Closes pages from the top, down to this many; what lies under the lock stays. */
 function goBack({ app }: Program, depth: number): void {
   for (;;) {
-    const top = app.pages.stack.at(-1);
-    if (!top || app.pages.stack.length <= depth || isCovered(app, top.layer) || !app.pages.back()) return;
+    const { top } = app.pages;
+    if (!top || app.pages.depth <= depth || isCovered(app, top.layer) || !app.pages.back()) return;
   }
 }

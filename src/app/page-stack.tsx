@@ -23,14 +23,12 @@ export function PageStack({ layer, Screen }: { layer: LayerName; Screen: Compone
 
   const under = (above: readonly Page[]) => {
     const open = above.filter((page) => stack.includes(page));
-    return {
-      className: styles.page,
-      covered: open.length > 0,
-      "data-hidden": open.some((page) => !page.over),
-    };
+    const hidden = open.some((page) => !page.over);
+    return { className: styles.page, covered: open.length > 0, showsThrough: !hidden, "data-hidden": hidden };
   };
   const leaving = (page: Page) => ({
     covered: true,
+    showsThrough: false,
     "data-leaving": true,
     onAnimationEnd: ({ target, currentTarget }: AnimationEvent) => {
       if (target === currentTarget) draw((last) => last.filter((one) => one !== page));

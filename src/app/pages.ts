@@ -26,13 +26,32 @@ export interface Page extends Required<PageOptions> {
   readonly settle: (answer?: unknown) => void;
 }
 
+/** A state within a screen, such as a selection, that the way back ends before it leaves anything. */
+interface Step {
+  readonly id: number;
+  readonly layer: LayerName;
+  readonly undo: () => void;
+}
+
 /**
  * The pages, sheets and questions that lie above the screens of the layers, the topmost last. Whoever opens one
  * gets a promise that settles once: with the answer, or with nothing when it was left in any other way.
  */
 export class Pages extends Family {
   stack: readonly Page[] = [];
+  #steps: readonly Step[] = [];
   #lastId = 0;
+
+  /** How often the user can go back. */
+  get depth(): number {
+    return this.stack.length + this.#steps.length;
+  }
+
+  /** What the way back would end. */
+  get top(): Page | Step | undefined {
+    const [page, step] = [this.stack.at(-1), this.#steps.at(-1)];
+    return page && step && page.layer === step.layer && step.id > page.id ? step : (page ?? step);
+  }
 
   open<Props extends object, Answer = void>(
     View: ComponentType<Props & PageProps<Answer>>,
@@ -69,11 +88,27 @@ export class Pages extends Family {
     page.settle(answer);
   }
 
+  /** Puts a step on the way back. Gives what takes it away again, for when the state ends by itself. */
+  stepIn(layer: LayerName, undo: () => void): () => void {
+    const step = { id: ++this.#lastId, layer, undo };
+    this.#steps = [...this.#steps, step];
+    this.app.changed();
+    return () => this.#stepOut(step);
+  }
+
+  #stepOut(step: Step): void {
+    this.#steps = this.#steps.filter((one) => one !== step);
+    this.app.changed();
+  }
+
   /** What the user's way back does. False when the page on top holds, or there is none. */
   back(): boolean {
-    const top = this.stack.at(-1);
-    if (!top || top.holds) return false;
-    this.close(top.id);
+    const { top } = this;
+    if (top && "undo" in top) {
+      this.#stepOut(top);
+      top.undo();
+    } else if (top && !top.holds) this.close(top.id);
+    else return false;
     return true;
   }
 

@@ -1,12 +1,20 @@
 import { useEffect, useMemo } from "react";
+import type { PageProps } from "../app/pages.ts";
 import type { Conversation } from "../records/conversation.ts";
 import type { Message } from "../records/message.ts";
-import { useAppState } from "../ui/app-scope.tsx";
+import { useApp, useAppState } from "../ui/app-scope.tsx";
+import { attempt } from "../ui/attempt.ts";
+import { Place } from "../ui/over/place.ts";
+import { useInSight } from "../ui/reach.tsx";
+import { ChatBackdrop } from "../ui/theme/chat-backdrop.tsx";
+import { useWayBack } from "../ui/use-way-back.ts";
+import styles from "./chat-detail-screen.module.css";
 import { Composer } from "./composer/composer.tsx";
 import { ChatHeader } from "./header/chat-header.tsx";
 import { MessageList } from "./list/message-list.tsx";
+import { HitsBar } from "./search/hits-bar.tsx";
 import { type Drafts, Visit } from "./visit.ts";
-import { VisitScope } from "./visit-scope.tsx";
+import { useVisit, useVisitState, VisitScope } from "./visit-scope.tsx";
 
 export interface ChatDetailProps {
   conversation: Conversation;
@@ -18,17 +26,54 @@ export interface ChatDetailProps {
 }
 
 /** One conversation, as a page or beside the list of chats. */
-export function ChatDetailScreen({ conversation, drafts }: ChatDetailProps) {
+export function ChatDetailScreen({
+  conversation,
+  replyTo,
+  jumpToId,
+  drafts,
+  close,
+}: ChatDetailProps & Partial<PageProps>) {
   const app = useAppState();
   const visit = useMemo(() => new Visit(app, conversation, drafts), [app, conversation, drafts]);
-  useEffect(() => () => visit.leave(), [visit]);
+  const inSight = useInSight();
+  const deleted = useApp(({ conversations }) => !conversations.all.includes(conversation));
+
+  useEffect(() => {
+    app.aside("sweep_fail", app.disappearing.sweepExpiredMessages());
+    return () => visit.leave();
+  }, [app, visit]);
+  useEffect(() => (inSight ? visit.attention.show() : undefined), [visit, inSight]);
+  useEffect(() => {
+    if (replyTo) visit.draft.armReply(replyTo);
+  }, [visit, replyTo]);
+  useEffect(() => {
+    if (jumpToId) attempt(new Place(app), () => visit.hits.jumpToMessageId(jumpToId));
+  }, [app, visit, jumpToId]);
+  useEffect(() => {
+    if (deleted) close?.();
+  }, [deleted, close]);
+
   return (
-    <VisitScope value={visit}>
-      <div style={{ display: "flex", flexDirection: "column", height: "100%" }}>
-        <ChatHeader />
-        <MessageList />
-        <Composer />
+    <VisitScope key={conversation.contact.id} value={visit}>
+      <div className={styles.screen} data-testid="chat-screen">
+        <TopBar />
+        <div className={styles.body}>
+          <ChatBackdrop>
+            <div className={styles.column}>
+              <HitsBar />
+              <MessageList />
+              <Composer />
+            </div>
+          </ChatBackdrop>
+        </div>
       </div>
     </VisitScope>
   );
+}
+
+function TopBar() {
+  const { selection } = useVisitState();
+  const selecting = useVisit(() => selection.selecting);
+  useWayBack(selecting, () => selection.clearPicks());
+  return <ChatHeader />;
 }

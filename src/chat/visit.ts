@@ -1,10 +1,13 @@
 import type { AppState } from "../app/app-state.ts";
 import { ChangeNotifier } from "../app/change-notifier.ts";
+import type { Words } from "../language/lang.ts";
 import { AccountClock, type Clock } from "../platform/clock.ts";
 import { logError } from "../platform/log-error.ts";
 import type { Conversation } from "../records/conversation.ts";
+import { Attention } from "./attention.ts";
 import { Draft } from "./composer/draft.ts";
 import { ListPlace } from "./list/list-place.ts";
+import { Hits } from "./search/hits.ts";
 import { Selection } from "./selection/selection.ts";
 
 /** What was typed and not sent, by the ids of the chats. */
@@ -34,9 +37,16 @@ class Ground extends ChangeNotifier {
  * `AppState`, with changes of its own, so that a key press is no news to the rest of the window.
  */
 export class Visit extends Ground {
+  readonly attention = new Attention(this);
   readonly list = new ListPlace(this);
+  readonly hits = new Hits(this);
   readonly draft = new Draft(this);
   readonly selection = new Selection(this);
+
+  /** Tells the user, unless they have left meanwhile. */
+  snack(words: Words): void {
+    if (!this.ended.aborted) this.app.snacks.showVelmuraSnack(words);
+  }
 
   leave(): void {
     this.end.abort();

@@ -1,4 +1,5 @@
 import { Family } from "../app/family.ts";
+import { SerialByName } from "../platform/serial.ts";
 import type { Conversation } from "../records/conversation.ts";
 import type { MediaKind, Message } from "../records/message.ts";
 import { compareMessages, keyOf, type MessageOrder } from "../records/message-clock.ts";
@@ -13,8 +14,8 @@ const cards: readonly MediaKind[] = ["location", "contact", "pay", "callSchedule
 /** Brings messages back from the history, in the order that the user has chosen. */
 export class ChatHistory extends Family {
   messageOrder: MessageOrder = "sent";
-  /** One page at a time is read, whatever chat it is for. */
-  olderLoading = false;
+  /** By the ids of the chats. */
+  readonly #paging = new SerialByName();
 
   async load(): Promise<void> {
     this.messageOrder = await this.app.secureStore.messageOrder.read();
@@ -36,6 +37,7 @@ export class ChatHistory extends Family {
     for (const conversation of conversations.all) {
       conversation.pagedTo = undefined;
       this.#sort(conversation);
+      this.app.changed(conversation);
     }
     this.app.changed();
     log("ui", "message_order", { o: order });
@@ -81,19 +83,15 @@ export class ChatHistory extends Family {
     return added;
   }
 
-  /** Pages older messages in, and gives how many came: none while another page is being read. */
-  async loadOlderMessages(conversation: Conversation): Promise<number> {
-    if (this.olderLoading) return 0;
-    this.olderLoading = true;
-    try {
+  /** Pages older messages in, after any page that is being read, and gives how many came: none when there are no more. */
+  loadOlderMessages(conversation: Conversation): Promise<number> {
+    return this.#paging.run(conversation.contact.id, async () => {
       let added = 0;
       // A page may hold nothing but messages that are loaded already.
       while (added === 0 && !conversation.historyComplete) added = await this.#loadPage(conversation);
       if (added > 0) this.app.log("perf", "older_page", { n: added, total: conversation.messages.length });
       return added;
-    } finally {
-      this.olderLoading = false;
-    }
+    });
   }
 
   async #loadPage(conversation: Conversation): Promise<number> {

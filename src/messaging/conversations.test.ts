@@ -32,8 +32,8 @@ test("a late message from long ago leaves no gap when one pages back", async () 
   await app.conversations.add(chat, heard("late", 1500));
   expect(textsOf(chat).slice(0, 2)).toEqual(["late", "in121"]);
   const pages = [chat, chat].map((one) => app.chatHistory.loadOlderMessages(one));
-  expect(await Promise.all(pages)).toEqual([80, 0]);
-  expect(await app.chatHistory.loadOlderMessages(chat)).toBe(40);
+  expect(await Promise.all(pages)).toEqual([80, 40]);
+  expect(await app.chatHistory.loadOlderMessages(chat)).toBe(0);
   expect(chat.historyComplete).toBe(true);
   expect(textsOf(chat)).toEqual([...all.slice(0, 1), "late", ...all.slice(1)]);
 });

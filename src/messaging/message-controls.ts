@@ -57,6 +57,8 @@ async function takeBack(app: AppState, message: Message, control: ReceivedContro
   await retractUnread(app, conversation, message);
   if (fields.mode === "stone") {
     Object.assign(message, { deleted: true, text: "", reaction: undefined });
+    // It may have left an album by that.
+    app.changed(conversation);
     await messageStore.markDeleted(chat, message.id);
   } else {
     conversations.takeOut(conversation, ({ id }) => id === message.id);

@@ -207,6 +207,7 @@ export class Outbox extends Family {
     const { id, linkPreview, replyToText, replyToWire, text } = message;
     outgoing.sendMessage(conversation, text, { linkPreview, replyToText, replyToWire });
     conversations.takeOut(conversation, (one) => one === message);
+    this.app.changed(conversation);
     this.app.aside("delete_fail", messageStore.deleteMessage(conversation.contact.id, id, clock.now()));
     log("msg", "resend_undelivered", {});
   }

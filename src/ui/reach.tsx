@@ -1,15 +1,25 @@
-import { type HTMLAttributes, useEffect, useLayoutEffect, useRef } from "react";
+import { createContext, type HTMLAttributes, useContext, useEffect, useLayoutEffect, useRef } from "react";
 
 interface ReachProps extends HTMLAttributes<HTMLDivElement> {
   /** Something lies above, and this can't be used until it is gone. */
   covered: boolean;
+  /** What lies above leaves it in sight, as a sheet does. */
+  showsThrough?: boolean;
+}
+
+const InSight = createContext(true);
+
+/** Whether this view can be seen: no page and no layer lies over it. */
+export function useInSight(): boolean {
+  return useContext(InSight);
 }
 
 /**
  * One of the things that lie above each other. The cursor goes into the one on top, can't leave it, and is back where
  * it was once nothing lies above any more.
  */
-export function Reach({ covered, ...rest }: ReachProps) {
+export function Reach({ covered, showsThrough = false, ...rest }: ReachProps) {
+  const inSight = useInSight() && (!covered || showsThrough);
   const ground = useRef<HTMLDivElement>(null);
   const last = useRef<Element>(null);
   // The browser takes the cursor away from what is covered, but only with the next frame.
@@ -24,7 +34,11 @@ export function Reach({ covered, ...rest }: ReachProps) {
     // A dialog is read out when the cursor comes into it.
     focusGround(ground.current.querySelector<HTMLElement>("[role=dialog]") ?? ground.current);
   }, [covered]);
-  return <div ref={ground} inert={covered} {...rest} />;
+  return (
+    <InSight value={inSight}>
+      <div ref={ground} inert={covered} {...rest} />
+    </InSight>
+  );
 }
 
 /** Only until the user goes elsewhere: as long as it can be focused, a click between two fields leads back to it. */

@@ -1,31 +1,99 @@
+import { memo, useEffect, useLayoutEffect, useReducer, useState } from "react";
+import { useLang } from "../../language/lang-scope.tsx";
 import { rowKey } from "../../records/media-album.ts";
 import { useApp } from "../../ui/app-scope.tsx";
-import { Bubble } from "../bubble/bubble.tsx";
-import { Selectable } from "../selection/selectable.tsx";
+import { Icon } from "../../ui/elements/icon.tsx";
+import { TipButton } from "../../ui/over/tip-button.tsx";
+import { Text } from "../../ui/text/text.tsx";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
+import { AnimatedIn } from "./animated-in.tsx";
+import styles from "./message-list.module.css";
+import { MessageRow } from "./message-row.tsx";
+import { Scroller } from "./scroller.tsx";
+import { TypingBubble } from "./typing-bubble.tsx";
 
-/** The messages, the newest at the bottom. */
-export function MessageList() {
-  const { conversation, draft, list, selection } = useVisitState();
-  useApp(() => conversation.rev);
-  const selecting = useVisit(({ selection }) => selection.selecting);
+/** The messages, the newest at the bottom, and what floats above them once the user has scrolled away. */
+export const MessageList = memo(function MessageList() {
   return (
-    <div style={{ flex: 1, overflowY: "auto", padding: 12 }}>
-      {list.rows.map((row) => (
-        <Selectable key={rowKey(row)} row={row}>
-          <Bubble
-            {...{ conversation, selecting }}
-            message={row.message}
-            album={row.album}
-            albumCount={row.albumCount}
-            highlighted={false}
-            searchHit={false}
-            onReply={(message) => draft.armReply(message)}
-            onJumpTo={() => {}}
-            onLongPress={row.message.system ? undefined : () => selection.toggleRow(row)}
-          />
-        </Selectable>
-      ))}
+    <div className={styles.area}>
+      <Rows />
+      <DateChip />
+      <JumpButton />
     </div>
+  );
+});
+
+function Rows() {
+  const { conversation, list } = useVisitState();
+  const { typing } = useApp(() => ({ rev: conversation.rev, typing: conversation.typing }));
+  const [, redraw] = useReducer((count: number) => count + 1, 0);
+  const [scroller] = useState(() => new Scroller(redraw, (position) => list.onScroll(position)));
+  const [shown] = useState(() => new Set<string>());
+  const drawing = scroller.plan(list.rows);
+  const { rows, keys, from, to, above, below } = drawing;
+
+  useLayoutEffect(() => {
+    for (const key of keys.slice(from, to)) shown.add(key);
+    scroller.drew(drawing);
+  });
+  useEffect(() => {
+    list.view = scroller;
+    return scroller.watch();
+  }, [list, scroller]);
+
+  return (
+    <section
+      ref={scroller.box}
+      className={styles.box}
+      aria-label={useLang().tx("Conversation")}
+      // biome-ignore lint/a11y/noNoninteractiveTabindex: it is scrolled with the keyboard too
+      tabIndex={0}
+      data-testid="message-list"
+      onScroll={scroller.scrolled}
+    >
+      <div className={styles.content}>
+        <div ref={scroller.rows} style={{ marginTop: above, marginBottom: below }}>
+          {rows.slice(from, to).map((row) => (
+            <AnimatedIn key={rowKey(row)} seenBefore={shown.has(rowKey(row))}>
+              <MessageRow row={row} />
+            </AnimatedIn>
+          ))}
+        </div>
+        <div ref={scroller.foot} className={styles.foot}>
+          {typing && (
+            <AnimatedIn>
+              <TypingBubble />
+            </AnimatedIn>
+          )}
+        </div>
+      </div>
+    </section>
+  );
+}
+
+function DateChip() {
+  const date = useVisit(({ list }) => list.floatingDate);
+  if (date === undefined) return null;
+  return (
+    <Text className={styles.date} data-testid="floating-date">
+      {date}
+    </Text>
+  );
+}
+
+function JumpButton() {
+  const { list } = useVisitState();
+  if (!useVisit(() => list.showJump)) return null;
+  return (
+    <TipButton
+      className={styles.jump}
+      label="Scroll to bottom"
+      data-testid="jump-to-bottom"
+      // The cursor stays in its field.
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={() => list.scrollToBottom()}
+    >
+      <Icon name="arrowDownward" size={20} />
+    </TipButton>
   );
 }

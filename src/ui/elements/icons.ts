@@ -16,7 +16,9 @@ export { default as addReaction } from "@material-design-icons/svg/round/add_rea
 export { default as alternateEmail } from "@material-design-icons/svg/round/alternate_email.svg?raw";
 export { default as archive } from "@material-design-icons/svg/round/archive.svg?raw";
 export { default as arrowBack } from "@material-design-icons/svg/round/arrow_back.svg?raw";
+export { default as arrowDownward } from "@material-design-icons/svg/round/arrow_downward.svg?raw";
 export { default as arrowForward } from "@material-design-icons/svg/round/arrow_forward.svg?raw";
+export { default as arrowUpward } from "@material-design-icons/svg/round/arrow_upward.svg?raw";
 export { default as attachMoney } from "@material-design-icons/svg/round/attach_money.svg?raw";
 export { default as autoAwesome } from "@material-design-icons/svg/round/auto_awesome.svg?raw";
 export { default as backspace } from "@material-design-icons/svg/round/backspace.svg?raw";

@@ -1,0 +1,64 @@
+import type { Visit } from "./visit.ts";
+
+/** While messages pour in, they are marked this often, and not one by one. */
+const pause = 100;
+
+/** Makes the chat the open one while it is in sight, and marks as read what the user can have seen. */
+export class Attention {
+  #shown = false;
+  #resting = false;
+  #missed = false;
+
+  constructor(private readonly visit: Visit) {}
+
+  /** Nothing lies over the chat, until what this gives is called. */
+  show(): () => void {
+    const { navigation, program } = this.visit.app;
+    const { id } = this.visit.conversation.contact;
+    const ends = [
+      this.visit.app.listen(() => this.#lookSoon()),
+      program.platform.front.follow(() => this.#lookSoon()),
+    ];
+    this.#shown = true;
+    navigation.openChatId = id;
+    this.#lookSoon();
+    return () => {
+      for (const end of ends) end();
+      this.#shown = false;
+      if (navigation.openChatId === id) navigation.openChatId = undefined;
+    };
+  }
+
+  #lookSoon(): void {
+    this.#missed = this.#resting;
+    if (this.#resting) return;
+    this.#resting = true;
+    this.visit.clock.after(pause, () => {
+      this.#resting = false;
+      if (this.#missed) this.#lookSoon();
+    });
+    // Not at once: whoever announces a message is about to store it, with the count of unread ones as it was.
+    queueMicrotask(() => this.#look());
+  }
+
+  #look(): void {
+    const { app, conversation } = this.visit;
+    // A chat that was deleted, or closed by the lock, is drawn for one more frame.
+    if (!this.#shown || !app.conversations.all.includes(conversation)) return;
+    this.#tellOfScreenshot();
+    if (!app.program.platform.front.inFront) return;
+    app.readMarks.markSeen(conversation);
+    app.readMarks.markRead(conversation);
+  }
+
+  #tellOfScreenshot(): void {
+    const { contacts, controls } = this.visit.app;
+    const { contact } = this.visit.conversation;
+    if (!contact.accountId || controls.screenshotAlert !== contact.accountId) return;
+    controls.screenshotAlert = undefined;
+    this.visit.snack([
+      "{0} may have screenshotted your protected message.",
+      contacts.contactDisplay(contact),
+    ]);
+  }
+}

@@ -1,0 +1,151 @@
+import { createRef } from "react";
+import { flushSync } from "react-dom";
+import { type DisplayRow, rowKey } from "../../records/media-album.ts";
+import type { ListView, Position } from "./list-place.ts";
+import { RowLayout, type Span } from "./row-layout.ts";
+
+/** How much is drawn above and below what is in sight. */
+const reserve = 600;
+/** Whoever is this near to the newest end stays at it. */
+const atEnd = 2;
+/** Where a jump puts its row: 0 is the lower edge, 1 the upper. */
+const alignment = 0.35;
+
+/** The rows of one drawing. */
+export interface Drawing extends Span {
+  rows: readonly DisplayRow[];
+  keys: readonly string[];
+}
+
+/**
+ * Decides which rows are drawn, measures them, and keeps the reader's place when they change. The box scrolls from its
+ * lower end, so the browser itself stays at the newest message, and only a change below the reader needs making up for.
+ */
+export class Scroller implements ListView {
+  readonly box = createRef<HTMLElement>();
+  readonly rows = createRef<HTMLDivElement>();
+  readonly foot = createRef<HTMLDivElement>();
+  readonly #layout = new RowLayout();
+  #drawn: Drawing = { rows: [], keys: [], from: 0, to: 0, above: 0, below: 0 };
+  /** From the newest end, as it was last seen. */
+  #offset = 0;
+  #height = window.innerHeight;
+  /** The browser scrolls by whole pixels; what it leaves would add up. */
+  #rest = 0;
+  #glides = 0;
+
+  constructor(
+    private readonly redraw: () => void,
+    private readonly tell: (position: Position) => void,
+  ) {}
+
+  plan(rows: readonly DisplayRow[]): Drawing {
+    const keys = rows === this.#drawn.rows ? this.#drawn.keys : rows.map(rowKey);
+    const offset = this.#offset + this.#shift(keys);
+    return { rows, keys, ...this.#layout.between(keys, offset - reserve, offset + this.#height + reserve) };
+  }
+
+  /** After each drawing, before it is seen. */
+  drew(drawing: Drawing): void {
+    this.#drawn = drawing;
+    this.#look();
+  }
+
+  /** At once, or a pull at the scroll bar would show an empty frame. */
+  readonly scrolled = (): void => flushSync(() => this.#look());
+
+  /** Follows what changes its size without being drawn anew. Gives what ends it. */
+  watch(): () => void {
+    const observer = new ResizeObserver(() => {
+      this.#keepPlace();
+      // Rows that were drawn now would change sizes while the browser is still telling of them.
+      requestAnimationFrame(this.scrolled);
+    });
+    for (const { current } of [this.box, this.rows, this.foot]) if (current) observer.observe(current);
+    return () => observer.disconnect();
+  }
+
+  toNewest(): void {
+    this.#glide(250, () => 0);
+  }
+
+  reveal(row: DisplayRow): Promise<boolean> {
+    const key = rowKey(row);
+    return this.#glide(260, () => {
+      const top = this.#layout.topOf(this.#drawn.keys, key);
+      // Of a row that is higher than the view, its beginning.
+      const height = Math.min(this.#layout.heightOf(key), this.#height);
+      return top === undefined ? undefined : top - height - alignment * (this.#height - height);
+    });
+  }
+
+  #shift(keys: readonly string[]): number {
+    return this.#offset > atEnd ? this.#layout.shift(keys) : 0;
+  }
+
+  #look(): void {
+    const position = this.#keepPlace();
+    if (!position) return;
+    const { from, to } = this.plan(this.#drawn.rows);
+    if (from !== this.#drawn.from || to !== this.#drawn.to) this.redraw();
+    else this.tell(position);
+  }
+
+  #keepPlace(): Position | undefined {
+    const box = this.box.current;
+    if (!box?.clientHeight) return undefined;
+    const { from, keys, rows } = this.#drawn;
+    this.#height = box.clientHeight;
+    this.#layout.foot = heightOf(this.foot.current);
+    for (const [index, row] of [...(this.rows.current?.children ?? [])].entries())
+      this.#layout.measured(keys[from + index] ?? "", heightOf(row));
+
+    const most = box.scrollHeight - box.clientHeight;
+    // A list that has become shorter was moved by the browser already.
+    if (this.#offset <= most + 1) this.#offset = -box.scrollTop;
+    const shift = this.#shift(keys);
+    if (Math.abs(shift) > 0.01) {
+      const wanted = this.#offset + shift + this.#rest;
+      box.scrollTop = -Math.round(wanted);
+      this.#rest = wanted - Math.round(wanted);
+    }
+    const fromNewest = -box.scrollTop;
+    this.#offset = fromNewest;
+    const topmost = rows[this.#layout.mark(keys, fromNewest, fromNewest + this.#height)];
+    return { fromNewest, fromOldest: most - fromNewest, topmost };
+  }
+
+  /** The goal is asked for in each frame, since the rows on the way are measured only now. */
+  async #glide(duration: number, goal: () => number | undefined): Promise<boolean> {
+    const glide = ++this.#glides;
+    const still = matchMedia("(prefers-reduced-motion: reduce)").matches;
+    let start: { at: number; away: number } | undefined;
+    for (let tries = 0; tries < 8; ) {
+      const now = await new Promise(requestAnimationFrame);
+      const box = this.box.current;
+      if (!box || glide !== this.#glides) return false;
+      // The page with the goal may have come since the last drawing.
+      if (!start) flushSync(this.redraw);
+      const wanted = goal();
+      if (wanted === undefined) return false;
+      const end = within(wanted, 0, box.scrollHeight - box.clientHeight);
+      const away = -box.scrollTop - end;
+      // Of a long way only the last screenful is shown.
+      start ??= { at: now, away: within(away, -this.#height, this.#height) };
+      const left = still ? 0 : Math.max(0, 1 - (now - start.at) / duration);
+      if (Math.abs(away) < 1 && (left === 0 || Math.abs(start.away) < 1)) break;
+      if (left === 0) tries++;
+      box.scrollTop = -(end + start.away * left ** 2);
+      this.scrolled();
+    }
+    return true;
+  }
+}
+
+function heightOf(element: Element | null): number {
+  return element?.getBoundingClientRect().height ?? 0;
+}
+
+function within(value: number, least: number, most: number): number {
+  return Math.max(least, Math.min(most, value));
+}
