@@ -8,11 +8,13 @@ import { Place } from "../ui/over/place.ts";
 import { useInSight } from "../ui/reach.tsx";
 import { ChatBackdrop } from "../ui/theme/chat-backdrop.tsx";
 import { useWayBack } from "../ui/use-way-back.ts";
+import { ChatBanners } from "./banners/chat-banners.tsx";
+import { ChatBottom } from "./banners/chat-bottom.tsx";
 import styles from "./chat-detail-screen.module.css";
-import { Composer } from "./composer/composer.tsx";
 import { ChatHeader } from "./header/chat-header.tsx";
 import { MessageList } from "./list/message-list.tsx";
 import { HitsBar } from "./search/hits-bar.tsx";
+import { SelectionBar } from "./selection/selection-bar.tsx";
 import { type Drafts, Visit } from "./visit.ts";
 import { useVisit, useVisitState, VisitScope } from "./visit-scope.tsx";
 
@@ -61,8 +63,9 @@ export function ChatDetailScreen({
           <ChatBackdrop>
             <div className={styles.column}>
               <HitsBar />
+              <ChatBanners />
               <MessageList />
-              <Composer />
+              <ChatBottom />
             </div>
           </ChatBackdrop>
         </div>
@@ -75,5 +78,5 @@ function TopBar() {
   const { selection } = useVisitState();
   const selecting = useVisit(() => selection.selecting);
   useWayBack(selecting, () => selection.clearPicks());
-  return <ChatHeader />;
+  return selecting ? <SelectionBar /> : <ChatHeader />;
 }

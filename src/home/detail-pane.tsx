@@ -46,7 +46,7 @@ function useEscape(pane: RefObject<HTMLElement | null>): void {
     };
     // Before the same key closes one of them.
     const look = () => {
-      pagesWereOpen = pages.stack.length > 0;
+      pagesWereOpen = pages.depth > 0;
     };
     const close = (event: KeyboardEvent) => {
       if (!isPlainEscape(event) || pagesWereOpen || !home.pane || pane.current?.closest("[inert]")) return;

@@ -24,7 +24,7 @@ export const MessageList = memo(function MessageList() {
 });
 
 function Rows() {
-  const { conversation, list } = useVisitState();
+  const { conversation, list, selection } = useVisitState();
   const { typing } = useApp(() => ({ rev: conversation.rev, typing: conversation.typing }));
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   const [scroller] = useState(() => new Scroller(redraw, (position) => list.onScroll(position)));
@@ -36,6 +36,7 @@ function Rows() {
     for (const key of keys.slice(from, to)) shown.add(key);
     scroller.drew(drawing);
   });
+  useLayoutEffect(() => selection.keepAmong(rows), [selection, rows]);
   useEffect(() => {
     list.view = scroller;
     return scroller.watch();

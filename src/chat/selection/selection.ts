@@ -22,6 +22,15 @@ export class Selection {
     this.visit.changed();
   }
 
+  /** Rows that have gone are no longer picked. */
+  keepAmong(rows: readonly DisplayRow[]): void {
+    if (!this.selecting) return;
+    const there = new Set(rows.map(({ message }) => message.id));
+    const gone = [...this.picked].filter((id) => !there.has(id));
+    for (const id of gone) this.picked.delete(id);
+    if (gone.length > 0) this.visit.changed();
+  }
+
   clearPicks(): void {
     if (!this.selecting) return;
     this.picked.clear();
