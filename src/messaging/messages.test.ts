@@ -152,6 +152,33 @@ test("a deletion can be undone for a moment, and brings back what became of the 
   expect(textsOf(a.app.conversations.byId(atA.contact.id))).toEqual([]);
 });
 
+test("an album is deleted and brought back as a whole, unless a single item is meant", async () => {
+  const { a, atA, atB } = await friends();
+  const { messages, messageStore, outgoing } = a.app;
+  for (const text of ["1", "2", "3", "after"]) await outgoing.write(atA, text);
+  await a.clock.settle();
+  /** Gives its last item. */
+  const album = () =>
+    atA.messages
+      .slice(0, -1)
+      .map((item, albumIdx) => Object.assign(item, { mediaKind: "image", albumId: "x", albumIdx, albumN: 3 }))
+      .at(-1) as Message;
+
+  await messages.deleteForMe(atA, album());
+  expect(textsOf(atA)).toEqual(["after"]);
+  await messages.undoDeleteForMe();
+  expect(textsOf(atA)).toEqual(["1", "2", "3", "after"]);
+  await messages.unsend(atA, album(), { single: true });
+  await a.clock.settle();
+  expect([textsOf(atA), textsOf(atB)]).toEqual(Array(2).fill(["1", "2", "after"]));
+  await messages.deleteForThem(atA, album());
+  await a.clock.settle();
+  expect([textsOf(atA), textsOf(atB)]).toEqual([["1", "2", "after"], ["after"]]);
+  await messages.deleteForMe(atA, album());
+  await a.clock.skip(seconds(6));
+  expect(await messageStore.loadAllMessages(atA.contact.id)).toMatchObject([{ text: "after" }]);
+});
+
 test("a message that may be looked at once leaves nothing behind", async () => {
   const { a, atA } = await friends();
   const { conversations, messages, messageStore, storage } = a.app;

@@ -6,12 +6,15 @@ import type { Place } from "../../../ui/over/place.ts";
 import { showVelmuraModal } from "../../../ui/over/sheets.tsx";
 import { Text } from "../../../ui/text/text.tsx";
 import type { Target } from "../bubble-props.ts";
+import { GroupMessageInfoScreen } from "./group-message-info-screen.tsx";
 import { infoTime, stationsOf } from "./info-times.ts";
 import styles from "./message-info.module.css";
 
 /** Tells how far a message has come. */
-export function showMessageInfo(here: Place, { message }: Target): void {
-  showVelmuraModal(here, MessageInfoSheet, { message });
+export function showMessageInfo(here: Place, { conversation, message }: Target): void {
+  if (conversation.group && message.mine)
+    here.app.pages.open(GroupMessageInfoScreen, { conversation, message }, { layer: here.layer });
+  else showVelmuraModal(here, MessageInfoSheet, { message });
 }
 
 function MessageInfoSheet({ message }: { message: Message }) {
