@@ -27,6 +27,7 @@ import { Receipts } from "../messaging/receipts.ts";
 import { Scheduled } from "../messaging/scheduled.ts";
 import { Sealing } from "../messaging/sealing.ts";
 import { Sessions } from "../messaging/sessions.ts";
+import { Typing } from "../messaging/typing.ts";
 import type { RelayApi } from "../net/api/relay-api.ts";
 import type { RelayChannel } from "../net/relay-channel.ts";
 import { Blocks } from "../people/blocks.ts";
@@ -144,6 +145,7 @@ export class AppState extends Ground {
   readonly receipts = new Receipts(this);
   readonly scheduled = new Scheduled(this);
   readonly controls = new Controls(this);
+  readonly typing = new Typing(this);
   readonly outbox = new Outbox(this);
   readonly messages = new Messages(this);
   readonly messagePins = new MessagePins(this);

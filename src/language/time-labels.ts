@@ -79,7 +79,8 @@ function plainDay(time: number): string {
   return `${date.getDate()}/${date.getMonth() + 1}/${date.getFullYear()}`;
 }
 
-function plainClock(time: number): string {
+/** "09:07" */
+export function plainClock(time: number): string {
   const date = new Date(time);
   return [date.getHours(), date.getMinutes()].map(twoDigits).join(":");
 }

@@ -22,8 +22,9 @@ test("a text waits a little for the card of its link, which may also follow it",
   }
   await linkCards.sendMessageWithCard(atA, "or not");
   await a.clock.settle();
-  expect([atA.messages.length, atB.messages.map(({ text }) => text)]).toEqual([4, ["or not"]]);
+  expect([atA.messages.length, atB.messages.length]).toEqual([4, 0]);
   await a.clock.skip(seconds(3));
+  expect(atB.messages.at(-1)?.text).toBe("or not");
   expect(cards(atB)).toEqual([page(2), undefined, undefined, undefined]);
   await a.clock.skip(seconds(60));
   const expected = [page(2), page(10), undefined, undefined];

@@ -6,32 +6,50 @@ import type { TextOptions } from "./outgoing.ts";
 import { RecentMap } from "./recent-map.ts";
 
 /** How long a text waits for its card, and how long after that the card may still follow. */
-const patience = 2500;
+const usualPatience = 2500;
 const longestWait = 30_000;
 
 /** Shows with a text what is behind its first link. Only whoever writes the text looks there. */
 export class LinkCards extends Family {
   readonly #known = new RecentMap<LinkPreview>(32);
+  readonly #building = new Map<string, Promise<LinkPreview | undefined>>();
 
-  /** Returns once the text lies in its chat. It leaves with its card, or a little later without. */
+  /** Returns once the text lies in its chat. It leaves with its card, or after `patience` without. */
   async sendMessageWithCard(
     conversation: Conversation,
     text: string,
-    options?: Pick<TextOptions, "replyToText" | "replyToWire" | "wireId">,
+    options?: Omit<TextOptions, "complete" | "linkPreview" | "viewOnce">,
+    patience = usualPatience,
   ): Promise<void> {
     await this.app.outgoing.write(conversation, text, {
       ...options,
-      complete: (message) => this.#addSoon(conversation, message),
+      complete: (message) => this.#addSoon(conversation, message, patience),
     });
+  }
+
+  /** The first link of the text, where it may be looked behind. */
+  linkOf(text: string): string | undefined {
+    const { program, quiet, settings } = this.app;
+    return settings.linkPreviews && !quiet.decoyActive ? program.links.firstUrl(text) : undefined;
   }
 
   /** What is behind the first link of the text. */
   async cardFor(text: string): Promise<LinkPreview | undefined> {
-    const { clock, log, program, quiet, settings } = this.app;
-    const link = program.links.firstUrl(text);
-    if (!link || !settings.linkPreviews || quiet.decoyActive) return undefined;
-    const known = this.#known.get(link);
-    if (known) return known;
+    const link = this.linkOf(text);
+    return link ? this.buildLinkCard(link) : undefined;
+  }
+
+  /** All who ask for one link at a time share one look at its page. */
+  async buildLinkCard(link: string): Promise<LinkPreview | undefined> {
+    const there = this.#known.get(link) ?? this.#building.get(link);
+    if (there) return there;
+    const building = this.#build(link).finally(() => this.#building.delete(link));
+    this.#building.set(link, building);
+    return building;
+  }
+
+  async #build(link: string): Promise<LinkPreview | undefined> {
+    const { clock, log, program } = this.app;
     const began = clock.steady();
     const card = await program.linkPreviewFetcher.fetch(link);
     const ms = Math.round(clock.steady() - began);
@@ -58,7 +76,7 @@ export class LinkCards extends Family {
     return card !== undefined && this.#attachAndSend(conversation, message, card, { repair: true });
   }
 
-  async #addSoon(conversation: Conversation, message: Message): Promise<void> {
+  async #addSoon(conversation: Conversation, message: Message, patience: number): Promise<void> {
     const asked = this.cardFor(message.text);
     const card = await this.#within(patience, asked);
     if (card) await this.attachLateCard(conversation, message, card);

@@ -2,6 +2,7 @@ import { Family } from "../app/family.ts";
 import { previewCrypto } from "../crypto/preview-crypto.ts";
 import type { RelayItem, Wake } from "../net/relay-item.ts";
 import { shortId } from "../platform/log-text.ts";
+import { SerialByName } from "../platform/serial.ts";
 import { type Conversation, isFocus, isSaved } from "../records/conversation.ts";
 import type { LinkPreview } from "../records/link-preview.ts";
 import { type Json, type Message, newMessage, noCopy, noForward, noSave } from "../records/message.ts";
@@ -36,7 +37,7 @@ export interface TextOptions {
   fwdHops?: number;
   linkPreview?: LinkPreview | undefined;
   /** Seconds; the chat's own timer when it isn't given. */
-  msgTtlSec?: number;
+  msgTtlSec?: number | undefined;
   replyToText?: string | undefined;
   replyToWire?: string | undefined;
   viewOnce?: boolean;
@@ -51,6 +52,7 @@ export class Outgoing extends Family {
   #armNoSave = false;
   readonly stamps = new EnvelopeStamps(this.app);
   readonly #fanOut = new FanOut(this.app);
+  readonly #turns = new SerialByName();
   readonly #ids = new MessageIds(this.app.clock.now());
 
   /** The next message may not be saved, forwarded or copied. */
@@ -122,7 +124,9 @@ export class Outgoing extends Family {
     const { log, outbox, profile } = this.app;
     const { wireId: wire = "" } = message;
     try {
-      await complete(message);
+      // Texts are completed side by side, but none overtakes one that was written before it.
+      const completed = complete(message);
+      await Promise.all([completed, this.#turns.run(peer, () => completed)]);
       if (outbox.withdrawn.has(wire)) return;
       const body = textBody(message, this.senderWire(peer), ttl);
       const pv = this.#previewFor(peer, message);

@@ -3,6 +3,7 @@ import { useLang } from "../../language/lang-scope.tsx";
 import { formatTime } from "../../language/time-labels.ts";
 import type { ScheduledSend } from "../../messaging/scheduled.ts";
 import { useApp, useAppState } from "../../ui/app-scope.tsx";
+import { attempt } from "../../ui/attempt.ts";
 import { VelmuraCapsule } from "../../ui/elements/capsule.tsx";
 import { GradientIcon, GradientText } from "../../ui/elements/gradient.tsx";
 import { IconButton } from "../../ui/elements/icon-button.tsx";
@@ -10,7 +11,9 @@ import type { Place } from "../../ui/over/place.ts";
 import { showVelmuraModal } from "../../ui/over/sheets.tsx";
 import { Text } from "../../ui/text/text.tsx";
 import { useAction } from "../../ui/use-action.ts";
+import type { Visit } from "../visit.ts";
 import styles from "./schedule-sheets.module.css";
+import { beginningOf, sendLater } from "./send-later.ts";
 
 const delays = [
   ["In 30 min", 1800],
@@ -19,9 +22,9 @@ const delays = [
   ["Tomorrow, this time", 86_400],
 ] as const;
 
-/** Gives in how many seconds a text is to go. */
-export function showScheduleSheet(here: Place): Promise<number | undefined> {
-  return showVelmuraModal(here, ScheduleSheet, {});
+/** Asks when the text in the field is to go. */
+export async function showScheduleSheet(here: Place, visit: Visit): Promise<void> {
+  await attempt(here, () => sendLater(here, visit, () => showVelmuraModal(here, ScheduleSheet, {})));
 }
 
 function ScheduleSheet({ close }: PageProps<number>) {
@@ -72,7 +75,7 @@ function ScheduledRow({ id, text, at }: ScheduledSend) {
       <GradientIcon name="schedule" size={22} />
       <span className={styles.texts}>
         <Text verbatim maxLines={1} className={styles.text}>
-          {text}
+          {beginningOf(text)}
         </Text>
         <Text verbatim className={styles.time}>
           {formatTime(at, clock.now(), lang)}

@@ -2,6 +2,7 @@ import type { ReactNode } from "react";
 import type { Words } from "../../language/lang.ts";
 import { GradientIcon } from "../elements/gradient.tsx";
 import { Icon, type IconName } from "../elements/icon.tsx";
+import { OnOffBadge } from "../elements/switch-tile.tsx";
 import { Text, worded } from "../text/text.tsx";
 import styles from "./sheet-line.module.css";
 
@@ -13,17 +14,30 @@ export interface SheetLineProps {
   /** For a menu of many lines. */
   dense?: boolean;
   trailing?: ReactNode;
+  /** For a line that switches something. */
+  on?: boolean;
   onTap: () => void;
   testId?: string | undefined;
 }
 
 /** One thing that a sheet offers to do. */
-export function SheetLine({ icon, label, subtitle, danger, dense, trailing, onTap, testId }: SheetLineProps) {
+export function SheetLine({
+  icon,
+  label,
+  subtitle,
+  danger,
+  dense,
+  trailing,
+  on,
+  onTap,
+  testId,
+}: SheetLineProps) {
   const Sign = danger ? Icon : GradientIcon;
   return (
     <button
       type="button"
       className={styles.line}
+      {...(on !== undefined && { role: "switch", "aria-checked": on })}
       data-danger={danger}
       data-dense={dense}
       data-testid={testId}
@@ -35,6 +49,7 @@ export function SheetLine({ icon, label, subtitle, danger, dense, trailing, onTa
         {subtitle && <Text {...worded(subtitle)} className={styles.subtitle} />}
       </span>
       {trailing}
+      {on !== undefined && <OnOffBadge on={on} />}
     </button>
   );
 }
