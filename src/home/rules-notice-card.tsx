@@ -1,7 +1,8 @@
 import { ReminderCard } from "../ui/elements/reminder-card.tsx";
 
 interface RulesNoticeCardProps {
-  onRead: () => void;
+  /** Where the terms can be shown. */
+  onRead?: () => void;
   onClose: () => void;
 }
 
@@ -12,7 +13,7 @@ export function RulesNoticeCard({ onRead, onClose }: RulesNoticeCardProps) {
       icon="gavel"
       title="A reminder of our rules"
       text="Every three months, as Indian law asks, we remind everyone: our Terms of Service and Privacy Policy apply to everything you send and post on Velmura. If they are broken, we may remove what was posted or end the access of the account responsible."
-      action={{ label: "Read the Terms", onTap: onRead }}
+      action={onRead && { label: "Read the Terms", onTap: onRead }}
       onClose={onClose}
       testIds={{ card: "rules-notice-card", action: "rules-notice-read", close: "rules-notice-close" }}
     />

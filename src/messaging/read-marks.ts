@@ -11,10 +11,10 @@ export class ReadMarks extends Family {
     if (this.#read(conversation)) this.app.changed(conversation);
   }
 
-  /** All chats but those that are archived. Gives in how many there was something new. */
+  /** All chats of the list but those that are archived. Gives in how many there was something new. */
   markAllRead(): number {
     const { chatSettings, conversations } = this.app;
-    const unread = conversations.all.filter(
+    const unread = conversations.chatConversations.filter(
       ({ contact, unread }) => unread > 0 && !chatSettings.isArchived(contact.accountId),
     );
     for (const conversation of unread) this.markRead(conversation);

@@ -8,6 +8,7 @@ import { registerWithRelay } from "./registration.ts";
 
 /** How often a name is drawn for somebody who hasn't chosen any. */
 const handleTries = 4;
+const rulesNoticeEvery = 90 * 24 * 3_600_000;
 
 /** From the terms to an account: the words, the keys and the relay's welcome. */
 export class Onboarding extends Family {
@@ -157,6 +158,11 @@ export class Onboarding extends Family {
   /** For somebody who wants to see it once more. */
   replayTour(): Promise<void> {
     return this.#setTourSeen(false);
+  }
+
+  get rulesNoticeDue(): boolean {
+    const { onboarded, rulesNoticeAt = -Infinity } = this;
+    return onboarded && this.app.clock.now() - rulesNoticeAt >= rulesNoticeEvery;
   }
 
   /** The next reminder comes in three months. */

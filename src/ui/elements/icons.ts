@@ -124,3 +124,17 @@ export { default as videocam } from "@material-design-icons/svg/round/videocam.s
 export { default as visibility } from "@material-design-icons/svg/round/visibility.svg?raw";
 export { default as visibilityOff } from "@material-design-icons/svg/round/visibility_off.svg?raw";
 export { default as vpnKey } from "@material-design-icons/svg/round/vpn_key.svg?raw";
+export { default as forum } from "@material-design-icons/svg/round/forum.svg?raw";
+export { default as markChatUnread } from "@material-design-icons/svg/round/mark_chat_unread.svg?raw";
+export { default as deleteForever } from "@material-design-icons/svg/round/delete_forever.svg?raw";
+export { default as filterAltOff } from "@material-design-icons/svg/round/filter_alt_off.svg?raw";
+export { default as filterAlt } from "@material-design-icons/svg/round/filter_alt.svg?raw";
+export { default as filterList } from "@material-design-icons/svg/round/filter_list.svg?raw";
+export { default as warning } from "@material-design-icons/svg/round/warning.svg?raw";
+export { default as errorOutline } from "@material-design-icons/svg/round/error_outline.svg?raw";
+export { default as searchOff } from "@material-design-icons/svg/round/search_off.svg?raw";
+export { default as qrCode } from "@material-design-icons/svg/round/qr_code.svg?raw";
+export { default as groupAdd } from "@material-design-icons/svg/round/group_add.svg?raw";
+export { default as addComment } from "@material-design-icons/svg/round/add_comment.svg?raw";
+export { default as lockOutlined } from "@material-design-icons/svg/outlined/lock.svg?raw";
+export { default as forumOutlined } from "@material-design-icons/svg/outlined/forum.svg?raw";

@@ -13,7 +13,7 @@ interface ReminderCardProps {
   title?: Words;
   text: Words;
   /** What can be done about it. */
-  action?: { label: Words; onTap: () => void };
+  action?: { label: Words; onTap: () => void } | undefined;
   onClose: () => void;
   testIds?: { card?: string; action?: string; close?: string };
 }
