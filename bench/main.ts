@@ -8,6 +8,7 @@ import { openEventLog } from "../src/platform/node/event-log.ts";
 import { NodePlatform } from "../src/platform/node/node-platform.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { chromiumOptions, Velmura } from "../test/velmura.ts";
+import { benchChats } from "./chats.ts";
 import { benchHistory } from "./history.ts";
 import { benchIncoming } from "./incoming.ts";
 import { benchMedia } from "./media.ts";
@@ -57,6 +58,7 @@ report(
 await velmura.stop();
 await benchIncoming(relay.url, browser, machine);
 await benchStart(relay.url, browser);
+await benchChats(relay.url, browser);
 await browser.close();
 await relay.stop();
 await machine.stop();

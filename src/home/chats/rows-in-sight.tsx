@@ -37,7 +37,10 @@ export function RowsInSight<Item>({ name, items, keyOf, divided, children }: Row
 
   const found = cursor ? items.findIndex((item) => keyOf(item) === cursor.key) : 0;
   const stop = found >= 0 ? found : Math.min(cursor?.index ?? 0, items.length - 1);
-  const drawn = Array.from({ length: Math.max(0, Math.min(last, items.length) - first) }, (_, i) => first + i);
+  const drawn = Array.from(
+    { length: Math.max(0, Math.min(last, items.length) - first) },
+    (_, i) => first + i,
+  );
   if (stop < first) drawn.unshift(stop);
   if (stop >= last) drawn.push(stop);
 
@@ -63,7 +66,14 @@ export function RowsInSight<Item>({ name, items, keyOf, divided, children }: Row
 
   function move(event: KeyboardEvent): void {
     const page = Math.max(1, last - first - 2 * spare - 1);
-    const steps = { ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page, End: Infinity, Home: -Infinity };
+    const steps = {
+      ArrowDown: 1,
+      ArrowUp: -1,
+      PageDown: page,
+      PageUp: -page,
+      End: Infinity,
+      Home: -Infinity,
+    };
     const step = steps[event.key as keyof typeof steps];
     if (!step || event.altKey || event.ctrlKey || event.metaKey) return;
     event.preventDefault();
@@ -108,7 +118,8 @@ function useSight(list: { current: HTMLElement | null }, count: number) {
   const [height, setHeight] = useState(64);
   const [range, setRange] = useState({ first: 0, last: 0 });
 
-  const measure = useCallback((row: HTMLElement) => {
+  const measure = useCallback((row: HTMLElement | null) => {
+    if (!row) return;
     // What is hidden has no height, and keeps its place for when it is seen again.
     const take = () => row.offsetHeight > 0 && setHeight(row.offsetHeight);
     const sizes = new ResizeObserver(take);
