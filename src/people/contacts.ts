@@ -224,6 +224,7 @@ export class Contacts extends Family {
     protection.inheritProtectDefault(conversation);
     await this.#keepName(before.id);
     log("contact", "adopted_label_only", { acct: shortId(accountId) });
+    this.app.changed(conversation);
     await this.#sendStranded(conversation);
     this.#introduce(accountId);
     return true;
@@ -231,9 +232,10 @@ export class Contacts extends Family {
 
   /** What was written while nobody knew where to. */
   async #sendStranded(conversation: Conversation): Promise<void> {
+    const { chatHistory, clock, messageStore } = this.app;
+    await chatHistory.loadWindow(conversation);
     const stranded = conversation.messages.filter(isStranded);
     if (stranded.length === 0) return;
-    const { clock, messageStore } = this.app;
     conversation.messages = conversation.messages.filter((message) => !stranded.includes(message));
     for (const { id } of stranded) await messageStore.deleteMessage(conversation.contact.id, id, clock.now());
     this.app.changed(conversation);
