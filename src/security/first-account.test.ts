@@ -29,4 +29,6 @@ test("whoever comes while the relay is away has an account as soon as it is back
   wire.mend();
   await clock.skip(minutes(1));
   expect(await app.relay.me()).toBe(app.relayAccountId);
+  await friend.app.recovery.restoreFromPhrase(app.onboarding.recoveryPhrase.join(" "));
+  expect(friend.app.relayAccountId).toBe(app.relayAccountId);
 });

@@ -34,6 +34,21 @@ test("words that no relay knows aren't built upon unless somebody says so", asyn
   expect([c.app.relayAccountId, c.app.link.channelJoined]).toEqual([b.app.relayAccountId, true]);
 });
 
+test("a restore that came to nothing has no part in the account that is made instead", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.app.accountPin.setVelmuraPin("314159");
+  const b = await a.beside();
+  const { accountPin, onboarding, recovery, secureStore } = b.app;
+  const restore = (words: string) => recovery.restoreFromPhrase(words, { mayBeNew: async () => true });
+  a.relay.test.answer("/api/login/challenge", 500, {}, { times: 1 });
+  expect(await restore(sample)).toContain("relay login failed");
+  expect(await secureStore.mnemonic.read()).toBeUndefined();
+  accountPin.pinAsker = async () => undefined;
+  expect(await restore(a.app.onboarding.recoveryPhrase.join(" "))).toContain("restore again and enter it");
+  await b.register();
+  expect(onboarding.recoveryPhrase).not.toEqual(a.app.onboarding.recoveryPhrase);
+});
+
 test("an account that outlived its installation comes back with what is left of it", async () => {
   const [phone] = await phones(1, { registered: true });
   const { relayAccountId, secureStore } = phone.app;

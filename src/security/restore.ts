@@ -13,7 +13,10 @@ export const resetPending = "__velmura_pin_reset_pending__";
 export const unknownIdentity = "__velmura_unknown_identity__";
 
 export interface RestoreOptions {
-  /** Asked when no relay knows these words. Without a yes they are forgotten, or the next account would be made of them. */
+  /**
+   * For words that somebody has typed: asked when no relay knows them. Unless they lead into an account they are
+   * forgotten, or the next one would be made of them.
+   */
   mayBeNew?: () => Promise<boolean>;
 }
 
@@ -40,6 +43,7 @@ export async function restoreFromPhrase(
     await takeOn(app, identity);
     refusal = await registerNew(app, identity);
   }
+  if (refusal && refusal !== resetPending && mayBeNew) await forgetWords(app);
   if (refusal) return refusal;
   await link.connectChannel();
   return undefined;
