@@ -110,6 +110,9 @@ export function EulaScreen() {
               ))}
             </ul>
           </GlassCard>
+          <Text as="div" className={styles.small}>
+            By tapping “Accept & Continue” you accept Velmura’s Terms of Use and Privacy Policy.
+          </Text>
         </div>
       </div>
     </PageScaffold>
@@ -176,6 +179,9 @@ function WaysBack({ close }: PageProps<"restore" | "signIn">) {
           onTap={() => close("signIn")}
         />
       )}
+      <Text as="div" className={styles.small}>
+        Continuing accepts the Terms of Use and Privacy Policy above.
+      </Text>
     </div>
   );
 }

@@ -23,7 +23,14 @@ export function PinEntry({ length = 6, onComplete, enabled = true, error, hint }
   const lang = useLang();
   const field = useRef<HTMLInputElement>(null);
   const [entered, setEntered] = useState("");
-  useEffect(() => field.current?.focus({ preventScroll: true }), []);
+  useEffect(() => {
+    const take = () => field.current?.focus({ preventScroll: true });
+    // Nobody sees where the cursor is, so a digit finds the pad also after a click beside it. One that is covered stays out.
+    const catchDigit = ({ key }: KeyboardEvent) => /^([0-9]|Backspace)$/.test(key) && take();
+    take();
+    document.addEventListener("keydown", catchDigit);
+    return () => document.removeEventListener("keydown", catchDigit);
+  }, []);
 
   function change(text: string): void {
     const typed = text.replace(/[^0-9]/g, "").slice(0, length);
