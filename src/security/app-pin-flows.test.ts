@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { openWindow } from "../../test/window.ts";
 
-test("a PIN is chosen twice, and changed by whoever knows it or the words", {
+test("a PIN is chosen twice for the lock, and changed by whoever knows it or the words", {
   timeout: 120_000,
 }, async () => {
   const { page } = await openWindow("/kit");
@@ -20,7 +20,15 @@ test("a PIN is chosen twice, and changed by whoever knows it or the words", {
     await page.keyboard.type(pin);
   };
 
-  await open("Choose a PIN");
+  // Without a PIN there is no lock.
+  const lock = page.getByRole("switch", { name: "Require unlock" });
+  await lock.click();
+  await sheet.getByRole("heading", { name: "Choose a Velmura PIN" }).waitFor();
+  await page.keyboard.press("Escape");
+  await sheet.waitFor({ state: "detached" });
+  expect(await lock.isChecked()).toBe(false);
+
+  await lock.click();
   await type("Choose a Velmura PIN", "123456");
   await sheet.getByText("That PIN is too easy to guess. Choose another.").waitFor();
   await type("Choose a Velmura PIN", "314159");
@@ -28,6 +36,7 @@ test("a PIN is chosen twice, and changed by whoever knows it or the words", {
   await sheet.getByText("The two didn’t match. Try again.").waitFor();
   await type("Enter it again", "314159");
   await page.getByText("Saved.").waitFor();
+  await page.getByRole("button", { name: "Lock now" }).waitFor();
 
   await open("Change the PIN");
   await sheet.getByRole("button", { name: "Velmura PIN" }).click();
@@ -36,7 +45,7 @@ test("a PIN is chosen twice, and changed by whoever knows it or the words", {
   await type("Your Velmura PIN", "314159");
   await type("Choose a new Velmura PIN", "271828");
   await type("Enter it again", "271828");
-  await answers.getByText("true, true").waitFor();
+  await answers.getByText("true").waitFor();
 
   for (const typed of ["legal winner thank year", words]) {
     await open("Change the PIN");
@@ -46,6 +55,6 @@ test("a PIN is chosen twice, and changed by whoever knows it or the words", {
     if (typed !== words) await page.getByText("That phrase doesn’t match this identity.").waitFor();
   }
   for (const title of ["Choose a new Velmura PIN", "Enter it again"]) await type(title, "161803");
-  await answers.getByText("true, true, false, true").waitFor();
+  await answers.getByText("true, false, true").waitFor();
   expect(await page.evaluate(() => window.velmura?.app.appLock.verifyAppPin("161803"))).toBe(true);
 });

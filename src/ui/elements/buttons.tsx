@@ -126,13 +126,20 @@ export function DialogPrimaryAction({
 interface TextButtonProps {
   label: Words;
   onPressed?: (() => void) | undefined;
+  busy?: boolean;
   testId?: string | undefined;
 }
 
 /** A button that is only its text. In a bar with others it looks like them. */
-export function TextButton({ label, onPressed, testId }: TextButtonProps) {
+export function TextButton({ label, onPressed, busy, testId }: TextButtonProps) {
   return (
-    <Button className={styles.text} onTap={onPressed} testId={testId}>
+    <Button
+      className={styles.text}
+      onTap={onPressed}
+      busy={busy}
+      ring={{ size: 16, stroke: 2 }}
+      testId={testId}
+    >
       <Text {...worded(label)} />
     </Button>
   );

@@ -1,0 +1,11 @@
+/** How long a recording has been going, and how long it still may: "1:15", "0:42 · 0:18 left". */
+export function recordingTime(elapsedMs: number, longestMs?: number): string {
+  const elapsed = Math.max(0, Math.floor(elapsedMs / 1000));
+  if (longestMs === undefined) return minutesOf(elapsed);
+  const left = Math.max(0, Math.floor(longestMs / 1000) - elapsed);
+  return `${minutesOf(elapsed)} · ${minutesOf(left)} left`;
+}
+
+function minutesOf(seconds: number): string {
+  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+}
