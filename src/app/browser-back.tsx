@@ -5,7 +5,7 @@ import type { Program } from "./program.ts";
  * Each page has an entry in the browser's history, so that its way back leads from page to page. Escape leads the same
  * way.
  */
-export function followBrowser(program: Program): () => void {
+export function followBrowser(program: Program, isHidden = isCovered): () => void {
   const depth = () => (history.state as { depth?: number } | null)?.depth ?? 0;
   // Moves through the history take a while, and until then it tells its old place.
   let moving = false;
@@ -17,7 +17,7 @@ export function followBrowser(program: Program): () => void {
     if (moving) history.go(wanted - depth());
   };
   const arrive = () => {
-    if (!moving) goBack(program, depth());
+    if (!moving) goBack(program, depth(), isHidden);
     moving = false;
     match();
   };
@@ -29,7 +29,7 @@ export function followBrowser(program: Program): () => void {
   });
   // Whatever takes the key for itself doesn't let it come up to here.
   const leave = ({ key, repeat, isComposing }: KeyboardEvent) => {
-    if (key === "Escape" && !repeat && !isComposing) goBack(program, program.app.pages.depth - 1);
+    if (key === "Escape" && !repeat && !isComposing) goBack(program, program.app.pages.depth - 1, isHidden);
   };
   window.addEventListener("popstate", arrive);
   window.addEventListener("keydown", leave);
@@ -43,9 +43,9 @@ export function followBrowser(program: Program): () => void {
 }
 
 /** Closes pages from the top, down to this many; what lies under the lock stays. */
-function goBack({ app }: Program, depth: number): void {
+function goBack({ app }: Program, depth: number, isHidden: typeof isCovered): void {
   for (;;) {
     const { top } = app.pages;
-    if (!top || app.pages.depth <= depth || isCovered(app, top.layer) || !app.pages.back()) return;
+    if (!top || app.pages.depth <= depth || isHidden(app, top.layer) || !app.pages.back()) return;
   }
 }

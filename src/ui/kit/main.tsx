@@ -15,7 +15,8 @@ await program.start();
 window.velmura = program;
 // Nothing is started here, and until then nothing could be closed.
 program.app.start.bootstrapped = true;
-followBrowser(program);
+// No other layer is drawn here, whatever the account would have.
+followBrowser(program, () => false);
 createRoot(document.getElementById("root") as HTMLElement).render(
   <LangScope lang={program.lang}>
     <AppScope app={program.app}>
