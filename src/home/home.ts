@@ -43,7 +43,6 @@ export class Home extends Family {
     this.app.aside("list_shown_fail", this.app.settings.set("desktopListHidden", false));
   }
 
-  /** None once it is deleted. */
   get paneConversation(): Conversation | undefined {
     return this.pane && this.app.conversations.byId(this.pane.id);
   }
@@ -54,6 +53,12 @@ export class Home extends Family {
 
   closePane(): void {
     this.#setPane(undefined);
+  }
+
+  /** A chat that was deleted may begin again under its id, and then neither opens by itself nor has a draft. */
+  forget(id: string): void {
+    this.drafts.delete(id);
+    if (this.pane?.id === id) this.closePane();
   }
 
   /** What the chat was opened with has been done, and isn't done again when it is drawn anew. */

@@ -120,9 +120,10 @@ export class Conversations extends Family {
   /** Takes the chat away, with all that is kept for it and for the person. */
   async deleteConversation(conversation: Conversation): Promise<void> {
     const { accountId, id } = conversation.contact;
-    const { clock, messagePins, messageStore, notices } = this.app;
+    const { clock, home, messagePins, messageStore, notices } = this.app;
     notices.clearMsgNotif(conversation);
     this.all = this.all.filter((one) => one !== conversation);
+    home.forget(id);
     this.app.changed();
     const now = clock.now();
     // In one go as well: the next letter from this person begins a chat of its own.

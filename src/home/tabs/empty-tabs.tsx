@@ -34,8 +34,10 @@ interface EmptyTabProps {
 
 /** The place of a tab that has nothing to show so far. */
 function EmptyTab({ name, icon, title, actions }: EmptyTabProps) {
+  // As high as the bar of the chat beside it.
+  const tall = useTwoPane() !== undefined;
   return (
-    <PageScaffold appBar={<VelmuraAppBar title={name} actions={actions} />}>
+    <PageScaffold appBar={<VelmuraAppBar title={name} {...{ actions, tall }} />}>
       <div className={styles.empty}>
         <IconOrb name={icon} size={72} />
         <Text as="h2">{title}</Text>

@@ -139,11 +139,13 @@ function Entry({ entry, choose }: { entry: MenuEntry<unknown>; choose: (value: u
 
 const margin = 8;
 
-/** Under the element and in line with it, as far as the window has room there. */
+/** Under the element and in line with it, as far as the window has room there; else above it. */
 function putBelow(menu: HTMLElement, element: HTMLElement): void {
-  const { left, bottom } = element.getBoundingClientRect();
+  const { left, top, bottom } = element.getBoundingClientRect();
   const { offsetWidth, offsetHeight } = menu;
   const within = (wanted: number, most: number) => `${Math.max(margin, Math.min(wanted, most - margin))}px`;
   menu.style.left = within(left, innerWidth - offsetWidth);
-  menu.style.top = within(bottom + 4, innerHeight - offsetHeight);
+  const above = top - 4 - offsetHeight;
+  const goesAbove = bottom + 4 + offsetHeight > innerHeight - margin && above >= margin;
+  menu.style.top = within(goesAbove ? above : bottom + 4, innerHeight - offsetHeight);
 }
