@@ -1,6 +1,14 @@
 import { expect, test } from "vitest";
 import { Lang } from "./lang.ts";
-import { calendarDays, formatLastSeen, formatTime, plainWhen, webWhen, whenSentence } from "./time-labels.ts";
+import {
+  bubbleTime,
+  calendarDays,
+  formatLastSeen,
+  formatTime,
+  plainWhen,
+  webWhen,
+  whenSentence,
+} from "./time-labels.ts";
 
 const lang = new Lang();
 const at = (text: string) => new Date(text).getTime();
@@ -20,6 +28,14 @@ test.each([
   ["2026-01-10T00:01", "Sat"],
 ])("a message of %s is marked %j", (time, label) => {
   expect(formatTime(at(time), now, lang)).toBe(label);
+});
+
+test.each([
+  ["2026-01-09T00:00", "Today:12:00 AM"],
+  ["2026-01-08T18:12", "08/01:6:12 PM"],
+  ["2025-01-09T09:07", "09/01:9:07 AM"],
+])("the bubble of a message of %s says %j", (time, label) => {
+  expect(bubbleTime(at(time), now, lang)).toBe(label);
 });
 
 test.each([

@@ -23,6 +23,14 @@ export function formatTime(time: number, now: number, lang: Lang): string {
   return `${date.getDate()}/${date.getMonth() + 1}`;
 }
 
+/** In the footer of a message: "Today:6:12 PM", "05/03:9:07 AM". */
+export function bubbleTime(time: number, now: number, lang: Lang): string {
+  const clock = clockTime(time, lang);
+  if (calendarDays(time, now) === 0) return lang.tx("Today:{0}", clock);
+  const date = new Date(time);
+  return `${[date.getDate(), date.getMonth() + 1].map(twoDigits).join("/")}:${clock}`;
+}
+
 /** When somebody was last here. One whose clock runs ahead was here just now. */
 export function formatLastSeen(time: number, now: number, lang: Lang): string {
   const seen = Math.min(time, now);

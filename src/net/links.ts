@@ -19,8 +19,15 @@ export class Links {
   }
 
   allUrls(text: string): string[] {
-    const found = text.match(this.linkPattern) ?? [];
-    return [...new Set(found.map(urlOf).filter((url) => url !== undefined))];
+    return [...new Set(this.linksIn(text).map(({ url }) => url))];
+  }
+
+  /** Those that lead somewhere: where each begins, and how it was written. */
+  linksIn(text: string): { at: number; written: string; url: string }[] {
+    return [...text.matchAll(this.linkPattern)].flatMap(({ 0: found, index: at }) => {
+      const url = urlOf(found);
+      return url === undefined ? [] : [{ at, written: withoutEnd(found), url }];
+    });
   }
 }
 

@@ -46,7 +46,13 @@ export class NodePlatform implements Platform {
   readonly net: NodeNet;
   readonly jobs: JobThreads;
   readonly notices: Notices = { allowed: false, ask: async () => false, show: noWindow, cancel: noWindow };
-  readonly desk: Desk = { copy: noWindow, paste: noWindow, share: noWindow, handOver: noWindow };
+  readonly desk: Desk = {
+    copy: noWindow,
+    paste: noWindow,
+    share: noWindow,
+    handOver: noWindow,
+    open: noWindow,
+  };
   readonly pictures: Pictures = { thumbnail: noWindow };
   readonly power: Power = { read: async () => undefined };
   readonly deepLinks: DeepLinks = { follow: async () => {} };

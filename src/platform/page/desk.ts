@@ -16,6 +16,12 @@ export const pageDesk: Desk = {
     if (shared === undefined) files.forEach(save);
     return shared ?? true;
   },
+  async open(address) {
+    // A browser doesn't say whether a window without an opener has opened, but this is when it refuses.
+    if (navigator.userActivation?.isActive === false)
+      throw new PlatformError("not-available", "only a tap opens a window");
+    window.open(address, "_blank", "noopener,noreferrer");
+  },
 };
 
 async function offer(what: ShareData): Promise<boolean> {

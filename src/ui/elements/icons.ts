@@ -37,10 +37,12 @@ export { default as chatBubble } from "@material-design-icons/svg/round/chat_bub
 export { default as chatBubbleOutline } from "@material-design-icons/svg/round/chat_bubble_outline.svg?raw";
 export { default as check } from "@material-design-icons/svg/round/check.svg?raw";
 export { default as checkCircle } from "@material-design-icons/svg/round/check_circle.svg?raw";
+export { default as checkCircleOutline } from "@material-design-icons/svg/round/check_circle_outline.svg?raw";
 export { default as chevronLeft } from "@material-design-icons/svg/round/chevron_left.svg?raw";
 export { default as chevronRight } from "@material-design-icons/svg/round/chevron_right.svg?raw";
 export { default as cleaningServices } from "@material-design-icons/svg/round/cleaning_services.svg?raw";
 export { default as close } from "@material-design-icons/svg/round/close.svg?raw";
+export { default as cloudOff } from "@material-design-icons/svg/round/cloud_off.svg?raw";
 export { default as contentCopy } from "@material-design-icons/svg/round/content_copy.svg?raw";
 export { default as contentPaste } from "@material-design-icons/svg/round/content_paste.svg?raw";
 export { default as contrast } from "@material-design-icons/svg/round/contrast.svg?raw";
@@ -58,6 +60,7 @@ export { default as deleteOutline } from "@material-design-icons/svg/round/delet
 export { default as description } from "@material-design-icons/svg/round/description.svg?raw";
 export { default as doneAll } from "@material-design-icons/svg/round/done_all.svg?raw";
 export { default as download } from "@material-design-icons/svg/round/download.svg?raw";
+export { default as downloading } from "@material-design-icons/svg/round/downloading.svg?raw";
 export { default as edit } from "@material-design-icons/svg/round/edit.svg?raw";
 export { default as emojiEmotions } from "@material-design-icons/svg/round/emoji_emotions.svg?raw";
 export { default as error } from "@material-design-icons/svg/round/error.svg?raw";
@@ -67,6 +70,7 @@ export { default as expandMore } from "@material-design-icons/svg/round/expand_m
 export { default as filterAlt } from "@material-design-icons/svg/round/filter_alt.svg?raw";
 export { default as filterAltOff } from "@material-design-icons/svg/round/filter_alt_off.svg?raw";
 export { default as filterList } from "@material-design-icons/svg/round/filter_list.svg?raw";
+export { default as fastForward } from "@material-design-icons/svg/round/fast_forward.svg?raw";
 export { default as fingerprint } from "@material-design-icons/svg/round/fingerprint.svg?raw";
 export { default as flashAuto } from "@material-design-icons/svg/round/flash_auto.svg?raw";
 export { default as flashOff } from "@material-design-icons/svg/round/flash_off.svg?raw";

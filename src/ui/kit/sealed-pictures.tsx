@@ -13,8 +13,7 @@ export function useSealedPictures(): { good?: string; damaged?: string } {
   return paths;
 }
 
-/** Several exhibits do this at once, and each file has a key of its own. */
-async function sealPictures({ storage }: AppState, id: string) {
+export async function paintedPicture(): Promise<Uint8Array> {
   const canvas = new OffscreenCanvas(240, 160);
   const pen = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
   const sky = pen.createLinearGradient(0, 0, 240, 160);
@@ -26,6 +25,12 @@ async function sealPictures({ storage }: AppState, id: string) {
   pen.arc(120, 80, 48, 0, 7);
   pen.fill();
   const picture = await (await canvas.convertToBlob({ type: "image/jpeg" })).arrayBuffer();
+  return new Uint8Array(picture);
+}
+
+/** Several exhibits do this at once, and each file has a key of its own. */
+async function sealPictures({ storage }: AppState, id: string) {
+  const picture = await paintedPicture();
   await storage.init();
   const seal = async (name: string, bytes: Uint8Array) => {
     const { key, path } = await storage.sealAndWrite("profile", id + name, bytes);
@@ -33,7 +38,7 @@ async function sealPictures({ storage }: AppState, id: string) {
     return path;
   };
   return {
-    good: await seal("good.jpg.enc", new Uint8Array(picture)),
-    damaged: await seal("damaged.jpg.enc", new Uint8Array(picture, 100)),
+    good: await seal("good.jpg.enc", picture),
+    damaged: await seal("damaged.jpg.enc", picture.subarray(100)),
   };
 }

@@ -1,0 +1,66 @@
+import type { ComponentType } from "react";
+import { tr } from "../../language/tr.ts";
+import { type MediaKind, type Message, preview } from "../../records/message.ts";
+import { Icon } from "../../ui/elements/icon.tsx";
+import { Text } from "../../ui/text/text.tsx";
+import { useChatPlace } from "../visit-scope.tsx";
+import { revealAndBurn } from "./actions/view-once.tsx";
+import styles from "./bodies.module.css";
+import type { BubbleProps } from "./bubble-props.ts";
+import { FileCard } from "./file-card.tsx";
+
+/** What a message is, above whatever was written with it. A kind without a row shows its preview. */
+const bodies: Partial<Record<MediaKind, ComponentType<BubbleProps>>> = {
+  none: () => null,
+  file: (row) =>
+    row.message.mediaPath ? <FileCard message={row.message} state="local" /> : <Preview {...row} />,
+};
+
+/** In all other kinds the text is the content of a card, and nothing to read. */
+const written: readonly MediaKind[] = ["none", "image", "video", "file"];
+
+/** Nothing of what it holds may be shown: neither its text, nor its caption, nor the card of its link. */
+function isCovered({ deleted, mine, viewOnce, viewed }: Message): boolean {
+  return deleted || (viewOnce && (viewed || !mine));
+}
+
+export function showsText(message: Message): boolean {
+  return !isCovered(message) && written.includes(message.mediaKind) && message.text.trim() !== "";
+}
+
+export function Body(row: BubbleProps) {
+  const { message } = row;
+  if (message.deleted) return <Text className={styles.quiet}>{tr("msg_deleted")}</Text>;
+  if (isCovered(message)) return message.viewed ? <Opened /> : <Unopened {...row} />;
+  const Kind = bodies[message.mediaKind] ?? Preview;
+  return <Kind {...row} />;
+}
+
+function Preview({ message }: BubbleProps) {
+  // A caption follows by itself.
+  const bare = written.includes(message.mediaKind) ? { ...message, text: "" } : message;
+  return (
+    <Text className={styles.preview} maxLines={2}>
+      {preview(bare)}
+    </Text>
+  );
+}
+
+function Unopened(row: BubbleProps) {
+  const here = useChatPlace();
+  return (
+    <button type="button" className={styles.unopened} onClick={() => revealAndBurn(here, row)}>
+      <Icon name="localFireDepartment" size={17} />
+      <Text>{tr("view_once_tap")}</Text>
+    </button>
+  );
+}
+
+function Opened() {
+  return (
+    <span className={styles.quiet}>
+      <Icon name="checkCircleOutline" size={15} />
+      <Text>{tr("view_once_opened")}</Text>
+    </span>
+  );
+}

@@ -1,0 +1,53 @@
+import { expect, test } from "vitest";
+import { inChat, inWindow } from "../../../test/at-home.ts";
+
+test("bubbles show what may be seen, follow their messages, and stay in shape", {
+  timeout: 90_000,
+}, async () => {
+  const { page, friend } = await inChat({ width: 390, height: 800 });
+  const { outgoing } = friend.app;
+  const bubbles = page.locator("[data-testid^=bubble-]:has([data-kind])");
+  const bubbleOf = (hasText: string) => bubbles.filter({ hasText }).first();
+
+  await page.getByRole("textbox", { name: "Message" }).fill("Ahoy");
+  await page.keyboard.press("Enter");
+  await bubbleOf("Ahoy").getByRole("img", { name: "Delivered" }).waitFor();
+
+  const own = await inWindow(
+    page,
+    ({ conversations }, id) =>
+      conversations.all.find(({ contact }) => contact.id === id)?.messages.at(-1)?.wireId,
+    friend.chatId,
+  );
+  outgoing.sendMessage(friend.chat, "Here (https://a.example/x).", {
+    replyToText: "Quoted",
+    replyToWire: own,
+  });
+  await page.context().route("https://a.example/*", (route) => route.fulfill({ body: "A page" }));
+  const opening = page.context().waitForEvent("page");
+  await page.getByRole("link", { name: "https://a.example/x", exact: true }).click();
+  const opened = await opening;
+  await opened.waitForURL("https://a.example/x");
+  expect(await opened.evaluate("[window.opener, document.referrer]")).toEqual([null, ""]);
+  await opened.close();
+
+  await page.getByRole("button", { name: "Quoted" }).click();
+  await bubbleOf("Ahoy").locator("[data-highlighted=true]").waitFor();
+
+  outgoing.sendMessage(friend.chat, "The door code", { viewOnce: true });
+  await page.getByRole("button", { name: "Tap to view once" }).waitFor();
+  expect(await bubbles.filter({ hasText: "door code" }).count()).toBe(0);
+
+  const hostile = [
+    "w".repeat(5000),
+    `\u202e${"z\u0301".repeat(500)}`,
+    `a${"\n".repeat(30_000)}b`,
+    "www.a.b ".repeat(7500),
+  ];
+  for (const text of hostile) outgoing.sendMessage(friend.chat, text, { replyToText: "q".repeat(2000) });
+  await expect.poll(() => bubbles.count()).toBe(3 + hostile.length);
+  const boxes = await page
+    .locator("[data-kind]")
+    .evaluateAll((frames) => frames.map((frame) => frame.getBoundingClientRect().toJSON()));
+  expect(boxes.filter(({ width, height }) => width > 390 * 0.72 || height > 10_000)).toEqual([]);
+});

@@ -1,0 +1,56 @@
+import type { Links } from "../../net/links.ts";
+
+/** A piece of a message, as it was written. */
+export type Span =
+  { kind: "plain" | "person" | "group"; text: string } | { kind: "link"; text: string; url: string };
+
+/** Who can be mentioned in a chat. */
+export interface Mentionable {
+  /** In lower case. */
+  handles: readonly string[];
+  groupName: string;
+}
+
+const mentionStart = /(?<![^ \n]):/g;
+/** Each has a picture, and a text of nothing else would have thousands. */
+const mostMentions = 300;
+
+export function mayMention(text: string): boolean {
+  return text.search(mentionStart) >= 0;
+}
+
+/** Cuts a text into its mentions, its links and what lies between them. */
+export function textSpans(text: string, links: Links, { handles, groupName }: Mentionable): Span[] {
+  const names = handles.filter(Boolean).sort((a, b) => b.length - a.length);
+  const pieces: Span[][] = [];
+  let done = 0;
+  for (const { index } of text.matchAll(mentionStart)) {
+    if (pieces.length === mostMentions) break;
+    // The name of a group may hold what looks like a mention.
+    const mention = index >= done && mentionAt(text, index, names, groupName);
+    if (!mention) continue;
+    pieces.push([...linkify(text.slice(done, index), links), mention]);
+    done = index + mention.text.length;
+  }
+  return [...pieces.flat(), ...linkify(text.slice(done), links)];
+}
+
+function mentionAt(text: string, colon: number, handles: string[], groupName: string): Span | undefined {
+  const written = (name: string) => text.slice(colon, colon + 1 + name.length);
+  const group = `:${groupName}`;
+  if (groupName && written(group).toLowerCase() === `:${group.toLowerCase()}`)
+    return { kind: "group", text: written(group) };
+  const handle = handles.find((handle) => written(handle).toLowerCase() === `:${handle}`);
+  return handle === undefined ? undefined : { kind: "person", text: written(handle) };
+}
+
+function linkify(text: string, links: Links): Span[] {
+  const spans: Span[] = [];
+  let done = 0;
+  for (const { at, written, url } of links.linksIn(text)) {
+    spans.push({ kind: "plain", text: text.slice(done, at) }, { kind: "link", text: written, url });
+    done = at + written.length;
+  }
+  spans.push({ kind: "plain", text: text.slice(done) });
+  return spans.filter(({ text }) => text !== "");
+}
