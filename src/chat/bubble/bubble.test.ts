@@ -45,7 +45,7 @@ test("bubbles show what may be seen, follow their messages, and stay in shape", 
     "www.a.b ".repeat(7500),
   ];
   for (const text of hostile) outgoing.sendMessage(friend.chat, text, { replyToText: "q".repeat(2000) });
-  await expect.poll(() => bubbles.count()).toBe(3 + hostile.length);
+  await bubbles.nth(2 + hostile.length).waitFor();
   const boxes = await page
     .locator("[data-kind]")
     .evaluateAll((frames) => frames.map((frame) => frame.getBoundingClientRect().toJSON()));

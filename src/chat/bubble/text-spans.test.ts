@@ -14,6 +14,7 @@ test.each([
   ["Hi :ANN,\n:anna :bob :", "Hi person(:ANN),\nperson(:anna) :bob :"],
   ["İİ :ann", "İİ person(:ann)"],
   ["::team :ANN rocks", "group(::team :ANN) rocks"],
+  [`z${"\u0301".repeat(40)}!`, `z${"\u0301".repeat(30)}!`],
   ["::tea ::ann", "::tea ::ann"],
   ["(see https://a.example/x).", "(see link(https://a.example/x → https://a.example/x))."],
   ["http://host/ javascript:alert(1)", "http://host/ javascript:alert(1)"],
@@ -40,6 +41,7 @@ test("no text takes long, and none loses a letter", () => {
     const text = `http://a.org/${part.repeat(300_000 / part.length)}x`;
     const pieces = spansOf(text).map(({ text }) => text);
     expect(pieces.join("") === text, part).toBe(true);
+    expect(pieces.length, part).toBeLessThan(1000);
   }
   // Minutes, if the time grew with the square of the length.
   expect(performance.now() - begin).toBeLessThan(15_000);

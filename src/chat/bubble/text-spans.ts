@@ -12,20 +12,27 @@ export interface Mentionable {
 }
 
 const mentionStart = /(?<![^ \n]):/g;
-/** Each has a picture, and a text of nothing else would have thousands. */
-const mostMentions = 300;
+/** Thousands of links or mentions take seconds to draw. What follows so many pieces stays plain. */
+const mostSpans = 600;
+/** No writing piles more than 30 marks on a letter, and the time to draw a pile grows with its square. */
+const pile = /([\p{M}\p{Join_Control}]{30})[\p{M}\p{Join_Control}]+/gu;
 
 export function mayMention(text: string): boolean {
   return text.search(mentionStart) >= 0;
 }
 
 /** Cuts a text into its mentions, its links and what lies between them. */
-export function textSpans(text: string, links: Links, { handles, groupName }: Mentionable): Span[] {
+export function textSpans(text: string, links: Links, mentionable: Mentionable): Span[] {
+  const spans = allSpans(text.replace(pile, "$1"), links, mentionable);
+  const rest = spans.splice(mostSpans).map(({ text }) => text);
+  return rest.length > 0 ? [...spans, { kind: "plain", text: rest.join("") }] : spans;
+}
+
+function allSpans(text: string, links: Links, { handles, groupName }: Mentionable): Span[] {
   const names = handles.filter(Boolean).sort((a, b) => b.length - a.length);
   const pieces: Span[][] = [];
   let done = 0;
   for (const { index } of text.matchAll(mentionStart)) {
-    if (pieces.length === mostMentions) break;
     // The name of a group may hold what looks like a mention.
     const mention = index >= done && mentionAt(text, index, names, groupName);
     if (!mention) continue;

@@ -67,10 +67,10 @@ export { default as error } from "@material-design-icons/svg/round/error.svg?raw
 export { default as errorOutline } from "@material-design-icons/svg/round/error_outline.svg?raw";
 export { default as euro } from "@material-design-icons/svg/round/euro.svg?raw";
 export { default as expandMore } from "@material-design-icons/svg/round/expand_more.svg?raw";
+export { default as fastForward } from "@material-design-icons/svg/round/fast_forward.svg?raw";
 export { default as filterAlt } from "@material-design-icons/svg/round/filter_alt.svg?raw";
 export { default as filterAltOff } from "@material-design-icons/svg/round/filter_alt_off.svg?raw";
 export { default as filterList } from "@material-design-icons/svg/round/filter_list.svg?raw";
-export { default as fastForward } from "@material-design-icons/svg/round/fast_forward.svg?raw";
 export { default as fingerprint } from "@material-design-icons/svg/round/fingerprint.svg?raw";
 export { default as flashAuto } from "@material-design-icons/svg/round/flash_auto.svg?raw";
 export { default as flashOff } from "@material-design-icons/svg/round/flash_off.svg?raw";
