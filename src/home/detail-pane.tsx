@@ -37,19 +37,19 @@ function useEscape(pane: RefObject<HTMLElement | null>): void {
   const { home, pages } = useAppState();
   useEffect(() => {
     let cameFrom: HTMLElement | undefined;
-    let pagesWereOpen = false;
+    let ledBack = false;
     const listening = new AbortController();
     const { signal } = listening;
     const note = ({ target }: Event) => {
       const inList = target instanceof HTMLElement && pane.current?.previousElementSibling?.contains(target);
       if (inList) cameFrom = target;
     };
-    // Before the same key closes one of them.
+    // Before the same key closes a page or ends a selection.
     const look = () => {
-      pagesWereOpen = pages.depth > 0;
+      ledBack = pages.depth > 0;
     };
     const close = (event: KeyboardEvent) => {
-      if (!isPlainEscape(event) || pagesWereOpen || !home.pane || pane.current?.closest("[inert]")) return;
+      if (!isPlainEscape(event) || ledBack || !home.pane || pane.current?.closest("[inert]")) return;
       home.closePane();
       if (pane.current?.contains(document.activeElement)) cameFrom?.focus({ preventScroll: true });
     };
