@@ -76,7 +76,7 @@ test("the other side sees the user type until they pause, send or leave", async 
   const words = told.mock.calls.flatMap(([, { op, on }]) => (op === "typing" ? on : []));
   expect(words).toEqual([true, false, false, true, false]);
 
-  await a.clock.skip(seconds(5));
+  await a.clock.skip(seconds(6));
   const left = new Visit(a.app, atA);
   left.draft.type("Wait, I");
   left.leave();
