@@ -28,6 +28,11 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
   const field = useRef<HTMLTextAreaElement>(null);
   useCursor(field);
 
+  // A draft goes on at its end.
+  useLayoutEffect(() => {
+    field.current?.scrollTo(0, field.current.scrollHeight);
+  }, []);
+
   // A text that wasn't typed, such as a mention, brings its own place for the cursor.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the browser moves the cursor with each new text
   useLayoutEffect(() => {
