@@ -1,7 +1,7 @@
 import type { AppState } from "../../app/app-state.ts";
 import { tr } from "../../language/tr.ts";
 import { disappearLabel } from "../../messaging/disappearing.ts";
-import { type Conversation, isGroup } from "../../records/conversation.ts";
+import { type Conversation, isFocus, isGroup } from "../../records/conversation.ts";
 import type { MenuItem } from "../../ui/over/popup-menu.tsx";
 import type { RowAction } from "./chat-actions-sheet.tsx";
 import type { Choice } from "./choice-sheet.tsx";
@@ -41,6 +41,8 @@ export function menuEntries(app: AppState, conversation: Conversation): MenuItem
   const { accountId } = contact;
   const inGroup = isGroup(contact);
   return offered<MenuItem<MenuAction>>([
+    { value: "search", icon: "search", label: isFocus(contact) ? "Search Reruv" : "Search chat" },
+    { value: "scrollto", icon: "today", label: "Scroll To" },
     accountId !== undefined && !app.contacts.isOfficial(accountId) && protectEntry(app, accountId),
     group?.admins.includes(app.relayAccountId ?? "") && disappearEntry(app, conversation),
     inGroup && { value: "clear", icon: "cleaningServices", label: tr("clear_chat") },

@@ -3,6 +3,8 @@ import { velmuraConfirm } from "../../ui/over/dialogs.tsx";
 import type { Place } from "../../ui/over/place.ts";
 import { showVelmuraSnack } from "../../ui/over/snacks.ts";
 import { showDisappearingSheet } from "../composer/disappearing-sheet.tsx";
+import { showScrollToDatePicker } from "../search/date-sheet.tsx";
+import { showSearchSheet } from "../search/search-sheet.tsx";
 import type { Visit } from "../visit.ts";
 import { type Actions, type Asked, chatActions, withAccount } from "./chat-actions.ts";
 
@@ -14,6 +16,8 @@ interface InChat extends Asked {
 
 const actions = {
   ...chatActions,
+  search: ({ here, visit }) => showSearchSheet(here, visit),
+  scrollto: ({ here, visit }) => showScrollToDatePicker(here, visit),
   disappear: ({ here, conversation }) => showDisappearingSheet(here, conversation),
   protect: withAccount(toggleProtection),
   delete_edit: withAccount(toggleDeleteEdit),
