@@ -18,6 +18,8 @@ test("pins stay with their chat until it is emptied", async () => {
   expect(messagePins.pinnedIn(chat).map(({ text }) => text)).toEqual(["one", "notice"]);
   const previews = [two.wireId ?? "", "elsewhere"].map((wire) => messagePins.pinnedPreview(chat, wire));
   expect(previews).toEqual(["two", "Pinned message"]);
+  for (const message of chat.messages) message.viewOnce = true;
+  expect(messagePins.pinnedPreview(chat, two.wireId ?? "")).toBe("Pinned message");
   await conversations.clearChat(chat);
   expect((await secureStore.pins.read()).size).toBe(0);
 });

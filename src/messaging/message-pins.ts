@@ -33,10 +33,10 @@ export class MessagePins extends Family {
     return conversation.messages.filter((message) => this.isPinned(conversation, message));
   }
 
-  /** For what a whole group has pinned, which may not be loaded. */
+  /** For what a whole group has pinned, which may not be loaded, or may be seen only once. */
   pinnedPreview({ messages }: Conversation, wireId: string): string {
     const message = messages.find((one) => one.wireId === wireId);
-    return message ? preview(message) : "Pinned message";
+    return message && !message.viewOnce ? preview(message) : "Pinned message";
   }
 
   /** The chat was emptied, or is gone. */

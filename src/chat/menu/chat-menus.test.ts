@@ -52,7 +52,7 @@ test("a chat is renamed, exported, blocked and deleted from its row", async () =
 test("the banners and the menu of an open chat", async () => {
   const { friend, page } = await inChat({ width: 390, height: 800 });
   const choose = async (name: string) => {
-    await page.getByRole("button", { name: "Chat menu" }).click();
+    await page.getByRole("button", { name: "Chat menu" }).last().click();
     await page.getByRole("menuitem", { name }).click();
   };
 

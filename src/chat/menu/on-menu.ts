@@ -10,8 +10,8 @@ import { type Actions, type Asked, chatActions, withAccount } from "./chat-actio
 
 interface InChat extends Asked {
   visit: Visit;
-  /** Closes this chat's page, or the pane in which it lies. */
-  close: (() => void) | undefined;
+  /** Only beside the list. As a page, a chat that is deleted closes by itself. */
+  closePane: (() => void) | undefined;
 }
 
 const actions = {
@@ -36,7 +36,7 @@ export async function onMenu(
   closePane?: () => void,
 ): Promise<void> {
   const { app, conversation } = visit;
-  await actions[value]({ here, app, conversation, visit, close: closePane ?? here.leave });
+  await actions[value]({ here, app, conversation, visit, closePane });
 }
 
 /** The sentences that explain a switch take a while to read. */
@@ -81,10 +81,10 @@ async function clearChat({ here, app, conversation }: Asked): Promise<void> {
   if (await confirm(here, "clear_chat")) await app.conversations.clearChat(conversation);
 }
 
-async function deleteChat({ here, app, conversation, visit, close }: InChat): Promise<void> {
+async function deleteChat({ here, app, conversation, visit, closePane }: InChat): Promise<void> {
   if (!(await confirm(here, "delete_chat"))) return;
   // Before the wait: afterwards the user may be in another chat, which has to stay.
-  if (!visit.ended.aborted) close?.();
+  if (!visit.ended.aborted) closePane?.();
   await app.conversations.deleteConversation(conversation);
 }
 
