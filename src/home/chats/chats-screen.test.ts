@@ -24,13 +24,16 @@ function addChats(page: Page, count: number): Promise<void> {
   );
 }
 
+/** In one go: on a busy machine a pointer that is moved from outside would rest long enough for a long press. */
 async function swipe(row: Locator, from: number, to: number): Promise<void> {
-  const { mouse } = row.page();
-  await row.hover({ position: { x: from, y: 30 } });
-  const { x = 0, y = 0 } = (await row.boundingBox()) ?? {};
-  await mouse.down();
-  await mouse.move(x + to, y + 30, { steps: 3 });
-  await mouse.up();
+  await row.hover();
+  await row.getByRole("button").evaluate(
+    (button, steps) => {
+      for (const [type, clientX] of Object.entries(steps))
+        button.dispatchEvent(new PointerEvent(type, { bubbles: true, buttons: 1, clientX, pointerId: 1 }));
+    },
+    { pointerdown: from, pointermove: to, pointerup: to },
+  );
 }
 
 const phone = { width: 390, height: 800 };
@@ -102,6 +105,16 @@ test("of 5,000 chats few are drawn, and the keyboard reaches all", { timeout: 12
     "5000",
     "5001",
   ]);
+
+  // The same rows are there after another tab and another layout.
+  const scrolled = await scroller.evaluate(({ scrollTop }) => scrollTop);
+  await page.getByTestId("home-tab-1").click();
+  await scroller.waitFor({ state: "hidden" });
+  await page.setViewportSize({ ...phone, width: 1000 });
+  await inWindow(page, ({ home }) => home.show(0));
+  await page.getByTestId("desktop-master").getByTestId("chat-c4995").waitFor();
+  expect(await scroller.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(scrolled - 200);
+  await item.getByRole("button").focus();
 
   // The cursor stays with its chat, wherever that goes and whatever is looked at.
   await inWindow(page, (app) => {
