@@ -31,8 +31,25 @@ test("bubbles show what may be seen, follow their messages, and stay in shape", 
   expect(await opened.evaluate("[window.opener, document.referrer]")).toEqual([null, ""]);
   await opened.close();
 
+  // The mark soon goes again, so it is looked for in every frame.
+  const marked = page.waitForFunction(() =>
+    document.querySelector("[data-highlighted=true]")?.textContent?.startsWith("Ahoy"),
+  );
   await page.getByRole("button", { name: "Quoted" }).click();
-  await bubbleOf("Ahoy").locator("[data-highlighted=true]").waitFor();
+  await marked;
+
+  await inWindow(page, ({ handles }) => void Object.assign(handles, { myHandle: "ann" }));
+  friend.say("Mark :ann here");
+  await bubbleOf("Mark").locator("b", { hasText: ":ann" }).waitFor();
+  outgoing.armNoSave = true;
+  friend.say("Not to be copied");
+  const marking = async (text: string) => {
+    await bubbleOf(text)
+      .locator("[data-marks]")
+      .click({ clickCount: 3, position: { x: 5, y: 10 } });
+    return page.evaluate(() => getSelection()?.toString().trim());
+  };
+  expect([await marking("Not to be"), await marking("Mark")]).toEqual(["", "Mark :ann here"]);
 
   outgoing.sendMessage(friend.chat, "The door code", { viewOnce: true });
   await page.getByRole("button", { name: "Tap to view once" }).waitFor();
@@ -44,10 +61,10 @@ test("bubbles show what may be seen, follow their messages, and stay in shape", 
     `a${"\n".repeat(30_000)}b`,
     "www.a.b ".repeat(7500),
   ];
-  for (const text of hostile) outgoing.sendMessage(friend.chat, text, { replyToText: "q".repeat(2000) });
-  await bubbles.nth(2 + hostile.length).waitFor();
-  const boxes = await page
-    .locator("[data-kind]")
-    .evaluateAll((frames) => frames.map((frame) => frame.getBoundingClientRect().toJSON()));
-  expect(boxes.filter(({ width, height }) => width > 390 * 0.72 || height > 10_000)).toEqual([]);
+  for (const [at, text] of hostile.entries()) {
+    outgoing.sendMessage(friend.chat, text, { replyToText: `Hostile ${at} ${"q".repeat(2000)}` });
+    const box = await bubbleOf(`Hostile ${at}`).locator("[data-kind]").boundingBox();
+    expect(box?.width).toBeLessThanOrEqual(Math.ceil(390 * 0.72));
+    expect(box?.height).toBeLessThan(10_000);
+  }
 });

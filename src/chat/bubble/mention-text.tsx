@@ -72,16 +72,15 @@ function drawn(span: Span, place: number): ReactNode {
   if (span.kind === "link") return <Link key={place} url={span.url} written={span.text} />;
   return (
     <b key={place} className={styles.mention}>
-      <span className={styles.sign}>
+      <span className={styles.sign} data-of={span.kind}>
         {span.kind === "person" ? (
           <HandleAvatar label={span.text} size={15} />
         ) : (
-          <span className={styles.group}>
-            <Icon name="groups" size={10} />
-          </span>
+          <Icon name="groups" size={10} />
         )}
+        :
       </span>
-      <Text verbatim>{span.text}</Text>
+      <Text verbatim>{span.text.slice(1)}</Text>
     </b>
   );
 }
