@@ -86,6 +86,10 @@ test("the chat beside the list waits unread where there is no room, keeps its dr
   await page.getByRole("dialog").waitFor();
   await page.keyboard.press("Escape");
   await page.getByRole("dialog").waitFor({ state: "detached" });
+  await page.getByRole("checkbox", { name: "Select message" }).last().press("Space");
+  await page.getByText("1 selected").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByText("1 selected").waitFor({ state: "detached" });
   expect(await isOpen()).toBe(true);
 
   await row.click();
