@@ -13,7 +13,11 @@ export async function openWindow(
   path = "/",
   build: Partial<Build> = {},
 ): Promise<{ velmura: Velmura; page: Page; relay: TestRelay }> {
-  const relay = await startRelay({ folder: await emptyFolder() });
+  return openWindowAt(await startRelay({ folder: await emptyFolder() }), path, build);
+}
+
+/** The same for somebody else, whose computer has the same relay. */
+export async function openWindowAt(relay: TestRelay, path = "/", build: Partial<Build> = {}) {
   const address = inject("browser");
   if (!address)
     throw new Error("Window tests need Chrome or Chromium: install one, or name it in VELMURA_BROWSER.");
