@@ -42,16 +42,6 @@ function newcomer(page: Page, name: string) {
   };
 }
 
-/** All windows of all tests have one clipboard, so this one gets its own. */
-async function ownClipboard(page: Page): Promise<() => Promise<string>> {
-  const kept = await page.evaluateHandle(() => {
-    const kept = { text: "" };
-    navigator.clipboard.writeText = async (text) => void Object.assign(kept, { text });
-    return kept;
-  });
-  return () => kept.evaluate(({ text }) => text);
-}
-
 test("two newcomers get from the terms to a message that arrives", { timeout: 180_000 }, async () => {
   const first = await openWindow();
   const second = await openWindowAt(first.relay);
@@ -87,7 +77,6 @@ test("two newcomers get from the terms to a message that arrives", { timeout: 18
   ]);
   await Promise.all([ann.picture("4-home"), ben.picture("4-home")]);
 
-  const copied = await ownClipboard(ben.page);
   await ben.openInvites();
   await ben.tap("Share invite");
   await ben.page.getByText("Link copied").waitFor();
@@ -96,7 +85,7 @@ test("two newcomers get from the terms to a message that arrives", { timeout: 18
 
   await ann.openInvites();
   await ann.page.getByPlaceholder("Paste their Account ID").click();
-  await ann.page.keyboard.insertText(await copied());
+  await ann.page.keyboard.insertText(await ben.page.evaluate(() => navigator.clipboard.readText()));
   await ann.picture("5-invite");
   await ann.page.keyboard.press("Enter");
   await ann.page.getByTestId("chats-list").getByText(bensHandle.slice(1)).click();

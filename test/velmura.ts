@@ -72,6 +72,7 @@ export class Velmura {
   async open(address = this.address): Promise<Page> {
     const context = await this.browser.newContext({ viewport: { width: 900, height: 640 } });
     this.#windows.push(context);
+    await context.addInitScript(ownClipboard);
     if (process.env.VELMURA_LATE_FRAMES) await context.addInitScript(drawLate);
     const page = await context.newPage();
     page.on("pageerror", (error) => this.#faults.push(error));
@@ -91,6 +92,17 @@ export class Velmura {
     await rm(this.folder, { recursive: true });
     if (this.#faults.length > 0) throw new AggregateError(this.#faults, "faults that nobody handled");
   }
+}
+
+/** The browser has one clipboard for all its windows, and tests that run side by side would read each other's. */
+function ownClipboard(): void {
+  let kept = "";
+  Object.assign(navigator.clipboard ?? {}, {
+    readText: async () => kept,
+    async writeText(text: string) {
+      kept = text;
+    },
+  });
 }
 
 /** A test that goes on before the window does then fails each time, and not once in a hundred. */

@@ -29,7 +29,8 @@ test("a newcomer has an account with one tap, and comes back to it with the word
   await page.getByRole("button", { name: "Restore my account" }).click();
   const box = (number: number) => page.getByRole("textbox", { name: `Word ${number}`, exact: true });
   const paste = async (text: string, into: number) => {
-    await page.evaluate((text) => navigator.clipboard.writeText(text), text);
+    // The keys paste from the browser's own clipboard, which no other test uses.
+    await page.evaluate((text) => Clipboard.prototype.writeText.call(navigator.clipboard, text), text);
     await box(into).focus();
     await page.keyboard.press("Control+V");
   };

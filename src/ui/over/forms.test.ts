@@ -53,6 +53,7 @@ test("a text can be changed where it is shown, and leaves its place only if it m
   const press = (name: string) => popup.getByRole("button", { name, exact: true }).click();
   const told = (text: string) => page.getByTestId("notice-panel").getByText(text).waitFor();
   const copied = () => page.evaluate(() => navigator.clipboard.readText());
+  const copiedByKeys = () => page.evaluate(() => Clipboard.prototype.readText.call(navigator.clipboard));
 
   await page.getByRole("button", { name: "A text", exact: true }).click();
   await press("Edit");
@@ -73,10 +74,10 @@ test("a text can be changed where it is shown, and leaves its place only if it m
   expect(await popup.getByRole("button", { name: "Copy" }).count()).toBe(0);
   await page.keyboard.press("Control+A");
   await page.keyboard.press("Control+C");
-  expect(await copied()).not.toContain("nobody else");
+  expect(await copiedByKeys()).not.toContain("nobody else");
   await press("Edit");
   await page.keyboard.press("Control+A");
   await page.keyboard.press("Control+C");
   await page.keyboard.press("Control+X");
-  expect(await copied()).not.toContain("nobody else");
+  expect(await copiedByKeys()).not.toContain("nobody else");
 });
