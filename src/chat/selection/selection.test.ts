@@ -1,0 +1,45 @@
+import { expect, test, vi } from "vitest";
+import { inChat, inWindow } from "../../../test/at-home.ts";
+
+vi.setConfig({ testTimeout: 120_000 });
+
+test("rows are picked by pointer and by keyboard, copied in their order, and deleted for good", async () => {
+  const { friend, page } = await inChat();
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  const row = (text: string) => page.getByTestId(/^select-row-/).filter({ hasText: text });
+  const counted = (count: number) => page.getByText(`${count} selected`).waitFor();
+  const bar = page.getByTestId("chat-selection-bar");
+  for (const text of ["one", "two", "three"]) {
+    friend.say(text);
+    await row(text).waitFor();
+  }
+
+  // Letting go of a long press is no tap, neither the one that begins it all nor a later one.
+  for (const [index, text] of ["three", "one"].entries()) {
+    await (index === 0 ? row(text).getByText(text) : row(text)).hover();
+    await page.mouse.down();
+    await counted(index + 1);
+    await page.mouse.up();
+  }
+  await row("two").click();
+  await counted(3);
+  await row("two").click({ button: "right" });
+  await counted(2);
+  await page.getByTestId("select-copy").click();
+  await page.getByText("Copied 2 messages").waitFor();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("one\n\nthree");
+  await bar.waitFor({ state: "detached" });
+
+  await row("one").getByRole("checkbox").press("Space");
+  await counted(1);
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Space");
+  await counted(2);
+  await page.getByTestId("select-delete").press("Enter");
+  await page.getByRole("heading", { name: "Delete 2 messages for me?" }).waitFor();
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await page.getByText("2 deleted for you").waitFor();
+  await bar.waitFor({ state: "detached" });
+  const stored = await inWindow(page, (app, id) => app.messageStore.loadAllMessages(id), friend.chatId);
+  expect(stored).toMatchObject([{ text: "three" }]);
+});
