@@ -56,7 +56,12 @@ export function useLongPress(onLongPress: (() => void) | undefined, onMenu = onL
       asked.preventDefault();
       // A finger that rests asks for the browser's menu as well, sooner or later than our own time is up.
       if (press.current?.touch) hold();
-      else if (!held.current) onMenu();
+      // Its press may be over, or have begun on what lay here before.
+      else if (
+        !held.current &&
+        (asked.nativeEvent as Partial<PointerEvent["nativeEvent"]>).pointerType !== "touch"
+      )
+        onMenu();
     },
   };
 }

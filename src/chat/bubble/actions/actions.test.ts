@@ -18,12 +18,13 @@ function handsOn(page: Page) {
       await page.getByTestId("message-menu").getByRole("button", { name: item, exact: true }).click();
       await page.getByTestId("message-menu").waitFor({ state: "detached" });
     },
-    /** From the middle of the row, by this much of its width. */
+    /** By this much of the row's width, from above the bubble: a mouse on its text would mark that. */
     async swipe(text: string, by: number) {
-      await row(text).hover();
-      const { x = 0, y = 0, width = 0, height = 0 } = (await row(text).boundingBox()) ?? {};
+      const { width = 0 } = (await row(text).boundingBox()) ?? {};
+      await row(text).hover({ position: { x: width / 2, y: 1 } });
+      const { x = 0, y = 0 } = (await row(text).boundingBox()) ?? {};
       await page.mouse.down();
-      await page.mouse.move(x + width * (0.5 + by), y + height / 2, { steps: 4 });
+      await page.mouse.move(x + width * (0.5 + by), y + 1, { steps: 4 });
       await page.mouse.up();
     },
   };
@@ -34,7 +35,15 @@ test("messages are reacted to, edited, and deleted in three ways", async () => {
   const { choose, press, row, swipe } = handsOn(page);
   const theirs = () => friend.chat.messages.map(({ text, reaction = "" }) => text + reaction).join();
   const ours = () =>
-    inWindow(page, (app, id) => app.conversations.byId(id)?.messages.map(({ text }) => text).join(), friend.chatId);
+    inWindow(
+      page,
+      (app, id) =>
+        app.conversations
+          .byId(id)
+          ?.messages.map(({ text }) => text)
+          .join(),
+      friend.chatId,
+    );
   const both = () => expect.poll(async () => [await ours(), theirs()], patiently);
   for (const text of ["one", "tow", "three"]) {
     await page.getByRole("textbox", { name: "Message" }).fill(text);
@@ -71,6 +80,13 @@ test("messages are reacted to, edited, and deleted in three ways", async () => {
   expect(await box.count()).toBe(0);
   await press("Delete");
   await both().toEqual(["one,two", "two,four👍"]);
+
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await inWindow(page, ({ settings }) => settings.set("doubleTapAction", "copy"));
+  await row("one").getByText("one").dblclick();
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText()), patiently).toBe("one");
+  await swipe("two", 0.35);
+  await page.getByText("Replying to").waitFor();
 });
 
 test("a view-once text is gone from the disk before it shows, and evidence leaves no copy there", async () => {
@@ -87,7 +103,13 @@ test("a view-once text is gone from the disk before it shows, and evidence leave
     page,
     async ({ conversations, messageStore, storage }, id) => {
       const { contact, messages = [] } = conversations.byId(id) ?? {};
-      await messageStore.keepFrank(id, contact?.accountId ?? "", messages[0]?.wireId ?? "", { p: "proof" }, 1);
+      await messageStore.keepFrank(
+        id,
+        contact?.accountId ?? "",
+        messages[0]?.wireId ?? "",
+        { p: "proof" },
+        1,
+      );
       return storage.dirFor("tmp");
     },
     friend.chatId,
@@ -95,38 +117,41 @@ test("a view-once text is gone from the disk before it shows, and evidence leave
   await choose("a threat", "Export as evidence");
   const [download] = await Promise.all([page.waitForEvent("download"), press("Export")]);
   const saved = Buffer.concat(await (await download.createReadStream()).toArray());
-  expect(JSON.parse(String(saved))).toMatchObject({ sender: friend.app.relayAccountId, item: { p: "proof" } });
+  expect(JSON.parse(String(saved))).toMatchObject({
+    sender: friend.app.relayAccountId,
+    item: { p: "proof" },
+  });
   await expect.poll(() => readdir(scratch), patiently).toEqual([]);
 
   const once = (text: string) => friend.app.outgoing.sendMessage(friend.chat, text, { viewOnce: true });
   const tap = page.getByText("Tap to view once");
-  const reveal = (seconds: number) => inWindow(page, (app, s) => app.settings.setViewOnceRevealSec(s), seconds);
-  await reveal(2);
+  const reveal = (seconds: number) =>
+    inWindow(page, (app, s) => app.settings.setViewOnceRevealSec(s), seconds);
+  const dialogIs = (open: boolean) =>
+    inWindow(page, (app, open) => app.until(() => app.pages.stack.some(({ over }) => over) === open), open);
+  await reveal(1);
   once("in passing");
-  await tap.click();
-  await page.getByText("in passing").waitFor();
-  await page.getByText("in passing").waitFor({ state: "detached" });
+  await Promise.all([dialogIs(true), tap.click()]);
+  await dialogIs(false);
 
   await reveal(0);
   once("the secret");
+  await tap.waitFor();
+  const turnInto = (mediaKind: string) =>
+    inWindow(
+      page,
+      (app, [id, mediaKind]) =>
+        void Object.assign(app.conversations.byId(id)?.messages.at(-1) ?? {}, { mediaKind }),
+      [friend.chatId, mediaKind] as const,
+    );
+  await turnInto("image");
+  await tap.click();
+  await page.getByText("This one stays unopened.").waitFor();
+  await turnInto("none");
   await tap.dblclick();
   await page.getByRole("dialog").getByText("the secret").waitFor();
   await page.reload();
   await launched(page);
-  await page.getByTestId(`chat-${friend.chatId}`).waitFor();
+  await page.getByTestId(`chat-${friend.chatId}`).waitFor({ state: "attached" });
   expect((await stored()).slice(1)).toMatchObject(Array(2).fill({ viewed: true, text: "" }));
-
-  await inWindow(
-    page,
-    async ({ chatHistory, conversations }, id) => {
-      const chat = conversations.byId(id);
-      if (chat) await chatHistory.loadWindow(chat);
-      Object.assign(chat?.messages.at(-1) ?? {}, { viewed: false, mediaKind: "image" });
-    },
-    friend.chatId,
-  );
-  await page.getByTestId(`chat-${friend.chatId}`).click();
-  await tap.click();
-  await page.getByText("This one stays unopened.").waitFor();
-  expect(await tap.count()).toBe(1);
 });
