@@ -37,7 +37,7 @@ test("an account is opened by its words or its code, and removed when that is co
   };
   await signIn("Velmura PIN");
   await enterPin("314159");
-  await sheet.waitFor({ state: "detached" });
+  await sheet.first().waitFor({ state: "detached" });
   await signIn("Velmura PIN");
   for (const answer of ["That is not the PIN for :ada.", "That is not the PIN", "Too many attempts"]) {
     await enterPin("271828");
