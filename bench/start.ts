@@ -28,14 +28,15 @@ export async function benchStart(relay: string, browser: Browser): Promise<void>
   await Promise.all([years.velmura.stop(), fresh.velmura.stop()]);
 }
 
-class Person {
+/** An account whose program isn't running. */
+export class Person {
   readonly times = { chats: [] as number[], letter: [] as number[] };
   /** What was written to them while they were away. */
   #letter: string | undefined;
 
   private constructor(
     readonly velmura: Velmura,
-    private readonly account: string,
+    readonly account: string,
   ) {}
 
   static async join(

@@ -1,25 +1,11 @@
 import { expect, test } from "vitest";
 import { minutes } from "../../test/clock.ts";
 import { friends } from "../../test/friends.ts";
-import { heard, historyKey, person } from "../../test/history.ts";
-import { type Phone, phones } from "../../test/phone.ts";
+import { heard, person } from "../../test/history.ts";
+import { phoneWith } from "../../test/one-chat.ts";
+import { phones } from "../../test/phone.ts";
 import type { Conversation } from "../records/conversation.ts";
 import { type Group, newGroup } from "../records/group.ts";
-import type { Message } from "../records/message.ts";
-
-/** A phone that was started with one chat, whose messages these are. */
-async function phoneWith(messages: Message[]): Promise<[Phone, Conversation]> {
-  const [phone] = await phones(1);
-  const { app, clock } = phone;
-  await app.messageStore.open(historyKey, clock.now());
-  app.conversations.create(person("c1"));
-  for (const message of messages) await app.messageStore.insertMessage("c1", message);
-  app.conversations.all = await app.messageStore.loadConversations(false);
-  await app.chatHistory.loadWindows();
-  const [chat] = app.conversations.all;
-  if (!chat) throw new Error("no chat");
-  return [phone, chat];
-}
 
 const texts = (count: number) => Array.from({ length: count }, (_, index) => `in${index + 1}`);
 const textsOf = ({ messages }: Conversation) => messages.map(({ text }) => text);
