@@ -1,6 +1,7 @@
 import type { Browser } from "playwright-core";
 import type { Program } from "../src/app/program.ts";
 import { Velmura } from "../test/velmura.ts";
+import { timeKeys } from "./keys.ts";
 import { median, report } from "./report.ts";
 
 const rounds = 5;
@@ -45,9 +46,11 @@ export async function benchChats(relay: string, browser: Browser): Promise<void>
         for (let frame = 0; frame < 60; frame++) await new Promise(requestAnimationFrame);
       });
       frames.push(((await worked()) - before) / 60);
+      const timing = await page.evaluateHandle(timeKeys);
       await page.keyboard.type(typed, { delay: 80 });
       for (const _ of typed) await page.keyboard.press("Backspace", { delay: 80 });
-      keys.push(...(await staged.evaluate((end) => end())));
+      keys.push(...(await timing.evaluate((end) => end())));
+      await staged.evaluate((end) => end());
     }
   }
   const [many, few, calm] = taken.map(({ keys, frames }) => ({ key: median(keys), frame: median(frames) }));
@@ -57,8 +60,8 @@ export async function benchChats(relay: string, browser: Browser): Promise<void>
   await velmura.stop();
 }
 
-/** Runs in the page. Gives what ends it, and tells how long each key took. */
-function stage([count, changesPerSecond]: Scene): () => number[] {
+/** Runs in the page. Gives what ends it. */
+function stage([count, changesPerSecond]: Scene): () => void {
   const { app } = window.velmura as Program;
   const [like] = app.conversations.all;
   const [letter] = like?.messages ?? [];
@@ -81,14 +84,5 @@ function stage([count, changesPerSecond]: Scene): () => number[] {
       app.changed(chat);
     }
   }, 5);
-
-  const keys: number[] = [];
-  const time = ({ timeStamp }: Event) =>
-    requestAnimationFrame(() => setTimeout(() => keys.push(performance.now() - timeStamp)));
-  document.addEventListener("keydown", time);
-  return () => {
-    clearInterval(arriving);
-    document.removeEventListener("keydown", time);
-    return keys;
-  };
+  return () => clearInterval(arriving);
 }

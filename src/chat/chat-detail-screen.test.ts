@@ -44,7 +44,8 @@ test("a chat under another one isn't read, and one that is deleted closes", asyn
   await inWindow(
     page,
     ({ conversations, pages }, id) => {
-      for (const { View } of pages.stack) pages.open<object, unknown>(View, { conversation: conversations.byId(id) });
+      for (const { View } of pages.stack)
+        pages.open<object, unknown>(View, { conversation: conversations.byId(id) });
     },
     other.chatId,
   );

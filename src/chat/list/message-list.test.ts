@@ -20,7 +20,8 @@ function fill(page: Page, chatId: string, texts: string[]): Promise<void> {
         return messageStore.insertMessage(chatId, {
           ...model,
           ...own,
-          reactionsBy: new Map(), readBy: new Set(),
+          reactionsBy: new Map(),
+          readBy: new Set(),
           deliveredBy: new Set(),
         });
       });
