@@ -7,6 +7,7 @@ import { TipButton } from "../../ui/over/tip-button.tsx";
 import { Text } from "../../ui/text/text.tsx";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
 import { AnimatedIn } from "./animated-in.tsx";
+import { Entrances } from "./entrances.ts";
 import styles from "./message-list.module.css";
 import { MessageRow } from "./message-row.tsx";
 import { Scroller } from "./scroller.tsx";
@@ -24,16 +25,16 @@ export const MessageList = memo(function MessageList() {
 });
 
 function Rows() {
-  const { conversation, list, selection } = useVisitState();
+  const { clock, conversation, list, selection } = useVisitState();
   const { typing } = useApp(() => ({ rev: conversation.rev, typing: conversation.typing }));
   const [, redraw] = useReducer((count: number) => count + 1, 0);
   const [scroller] = useState(() => new Scroller(redraw, (position) => list.onScroll(position)));
-  const [shown] = useState(() => new Set<string>());
+  const [entrances] = useState(() => new Entrances(clock));
   const drawing = scroller.plan(list.rows);
   const { rows, keys, from, to, above, below } = drawing;
 
   useLayoutEffect(() => {
-    for (const key of keys.slice(from, to)) shown.add(key);
+    entrances.drew(keys.slice(from, to));
     scroller.drew(drawing);
   });
   useLayoutEffect(() => selection.keepAmong(rows), [selection, rows]);
@@ -55,7 +56,7 @@ function Rows() {
       <div className={styles.content}>
         <div ref={scroller.rows} style={{ marginTop: above, marginBottom: below }}>
           {rows.slice(from, to).map((row) => (
-            <AnimatedIn key={rowKey(row)} seenBefore={shown.has(rowKey(row))}>
+            <AnimatedIn key={rowKey(row)} still={!entrances.enters(rowKey(row))}>
               <MessageRow row={row} />
             </AnimatedIn>
           ))}

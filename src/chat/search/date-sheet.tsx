@@ -54,7 +54,6 @@ function DateSheet({ today, close }: { today: PickedDay } & PageProps<PickedDay>
               onClick={() => pick(one)}
             >
               <Text maxLines={1}>{label}</Text>
-              <Icon name="expandMore" size={20} />
             </button>
           );
         })}
