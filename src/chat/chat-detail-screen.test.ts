@@ -31,7 +31,7 @@ test("two people write to each other, and the way back ends a selection before i
   await page.getByTestId("detail-placeholder").waitFor();
 });
 
-test("a chat under another one isn't read, and one that is deleted closes", async () => {
+test("a chat under another one isn't read, and one that is deleted or locked away closes", async () => {
   const home = await inChat({ width: 390, height: 700 });
   const { friend, page } = home;
   const other = await friendOf(home, "Cem");
@@ -73,4 +73,15 @@ test("a chat under another one isn't read, and one that is deleted closes", asyn
   expect(await state()).toEqual([friend.chatId, 0]);
   await page.goBack();
   await expect.poll(state, soon).toEqual([undefined, 0]);
+
+  await page.getByTestId(`chat-${friend.chatId}`).click();
+  await page.getByRole("checkbox", { name: "Select message" }).press("Space");
+  await page.waitForFunction(() => history.state?.depth === 2);
+  await inWindow(page, async ({ appLock }) => {
+    await appLock.setAppLockEnabled(true);
+    await appLock.lockNow();
+  });
+  await page.getByTestId("chat-screen").waitFor({ state: "detached" });
+  await page.waitForFunction(() => !history.state?.depth);
+  expect(await state()).toEqual([undefined, undefined]);
 });

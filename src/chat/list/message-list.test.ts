@@ -47,7 +47,7 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
 
   const list = page.getByTestId("message-list");
   const row = (index: number) => page.getByTestId(`select-row-old${index}`);
-  const offset = () => list.evaluate((box) => Math.abs(box.scrollTop));
+  const isAtEnd = () => list.evaluate((box) => box.scrollTop >= -1);
   const loaded = () =>
     inWindow(page, (app, id) => app.conversations.byId(id)?.messages.length, friend.chatId);
   const scrollTo = (offset: number) => list.evaluate((box, top) => box.scrollTo({ top }), -offset);
@@ -82,7 +82,7 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
   await page.getByTestId("typing-bubble").waitFor();
   friend.say("Are you there?");
   await list.getByText("Are you there?").waitFor();
-  expect([await offset(), await loaded()]).toEqual([0, 81]);
+  expect([await isAtEnd(), await loaded()]).toEqual([true, 81]);
 
   // Elsewhere nothing moves: neither by what arrives, nor by rows that grow or go.
   await scrollTo(1500);
@@ -125,7 +125,7 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
 
   await page.getByTestId("jump-to-bottom").click();
   await page.getByTestId("jump-to-bottom").waitFor({ state: "detached" });
-  await expect.poll(offset, soon).toBe(0);
+  await expect.poll(isAtEnd, soon).toBe(true);
   // What was seen before doesn't come in again.
   expect(await row(501).evaluate((one) => getComputedStyle(one.parentElement ?? one).animationName)).toBe(
     "none",
@@ -156,6 +156,19 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
   ]);
   await previous.click();
   await expect.poll(async () => (await row(166).count()) > 0 && isInSight(166), soon).toBe(true);
+  await row(166).locator("[data-highlighted=true]").waitFor();
   expect(await steps()).toEqual([false, true]);
   expect(await list.locator("[data-testid^=select-row-]").count()).toBeLessThan(50);
+
+  // Downwards through rows that were never drawn, they move as far as the user scrolls, and end at the newest.
+  await page.getByTestId("search-hits-clear").click();
+  await page.getByTestId("search-hits-bar").waitFor({ state: "detached" });
+  const { index, top } = await readerAt();
+  await list.evaluate((box) => box.scrollBy({ top: 300 }));
+  await readerAt();
+  expect(Math.abs(((await row(index).boundingBox())?.y ?? 0) - (top - 300))).toBeLessThan(2);
+  await list.press("End");
+  await expect.poll(isAtEnd, soon).toBe(true);
+  const [last, around] = [await list.getByText("One more").last().boundingBox(), await list.boundingBox()];
+  expect((around?.y ?? 0) + (around?.height ?? 0) - (last?.y ?? 0)).toBeLessThan(120);
 });

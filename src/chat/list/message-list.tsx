@@ -1,4 +1,4 @@
-import { memo, useEffect, useLayoutEffect, useReducer, useState } from "react";
+import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useReducer, useState } from "react";
 import { useLang } from "../../language/lang-scope.tsx";
 import { rowKey } from "../../records/media-album.ts";
 import { useApp } from "../../ui/app-scope.tsx";
@@ -43,6 +43,13 @@ function Rows() {
     return scroller.watch();
   }, [list, scroller]);
 
+  /** The browser's own way there ends where the rows on it turn out higher than they counted for. */
+  function leadToEnd(event: KeyboardEvent): void {
+    if (event.key !== "End" || event.shiftKey) return;
+    event.preventDefault();
+    list.scrollToBottom();
+  }
+
   return (
     <section
       ref={scroller.box}
@@ -52,6 +59,7 @@ function Rows() {
       tabIndex={0}
       data-testid="message-list"
       onScroll={scroller.scrolled}
+      onKeyDown={leadToEnd}
     >
       <div className={styles.content}>
         <div ref={scroller.rows} style={{ marginTop: above, marginBottom: below }}>

@@ -32,6 +32,8 @@ export class Scroller implements ListView {
   #height = window.innerHeight;
   /** The browser scrolls by whole pixels; what it leaves would add up. */
   #rest = 0;
+  /** What the room below the drawn rows has more than its rows count for. */
+  #slack = 0;
   #glides = 0;
 
   constructor(
@@ -92,27 +94,34 @@ export class Scroller implements ListView {
   }
 
   #keepPlace(): Position | undefined {
-    const box = this.box.current;
-    if (!box?.clientHeight) return undefined;
+    const [box, foot] = [this.box.current, this.foot.current];
+    if (!box?.clientHeight || !foot) return undefined;
     const { from, keys, rows } = this.#drawn;
     this.#height = box.clientHeight;
-    this.#layout.foot = heightOf(this.foot.current);
+    this.#layout.foot = heightOf(foot) + this.#slack;
     for (const [index, row] of [...(this.rows.current?.children ?? [])].entries())
       this.#layout.measured(keys[from + index] ?? "", heightOf(row));
 
-    const most = box.scrollHeight - box.clientHeight;
-    // A list that has become shorter was moved by the browser already.
-    if (this.#offset <= most + 1) this.#offset = -box.scrollTop;
-    const shift = this.#shift(keys);
-    if (Math.abs(shift) > 0.01) {
-      const wanted = this.#offset + shift + this.#rest;
-      box.scrollTop = -Math.round(wanted);
-      this.#rest = wanted - Math.round(wanted);
-    }
-    const fromNewest = -box.scrollTop;
-    this.#offset = fromNewest;
+    // Unless the list has become shorter, and the browser has moved it for that.
+    if (this.#offset <= farthest(box) + 1) this.#offset = -box.scrollTop;
+    this.#makeUp(this.#shift(keys), box, foot);
+    const fromNewest = this.#offset;
     const topmost = rows[this.#layout.mark(keys, fromNewest, fromNewest + this.#height)];
-    return { fromNewest, fromOldest: most - fromNewest, topmost };
+    return { fromNewest, fromOldest: farthest(box) - fromNewest, topmost };
+  }
+
+  /** Scrolling would cut a turn of the wheel short, so the empty room below takes the shift for as long as it can. */
+  #makeUp(shift: number, box: HTMLElement, foot: HTMLElement): void {
+    const { below } = this.#drawn;
+    const away = this.#offset > atEnd;
+    const slack = away && Math.min(below, below + this.#slack - shift) > reserve ? this.#slack - shift : 0;
+    const wanted = this.#offset + (away ? shift + slack - this.#slack + this.#rest : 0);
+    this.#layout.foot += slack - this.#slack;
+    this.#slack = slack;
+    foot.style.marginBottom = `${slack}px`;
+    if (Math.abs(wanted + box.scrollTop) >= 1) box.scrollTop = -wanted;
+    this.#offset = -box.scrollTop;
+    this.#rest = Math.abs(wanted - this.#offset) < 1 ? wanted - this.#offset : 0;
   }
 
   /** The goal is asked for in each frame, since the rows on the way are measured only now. */
@@ -128,7 +137,7 @@ export class Scroller implements ListView {
       if (!start) flushSync(this.redraw);
       const wanted = goal();
       if (wanted === undefined) return false;
-      const end = within(wanted, 0, box.scrollHeight - box.clientHeight);
+      const end = within(wanted, 0, farthest(box));
       const away = -box.scrollTop - end;
       // Of a long way only the last screenful is shown.
       start ??= { at: now, away: within(away, -this.#height, this.#height) };
@@ -142,8 +151,12 @@ export class Scroller implements ListView {
   }
 }
 
-function heightOf(element: Element | null): number {
-  return element?.getBoundingClientRect().height ?? 0;
+function heightOf(element: Element): number {
+  return element.getBoundingClientRect().height;
+}
+
+function farthest({ scrollHeight, clientHeight }: Element): number {
+  return scrollHeight - clientHeight;
 }
 
 function within(value: number, least: number, most: number): number {
