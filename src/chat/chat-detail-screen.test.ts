@@ -73,6 +73,7 @@ test("a chat under another one isn't read, and one that is deleted or locked awa
   expect(await state()).toEqual([friend.chatId, 0]);
   await page.goBack();
   await expect.poll(state, soon).toEqual([undefined, 0]);
+  await page.getByTestId("chat-screen").waitFor({ state: "detached" });
 
   await page.getByTestId(`chat-${friend.chatId}`).click();
   await page.getByRole("checkbox", { name: "Select message" }).press("Space");

@@ -160,13 +160,25 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
   expect(await steps()).toEqual([false, true]);
   expect(await list.locator("[data-testid^=select-row-]").count()).toBeLessThan(50);
 
-  // Downwards through rows that were never drawn, they move as far as the user scrolls, and end at the newest.
+  // Through rows that were never drawn, no scrolling is cut short, and the way down ends at the newest.
   await page.getByTestId("search-hits-clear").click();
   await page.getByTestId("search-hits-bar").waitFor({ state: "detached" });
-  const { index, top } = await readerAt();
-  await list.evaluate((box) => box.scrollBy({ top: 300 }));
-  await readerAt();
-  expect(Math.abs(((await row(index).boundingBox())?.y ?? 0) - (top - 300))).toBeLessThan(2);
+  await scrollTo(10_000);
+  for (const [key, way] of [
+    ["PageDown", -1],
+    ["PageDown", -1],
+    ["PageUp", 1],
+    ["PageUp", 1],
+    ["PageUp", 1],
+  ] as const) {
+    const { index, top } = await readerAt();
+    const ended = await list.evaluateHandle((box) => [
+      new Promise((end) => box.addEventListener("scrollend", end)),
+    ]);
+    await list.press(key);
+    await ended.evaluate(([end]) => end?.then(() => {}));
+    expect(way * (((await row(index).boundingBox())?.y ?? top) - top)).toBeGreaterThan(400);
+  }
   await list.press("End");
   await expect.poll(isAtEnd, soon).toBe(true);
   const [last, around] = [await list.getByText("One more").last().boundingBox(), await list.boundingBox()];

@@ -31,7 +31,7 @@ function Rows() {
   const [scroller] = useState(() => new Scroller(redraw, (position) => list.onScroll(position)));
   const [entrances] = useState(() => new Entrances(clock));
   const drawing = scroller.plan(list.rows);
-  const { rows, keys, from, to, above, below } = drawing;
+  const { rows, keys, from, to, below } = drawing;
 
   useLayoutEffect(() => {
     entrances.drew(keys.slice(from, to));
@@ -61,8 +61,8 @@ function Rows() {
       onScroll={scroller.scrolled}
       onKeyDown={leadToEnd}
     >
-      <div className={styles.content}>
-        <div ref={scroller.rows} style={{ marginTop: above, marginBottom: below }}>
+      <div ref={scroller.content} className={styles.content}>
+        <div ref={scroller.rows} style={{ marginBottom: below }}>
           {rows.slice(from, to).map((row) => (
             <AnimatedIn key={rowKey(row)} still={!entrances.enters(rowKey(row))}>
               <MessageRow row={row} />

@@ -20,9 +20,13 @@ export interface Drawing extends Span {
 /**
  * Decides which rows are drawn, measures them, and keeps the reader's place when they change. The box scrolls from its
  * lower end, so the browser itself stays at the newest message, and only a change below the reader needs making up for.
+ *
+ * A turn of the wheel is cut short when the box is scrolled from here, or its content changes its height. So the empty
+ * room above and below the drawn rows takes up what it can, and neither happens for every row that is measured.
  */
 export class Scroller implements ListView {
   readonly box = createRef<HTMLElement>();
+  readonly content = createRef<HTMLDivElement>();
   readonly rows = createRef<HTMLDivElement>();
   readonly foot = createRef<HTMLDivElement>();
   readonly #layout = new RowLayout();
@@ -34,6 +38,7 @@ export class Scroller implements ListView {
   #rest = 0;
   /** What the room below the drawn rows has more than its rows count for. */
   #slack = 0;
+  #contentHeight = 0;
   #glides = 0;
 
   constructor(
@@ -102,15 +107,13 @@ export class Scroller implements ListView {
     for (const [index, row] of [...(this.rows.current?.children ?? [])].entries())
       this.#layout.measured(keys[from + index] ?? "", heightOf(row));
 
-    // Unless the list has become shorter, and the browser has moved it for that.
-    if (this.#offset <= farthest(box) + 1) this.#offset = -box.scrollTop;
+    this.#offset = -box.scrollTop;
     this.#makeUp(this.#shift(keys), box, foot);
     const fromNewest = this.#offset;
     const topmost = rows[this.#layout.mark(keys, fromNewest, fromNewest + this.#height)];
     return { fromNewest, fromOldest: farthest(box) - fromNewest, topmost };
   }
 
-  /** Scrolling would cut a turn of the wheel short, so the empty room below takes the shift for as long as it can. */
   #makeUp(shift: number, box: HTMLElement, foot: HTMLElement): void {
     const { below } = this.#drawn;
     const away = this.#offset > atEnd;
@@ -119,9 +122,19 @@ export class Scroller implements ListView {
     this.#layout.foot += slack - this.#slack;
     this.#slack = slack;
     foot.style.marginBottom = `${slack}px`;
+    this.#fitContent();
     if (Math.abs(wanted + box.scrollTop) >= 1) box.scrollTop = -wanted;
     this.#offset = -box.scrollTop;
     this.#rest = Math.abs(wanted - this.#offset) < 1 ? wanted - this.#offset : 0;
+  }
+
+  /** The nearer the oldest row is, the more exactly. */
+  #fitContent(): void {
+    const { above, keys } = this.#drawn;
+    const height = Math.ceil(this.#layout.topOf(keys, keys[0] ?? "") ?? this.#layout.foot);
+    if (!this.content.current || Math.abs(height - this.#contentHeight) <= above / 2) return;
+    this.#contentHeight = height;
+    this.content.current.style.height = `${height}px`;
   }
 
   /** The goal is asked for in each frame, since the rows on the way are measured only now. */
