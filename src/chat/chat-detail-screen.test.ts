@@ -79,6 +79,7 @@ test("a chat under another one isn't read, and one that is deleted or locked awa
   await page.getByRole("checkbox", { name: "Select message" }).press("Space");
   await page.waitForFunction(() => history.state?.depth === 2);
   await inWindow(page, async ({ appLock }) => {
+    await appLock.setAppPin("482917");
     await appLock.setAppLockEnabled(true);
     await appLock.lockNow();
   });

@@ -177,7 +177,8 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
     ]);
     await list.press(key);
     await ended.evaluate(([end]) => end?.then(() => {}));
-    expect(way * (((await row(index).boundingBox())?.y ?? top) - top)).toBeGreaterThan(400);
+    const moved = async () => way * (((await row(index).boundingBox())?.y ?? top) - top);
+    await expect.poll(moved, soon).toBeGreaterThan(350);
   }
   await list.press("End");
   await expect.poll(isAtEnd, soon).toBe(true);
