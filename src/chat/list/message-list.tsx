@@ -1,4 +1,4 @@
-import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useReducer, useState } from "react";
+import { type KeyboardEvent, memo, useEffect, useLayoutEffect, useMemo, useReducer } from "react";
 import { useLang } from "../../language/lang-scope.tsx";
 import { rowKey } from "../../records/media-album.ts";
 import { useApp } from "../../ui/app-scope.tsx";
@@ -28,8 +28,8 @@ function Rows() {
   const { clock, conversation, list, selection } = useVisitState();
   const { typing } = useApp(() => ({ rev: conversation.rev, typing: conversation.typing }));
   const [, redraw] = useReducer((count: number) => count + 1, 0);
-  const [scroller] = useState(() => new Scroller(redraw, (position) => list.onScroll(position)));
-  const [entrances] = useState(() => new Entrances(clock));
+  const scroller = useMemo(() => new Scroller(redraw, (position) => list.onScroll(position)), [list]);
+  const entrances = useMemo(() => new Entrances(clock), [clock]);
   const drawing = scroller.plan(list.rows);
   const { rows, keys, from, to, below } = drawing;
 
