@@ -11,5 +11,9 @@ export function openChatPage({ home, pages }: AppState, chat: ChatDetailProps): 
 /** Opens a conversation beside the list where there is room, and elsewhere as a page. */
 export function useOpenChat(): (conversation: Conversation) => void {
   const app = useAppState();
-  return useTwoPane()?.open ?? ((conversation) => openChatPage(app, { conversation }));
+  const asPage = (conversation: Conversation) => {
+    // The second half of a double click may come before the page is drawn.
+    if (app.pages.stack.at(-1)?.View !== ChatDetailScreen) openChatPage(app, { conversation });
+  };
+  return useTwoPane()?.open ?? asPage;
 }

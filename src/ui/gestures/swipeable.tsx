@@ -1,4 +1,4 @@
-import { type PointerEvent, type ReactNode, useRef, useState } from "react";
+import { type PointerEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { slop } from "./long-press.ts";
 import styles from "./swipeable.module.css";
 
@@ -19,42 +19,62 @@ interface SwipeableProps {
 
 /** A row that can be pulled aside. It always springs back: what a swipe does is up to whoever is told of it. */
 export function Swipeable({ toRight, toLeft, threshold = 0.4, testId, children }: SwipeableProps) {
-  const from = useRef<{ x: number; y: number; pulls: boolean }>(undefined);
+  const drag = useRef<{ x: number; y: number; pointerId: number; over: AbortController }>(undefined);
   const pulled = useRef(false);
   // Its way is remembered until the row is back, so that the hint stays as long as it can be seen.
   const [{ by, way }, setPull] = useState<{ by: number; way?: "left" | "right" }>({ by: 0 });
 
-  function begin({ button, clientX: x, clientY: y, pointerType, target }: PointerEvent): void {
+  function begin(down: PointerEvent): void {
+    const { button, clientX: x, clientY: y, currentTarget, pointerId, pointerType, target } = down;
+    // A second finger means something else.
+    const second = drag.current !== undefined && drag.current.pointerId !== pointerId;
+    release();
+    pulled.current = false;
     // A mouse that is drawn over a text means the text.
     const marks = pointerType === "mouse" && getComputedStyle(target as Element).userSelect === "text";
-    from.current = button === 0 && !marks ? { x, y, pulls: false } : undefined;
-    pulled.current = false;
+    if (button !== 0 || marks || second) return;
+    const over = new AbortController();
+    drag.current = { x, y, pointerId, over };
+    // The row itself doesn't hear of the end when it has moved in its list, or lies under a sheet by then.
+    for (const type of ["pointerup", "pointercancel"] as const)
+      window.addEventListener(type, (up) => end(up, currentTarget), { capture: true, signal: over.signal });
   }
 
   function move({ buttons, clientX, clientY, currentTarget, pointerId }: PointerEvent): void {
-    const start = from.current;
-    if (!start || buttons === 0) return;
+    const start = drag.current;
+    if (start?.pointerId !== pointerId) return;
     const right = clientX - start.x;
     const allowed = right > 0 ? toRight : toLeft;
-    if (!start.pulls) {
-      if (Math.abs(clientY - start.y) > Math.max(slop, Math.abs(right))) from.current = undefined;
-      if (!from.current || !allowed || Math.abs(right) <= slop) return;
-      start.pulls = pulled.current = true;
+    const scrolls = !pulled.current && Math.abs(clientY - start.y) > Math.max(slop, Math.abs(right));
+    // A finger that has opened a sheet by resting is still this row's.
+    if (buttons === 0 || scrolls || currentTarget.closest("[inert]")) {
+      release();
+      return;
+    }
+    if (!pulled.current) {
+      if (!allowed || Math.abs(right) <= slop) return;
+      pulled.current = true;
       currentTarget.setPointerCapture(pointerId);
     }
     setPull(allowed ? { by: right, way: right > 0 ? "right" : "left" } : { by: 0 });
   }
 
-  function end({ clientX, currentTarget, type }: PointerEvent): void {
-    const start = from.current;
-    from.current = undefined;
-    if (!start?.pulls) return;
-    setPull((last) => ({ ...last, by: 0 }));
+  function end({ clientX, pointerId, type }: PointerEvent["nativeEvent"], track: Element): void {
+    const start = drag.current;
+    if (start?.pointerId !== pointerId) return;
+    release();
     const right = clientX - start.x;
-    if (type !== "pointerup" || Math.abs(right) < threshold * currentTarget.clientWidth) return;
-    (right > 0 ? toRight : toLeft)?.onSwipe();
+    const farEnough = pulled.current && Math.abs(right) >= threshold * track.clientWidth;
+    if (type === "pointerup" && farEnough) (right > 0 ? toRight : toLeft)?.onSwipe();
   }
 
+  function release(): void {
+    drag.current?.over.abort();
+    drag.current = undefined;
+    setPull((last) => (last.by === 0 ? last : { ...last, by: 0 }));
+  }
+
+  useEffect(() => () => drag.current?.over.abort(), []);
   return (
     <div
       className={styles.track}
@@ -62,8 +82,6 @@ export function Swipeable({ toRight, toLeft, threshold = 0.4, testId, children }
       data-way={way}
       onPointerDown={begin}
       onPointerMove={move}
-      onPointerUp={end}
-      onPointerCancel={end}
       // The end of a swipe is no tap.
       onClickCapture={(click) => pulled.current && click.detail > 0 && click.stopPropagation()}
     >
