@@ -59,6 +59,8 @@ test("each chat stands in one section, and the main one goes by the last activit
   expect([app.readMarks.markAllRead(), call.unread, list.listing.anyUnread]).toEqual([1, 1, false]);
   list.choose(unreadOnes);
   expect(list.listing).toMatchObject({ main: [], archived: [{ unread: 1 }], vacancy: undefined });
+  list.choose(quickViews[3] as QuickView);
+  expect(list.listing.vacancy).toBe("noneInView");
 });
 
 test("a change that moves nothing gives the same lists, and no other chat's messages are read for it", async () => {
@@ -95,6 +97,25 @@ test("what is found in messages gives one row for each chat that isn't listed by
   await clock.skip(250);
   expect(matchesOf(list.listing).map(([id]) => id)).toEqual(["teacher", "bea", "ann"]);
   list.search("  ");
+  expect(list.listing.matches).toEqual([]);
+});
+
+test("what is deleted or expires doesn't stay among the matches", async () => {
+  const { app, clock, list, chat, write } = await listed();
+  const [ann, bea] = [chat("ann"), chat("bea")];
+  for (const text of ["tea at four", "more tea"]) await write(ann, text);
+  const now = app.clock.now();
+  await app.conversations.add(bea, newMessage("brief", false, "tea, quick", now, { expiresAt: now + 5000 }));
+  // As it is for what lies far back in a long chat.
+  Object.assign(bea, { messages: [], historyComplete: false });
+  list.search("tea");
+  await clock.skip(250);
+  expect(list.listing.matches).toHaveLength(2);
+
+  await clock.skip(5000);
+  await app.messages.deleteForMe(ann, ann.messages[0] as Message);
+  expect(matchesOf(list.listing)).toEqual([["ann", 1, "more tea"]]);
+  await app.conversations.clearChat(ann);
   expect(list.listing.matches).toEqual([]);
 });
 

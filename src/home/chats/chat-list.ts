@@ -1,13 +1,18 @@
 import type { AppState } from "../../app/app-state.ts";
 import type { Conversation } from "../../records/conversation.ts";
+import type { Message } from "../../records/message.ts";
 import { ActivityOrder } from "./activity-order.ts";
-import { type ContentHit, ContentSearch } from "./content-search.ts";
+import { ContentSearch, stillIn } from "./content-search.ts";
 import { allChats, type QuickView } from "./quick-views.ts";
 
 export type Section = "requests" | "main" | "archived" | "blocked";
 
-export interface Match extends ContentHit {
+/** What was found in one chat. */
+export interface Match {
   chat: Conversation;
+  /** The oldest of them. */
+  message: Message;
+  count: number;
 }
 
 /** What the list shows. Its lists stay the same ones for as long as the same is in them. */
@@ -20,7 +25,7 @@ export interface Listing extends Record<Section, readonly Conversation[]> {
   /** Also in chats that are filtered out. */
   anyUnread: boolean;
   /** Why there is nothing, or nobody but Velmura itself. */
-  vacancy: "loading" | "noMatches" | "noChats" | undefined;
+  vacancy: "loading" | "noMatches" | "noneInView" | "noChats" | undefined;
 }
 
 /** Which chats the user sees, and in which section and order. */
@@ -94,7 +99,7 @@ export class ChatList {
       main: this.#order.of(sections.main),
       archived: kept(before?.archived, sections.archived),
       blocked: kept(before?.blocked, sections.blocked),
-      matches: kept(before?.matches, matches, (a, b) => a.chat === b.chat && a.message === b.message),
+      matches: kept(before?.matches, matches, (a, b) => a.message === b.message && a.count === b.count),
       unread: sections.main.reduce((sum, { unread }) => sum + unread, 0),
       anyUnread: chats.some(
         ({ contact, unread }) => unread > 0 && !app.chatSettings.isArchived(contact.accountId),
@@ -114,18 +119,21 @@ export class ChatList {
     if (hits.size === 0) return [];
     const unlisted = chats.filter((chat) => hits.has(chat.contact.id) && !this.#passes(chat, this.#quick));
     const byId = new Map(unlisted.map((chat) => [chat.contact.id, chat]));
-    return [...hits].flatMap(([id, hit]) => {
+    return [...hits].flatMap(([id, found]) => {
       const chat = byId.get(id);
-      return chat ? [{ chat, ...hit }] : [];
+      const left = chat ? stillIn(chat, found, this.app.clock.now()) : [];
+      const message = left.at(-1);
+      return chat && message ? [{ chat, message, count: left.length }] : [];
     });
   }
 
   #vacancy(chats: readonly Conversation[], shown: number): Listing["vacancy"] {
     const { contacts, storeBoot } = this.app;
     if (this.#query) return shown === 0 ? "noMatches" : undefined;
-    if (shown === 0) return storeBoot.isOpen || storeBoot.storeSettled ? "noChats" : "loading";
+    if (shown === 0 && !storeBoot.isOpen && !storeBoot.storeSettled) return "loading";
     // Everybody has the official chat, and a newcomer needs the way to their first friend all the same.
-    return chats.every(({ contact }) => contacts.isOfficial(contact.accountId)) ? "noChats" : undefined;
+    if (chats.every(({ contact }) => contacts.isOfficial(contact.accountId))) return "noChats";
+    return shown === 0 ? "noneInView" : undefined;
   }
 }
 

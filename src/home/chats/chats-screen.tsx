@@ -45,8 +45,7 @@ export function ChatsScreen() {
           <StatusCards />
           {requests.length > 0 && <RequestsSection chats={requests} />}
           <HandlesSection section="main" icon={quick.icon} title={quick.title} chats={main} unread={unread} />
-          {vacancy === "loading" && <LoadingState />}
-          {vacancy && vacancy !== "loading" && <EmptyState searching={vacancy === "noMatches"} />}
+          {vacancy && (vacancy === "loading" ? <LoadingState /> : <EmptyState why={vacancy} />)}
           {matches.length > 0 && <MatchesSection matches={matches} />}
           {archived.length > 0 && (
             <HandlesSection section="archived" icon="archive" title="Archived :Handles" chats={archived} />

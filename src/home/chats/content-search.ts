@@ -1,20 +1,14 @@
 import type { AppState } from "../../app/app-state.ts";
 import type { Timer } from "../../platform/clock.ts";
+import type { Conversation } from "../../records/conversation.ts";
 import type { Message } from "../../records/message.ts";
 
 const pause = 250;
 
-/** What was found in one chat. */
-export interface ContentHit {
-  /** The oldest of them. */
-  message: Message;
-  count: number;
-}
-
 /** Looks through the messages of all chats whenever the user pauses in their typing. */
 export class ContentSearch {
-  /** By the ids of the chats, the one with the newest match first. */
-  hits: ReadonlyMap<string, ContentHit> = new Map();
+  /** By the ids of the chats, the one with the newest match first, and so within each. */
+  hits: ReadonlyMap<string, readonly Message[]> = new Map();
   #searchSeq = 0;
   #searchDebounce: Timer | undefined;
 
@@ -37,9 +31,21 @@ export class ContentSearch {
     const asked = this.#searchSeq;
     const found = await this.app.chatHistory.searchAllChats(text);
     if (asked !== this.#searchSeq) return;
-    const hits = new Map<string, ContentHit>();
-    for (const [chat, message] of found) hits.set(chat, { message, count: (hits.get(chat)?.count ?? 0) + 1 });
+    const hits = new Map<string, Message[]>();
+    for (const [chat, message] of found) hits.set(chat, [...(hits.get(chat) ?? []), message]);
     this.hits = hits;
     this.app.changed();
   }
+}
+
+/** Without what was deleted, edited or has expired since it was found. */
+export function stillIn(chat: Conversation, found: readonly Message[], now: number): Message[] {
+  const loaded = new Map(chat.messages.map((message) => [message.id, message]));
+  return found.filter(({ expiresAt, id, text }) => {
+    if (expiresAt > 0 && expiresAt <= now) return false;
+    const message = loaded.get(id);
+    return message
+      ? !message.deleted && message.text === text
+      : !chat.historyComplete && !chat.removed.has(id);
+  });
 }

@@ -17,9 +17,8 @@ export function LoadingState() {
   );
 }
 
-export function EmptyState({ searching }: { searching: boolean }) {
-  const here = usePlace();
-  if (searching)
+export function EmptyState({ why }: { why: "noMatches" | "noneInView" | "noChats" }) {
+  if (why === "noMatches")
     return (
       <div className={styles.empty} role="status">
         <IconOrb name="searchOff" size={64} />
@@ -31,6 +30,15 @@ export function EmptyState({ searching }: { searching: boolean }) {
     <div className={styles.empty}>
       <IconOrb name="forumOutlined" size={64} />
       <Text as="strong">No conversations yet</Text>
+      {why === "noChats" && <WayToFirstChat />}
+    </div>
+  );
+}
+
+function WayToFirstChat() {
+  const here = usePlace();
+  return (
+    <>
       <Text as="p">Add a :Handle by QR or invite link to start a private chat.</Text>
       <div className={styles.add}>
         <GradientButton
@@ -43,7 +51,7 @@ export function EmptyState({ searching }: { searching: boolean }) {
       <Text as="p" className={styles.how}>
         Show your code, scan theirs, or send an invite link — no phone number, ever.
       </Text>
-    </div>
+    </>
   );
 }
 
