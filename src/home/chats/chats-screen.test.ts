@@ -29,8 +29,11 @@ async function swipe(row: Locator, from: number, to: number): Promise<void> {
   await row.hover();
   await row.getByRole("button").evaluate(
     (button, steps) => {
-      for (const [type, clientX] of Object.entries(steps))
-        button.dispatchEvent(new PointerEvent(type, { bubbles: true, buttons: 1, clientX, pointerId: 1 }));
+      for (const [type, clientX] of Object.entries(steps)) {
+        // As it is when a new message has moved the row meanwhile, it doesn't hear of the end itself.
+        const under = type === "pointerup" ? document.body : button;
+        under.dispatchEvent(new PointerEvent(type, { bubbles: true, buttons: 1, clientX, pointerId: 1 }));
+      }
     },
     { pointerdown: from, pointermove: to, pointerup: to },
   );
@@ -64,6 +67,19 @@ test("a newcomer finds the way to a friend, and keeps their chats in order", {
   await request(1).getByRole("button", { name: "Block" }).click();
   await rowIn("Blocked :Handles", "c1").waitFor();
   expect(await page.getByText("No conversations yet").count()).toBe(0);
+  // A browser without a screen refuses them.
+  await page.getByText("Notifications are off on this computer").waitFor();
+
+  const opened = await page
+    .getByTestId("chat-c0")
+    .getByRole("button")
+    .evaluate((row: HTMLElement) => {
+      row.click();
+      row.click();
+      return window.velmura?.app.pages.stack.length;
+    });
+  expect(opened).toBe(1);
+  await page.getByRole("textbox", { name: "Message" }).press("Escape");
 
   await swipe(page.getByTestId("chat-c0"), 40, 300);
   await dialog.getByText("Archive :Friend 0?").waitFor();

@@ -9,7 +9,7 @@ export function AboveTheChats() {
   return (
     <div className={kit.columns}>
       <NetStatusCard verdict="unreachable" />
-      <NotifOffCard onOpenSettings={nothing} />
+      <NotifOffCard />
       <RestoreNoticeCard onDismiss={nothing} />
     </div>
   );

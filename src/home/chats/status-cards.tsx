@@ -1,9 +1,8 @@
-import { memo, type ReactNode } from "react";
+import { memo } from "react";
 import { useLang } from "../../language/lang-scope.tsx";
 import type { NetVerdict } from "../../net/reachability.ts";
 import { PhraseNudgeCard } from "../../security/phrase-nudge-card.tsx";
 import { useApp, useAppState } from "../../ui/app-scope.tsx";
-import { VelmuraButton, VelmuraButtonBar } from "../../ui/elements/buttons.tsx";
 import { GlassCard } from "../../ui/elements/cards.tsx";
 import { GradientText } from "../../ui/elements/gradient.tsx";
 import { Icon, type IconName } from "../../ui/elements/icon.tsx";
@@ -53,9 +52,10 @@ const verdicts: Record<Exclude<NetVerdict, "healthy">, Status> = {
 export const StatusCards = memo(function StatusCards() {
   const { onboarding } = useAppState();
   const closeRules = useAction(() => onboarding.closeRulesNotice());
-  const due = useApp(({ link, recovery, storeBoot }) => ({
+  const due = useApp(({ link, notices, recovery, storeBoot }) => ({
     fromFuture: storeBoot.dbFromFuture !== undefined,
     verdict: link.netVerdict,
+    notifOff: notices.notifOff,
     phrase: recovery.showPhraseNudge,
     rules: onboarding.rulesNoticeDue,
   }));
@@ -63,6 +63,7 @@ export const StatusCards = memo(function StatusCards() {
     <div className={styles.cards}>
       {due.fromFuture && <StatusCard {...futureDatabase} />}
       <NetStatusCard verdict={due.verdict} />
+      {due.notifOff && <NotifOffCard />}
       {due.phrase && <PhraseNudgeCard />}
       {due.rules && <RulesNoticeCard onClose={closeRules.run} />}
     </div>
@@ -73,26 +74,16 @@ export function NetStatusCard({ verdict }: { verdict: NetVerdict }) {
   return verdict !== "healthy" && <StatusCard {...verdicts[verdict]} />;
 }
 
-interface NotifOffCardProps {
-  /** Where not all of them are off, but only this kind. */
-  mutedChannel?: string | undefined;
-  onOpenSettings: () => void;
-}
-
-export function NotifOffCard({ mutedChannel, onOpenSettings }: NotifOffCardProps) {
+/** It has no button, since a page can't open the settings of its browser. */
+export function NotifOffCard() {
   const word = useLang().tx(useAppState().program.platform.device.word);
-  const what = mutedChannel === undefined ? "notifications" : "notifications and the Messages category";
   return (
     <StatusCard
       icon="notificationsOff"
       tone="danger"
       title={`Notifications are off on this ${word}`}
-      body={`Nothing pops up, so new messages wait until you open Velmura. In Settings → Apps → Velmura → Notifications, turn on ${what}.`}
-    >
-      <VelmuraButtonBar>
-        <VelmuraButton label="Open Settings" onPressed={onOpenSettings} />
-      </VelmuraButtonBar>
-    </StatusCard>
+      body="Nothing pops up, so new messages wait until you open Velmura. In Settings → Apps → Velmura → Notifications, turn on notifications."
+    />
   );
 }
 
@@ -133,7 +124,7 @@ export const TrustCard = memo(function TrustCard() {
   );
 });
 
-function StatusCard({ icon, tone, title, body, children }: Status & { children?: ReactNode }) {
+function StatusCard({ icon, tone, title, body }: Status) {
   return (
     <GlassCard inset={14} radius={9}>
       <div className={styles.status} role="status">
@@ -143,7 +134,6 @@ function StatusCard({ icon, tone, title, body, children }: Status & { children?:
         <div>
           <Text as="h2">{title}</Text>
           <Text as="p">{body}</Text>
-          {children}
         </div>
       </div>
     </GlassCard>
