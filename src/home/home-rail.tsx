@@ -7,11 +7,19 @@ import styles from "./home-rail.module.css";
 import { BackToChats } from "./tabs/back-to-chats.tsx";
 import { tabItem } from "./tabs/tab-pages.tsx";
 
-/** The tabs at the side of a wide window. While one of them fills it, the way back stands in place of the menu. */
-export function HomeRail({ tab, back }: { tab: Tab; back: boolean }) {
+interface HomeRailProps {
+  tab: Tab;
+  /** The tab fills the window, and the way back stands in place of the menu. */
+  back: boolean;
+  /** It stays in a narrow window, since its menu may be waiting for an answer. */
+  hidden: boolean;
+}
+
+/** The tabs at the side of a wide window. */
+export function HomeRail({ tab, back, hidden }: HomeRailProps) {
   const offered = useApp(({ home }) => home.tabPages);
   return (
-    <nav className={styles.rail} data-testid="home-rail">
+    <nav className={styles.rail} hidden={hidden} data-testid="home-rail">
       {offered.map((one) => (
         <Item key={one} tab={one} selected={one === tab} />
       ))}

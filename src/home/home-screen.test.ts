@@ -47,7 +47,7 @@ test("the layout follows the width, and the list stays as the user left it", asy
   await resize(page, 699);
   await page.getByTestId("home-tab-2").click();
   await page.getByTestId("tab-bar").waitFor({ state: "detached" });
-  expect(await page.getByTestId("home-rail").count()).toBe(0);
+  expect(await page.getByTestId("home-rail").isVisible()).toBe(false);
   await page.getByTestId("v4-back-to-chats").click();
   await staysAsItWas();
 });
@@ -96,6 +96,43 @@ test("the chat beside the list waits unread where there is no room, keeps its dr
   await field.press("Escape");
   await page.getByText("Select a chat to start messaging").waitFor();
   expect(await row.evaluate((one) => one.contains(document.activeElement))).toBe(true);
+});
+
+test("once the tour has asked for notices a message brings one, and a tap on it leads to its chat", async () => {
+  const home = await atHome();
+  const { page } = home;
+  const friend = await friendOf(home);
+  // A browser without a desktop shows none, and nobody could tap them.
+  const notices = await page.evaluateHandle(() => {
+    const shown: Notice[] = [];
+    class Notice {
+      static permission = "default";
+      static async requestPermission() {
+        Notice.permission = "granted";
+      }
+      onclick = () => {};
+      constructor(
+        readonly title: string,
+        readonly options: NotificationOptions,
+      ) {
+        shown.push(this);
+      }
+      close() {}
+    }
+    Object.assign(window, { Notification: Notice });
+    return shown;
+  });
+  await page.getByTestId("rail-tab-2").click();
+  await inWindow(page, ({ onboarding }) => onboarding.replayTour());
+  for (let slide = 1; slide < 4; slide++) await page.getByRole("button", { name: "Next" }).click();
+  await page.getByRole("button", { name: "Allow notifications" }).click();
+  await page.getByTestId("tour").waitFor({ state: "detached" });
+
+  friend.say("Lunch?");
+  const told = () => notices.evaluate((all) => all.map(({ title, options }) => [title, options.body]));
+  await expect.poll(told).toEqual([[":Bea", "Lunch?"]]);
+  await notices.evaluate(([notice]) => notice?.onclick());
+  await page.getByTestId(`pane-${friend.chatId}`).getByText("Lunch?").waitFor();
 });
 
 test("behind the lock nothing of the chats can be read, found or reached, and afterwards the draft is there", async () => {
@@ -147,7 +184,11 @@ test("nothing of one account shows in the other, while messages arrive for both"
   const first = await settleIn("Beatrix", "ocean");
   await page.getByTestId("rail-menu").click();
   await page.getByTestId("header-menu-add").click();
+  // The answer counts also when the rail has made way meanwhile.
+  await resize(page, 390);
+  await page.getByTestId("tab-bar").waitFor();
   await page.getByRole("dialog").getByRole("button", { name: "Add account" }).click();
+  await resize(page, 900);
   await opened(/^a\w{6}$/);
   await inWindow(page, async ({ accountPin, onboarding }) => {
     accountPin.deferPinSetup();

@@ -38,7 +38,7 @@ export function HomeScreen() {
     <TwoPaneScope when={wide} openId={openId} open={open} closePane={closePane}>
       <PopupSheets when={wide}>
         <div className={styles.home} data-wide={wide} data-testid="home-screen">
-          {wide && <HomeRail tab={tab} back={fills} />}
+          <HomeRail tab={tab} back={fills} hidden={!wide} />
           <div
             className={twoPanes ? styles.column : styles.whole}
             inert={folded}
