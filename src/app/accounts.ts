@@ -114,6 +114,11 @@ export class Accounts extends Family {
     return this.#deletion;
   }
 
+  /** For somebody who may not sign up on a computer. The application that opens knows nothing of the refusal. */
+  startAgainAfterDesktopRefusal(): Promise<void> {
+    return this.deleteIdentity();
+  }
+
   /** Deletes the account at the relay, and then here. Gives why it didn't work. */
   deleteAccountEverywhere({ pin }: { pin?: string } = {}): Promise<string | undefined> {
     return deleteAccountEverywhere(this.app, pin);

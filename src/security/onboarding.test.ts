@@ -61,6 +61,16 @@ test.each([
   expect([link.relayStatus, accounts.betaFullCap]).toEqual(["registered", undefined]);
 });
 
+test("whoever is sent to their phone can start again, and nothing of the account that wasn't made is kept", async () => {
+  const [phone] = await phones(1);
+  phone.relay.test.answer("/api/register", 403, { error: "desktop_signup_closed" });
+  await phone.app.onboarding.quickStart();
+  await phone.app.accounts.startAgainAfterDesktopRefusal();
+  const { onboarding, secureStore } = phone.app;
+  expect([onboarding.desktopSignupClosed, onboarding.onboarded]).toEqual([false, false]);
+  expect(await secureStore.mnemonic.read()).toBeUndefined();
+});
+
 test("a link that failed half-way has no part in the account that is made instead", async () => {
   const [a, b] = await phones(2);
   await a.register();
