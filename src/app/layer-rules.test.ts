@@ -15,8 +15,11 @@ test("what covers the window tells nothing of the account over its lock, nor to 
   accountPin.deferPinSetup();
   expect(above()).toEqual([]);
   Object.assign(accountPin, { pinMustChange: true, pinResetWaitUntil: 1 });
-  Object.assign(link, { signInNeeded: true, numberVerifyDue: true, upgradeRequired: true });
+  link.signInNeeded = true;
+  expect(above()).toEqual(["securityAlert", "pinResetWait"]);
+  Object.assign(link, { signInNeeded: false, numberVerifyDue: true, upgradeRequired: true });
   Object.assign(onboarding, { regionUnavailable: true, desktopSignupClosed: true });
+  accountPin.raise([{ id: 1, kind: "pin_changed", at: 1, detail: {} }]);
   accounts.betaFullCap = 100;
   devices.deviceBlocked = true;
   const ofRelay = ["signUpFull", "desktopSignUpClosed", "regionClosed", "update"];

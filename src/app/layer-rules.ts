@@ -11,7 +11,7 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   desktopSignUpClosed: ({ onboarding }) => onboarding.desktopSignupClosed,
   regionClosed: ({ onboarding }) => onboarding.regionUnavailable,
   update: ({ link }) => link.upgradeRequired,
-  pinSetUp: (app) => isAccountShown(app) && !isLockShown(app) && app.onboarding.tourSeen && needsPin(app),
+  pinSetUp: (app) => isAccountShown(app) && !isLockShown(app) && needsPin(app) && !isSignedOut(app),
   securityAlert: (app) =>
     isAccountShown(app) && !isLockShown(app) && (!!app.accountPin.securityAlert || app.link.signInNeeded),
   held: (app) => isAccountShown(app) && isHeld(app),
@@ -40,9 +40,15 @@ function isTourDue({ link, onboarding, start }: AppState): boolean {
   return start.bootstrapped && onboarding.onboarded && !onboarding.tourSeen && !link.upgradeRequired;
 }
 
-function needsPin({ accountPin, settings }: AppState): boolean {
+function needsPin({ accountPin, onboarding, settings }: AppState): boolean {
   const { pinMustChange, pinSetupDue, pinSetupDeferred } = accountPin;
-  return pinMustChange || (pinSetupDue && !pinSetupDeferred && settings.connectedMode);
+  const isDue = pinSetupDue && !pinSetupDeferred && settings.connectedMode;
+  return onboarding.tourSeen && (pinMustChange || isDue);
+}
+
+/** The relay takes no PIN from such a device, and the gate would hide the question that lets it back in. */
+function isSignedOut({ accountPin, link }: AppState): boolean {
+  return accountPin.asking || link.signInNeeded || accountPin.waitsForReset;
 }
 
 /** The relay lets this device in no more, or not yet. */

@@ -222,11 +222,9 @@ export class RelayLink extends Family {
   }
 
   async #connect(identity: VelmuraIdentity): Promise<void> {
-    const { accountPin, accounts, clock, devices, ended, log, secureStore } = this.app;
+    const { accountPin, accounts, devices, ended, log, secureStore } = this.app;
     if (accounts.betaFullHold) return log("relay", "connect_skip", { why: "beta_full" });
-    if ((accountPin.pinResetWaitUntil ?? 0) > clock.now()) {
-      return log("relay", "connect_skip", { why: "pin_reset_wait" });
-    }
+    if (accountPin.waitsForReset) return log("relay", "connect_skip", { why: "pin_reset_wait" });
     this.channelIdentity = identity;
     await devices.ensureDeviceId();
     devices.deviceTokenCache ??= (await secureStore.deviceToken.read()) || undefined;

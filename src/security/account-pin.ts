@@ -40,6 +40,8 @@ export class AccountPin extends Family {
   noticeQueue: NumberedNotice[] = [];
   /** Asks the user for the PIN. There is nobody to ask without a window. */
   pinAsker: PinAsker | undefined;
+  /** From the first question of a sign-in to its last answer. */
+  asking = false;
   #refreshing = false;
   /** One after the other, or the relay might keep an earlier PIN than this device. */
   readonly #changes = new Serial();
@@ -130,6 +132,10 @@ export class AccountPin extends Family {
     const refusal = await appLock.setAppPin(pin);
     if (!refusal) await appLock.pinTyped();
     return refusal;
+  }
+
+  get waitsForReset(): boolean {
+    return (this.pinResetWaitUntil ?? 0) > this.app.clock.now();
   }
 
   async waitForReset(until: number | undefined): Promise<void> {

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
-import { hours } from "../../test/clock.ts";
+import { hours, seconds } from "../../test/clock.ts";
 import { type Phone, phones } from "../../test/phone.ts";
 import { layersOf } from "../app/layer-rules.ts";
+import type { PinReply } from "./pin-ask.ts";
 import { PinSetup } from "./pin-setup.ts";
 
 const [first, second] = ["314159", "271828"];
@@ -58,4 +59,33 @@ test("another device is given the PIN once, and one that it chooses itself waits
   await b.clock.jump(hours(1.5));
   b.app.appLock.requirePinChange();
   expect((await anew.type(second, second))[0]).toContain("your account takes it in 71 hours");
+});
+
+test("the gate doesn't keep a device that was signed out from signing in", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.app.accountPin.setVelmuraPin(first);
+  const b = await a.beside();
+  const { accountPin, appLock, onboarding, recovery } = b.app;
+  accountPin.pinAsker = async () => ({ pin: first });
+  await recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "));
+  onboarding.completeOnboarding();
+  await onboarding.markTourSeen();
+  await b.clock.settle();
+  appLock.requirePinChange();
+
+  const isGated = () => layersOf(b.app).includes("pinSetUp");
+  const gatedWhileAsked: boolean[] = [];
+  const replies: PinReply[] = [undefined, "forgot", { pin: second }];
+  accountPin.pinAsker = async () => {
+    gatedWhileAsked.push(isGated());
+    return replies.shift();
+  };
+  await a.app.accountPin.setVelmuraPin(second);
+  await b.clock.skip(seconds(10));
+  expect(isGated()).toBe(false);
+  await accountPin.signInAgainWithPin();
+  expect(isGated()).toBe(false);
+  await b.clock.jump(hours(7 * 24));
+  await b.clock.skip(seconds(10));
+  expect([gatedWhileAsked, isGated()]).toEqual([[false, false, false], true]);
 });

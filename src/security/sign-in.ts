@@ -74,9 +74,23 @@ export async function loginWithPin(
     if (error instanceof RelayPinWrong) await app.secureStore.pinVerifier.remove();
     else if (!(error instanceof RelayPinRequired)) throw error;
   }
-  const { pinAsker } = app.accountPin;
-  if (!pinAsker) throw new RelayPinRequired();
+  const { accountPin } = app;
+  if (!accountPin.pinAsker) throw new RelayPinRequired();
+  accountPin.asking = true;
+  try {
+    return await askUntilIn(app, identity, kind, accountPin.pinAsker);
+  } finally {
+    accountPin.asking = false;
+    app.changed();
+  }
+}
 
+async function askUntilIn(
+  app: AppState,
+  identity: VelmuraIdentity,
+  kind: PinAsk["kind"],
+  pinAsker: PinAsker,
+): Promise<RelayLogin | undefined> {
   let ask: PinAsk = { kind };
   for (;;) {
     const reply = await pinAsker(ask);
