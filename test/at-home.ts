@@ -27,11 +27,14 @@ interface Home {
   relay: TestRelay;
 }
 
-/** A window whose user has an account, has seen the tour, and isn't asked for a PIN. */
+/** A window whose user has an account, has seen the tour, allows notifications, and isn't asked for a PIN. */
 export async function atHome(size?: { width: number; height: number }): Promise<Home> {
   const home = await openWindow();
   if (size) await home.page.setViewportSize(size);
-  await inWindow(home.page, async ({ accountPin, onboarding }) => {
+  await inWindow(home.page, async ({ accountPin, notices, onboarding }) => {
+    // A browser without a screen refuses them, and a card above the chats would say so.
+    Object.defineProperty(Notification, "permission", { value: "granted", configurable: true });
+    notices.refreshDeliveryHealth();
     accountPin.deferPinSetup();
     await onboarding.quickStart();
     await onboarding.markTourSeen();

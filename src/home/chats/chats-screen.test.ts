@@ -67,7 +67,10 @@ test("a newcomer finds the way to a friend, and keeps their chats in order", {
   await request(1).getByRole("button", { name: "Block" }).click();
   await rowIn("Blocked :Handles", "c1").waitFor();
   expect(await page.getByText("No conversations yet").count()).toBe(0);
-  // A browser without a screen refuses them.
+  await inWindow(page, ({ lifecycle }) => {
+    Object.defineProperty(Notification, "permission", { value: "denied" });
+    lifecycle.onAppResumed();
+  });
   await page.getByText("Notifications are off on this computer").waitFor();
 
   const opened = await page
