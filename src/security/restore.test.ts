@@ -41,7 +41,7 @@ test("a restore that came to nothing has no part in the account that is made ins
   const { accountPin, onboarding, recovery, secureStore } = b.app;
   const restore = (words: string) => recovery.restoreFromPhrase(words, { mayBeNew: async () => true });
   a.relay.test.answer("/api/login/challenge", 500, {}, { times: 1 });
-  expect(await restore(sample)).toContain("relay login failed");
+  expect(await restore(sample)).toContain("Nothing was restored");
   expect(await secureStore.mnemonic.read()).toBeUndefined();
   accountPin.pinAsker = async () => undefined;
   expect(await restore(a.app.onboarding.recoveryPhrase.join(" "))).toContain("restore again and enter it");

@@ -35,7 +35,7 @@ export async function restoreFromPhrase(
   await takeOn(app, identity);
   if (!settings.connectedMode) return undefined;
 
-  let refusal = await signIn(app, identity);
+  let refusal = await signIn(app, identity, { wordsStay: !mayBeNew });
   if (refusal === unknownIdentity && mayBeNew) {
     // Before the question, since the user may close the window in place of an answer.
     await forgetWords(app);
@@ -58,7 +58,11 @@ async function takeOn(app: AppState, identity: VelmuraIdentity): Promise<void> {
   app.changed();
 }
 
-async function signIn(app: AppState, identity: VelmuraIdentity): Promise<string | undefined> {
+async function signIn(
+  app: AppState,
+  identity: VelmuraIdentity,
+  { wordsStay }: { wordsStay: boolean },
+): Promise<string | undefined> {
   const { accountPin, link, log } = app;
   link.setStatus("registering");
   try {
@@ -84,7 +88,7 @@ async function signIn(app: AppState, identity: VelmuraIdentity): Promise<string 
       );
     }
     if (error instanceof RelayNotRegistered) return offline("restore_unknown_identity", unknownIdentity);
-    return failed(app, error);
+    return failed(app, error, wordsStay);
   }
 
   function offline(event: string, answer: string): string {
@@ -106,9 +110,10 @@ async function registerNew(app: AppState, identity: VelmuraIdentity): Promise<st
   }
 }
 
-function failed({ link }: AppState, error: unknown): string {
+function failed({ link }: AppState, error: unknown, wordsStay = false): string {
   link.setStatus("error", errorText(error));
-  return `Restored on-device, but relay login failed: ${errorText(error)}`;
+  const outcome = wordsStay ? "Restored on-device, but" : "Nothing was restored, since";
+  return `${outcome} relay login failed: ${errorText(error)}`;
 }
 
 async function forgetWords(app: AppState): Promise<void> {
