@@ -101,7 +101,7 @@ export class Conversations extends Family {
     const { id } = conversation.contact;
     const { clock, messagePins, messageStore, notices } = this.app;
     notices.clearMsgNotif(conversation);
-    conversation.messages = [];
+    this.takeOut(conversation, () => true);
     conversation.pagedTo = undefined;
     conversation.historyComplete = true;
     conversation.unread = 0;

@@ -141,3 +141,8 @@ export function chatPictureFromJson(value: unknown): ChatPicture | undefined {
 export function beatenBy(picture: ChatPicture, at: number, id: string): boolean {
   return at > picture.at || (at === picture.at && id > picture.id);
 }
+
+/** For whoever still holds a message: it was deleted or taken back since, or has had its time. */
+export function isGone({ removed }: Conversation, { deleted, id }: Message): boolean {
+  return deleted || removed.has(id);
+}

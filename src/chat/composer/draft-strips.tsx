@@ -3,7 +3,6 @@ import type { Message } from "../../records/message.ts";
 import { useApp } from "../../ui/app-scope.tsx";
 import { IconButton } from "../../ui/elements/icon-button.tsx";
 import { Text } from "../../ui/text/text.tsx";
-import { replyQuoteSnippet } from "../bubble/reply-quote.ts";
 import { ReplyQuoteThumb } from "../bubble/reply-quote-thumb.tsx";
 import { LinkCard } from "../link-card.tsx";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
@@ -17,7 +16,8 @@ export function ReplyPreview() {
 
 function Answered({ message }: { message: Message }) {
   const { conversation, draft } = useVisitState();
-  const snippet = useApp(() => replyQuoteSnippet(message));
+  const snippet = useApp(() => draft.oneShot.reply?.reply);
+  if (snippet === undefined) return null;
   function cancel(): void {
     draft.oneShot.arm({ replyTo: undefined });
     draft.focus();

@@ -4,6 +4,7 @@ import { friends } from "../../../test/friends.ts";
 import { heard } from "../../../test/history.ts";
 import { idOf } from "../../../test/letters.ts";
 import { fromUtf8, readJsonObject } from "../../crypto/encoding.ts";
+import type { Message } from "../../records/message.ts";
 import { Visit } from "../visit.ts";
 
 test("what is armed goes with one text and with no other", async () => {
@@ -28,6 +29,10 @@ test("what is armed goes with one text and with no other", async () => {
   await a.app.disappearing.setDisappearing(atA, 3600);
   draft.armReply({ ...heard("in7", 0), text: "Old", wireId: undefined });
   await say("timed");
+  draft.armReply(question);
+  await b.app.messages.unsend(atB, atB.messages.find(({ mine }) => mine) as Message);
+  await a.clock.settle();
+  await say("too late");
 
   const bodies = sealed.mock.calls.map(([, body]) => readJsonObject(fromUtf8(body)) ?? {});
   const texts = bodies
@@ -37,6 +42,7 @@ test("what is armed goes with one text and with no other", async () => {
     { text: "armed", reply: "Lunch?", rw: question.wireId, vo: true, ttl: 30 },
     { text: "plain" },
     { text: "timed", reply: "Old", rw: "in7", ttl: 3600 },
+    { text: "too late", ttl: 3600 },
   ]);
 });
 

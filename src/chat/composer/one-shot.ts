@@ -1,3 +1,4 @@
+import { isGone } from "../../records/conversation.ts";
 import type { Message } from "../../records/message.ts";
 import { replyQuoteSnippet } from "../bubble/reply-quote.ts";
 import type { Visit } from "../visit.ts";
@@ -26,13 +27,15 @@ export class OneShot {
   constructor(private readonly visit: Visit) {}
 
   get isArmed(): boolean {
-    const { msgTtlSec, replyTo, viewOnce } = this.armed;
-    return viewOnce || msgTtlSec > 0 || replyTo !== undefined;
+    const { msgTtlSec, viewOnce } = this.armed;
+    return viewOnce || msgTtlSec > 0 || this.reply !== undefined;
   }
 
+  /** None once that message is gone: its words would live on in the quote. */
   get reply(): ReplyRef | undefined {
     const { replyTo } = this.armed;
-    return replyTo && { reply: replyQuoteSnippet(replyTo), rw: replyTo.wireId ?? replyTo.id };
+    if (!replyTo || isGone(this.visit.conversation, replyTo)) return undefined;
+    return { reply: replyQuoteSnippet(replyTo), rw: replyTo.wireId ?? replyTo.id };
   }
 
   arm(options: Partial<OneShotOptions>): void {

@@ -1,4 +1,5 @@
 import type { PageProps } from "../../../app/pages.ts";
+import { isGone } from "../../../records/conversation.ts";
 import { attempt } from "../../../ui/attempt.ts";
 import type { Place } from "../../../ui/over/place.ts";
 import { SheetLine } from "../../../ui/over/sheet-line.tsx";
@@ -10,6 +11,7 @@ import styles from "./action-sheet.module.css";
 import { messageMenuItems } from "./menu-items.ts";
 import { type MenuRow, menuRowsFor } from "./menu-rows.ts";
 import { ReactionRow } from "./reaction-row.tsx";
+import { tellGone } from "./tell-gone.ts";
 
 /** A row, or the emoji to react with. */
 type Choice = MenuRow | string;
@@ -33,6 +35,7 @@ export async function showActions(here: Place, target: Target): Promise<void> {
   };
   const choice = await showVelmuraModal<Offer, Choice>(here, ActionSheet, offer, { menu: true });
   if (choice === undefined || here.gone) return;
+  if (isGone(conversation, message)) return tellGone(here);
   await attempt(here, () =>
     typeof choice === "string" ? messages.react(conversation, message, choice) : choice.run(here, target),
   );

@@ -1,6 +1,8 @@
+import { isGone } from "../../../records/conversation.ts";
 import type { Place } from "../../../ui/over/place.ts";
 import { velmuraPrompt } from "../../../ui/over/prompt.tsx";
 import type { Target } from "../bubble-props.ts";
+import { tellGone } from "./tell-gone.ts";
 
 export async function editDialog(here: Place, { conversation, message }: Target): Promise<void> {
   const { messages, originals } = here.app;
@@ -12,5 +14,7 @@ export async function editDialog(here: Place, { conversation, message }: Target)
     maxLines: 6,
     capitalization: "sentences",
   });
-  if (text !== undefined && !here.gone) await messages.editMessage(conversation, message, text);
+  if (text === undefined || here.gone) return;
+  if (isGone(conversation, message)) return tellGone(here);
+  await messages.editMessage(conversation, message, text);
 }

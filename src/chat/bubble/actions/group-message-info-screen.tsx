@@ -1,5 +1,7 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
+import type { PageProps } from "../../../app/pages.ts";
 import { useLang } from "../../../language/lang-scope.tsx";
+import { isGone } from "../../../records/conversation.ts";
 import type { MediaKind, Message } from "../../../records/message.ts";
 import { VelmuraAppBar } from "../../../ui/app-bar.tsx";
 import { useApp, useAppState } from "../../../ui/app-scope.tsx";
@@ -34,10 +36,18 @@ const kindNames: Partial<Record<MediaKind, string>> = {
 };
 
 /** Who in a group has got a message of the user's, and who has seen it. */
-export function GroupMessageInfoScreen({ conversation, message }: Pick<Target, "conversation" | "message">) {
+export function GroupMessageInfoScreen({
+  conversation,
+  message,
+  close,
+}: Pick<Target, "conversation" | "message"> & PageProps) {
   const lang = useLang();
   const { relayAccountId } = useAppState();
   useApp(() => [conversation.rev, message.rev]);
+  const gone = isGone(conversation, message);
+  useEffect(() => {
+    if (gone) close();
+  }, [gone, close]);
   const [chosen, choose] = useState<ReceiptBucket>();
   const { members = [], name = "" } = conversation.group ?? {};
   const others = members.filter((member) => member !== relayAccountId);
