@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { seconds } from "../../test/clock.ts";
 import { friends } from "../../test/friends.ts";
 import { openWindow } from "../../test/window.ts";
@@ -75,6 +75,19 @@ test("a chat has one notice, which follows what is written, edited, taken back a
   expect(bodies()).toEqual(["Three"]);
   await b.app.conversations.clearChat(atB);
   expect(bodies()).toEqual([]);
+});
+
+test("a notice keeps nothing that has had its time, and shows nothing that may be seen once", async () => {
+  const { a, atA, atB, b, bodies, control } = await chatting();
+  await a.app.outgoing.write(atA, "fleeting", { msgTtlSec: 5 });
+  await a.app.outgoing.write(atA, "secret", { viewOnce: true });
+  await control({ op: "edit", target: atA.messages.at(-1)?.wireId, text: "secret!" });
+  expect(bodies().join()).toContain("fleeting");
+  vi.spyOn(b.app.messageStore, "purgeExpiredMessages").mockRejectedValueOnce(new Error("disk full"));
+  await a.clock.jump(seconds(5));
+  await expect(b.app.disappearing.sweepExpiredMessages()).rejects.toThrow();
+  expect(atB.messages).toMatchObject([{ text: "secret" }]);
+  expect(bodies().join()).not.toMatch(/fleeting|secret/);
 });
 
 test("users are told what they want to know", async () => {

@@ -64,7 +64,7 @@ export class MessageNotices extends Family {
     for (const chat of chats) this.#withdraw(chat);
   }
 
-  /** The message was taken back. */
+  /** The message was taken back, or has had its time. */
   retractMsgNotif(conversation: Conversation, wireId: string | undefined): void {
     const notice = this.#notices.get(nameOf(conversation.contact));
     if (!notice || !wireId || !notice.lines.some((line) => line.wireId === wireId)) return;

@@ -50,18 +50,21 @@ export class Disappearing extends Family {
     const { clock, messageStore, storage } = this.app;
     const now = clock.now();
     const expired = await messageStore.loadExpiredMessages(now).catch(() => []);
-    if (expired.length > 0) {
+    try {
+      if (expired.length === 0) return;
       for (const { mediaPath } of expired) await storage.deleteSealed(mediaPath ?? undefined);
       await messageStore.purgeExpiredMessages(now);
       this.app.log("msg", "disappear_purge", { n: expired.length });
+    } finally {
+      this.#pruneExpiredInMemory(now);
     }
-    this.#pruneExpiredInMemory(now);
   }
 
   #pruneExpiredInMemory(now: number): void {
-    const { conversations } = this.app;
+    const { conversations, notices } = this.app;
     for (const conversation of conversations.all) {
       const gone = conversations.takeOut(conversation, ({ expiresAt }) => expiresAt > 0 && expiresAt <= now);
+      for (const { wireId } of gone) notices.retractMsgNotif(conversation, wireId);
       if (gone.length > 0) this.app.changed(conversation);
     }
   }

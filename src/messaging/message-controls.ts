@@ -62,6 +62,8 @@ async function takeBack(app: AppState, message: Message, control: ReceivedContro
     await messageStore.markDeleted(chat, message.id);
   } else {
     conversations.takeOut(conversation, ({ id }) => id === message.id);
+    // A search may hold one that isn't loaded.
+    conversation.removed.add(message.id);
     app.changed(conversation);
     await messageStore.deleteMessage(chat, message.id, clock.now());
   }
@@ -70,7 +72,7 @@ async function takeBack(app: AppState, message: Message, control: ReceivedContro
 
 async function edit(app: AppState, message: Message, control: ReceivedControl): Promise<void> {
   const text = asText(control.fields.text);
-  if (!text?.trim() || message.deleted) return;
+  if (!text?.trim() || message.deleted || message.viewOnce) return;
   message.text = text;
   message.edited = true;
   const { contact, messages } = control.conversation;
