@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { minutes, seconds } from "../../test/clock.ts";
 import { friends } from "../../test/friends.ts";
 import { heard } from "../../test/history.ts";
@@ -189,4 +189,16 @@ test("a message that may be looked at once leaves nothing behind", async () => {
   for (const message of [once, ...(await messageStore.loadAllMessages(atA.contact.id))])
     expect(message).toMatchObject({ viewed: true, text: "", mediaPath: undefined, mediaKey: undefined });
   expect(await storage.hasSealed(path)).toBe(false);
+});
+
+test("it stays unopened for as long as the history can't keep that it was seen", async () => {
+  const { a, atA } = await friends();
+  const { conversations, messages, messageStore } = a.app;
+  const once = heard("look", a.clock.now(), { viewOnce: true });
+  conversations.place(atA, once);
+  await expect(messages.burnViewOnce(atA, once)).rejects.toThrow();
+  await messageStore.insertMessage(atA.contact.id, once);
+  vi.spyOn(messageStore, "burnMessage").mockRejectedValueOnce(new Error("disk full"));
+  await expect(messages.burnViewOnce(atA, once)).rejects.toThrow();
+  expect(once).toMatchObject({ viewed: false, text: "look" });
 });

@@ -96,14 +96,26 @@ export class Messages extends Family {
     return true;
   }
 
-  /** A message that may be looked at once has been. */
+  /** Uses up a message that may be looked at once. Unless the history keeps that, it fails and leaves it unopened. */
   async burnViewOnce({ contact: { id } }: Conversation, message: Message): Promise<void> {
     const { messageStore, storage } = this.app;
-    const { mediaPath, viewed, viewOnce } = message;
+    const { mediaKey, mediaPath, text, viewed, viewOnce } = message;
     if (!viewOnce || viewed) return;
     Object.assign(message, { viewed: true, text: "", mediaPath: undefined, mediaKey: undefined });
-    this.app.changed(message);
-    await Promise.all([messageStore.burnMessage(id, message.id), storage.deleteSealed(mediaPath)]);
+    try {
+      const [, stored] = await Promise.all([
+        messageStore.burnMessage(id, message.id),
+        messageStore.messageRef(id, `local:${message.id}`),
+      ]);
+      // What the history didn't take comes a second time, with the next start.
+      if (!stored.message) throw new Error("the history doesn't have this message");
+    } catch (error) {
+      Object.assign(message, { viewed, text, mediaPath, mediaKey });
+      throw error;
+    } finally {
+      this.app.changed(message);
+    }
+    await storage.deleteSealed(mediaPath);
   }
 
   /** The same one for a second time takes it away. In a group, everybody has one of their own. */
