@@ -30,6 +30,8 @@ export class Lifecycle extends Family {
 
   onAppPaused(): void {
     this.inBackground = true;
+    // A window that is being closed hears nothing but this, and the message would be back with the next one.
+    this.app.aside("delete_fail", this.app.messages.commitPendingDelete());
     this.app.link.applyBackground();
   }
 

@@ -11,6 +11,7 @@ import { Text, worded } from "../../../ui/text/text.tsx";
 import type { Target } from "../bubble-props.ts";
 import styles from "./delete.module.css";
 import { menuItem } from "./menu-items.ts";
+import { tellGone } from "./tell-gone.ts";
 import { type DeleteKey, deleteOptionsFor } from "./what-applies.ts";
 
 type Doomed = Pick<Target, "conversation" | "message">;
@@ -42,10 +43,14 @@ export async function runDelete(
   else if (key === "both") await messages.unsend(conversation, message, extent);
   else {
     await messages.deleteForMe(conversation, message, extent);
-    const action = { label: "Undo", run: () => messages.undoDeleteForMe() };
+    const action = { label: "Undo", run: () => undo(here) };
     if (!here.gone) showVelmuraSnack(here, "Deleted for you", { action, duration: undoLasts });
   }
   return true;
+}
+
+async function undo(here: Place): Promise<void> {
+  if (!(await here.app.messages.undoDeleteForMe())) tellGone(here);
 }
 
 /** For one item that is looked at by itself: the rest of its album stays. */
