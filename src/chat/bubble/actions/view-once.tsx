@@ -7,6 +7,7 @@ import { usePlace } from "../../../ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "../../../ui/over/snacks.ts";
 import { Text } from "../../../ui/text/text.tsx";
 import type { Target } from "../bubble-props.ts";
+import styles from "./view-once.module.css";
 
 /** Shows a text for the one time. It is gone from the disk before, so that no end of the program brings it back. */
 export async function revealAndBurn(here: Place, { conversation, message }: Target): Promise<void> {
@@ -34,16 +35,17 @@ function Revealed({ text, expiresAt }: { text: string; expiresAt: number }) {
   const { app, leave } = usePlace();
   useEffect(() => {
     const { clock, settings } = app;
-    const limits = [
-      ...(expiresAt > 0 ? [Math.max(0, expiresAt - clock.now())] : []),
-      ...(settings.viewOnceRevealSec > 0 ? [settings.viewOnceRevealSec * 1000] : []),
-    ];
-    if (limits.length === 0) return;
-    const timer = clock.after(Math.min(...limits), () => leave?.());
+    const allowed = settings.viewOnceRevealSec * 1000;
+    const end = Math.min(
+      expiresAt > 0 ? expiresAt : Infinity,
+      allowed > 0 ? clock.now() + allowed : Infinity,
+    );
+    if (end === Infinity) return;
+    const timer = clock.at(end, () => leave?.());
     return () => timer.stop();
   }, [app, expiresAt, leave]);
   return (
-    <Text as="p" verbatim dir="auto">
+    <Text as="p" verbatim dir="auto" className={styles.revealed}>
       {text}
     </Text>
   );
