@@ -84,6 +84,18 @@ export async function somebody(relay: TestRelay): Promise<AppState> {
   return program.app;
 }
 
+/** From now on, no timer of one of these lengths runs out in the window: a busy machine has all the time it needs. */
+export function holdTimers(page: Page, ...lengths: number[]): Promise<void> {
+  return inWindow(
+    page,
+    ({ clock }, held) => {
+      const after = clock.after.bind(clock);
+      clock.after = (ms, run) => (held.includes(ms) ? { stop() {} } : after(ms, run));
+    },
+    lengths,
+  );
+}
+
 /** Runs in the page, so `work` knows nothing but what it is given. */
 export function inWindow<Result, Given = undefined>(
   page: Page,

@@ -1,11 +1,13 @@
 import { expect, test, vi } from "vitest";
-import { inChat, inWindow } from "../../../test/at-home.ts";
+import { holdTimers, inChat, inWindow } from "../../../test/at-home.ts";
+import { snackLasts } from "../../ui/over/snacks.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 
-test("rows are picked by pointer and by keyboard, copied in their order, and deleted for good", async () => {
+test("rows are picked by pointer, keyboard and finger, copied in their order, shared, and deleted for good", async () => {
   const { friend, page } = await inChat();
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await holdTimers(page, snackLasts);
   const row = (text: string) => page.getByTestId(/^select-row-/).filter({ hasText: text });
   const counted = (count: number) => page.getByText(`${count} selected`).waitFor();
   const bar = page.getByTestId("chat-selection-bar");
@@ -42,4 +44,19 @@ test("rows are picked by pointer and by keyboard, copied in their order, and del
   await bar.waitFor({ state: "detached" });
   const stored = await inWindow(page, (app, id) => app.messageStore.loadAllMessages(id), friend.chatId);
   expect(stored).toMatchObject([{ text: "three" }]);
+
+  await inWindow(page, ({ program: { platform } }) => {
+    Object.assign(platform.can, { share: true });
+    navigator.share = ({ text = "" } = {}) => navigator.clipboard.writeText(`shared: ${text}`);
+  });
+  const tools = await page.context().newCDPSession(page);
+  await tools.send("Emulation.setTouchEmulationEnabled", { enabled: true });
+  await row("three").getByText("three").hover();
+  const { x = 0, y = 0 } = (await row("three").getByText("three").boundingBox()) ?? {};
+  await tools.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [{ x: x + 9, y: y + 9 }] });
+  await counted(1);
+  await tools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+  await page.getByTestId("select-share").click();
+  await bar.waitFor({ state: "detached" });
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("shared: three");
 });

@@ -1,4 +1,4 @@
-import { type MouseEvent, type PointerEvent, useEffect, useRef } from "react";
+import { type MouseEvent, type PointerEvent, type TouchEvent, useEffect, useRef } from "react";
 import type { Timer } from "../../platform/clock.ts";
 import { useAppState } from "../app-scope.tsx";
 
@@ -50,6 +50,10 @@ export function useLongPress(onLongPress: (() => void) | undefined, onMenu = onL
       held.current = false;
       click.preventDefault();
       click.stopPropagation();
+    },
+    // The tap of a finger would go to whatever has come to lie below it meanwhile.
+    onTouchEnd(lift: TouchEvent) {
+      if (held.current && lift.cancelable) lift.preventDefault();
     },
     onContextMenu(asked: MouseEvent) {
       if (!onMenu) return;

@@ -20,6 +20,8 @@ interface SnackOptions {
   action?: Snack["action"];
 }
 
+export const snackLasts = 4000;
+
 /** How long a notice takes to come and to go. */
 export const snackMotion = 220;
 
@@ -34,7 +36,12 @@ export class Snacks extends Family {
   /** Above the pages of this layer, and so below whatever covers them: nothing is told over the lock. */
   showVelmuraSnack(
     message: Words,
-    { kind = "info", duration = 4000, action, layer = "main" }: SnackOptions & { layer?: LayerName } = {},
+    {
+      kind = "info",
+      duration = snackLasts,
+      action,
+      layer = "main",
+    }: SnackOptions & { layer?: LayerName } = {},
   ): void {
     if (this.app.ended.aborted) {
       this.app.program.platform.log("ui", "notice_lost");

@@ -1,8 +1,10 @@
 import { readdir } from "node:fs/promises";
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
-import { inChat, inWindow } from "../../../../test/at-home.ts";
+import { holdTimers, inChat, inWindow } from "../../../../test/at-home.ts";
 import { launched } from "../../../../test/window.ts";
+import { undoLasts } from "../../../messaging/messages.ts";
+import { snackLasts } from "../../../ui/over/snacks.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 const patiently = { timeout: 30_000 };
@@ -58,7 +60,7 @@ test("messages are reacted to, edited, and deleted in three ways", async () => {
   await press("Save");
   await both().toEqual(["one,two,three,four", "one,two,three,four👍"]);
 
-  // The row is gone before the notice comes.
+  await holdTimers(page, undoLasts);
   await choose("two", "Delete for me");
   await press("Delete");
   await row("two").waitFor({ state: "detached" });
@@ -94,6 +96,7 @@ test("a view-once text is gone from the disk before it shows, and evidence leave
   const { choose, press, row } = handsOn(page);
   const stored = () => inWindow(page, (app, id) => app.messageStore.loadAllMessages(id), friend.chatId);
 
+  await holdTimers(page, snackLasts);
   friend.say("a threat");
   await row("a threat").waitFor();
   await choose("a threat", "Export as evidence");
@@ -135,6 +138,17 @@ test("a view-once text is gone from the disk before it shows, and evidence leave
   await dialogIs(false);
 
   await reveal(0);
+  once("by keyboard");
+  await page.getByRole("button", { name: "Tap to view once" }).focus();
+  await page.keyboard.down("Enter");
+  await page.getByRole("button", { name: "Done" }).and(page.locator(":focus")).waitFor();
+  // The key repeats.
+  await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  expect(await inWindow(page, ({ pages }) => pages.stack.at(-1)?.over)).toBe(true);
+  await page.keyboard.press("Enter");
+  await dialogIs(false);
+
   once("the secret");
   await tap.waitFor();
   const turnInto = (mediaKind: string) =>
@@ -149,9 +163,11 @@ test("a view-once text is gone from the disk before it shows, and evidence leave
   await page.getByText("This one stays unopened.").waitFor();
   await turnInto("none");
   await tap.dblclick();
-  await page.getByRole("dialog").getByText("the secret").waitFor();
+  const secret = page.getByRole("dialog").getByText("the secret");
+  await secret.click({ clickCount: 3 });
+  expect(await page.evaluate(() => String(getSelection()))).not.toContain("secret");
   await page.reload();
   await launched(page);
   await page.getByTestId(`chat-${friend.chatId}`).waitFor({ state: "attached" });
-  expect((await stored()).slice(1)).toMatchObject(Array(2).fill({ viewed: true, text: "" }));
+  expect((await stored()).slice(1)).toMatchObject(Array(3).fill({ viewed: true, text: "" }));
 });
