@@ -18,9 +18,6 @@ export interface ReceivedControl {
 
 type Applied = (app: AppState, control: ReceivedControl) => unknown;
 
-/** How long somebody counts as typing who doesn't say that it is over. */
-const typingLasts = 6000;
-
 /**
  * What people with whom there is a chat may tell, by the operation's name. Whoever waits for somebody else does that
  * beside it: the peer's next letter waits here.
@@ -34,7 +31,7 @@ const controlKinds: ReadonlyMap<string, Applied> = new Map<string, Applied>([
   ["disappear", followTimer],
   ["devlist", (app, { from, fields }) => app.devices.applyDevlist(from, from, fields)],
   ["npk", notePreviewKey],
-  ["typing", showTyping],
+  ["typing", (app, { conversation, fields }) => app.typing.showTyping(conversation, fields.on === true)],
   ["rcpt", noteReceipts],
 ]);
 
@@ -99,16 +96,6 @@ async function followTimer(app: AppState, { conversation, fields }: ReceivedCont
 async function notePreviewKey(app: AppState, { from, fields }: ReceivedControl): Promise<void> {
   if (typeof fields.k !== "string" || !(await app.controls.notePreviewKey(from, fields.k))) return;
   app.log("push", "npk_recv", { from: shortId(from) });
-}
-
-function showTyping(app: AppState, { conversation, fields }: ReceivedControl): void {
-  const show = (typing: boolean) => {
-    if (conversation.typing === typing) return;
-    conversation.typing = typing;
-    app.changed(conversation);
-  };
-  show(fields.on === true);
-  if (conversation.typing) app.clock.after(typingLasts, () => show(false));
 }
 
 async function noteReceipts(app: AppState, { from, fields }: ReceivedControl): Promise<void> {

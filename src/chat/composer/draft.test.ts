@@ -82,7 +82,14 @@ test("the other side sees the user type until they pause, send or leave", async 
   const words = told.mock.calls.flatMap(([, { op, on }]) => (op === "typing" ? on : []));
   expect(words).toEqual([true, false, false, true, false]);
 
-  await a.clock.skip(seconds(6));
+  // Neither an earlier start nor their own ends it while they go on.
+  await a.clock.skip(seconds(4));
+  for (let length = 1; length < 12; length++) {
+    draft.type("o".repeat(length));
+    expect(await seenAfter(1400)).toBe(true);
+  }
+
+  await a.clock.skip(seconds(5));
   const left = new Visit(a.app, atA);
   left.draft.type("Wait, I");
   left.leave();
