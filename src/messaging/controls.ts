@@ -1,5 +1,5 @@
 import { Family } from "../app/family.ts";
-import { asObject, readJsonObject } from "../crypto/encoding.ts";
+import { asObject, asText, readJsonObject } from "../crypto/encoding.ts";
 import { SerialByName } from "../platform/serial.ts";
 import type { Conversation } from "../records/conversation.ts";
 import type { Json } from "../records/message.ts";
@@ -24,6 +24,8 @@ export class Controls extends Family {
   /** Until when, by account and wire id. */
   readonly #deletedAhead = new RecentMap<number>(256);
   readonly #turns = new SerialByName();
+  /** Peers for whom something waits behind the message that it is about. */
+  readonly #held = new Set<string>();
 
   async load(): Promise<void> {
     const { secureStore } = this.app;
@@ -60,6 +62,11 @@ export class Controls extends Family {
     for (const peer of peers) await this.app.aside("control_fail", this.#tellInTurn(peer));
   }
 
+  /** A message for the peer is no longer under way. */
+  tellWhatWasHeld(peer: string): void {
+    if (this.#held.delete(peer)) this.app.aside("control_fail", this.#tellInTurn(peer));
+  }
+
   #tellInTurn(peer: string): Promise<void> {
     const { messageStore } = this.app;
     return this.#turns.run(peer, async () => {
@@ -71,9 +78,14 @@ export class Controls extends Family {
   }
 
   async #tellNow(peer: string, row: string): Promise<boolean> {
-    const { link, selfSync } = this.app;
+    const { link, outbox, selfSync } = this.app;
     const { operation, siblings } = readJsonObject(row) ?? {};
     const ctl = asObject(operation) ?? {};
+    // The other side drops what is said of a message that it doesn't have yet.
+    if (outbox.underWay.has(asText(ctl.target) ?? "")) {
+      this.#held.add(peer);
+      return false;
+    }
     if (!link.channelJoined || !(await this.#send(peer, ctl))) return false;
     if (siblings === true) await selfSync.selfSyncSent(peer, { ctl });
     return true;

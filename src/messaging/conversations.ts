@@ -26,6 +26,11 @@ export class Conversations extends Family {
     return this.all.find(({ contact }) => contact.accountId === accountId);
   }
 
+  /** After a wait: the lock and an undone deletion leave other objects in its place. Nothing when it is gone. */
+  asItStands({ contact }: Conversation, { id }: Message): Message | undefined {
+    return this.byId(contact.id)?.messages.findLast((message) => message.id === id);
+  }
+
   /** Those that the list of chats shows; notebooks and private Varos have screens of their own. */
   get chatConversations(): Conversation[] {
     return this.all.filter((chat) => !chat.group?.echo && !isFocus(chat.contact) && !isCallOnly(chat));

@@ -79,8 +79,9 @@ export class LinkCards extends Family {
   async #addSoon(conversation: Conversation, message: Message, patience: number): Promise<void> {
     const asked = this.cardFor(message.text);
     const card = await this.#within(patience, asked);
-    if (card) await this.attachLateCard(conversation, message, card);
-    else this.app.aside("link_card_fail", this.#follow(conversation, message, asked));
+    const waiting = this.app.conversations.asItStands(conversation, message);
+    if (!card) this.app.aside("link_card_fail", this.#follow(conversation, message, asked));
+    else if (waiting) await this.attachLateCard(conversation, waiting, card);
   }
 
   async #follow(
@@ -91,8 +92,9 @@ export class LinkCards extends Family {
     const card = await this.#within(longestWait, asked);
     if (!card) return;
     const late = (why: string) => this.app.log("ui", "link_card_late", { ok: false, why });
-    if (!conversation.messages.includes(message)) late("no_msg");
-    else if (!(await this.#attachAndSend(conversation, message, card))) late("has_card");
+    const sent = this.app.conversations.asItStands(conversation, message);
+    if (!sent) late("no_msg");
+    else if (!(await this.#attachAndSend(conversation, sent, card))) late("has_card");
   }
 
   async #attachAndSend(
@@ -101,9 +103,12 @@ export class LinkCards extends Family {
     card: LinkPreview,
     { repair = false } = {},
   ): Promise<boolean> {
-    const { controls, log } = this.app;
+    const { blocks, controls, log, outbox } = this.app;
     if (!(await this.attachLateCard(conversation, message, card))) return false;
     log("ui", "link_card_late", { ok: true, repair });
+    // A card tells as much as its text.
+    if (outbox.withdrawn.has(message.wireId ?? "") || blocks.isBlocked(conversation.contact.accountId))
+      return true;
     const control = { op: "lp", target: message.wireId, lp: linkPreviewToJson(card) };
     await controls.tell(conversation, control, { siblings: true });
     return true;

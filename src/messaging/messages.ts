@@ -82,7 +82,7 @@ export class Messages extends Family {
   async undoDeleteForMe(): Promise<boolean> {
     const pending = this.#takePending();
     if (!pending) return false;
-    const { conversations, log, messageStore } = this.app;
+    const { conversations, log, messageStore, outbox } = this.app;
     // Receipts and changes have reached only what is stored, and its author may have taken it back.
     const stored = await Promise.all(
       pending.items.map(({ id }) => messageStore.messageRef(pending.conversation, `local:${id}`)),
@@ -92,6 +92,9 @@ export class Messages extends Family {
       for (const { message } of stored) if (message) conversations.place(conversation, message);
       this.app.changed(conversation);
     }
+    // What hadn't left was passed over meanwhile.
+    if (stored.some(({ message }) => message?.status === "sending"))
+      this.app.aside("outbox_fail", outbox.flushOutbox());
     log("msg", "delete_me_undone");
     return true;
   }

@@ -111,23 +111,27 @@ export class Outgoing extends Family {
       this.app.outbox.underWay.add(wireId);
       // Kept before anything is sent, so that nothing that was accepted is lost.
       await conversations.add(conversation, message);
-      this.app.aside("send_fail", this.#send(peer, message, ttl, complete));
+      this.app.aside("send_fail", this.#send(conversation, peer, message, ttl, complete));
     }
   }
 
   async #send(
+    conversation: Conversation,
     peer: string,
-    message: Message,
+    written: Message,
     ttl: number,
     complete: (message: Message) => Promise<void>,
   ): Promise<void> {
-    const { log, outbox, profile } = this.app;
-    const { wireId: wire = "" } = message;
+    const { blocks, controls, conversations, log, outbox, profile } = this.app;
+    const { wireId: wire = "" } = written;
+    let message: Message | undefined;
     try {
       // Texts are completed side by side, but none overtakes one that was written before it.
-      const completed = complete(message);
+      const completed = complete(written);
       await Promise.all([completed, this.#turns.run(peer, () => completed)]);
-      if (outbox.withdrawn.has(wire)) return;
+      // What is behind the lock by now is left to the outbox.
+      message = conversations.asItStands(conversation, written);
+      if (!message || outbox.withdrawn.has(wire) || blocks.isBlocked(peer)) return;
       const body = textBody(message, this.senderWire(peer), ttl);
       const pv = this.#previewFor(peer, message);
       if (!(await this.sealFanOut(peer, bodyBytes(body), { wake: "msg", pv }))) {
@@ -138,6 +142,7 @@ export class Outgoing extends Family {
       log("msg", "send", { to: shortId(peer), wire });
     } finally {
       outbox.underWay.delete(wire);
+      controls.tellWhatWasHeld(peer);
     }
     await this.copyToOwnDevices(peer, message);
     profile.maybeSendAvatar(peer);
