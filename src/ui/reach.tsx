@@ -8,10 +8,16 @@ interface ReachProps extends HTMLAttributes<HTMLDivElement> {
 }
 
 const InSight = createContext(true);
+const InReach = createContext(true);
 
 /** Whether this view can be seen: no page and no layer lies over it. */
 export function useInSight(): boolean {
   return useContext(InSight);
+}
+
+/** Whether this view can take the cursor: not even a sheet lies over it. */
+export function useInReach(): boolean {
+  return useContext(InReach);
 }
 
 /**
@@ -20,6 +26,7 @@ export function useInSight(): boolean {
  */
 export function Reach({ covered, showsThrough = false, ...rest }: ReachProps) {
   const inSight = useInSight() && (!covered || showsThrough);
+  const inReach = useInReach() && !covered;
   const ground = useRef<HTMLDivElement>(null);
   const last = useRef<Element>(null);
   // The browser takes the cursor away from what is covered, but only with the next frame.
@@ -36,7 +43,9 @@ export function Reach({ covered, showsThrough = false, ...rest }: ReachProps) {
   }, [covered]);
   return (
     <InSight value={inSight}>
-      <div ref={ground} inert={covered} {...rest} />
+      <InReach value={inReach}>
+        <div ref={ground} inert={covered} {...rest} />
+      </InReach>
     </InSight>
   );
 }

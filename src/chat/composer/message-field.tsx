@@ -8,7 +8,7 @@ import {
 } from "react";
 import { useLang } from "../../language/lang-scope.tsx";
 import { tr } from "../../language/tr.ts";
-import { useApp } from "../../ui/app-scope.tsx";
+import { useInReach } from "../../ui/reach.tsx";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
 import { takeKey } from "./field-keys.ts";
 import styles from "./message-field.module.css";
@@ -81,12 +81,11 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
 /** Takes the cursor when the draft asks for it, and at the start unless a keyboard would rise over the chat. */
 function useCursor(field: RefObject<HTMLElement | null>): void {
   const asked = useVisit(({ draft }) => draft.focusAsked);
-  const pages = useApp(({ pages }) => pages.stack);
+  const inReach = useInReach();
   const given = useRef<number>(undefined);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: under a sheet it can't be taken, so it is tried again
   useEffect(() => {
-    if (given.current === asked || (asked === 0 && matchMedia("(pointer: coarse)").matches)) return;
-    field.current?.focus({ preventScroll: true });
-    if (document.activeElement === field.current) given.current = asked;
-  }, [field, asked, pages]);
+    if (!inReach || given.current === asked) return;
+    given.current = asked;
+    if (asked > 0 || !matchMedia("(pointer: coarse)").matches) field.current?.focus({ preventScroll: true });
+  }, [field, asked, inReach]);
 }
