@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { inChat, inWindow } from "../../../test/at-home.ts";
 
-test("with keyboard and mouse alone, a text is written, armed, sent and put off", {
+test("in a window, a text is written, armed, sent and put off", {
   timeout: 120_000,
 }, async () => {
   const { friend, page } = await inChat();
@@ -53,8 +53,24 @@ test("with keyboard and mouse alone, a text is written, armed, sent and put off"
   await arrives({ text: ":bea hi!", perms: 7, expiresAt: expect.toSatisfy((at) => at > 0) });
   await hasCursor();
 
+  // A menu that asks for the cursor is still in its way.
+  await page.getByTestId("chat-screen").getByText("pasted").click({ button: "right" });
+  await page.getByRole("dialog").getByText("Reply", { exact: true }).click();
+  await hasCursor();
+
   await keyboard.type("later");
   await button("Send message").click({ button: "right" });
+  await button("In 8 hours").waitFor();
+  await keyboard.press("Escape");
+  await page.getByTestId("barrier").waitFor({ state: "detached" });
+  // The finger that has opened the sheet doesn't tap on it, or beside it, when it is lifted.
+  const { x = 0, y = 0 } = (await button("Send message").boundingBox()) ?? {};
+  await devtools.send("Input.dispatchTouchEvent", {
+    type: "touchStart",
+    touchPoints: [{ x: x + 22, y: y + 22 }],
+  });
+  await button("In 8 hours").waitFor();
+  await devtools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
   await button("In 8 hours").click();
   await button(/^1 scheduled/).click();
   await button("Cancel").click();
