@@ -27,6 +27,7 @@ async function pickMsgTtl(here: Place, { draft: { oneShot } }: Visit): Promise<v
     note: "Only THIS message self-destructs after the timer, on both sides — separate from the whole-chat timer.",
     choices: messageTimers,
     current: oneShot.armed.msgTtlSec,
+    single: true,
   });
   if (msgTtlSec !== undefined) oneShot.arm({ msgTtlSec });
 }

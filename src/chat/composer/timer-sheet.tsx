@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { PropsWithChildren } from "react";
 import type { PageProps } from "../../app/pages.ts";
 import { GradientIcon } from "../../ui/elements/gradient.tsx";
 import { Icon } from "../../ui/elements/icon.tsx";
@@ -13,6 +13,8 @@ interface TimerQuestion {
   note: string;
   choices: readonly TimerChoice[];
   current: number;
+  /** The timer of a single message has a colour of its own. */
+  single?: boolean;
 }
 
 /** Gives the seconds that the user chose. */
@@ -20,9 +22,16 @@ export function pickTimer(here: Place, question: TimerQuestion): Promise<number 
   return showVelmuraModal(here, TimerSheet, question, { menu: true });
 }
 
-function TimerSheet({ title, note, choices, current, close }: TimerQuestion & PageProps<number>) {
+function TimerSheet({
+  title,
+  note,
+  choices,
+  current,
+  single = false,
+  close,
+}: TimerQuestion & PageProps<number>) {
   return (
-    <TimerMenu title={title}>
+    <TimerMenu title={title} single={single}>
       <Text as="p" className={styles.note}>
         {note}
       </Text>
@@ -47,11 +56,15 @@ function TimerSheet({ title, note, choices, current, close }: TimerQuestion & Pa
 }
 
 /** What the sheets about vanishing messages have in common. */
-export function TimerMenu({ title, children }: { title: string; children: ReactNode }) {
+export function TimerMenu({
+  title,
+  single,
+  children,
+}: PropsWithChildren<Pick<TimerQuestion, "title" | "single">>) {
   return (
     <div className={styles.menu}>
       <div className={styles.head}>
-        <GradientIcon name="timer" size={20} />
+        {single ? <Icon name="timer" size={20} /> : <GradientIcon name="timer" size={20} />}
         <Text as="h2">{title}</Text>
       </div>
       {children}
