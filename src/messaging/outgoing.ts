@@ -129,7 +129,6 @@ export class Outgoing extends Family {
       // Texts are completed side by side, but none overtakes one that was written before it.
       const completed = complete(written);
       await Promise.all([completed, this.#turns.run(peer, () => completed)]);
-      // What is behind the lock by now is left to the outbox.
       message = conversations.asItStands(conversation, written);
       if (!message || outbox.withdrawn.has(wire) || blocks.isBlocked(peer)) return;
       const body = textBody(message, this.senderWire(peer), ttl);
@@ -142,6 +141,8 @@ export class Outgoing extends Family {
       log("msg", "send", { to: shortId(peer), wire });
     } finally {
       outbox.underWay.delete(wire);
+      // The outbox knows whether it was deleted, or is only out of sight since the lock.
+      if (!message) await this.app.aside("outbox_fail", outbox.flushOutbox());
       controls.tellWhatWasHeld(peer);
     }
     await this.copyToOwnDevices(peer, message);
