@@ -39,8 +39,15 @@ export class Scheduled extends Family {
     const trimmed = text.trim();
     if (!trimmed) return false;
     await this.#ensureRead();
-    this.scheduledSends.push({ id: this.#newId(at), cid: contact.id, text: trimmed, at, reply, rw });
-    await this.#save();
+    const id = this.#newId(at);
+    this.scheduledSends.push({ id, cid: contact.id, text: trimmed, at, reply, rw });
+    try {
+      await this.#save();
+    } catch (error) {
+      // The user still has the text, and will send it again.
+      this.scheduledSends = this.scheduledSends.filter((entry) => entry.id !== id);
+      throw error;
+    }
     log("msg", "scheduled", { in_s: Math.trunc((at - clock.now()) / 1000) });
     this.app.changed();
     return true;

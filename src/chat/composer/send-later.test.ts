@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { hours, minutes } from "../../../test/clock.ts";
 import { friends } from "../../../test/friends.ts";
 import { heard } from "../../../test/history.ts";
@@ -14,6 +14,8 @@ test("a text for later leaves the field with its quote, and goes once at its tim
   draft.type(" Happy birthday");
   draft.oneShot.arm({ replyTo: { ...heard("in1", 0), text: "Tomorrow!", wireId: "w1" }, msgTtlSec: 30 });
   await sendLater(new Place(a.app), visit, async () => undefined);
+  vi.spyOn(a.app.secureStore.scheduledSends, "save").mockRejectedValueOnce(new Error("the disk is full"));
+  await expect(sendLater(new Place(a.app), visit, async () => 60)).rejects.toThrow("full");
   expect([draft.text, a.app.scheduled.scheduledSends]).toEqual([" Happy birthday", []]);
 
   await sendLater(new Place(a.app), visit, async () => {
