@@ -1,7 +1,11 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
 import { accessSync, constants } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { pageAddress } from "../platform/page-address.ts";
+import { PlatformError } from "../platform/platform.ts";
 
 const { env, platform } = process;
 
@@ -61,16 +65,24 @@ export function startChromium(chromium: string, profile: string, address: string
   return spawn(chromium, args, { stdio: "ignore" });
 }
 
-/** Whatever browser the user has. */
-export function openTab(address: string): void {
+/** An opener that has to start the browser may stay for as long as that does. One that fails says so sooner. */
+const failsWithin = 3000;
+
+/** Shows a page in whatever browser the user has. Fails where there is none. */
+export async function openTab(address: string): Promise<void> {
+  const page = pageAddress(address);
+  if (!page) throw new PlatformError("outside", "only pages are opened");
   const [command = "", ...args] =
     platform === "darwin"
-      ? ["open", address]
+      ? ["open", page]
       : platform === "win32"
-        ? ["rundll32", "url.dll,FileProtocolHandler", address]
-        : ["xdg-open", address];
-  // Without one, the printed address is there.
-  spawn(command, args, { stdio: "ignore" }).on("error", () => {});
+        ? ["rundll32", "url.dll,FileProtocolHandler", page]
+        : ["xdg-open", page];
+  // Apart from this program, whose end must not take the user's browser with it.
+  const opener = spawn(command, args, { stdio: "ignore", detached: true });
+  opener.unref();
+  const [code] = await Promise.race([once(opener, "exit"), sleep(failsWithin, [0])]).catch(() => []);
+  if (code !== 0) throw new PlatformError("not-available", "no browser has taken the page");
 }
 
 /** Whether there is a screen to open a window on. */

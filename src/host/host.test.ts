@@ -1,10 +1,13 @@
+import { readFile, rm, writeFile } from "node:fs/promises";
 import { request as ask, createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { expect, onTestFinished, test } from "vitest";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { emptyFolder } from "../../test/folder.ts";
 import { build } from "../build.ts";
 import { Link } from "../platform/bridge/link.ts";
+import type { Browser } from "../platform/bridge/surface.ts";
 import { type Admission, bridgeProtocol, pack, unpack } from "../platform/bridge/wire.ts";
 import { openEventLog } from "../platform/node/event-log.ts";
 import type { DeepLinks, Files, Remote, Secrets, Tasks } from "../platform/platform.ts";
@@ -193,6 +196,28 @@ test("a link that is opened elsewhere goes to the window, or waits for one", asy
   await takeAll(await connect(await enter()));
   await expect.poll(() => taken.at(-1)).toBe("velmura://three");
 });
+
+test.runIf(process.platform === "linux")(
+  "a page has the user's browser open pages, and nothing else",
+  async () => {
+    const [folder, { enter, connect }] = await Promise.all([emptyFolder(), start()]);
+    const [opener, opened] = [join(folder, "xdg-open"), join(folder, "opened")];
+    const script = `#!/bin/sh\nprintf '%s\\n' "$@" >> '${opened}'\n[ "$1" != https://refused.example/ ]`;
+    await writeFile(opener, script, { mode: 0o700 });
+    vi.stubEnv("PATH", folder);
+    onTestFinished(() => void vi.unstubAllEnvs());
+    const browser = (await connect(await enter())).link.remote<Browser>("browser");
+
+    for (const address of ["file:///etc/passwd", "javascript:alert(1)", "--help", "velmura://one"])
+      await expect(browser.openTab(address)).rejects.toMatchObject({ code: "outside" });
+    await browser.openTab("HTTPS://a.example/$(exit) ;b&c");
+    expect(await readFile(opened, "utf8")).toBe("https://a.example/$(exit)%20;b&c\n");
+
+    await expect(browser.openTab("https://refused.example")).rejects.toMatchObject({ code: "not-available" });
+    await rm(opener);
+    await expect(browser.openTab("https://a.example")).rejects.toMatchObject({ code: "not-available" });
+  },
+);
 
 test("work that the host began alone can't write over what a page has stored since", async () => {
   const writes: (() => Promise<void>)[] = [];

@@ -8,6 +8,7 @@ import { logError } from "../platform/log-error.ts";
 import type { NodePlatform } from "../platform/node/node-platform.ts";
 import type { Platform, Task } from "../platform/platform.ts";
 import { Serial } from "../platform/serial.ts";
+import { openTab } from "./browser.ts";
 import { newSecret } from "./door.ts";
 import { OpenedLinks } from "./opened-links.ts";
 
@@ -84,6 +85,7 @@ export class Lease {
       link.offer(kind, platform[kind]);
     }
     link.offer("deepLinks", this.openedLinks);
+    link.offer("browser", { openTab });
     link.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });
     link.offer("eventLog", platform.eventLog);
     socket.on("message", (data: Buffer) => {

@@ -17,7 +17,8 @@ export function show(newAddress: () => string, folder: string): ChildProcess | u
     return startChromium(chromium, profile, wayIn(newAddress(), profile));
   }
   console.log(`Velmura is at ${newAddress()}`);
-  if (hasScreen()) openTab(newAddress());
+  // Without a browser, the printed address is there.
+  if (hasScreen()) openTab(newAddress()).catch(() => {});
   return undefined;
 }
 

@@ -316,7 +316,7 @@ export interface Desk {
   share(what: { title?: string; text?: string; url?: string; picture?: SharedPicture }): Promise<boolean>;
   /** Hands files to the sharing sheet, and where there is none for them, saves them. False when the user closed it. */
   handOver(files: readonly HandedFile[]): Promise<boolean>;
-  /** Opens an address outside the application, in answer to a tap. What opens learns nothing of this window. */
+  /** Opens a page in the user's own browser, in answer to a tap. What opens learns nothing of this window. */
   open(address: string): Promise<void>;
 }
 

@@ -1,4 +1,4 @@
-import { type ReactNode, useMemo } from "react";
+import { type MouseEvent, type ReactNode, useMemo } from "react";
 import type { Conversation } from "../../records/conversation.ts";
 import { canCopy, type Message } from "../../records/message.ts";
 import { useApp, useAppState } from "../../ui/app-scope.tsx";
@@ -85,8 +85,14 @@ function drawn(span: Span, place: number): ReactNode {
   );
 }
 
+const middleButton = 1;
+
 function Link({ url, written }: { url: string; written: string }) {
   const here = usePlace();
+  function open(click: MouseEvent): void {
+    click.preventDefault();
+    openExternalLink(here, url);
+  }
   return (
     // With a direction of its own, no mark before it can make it read as another address.
     <a
@@ -96,10 +102,8 @@ function Link({ url, written }: { url: string; written: string }) {
       target="_blank"
       rel="noopener noreferrer"
       draggable={false}
-      onClick={(click) => {
-        click.preventDefault();
-        openExternalLink(here, url);
-      }}
+      onClick={open}
+      onAuxClick={(click) => click.button === middleButton && open(click)}
     >
       <Text verbatim>{written}</Text>
     </a>

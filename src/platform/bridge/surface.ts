@@ -26,6 +26,10 @@ type ObjectKind = "openFile" | "httpClient" | "httpAnswer" | "webSocket" | "sock
 export interface MessageStores {
   of(slot: string): Remote<MessageStore>;
 }
+/** The user's own, which only the host can reach. */
+export interface Browser {
+  openTab(address: string): Promise<void>;
+}
 type Every<T> = { readonly [K in keyof T]-?: Gives };
 
 /** Whole files stream over HTTP, so that no large one holds up the calls behind it. */
@@ -78,6 +82,7 @@ export const surface = {
   } satisfies Every<Jobs>,
   tasks: { schedule: "data", cancel: "data", attend: "kept" } satisfies Every<Tasks>,
   deepLinks: { follow: "kept" } satisfies Every<DeepLinks>,
+  browser: { openTab: "data" } satisfies Every<Browser>,
   messageStores: { of: "messageStore" } satisfies Every<MessageStores>,
   messageStore: {
     onError: "kept",

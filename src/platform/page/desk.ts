@@ -1,28 +1,33 @@
 import { toBase64 } from "../../crypto/encoding.ts";
+import type { Browser } from "../bridge/surface.ts";
 import { type Desk, type Notices, PlatformError } from "../platform.ts";
 
-export const pageDesk: Desk = {
-  copy: (text) => navigator.clipboard.writeText(text),
-  paste: () => navigator.clipboard.readText(),
-  async share({ picture, ...words }) {
-    if (!("share" in navigator)) throw new PlatformError("not-available", "this browser can't share");
-    const files = picture ? [new File([picture.png as BlobPart], picture.name, { type: "image/png" })] : [];
-    return offer(files.length > 0 && navigator.canShare?.({ files }) ? { ...words, files } : words);
-  },
-  async handOver(handed) {
-    const files = handed.map(({ bytes, name, type }) => new File([bytes as BlobPart], name, { type }));
-    // Browsers say that they can, and then refuse most kinds of files.
-    const shared = navigator.canShare?.({ files }) ? await offer({ files }).catch(() => {}) : undefined;
-    if (shared === undefined) files.forEach(save);
-    return shared ?? true;
-  },
-  async open(address) {
-    // A browser doesn't say whether a window without an opener has opened, but this is when it refuses.
-    if (navigator.userActivation?.isActive === false)
-      throw new PlatformError("not-available", "only a tap opens a window");
-    window.open(address, "_blank", "noopener,noreferrer");
-  },
-};
+export function pageDesk(browser: Browser): Desk {
+  return {
+    copy: (text) => navigator.clipboard.writeText(text),
+    paste: () => navigator.clipboard.readText(),
+    async share({ picture, ...words }) {
+      if (!("share" in navigator)) throw new PlatformError("not-available", "this browser can't share");
+      const files = picture ? [new File([picture.png as BlobPart], picture.name, { type: "image/png" })] : [];
+      return offer(files.length > 0 && navigator.canShare?.({ files }) ? { ...words, files } : words);
+    },
+    async handOver(handed) {
+      const files = handed.map(({ bytes, name, type }) => new File([bytes as BlobPart], name, { type }));
+      // Browsers say that they can, and then refuse most kinds of files.
+      const shared = navigator.canShare?.({ files }) ? await offer({ files }).catch(() => {}) : undefined;
+      if (shared === undefined) files.forEach(save);
+      return shared ?? true;
+    },
+    async open(address) {
+      // The application's own window has a profile of its own, in which the user is signed in to nothing.
+      if (!matchMedia("(display-mode: browser)").matches) return browser.openTab(address);
+      // A browser doesn't say whether a window without an opener has opened, but this is when it refuses.
+      if (navigator.userActivation?.isActive === false)
+        throw new PlatformError("not-available", "only a tap opens a window");
+      window.open(address, "_blank", "noopener,noreferrer");
+    },
+  };
+}
 
 async function offer(what: ShareData): Promise<boolean> {
   try {

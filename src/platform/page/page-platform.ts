@@ -39,7 +39,7 @@ export function pagePlatform(link: Link, { key, facts }: Admission): Platform & 
     tasks: link.remote("tasks"),
     deepLinks: link.remote("deepLinks"),
     notices: pageNotices(),
-    desk: pageDesk,
+    desk: pageDesk(link.remote("browser")),
     pictures: pagePictures,
     power: pagePower,
     front: pageFront,
