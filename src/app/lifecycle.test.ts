@@ -31,3 +31,15 @@ test("a window that comes back has its link again, but not past the lock", async
   await comeBack();
   expect(phone.app.relayChannel).toBeUndefined();
 });
+
+test("a window in which nothing happens is drawn anew as each minute begins, and so at midnight", async () => {
+  const [{ app, clock }] = await phones(1);
+  await clock.skip(seconds(17));
+  const drawn: number[] = [];
+  const end = app.lifecycle.follow();
+  app.listen(() => drawn.push(app.clock.now() % minutes(1)));
+  await clock.skip(minutes(2));
+  end();
+  await clock.skip(minutes(2));
+  expect(drawn).toEqual([0, 0]);
+});

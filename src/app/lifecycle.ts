@@ -1,4 +1,7 @@
+import type { Timer } from "../platform/clock.ts";
 import { Family } from "./family.ts";
+
+const minute = 60_000;
 
 /** The user looks at the window, has another one before it, or has put it away. */
 type WindowState = "resumed" | "inactive" | "paused";
@@ -14,7 +17,22 @@ export class Lifecycle extends Family {
     const { front } = this.app.program.platform;
     const look = () => this.#note(front.inFront ? "resumed" : front.visible ? "inactive" : "paused");
     look();
-    return front.follow(look);
+    const ends = [front.follow(look), this.#tellMinutes()];
+    return () => {
+      for (const end of ends) end();
+    };
+  }
+
+  /** Today becomes yesterday, and reminders fall due, also while nothing else happens. */
+  #tellMinutes(): () => void {
+    const { app } = this;
+    const next = (): Timer =>
+      app.clock.after(minute - (app.clock.now() % minute), () => {
+        timer = next();
+        app.changed();
+      });
+    let timer = next();
+    return () => timer.stop();
   }
 
   #note(state: WindowState): void {

@@ -48,11 +48,8 @@ export class ChatList {
     const end = app.listen(() => {
       this.#stale = true;
     });
-    // Today becomes yesterday, and reminders fall due, also while nothing else happens.
-    const minutes = app.clock.every(60_000, () => app.changed());
     return () => {
       end();
-      minutes.stop();
       this.#contents.stop();
     };
   }
