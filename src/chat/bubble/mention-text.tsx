@@ -9,7 +9,7 @@ import { Text } from "../../ui/text/text.tsx";
 import { HandleAvatar } from "./handle-avatar.tsx";
 import styles from "./mention-text.module.css";
 import { openExternalLink } from "./open-link.ts";
-import { mayMention, type Span, textSpans } from "./text-spans.ts";
+import { inBlocks, mayMention, type Span, textSpans } from "./text-spans.ts";
 
 interface MentionTextProps {
   message: Message;
@@ -63,8 +63,17 @@ function SpansOf({ text, names }: { text: string; names?: readonly string[] }) {
   const { links } = useAppState().program;
   return useMemo(() => {
     const [groupName = "", ...handles] = names ?? [];
-    return textSpans(text, links, { handles, groupName }).map(drawn);
+    const spans = textSpans(text, links, { handles, groupName });
+    return isEndless(text) ? inBlocks(spans).map(drawnBlock) : spans.map(drawn);
   }, [text, links, names]);
+}
+
+function drawnBlock(spans: Span[], place: number): ReactNode {
+  return (
+    <span key={place} className={styles.block}>
+      {spans.map(drawn)}
+    </span>
+  );
 }
 
 function drawn(span: Span, place: number): ReactNode {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { build } from "../../build.ts";
 import { Links } from "../../net/links.ts";
-import { textSpans } from "./text-spans.ts";
+import { inBlocks, textSpans } from "./text-spans.ts";
 
 const links = new Links({ hosts: { ...build.hosts, web: "velmura.example" } });
 const spansOf = (text: string, groupName = "Team :ann") =>
@@ -45,4 +45,22 @@ test("no text takes long, and none loses a letter", () => {
   }
   // Minutes, if the time grew with the square of the length.
   expect(performance.now() - begin).toBeLessThan(15_000);
+});
+
+test.each([
+  ["lines", "one two\nthree ".repeat(900), /\n$/],
+  ["words", "שלום עולם ".repeat(1200), / $/],
+  ["no gap at all", "a😀".repeat(4000), /(a|😀)$/u],
+  ["one long link", `https://a.org/${"aא".repeat(6000)}`, /.$/],
+  ["mentions", "::team :ann ".repeat(1000), /.$/],
+])("an endless text with %s is set in short blocks that lose nothing", (_, text, ending) => {
+  const spans = spansOf(text);
+  const blocks = inBlocks(spans);
+  const texts = blocks.map((block) => block.map(({ text }) => text).join(""));
+  expect(texts.join("")).toBe(text);
+  expect(Math.max(...texts.map((block) => [...block].length))).toBeLessThan(1100);
+  for (const block of texts.slice(0, -1)) expect(block).toMatch(ending);
+  const meanings = (all: typeof spans) =>
+    new Set(all.flatMap((span) => (span.kind === "plain" ? [] : span.kind === "link" ? span.url : span.text)));
+  expect(meanings(blocks.flat())).toEqual(meanings(spans));
 });

@@ -61,3 +61,25 @@ function linkify(text: string, links: Links): Span[] {
   spans.push({ kind: "plain", text: text.slice(done) });
   return spans.filter(({ text }) => text !== "");
 }
+
+/** Ends with a line where there is one, else with a word, else where it must. */
+const block = /.{1,1000}$|.{300,1000}\n|.{300,1000} |.{1,1000}/gsu;
+
+/**
+ * For an endless text. The time to set a paragraph grows with the square of its changes of font or direction, and
+ * some scripts have one at every space.
+ */
+export function inBlocks(spans: readonly Span[]): Span[][] {
+  const whole = spans.map(({ text }) => text).join("");
+  return [...whole.matchAll(block)].map(({ 0: { length }, index: from }) => {
+    let end = 0;
+    return spans.flatMap((span) => {
+      const start = end;
+      end += span.text.length;
+      if (end <= from || start >= from + length) return [];
+      // A mention stays whole, where it begins.
+      if (span.kind === "person" || span.kind === "group") return start >= from ? span : [];
+      return { ...span, text: span.text.slice(Math.max(0, from - start), from + length - start) };
+    });
+  });
+}
