@@ -1,6 +1,6 @@
 import type { ComponentType } from "react";
 import { tr } from "../../language/tr.ts";
-import { type MediaKind, type Message, preview } from "../../records/message.ts";
+import { type MediaKind, type Message, preview, previewIsLabel } from "../../records/message.ts";
 import { Icon } from "../../ui/elements/icon.tsx";
 import { Text } from "../../ui/text/text.tsx";
 import { useChatPlace } from "../visit-scope.tsx";
@@ -19,6 +19,9 @@ const bodies: Partial<Record<MediaKind, ComponentType<BubbleProps>>> = {
 /** In all other kinds the text is the content of a card, and nothing to read. */
 const written: readonly MediaKind[] = ["none", "image", "video", "file"];
 
+/** More than two lines hold in any window. */
+const longestPreview = 1000;
+
 /** Nothing of what it holds may be shown: neither its text, nor its caption, nor the card of its link. */
 function isCovered({ deleted, mine, viewOnce, viewed }: Message): boolean {
   return deleted || (viewOnce && (viewed || !mine));
@@ -32,17 +35,35 @@ export function Body(row: BubbleProps) {
   const { message } = row;
   if (message.deleted) return <Text className={styles.quiet}>{tr("msg_deleted")}</Text>;
   if (isCovered(message)) return message.viewed ? <Opened /> : <Unopened {...row} />;
+  if (row.album) return <Album items={row.album} announced={row.albumCount} />;
   const Kind = bodies[message.mediaKind] ?? Preview;
   return <Kind {...row} />;
 }
 
-function Preview({ message }: BubbleProps) {
-  // A caption follows by itself.
-  const bare = written.includes(message.mediaKind) ? { ...message, text: "" } : message;
+/** The caption of a row's own message follows by itself. */
+function Preview({ message, captioned = false }: { message: Message; captioned?: boolean }) {
+  const text = captioned || !written.includes(message.mediaKind) ? message.text.slice(0, longestPreview) : "";
+  const alone = { ...message, text, albumId: undefined };
   return (
-    <Text className={styles.preview} maxLines={2}>
-      {preview(bare)}
+    <Text className={styles.preview} verbatim={!previewIsLabel(alone)} maxLines={2}>
+      {preview(alone)}
     </Text>
+  );
+}
+
+/** A line for each item that is here. Others may be on their way, deleted, or further back. */
+function Album({ items, announced }: { items: readonly Message[]; announced: number }) {
+  return (
+    <div className={styles.album}>
+      {items.map((item, place) => (
+        <Preview key={item.id} message={item} captioned={place > 0} />
+      ))}
+      {items.length < announced && (
+        <Text className={styles.quiet} slots={[items.length, announced]}>
+          {"{0} of {1}"}
+        </Text>
+      )}
+    </div>
   );
 }
 

@@ -55,11 +55,27 @@ test("bubbles show what may be seen, follow their messages, and stay in shape", 
   await page.getByRole("button", { name: "Tap to view once" }).waitFor();
   expect(await bubbles.filter({ hasText: "door code" }).count()).toBe(0);
 
+  const items = [{ mediaKind: "image" }, { mediaKind: "video", text: "Dawn" }, { deleted: true }] as const;
+  await inWindow(
+    page,
+    async ({ conversations }, [id, items]) => {
+      const chat = conversations.all.find(({ contact }) => contact.id === id);
+      const like = chat?.messages[0];
+      for (const [albumIdx, item] of items.entries()) {
+        const place = { id: `item-${albumIdx}`, albumId: "a", albumIdx, albumN: 3, ts: Date.now() };
+        if (like) await conversations.add(chat, { ...like, text: "", wireId: undefined, ...place, ...item });
+      }
+    },
+    [friend.chatId, items] as const,
+  );
+  await bubbleOf("📷 Photo🎥 Dawn2 of 3").waitFor();
+
   const hostile = [
     "w".repeat(5000),
     `\u202e${"z\u0301".repeat(500)}`,
     `a${"\n".repeat(30_000)}b`,
     "www.a.b ".repeat(7500),
+    "aא".repeat(20_000),
   ];
   for (const [at, text] of hostile.entries()) {
     outgoing.sendMessage(friend.chat, text, { replyToText: `Hostile ${at} ${"q".repeat(2000)}` });
