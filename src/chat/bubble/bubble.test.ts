@@ -83,4 +83,7 @@ test("bubbles show what may be seen, follow their messages, and stay in shape", 
     expect(box?.width).toBeLessThanOrEqual(Math.ceil(390 * 0.72));
     expect(box?.height).toBeLessThan(10_000);
   }
+  const endless = bubbleOf("Hostile 4").locator("[data-marks] > [tabindex]");
+  await endless.press("End");
+  await expect.poll(() => endless.evaluate((text) => text.scrollTop)).toBeGreaterThan(0);
 });

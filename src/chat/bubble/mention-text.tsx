@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, useMemo } from "react";
+import { type KeyboardEvent, type MouseEvent, type ReactNode, useMemo } from "react";
 import type { Conversation } from "../../records/conversation.ts";
 import { canCopy, type Message } from "../../records/message.ts";
 import { useApp, useAppState } from "../../ui/app-scope.tsx";
@@ -27,8 +27,8 @@ export function MentionText({ message, conversation, footer }: MentionTextProps)
     <div className={styles.text} dir="auto" data-mine={mine} data-marks={canCopy(message) && !viewOnce}>
       {isEndless(text) ? (
         <>
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
-          <div className={styles.endless} tabIndex={0}>
+          {/* biome-ignore lint/a11y: the keyboard scrolls it */}
+          <div className={styles.endless} tabIndex={0} onKeyDown={keepEndKey}>
             {spans}
           </div>
           <InlineFooterText footer={footer} />
@@ -47,6 +47,11 @@ function isEndless(text: string): boolean {
     text.length > characters ||
     (text.length > lines && text.split(/[\n\r\f\v\u0085\u2028\u2029]/).length > lines)
   );
+}
+
+/** It leads to the end of this text, and not to that of the conversation. */
+function keepEndKey(press: KeyboardEvent): void {
+  if (press.key === "End") press.stopPropagation();
 }
 
 /** Only a text that may mention somebody follows the names. */

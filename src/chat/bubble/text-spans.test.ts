@@ -58,7 +58,7 @@ test.each([
   const blocks = inBlocks(spans);
   const texts = blocks.map((block) => block.map(({ text }) => text).join(""));
   expect(texts.join("")).toBe(text);
-  expect(Math.max(...texts.map((block) => [...block].length))).toBeLessThan(1100);
+  expect(Math.max(...texts.map((block) => [...block].length))).toBeLessThan(2100);
   for (const block of texts.slice(0, -1)) expect(block).toMatch(ending);
   const meanings = (all: typeof spans) =>
     new Set(all.flatMap((span) => (span.kind === "plain" ? [] : span.kind === "link" ? span.url : span.text)));

@@ -63,7 +63,7 @@ function linkify(text: string, links: Links): Span[] {
 }
 
 /** Ends with a line where there is one, else with a word, else where it must. */
-const block = /.{1,1000}$|.{300,1000}\n|.{300,1000} |.{1,1000}/gsu;
+const block = /.{1,2000}$|.{1,2000}\n|.{1,2000} |.{1,2000}/gsu;
 
 /**
  * For an endless text. The time to set a paragraph grows with the square of its changes of font or direction, and
