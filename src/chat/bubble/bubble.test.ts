@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { inChat, inWindow } from "../../../test/at-home.ts";
+import type { Message } from "../../records/message.ts";
 
 test("bubbles show what may be seen, follow their messages, and stay in shape", {
   timeout: 90_000,
@@ -55,20 +56,34 @@ test("bubbles show what may be seen, follow their messages, and stay in shape", 
   await page.getByRole("button", { name: "Tap to view once" }).waitFor();
   expect(await bubbles.filter({ hasText: "door code" }).count()).toBe(0);
 
-  const items = [{ mediaKind: "image" }, { mediaKind: "video", text: "Dawn" }, { deleted: true }] as const;
-  await inWindow(
-    page,
-    async ({ conversations }, [id, items]) => {
-      const chat = conversations.all.find(({ contact }) => contact.id === id);
-      const like = chat?.messages[0];
-      for (const [albumIdx, item] of items.entries()) {
-        const place = { id: `item-${albumIdx}`, albumId: "a", albumIdx, albumN: 3, ts: Date.now() };
-        if (like) await conversations.add(chat, { ...like, text: "", wireId: undefined, ...place, ...item });
-      }
-    },
-    [friend.chatId, items] as const,
+  const place = (messages: Partial<Message>[]) =>
+    inWindow(
+      page,
+      async ({ conversations }, [id, messages]) => {
+        const chat = conversations.all.find(({ contact }) => contact.id === id);
+        const like = chat?.messages.at(-1);
+        const plain = { text: "", viewOnce: false, wireId: undefined, albumId: undefined };
+        if (chat && like)
+          for (const one of messages) await conversations.add(chat, { ...like, ...plain, ...one });
+      },
+      [friend.chatId, messages] as const,
+    );
+  const items = [{ mediaKind: "image" }, { mediaKind: "video", text: "Dawn" }] as const;
+  await place(
+    items.map((item, albumIdx) => ({ ...item, id: `item${albumIdx}`, albumId: "a", albumIdx, albumN: 3 })),
   );
   await bubbleOf("📷 Photo🎥 Dawn2 of 3").waitFor();
+
+  const linkPreview = { url: "https://a.example", host: "a.example", title: "Hidden", description: "" };
+  const hidden = { text: "Hidden", mediaKind: "none", linkPreview } as const;
+  const covered = [
+    { ...hidden, id: "unopened", viewOnce: true, mine: false },
+    { ...hidden, id: "opened", viewOnce: true, viewed: true, mine: true },
+    { ...hidden, id: "deleted", deleted: true, replyToText: "Hidden", reaction: "Hidden" },
+  ];
+  await place(covered);
+  for (const { id } of covered)
+    expect(await page.getByTestId(`bubble-${id}`).textContent(), id).not.toContain("Hidden");
 
   const hostile = [
     "w".repeat(5000),

@@ -61,6 +61,8 @@ test.each([
   expect(Math.max(...texts.map((block) => [...block].length))).toBeLessThan(2100);
   for (const block of texts.slice(0, -1)) expect(block).toMatch(ending);
   const meanings = (all: typeof spans) =>
-    new Set(all.flatMap((span) => (span.kind === "plain" ? [] : span.kind === "link" ? span.url : span.text)));
+    new Set(
+      all.flatMap((span) => (span.kind === "plain" ? [] : span.kind === "link" ? span.url : span.text)),
+    );
   expect(meanings(blocks.flat())).toEqual(meanings(spans));
 });
