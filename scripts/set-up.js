@@ -67,10 +67,12 @@ function buildAlone(modes) {
   const stamps = modes.map((mode) => ({ mode, built: join(root, `dist/${mode}.built`) }));
   const old = stamps.filter(({ built }) => !existsSync(built) || statSync(built).mtimeMs <= newest);
   if (old.length > 0) console.log("Building Velmura…");
+  // A test runner sets another, and the next start would get the slow React that is meant for debugging.
+  const env = { ...process.env, NODE_ENV: "production" };
   for (const { mode, built } of old) {
     const started = Date.now() / 1000;
     const vite = join(root, "node_modules/vite/bin/vite.js");
-    run(process.execPath, [vite, "build", "--logLevel", "warn", "--mode", mode]);
+    run(process.execPath, [vite, "build", "--logLevel", "warn", "--mode", mode], env);
     writeFileSync(built, "");
     // What is changed while it builds is newer than this.
     utimesSync(built, started, started);
@@ -91,7 +93,7 @@ function changedAt(path) {
 }
 
 /** @param {string} command @param {string[]} args */
-function run(command, args) {
-  const { status } = spawnSync(command, args, { cwd: root, stdio: "inherit", shell: command === "npm" });
+function run(command, args, env = process.env) {
+  const { status } = spawnSync(command, args, { cwd: root, env, stdio: "inherit", shell: command === "npm" });
   if (status !== 0) process.exit(status ?? 1);
 }
