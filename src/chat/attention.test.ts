@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import { seconds } from "../../test/clock.ts";
 import { friends } from "../../test/friends.ts";
+import { heard } from "../../test/history.ts";
+import { phoneWith } from "../../test/one-chat.ts";
 import { ChangeNotifier } from "../app/change-notifier.ts";
 import { Visit } from "./visit.ts";
 
@@ -52,4 +54,20 @@ test("a chat is read only while it is seen, and one receipt tells of all that ca
   await a.app.controls.tell(atA, { op: "sshot" });
   await a.clock.skip(seconds(1));
   expect(b.app.snacks.shown?.message).toContain("{0} may have screenshotted your protected message.");
+});
+
+test("in a chat that is in sight, each message goes when its time is over", async () => {
+  const [{ app, clock }, chat] = await phoneWith([heard("stays", 1)]);
+  new Visit(app, chat).attention.show();
+  for (const lasts of [5, 3]) {
+    await app.conversations.add(
+      chat,
+      heard(`${lasts} s`, lasts, { expiresAt: clock.now() + seconds(lasts) }),
+    );
+    await clock.settle();
+  }
+  for (const left of [["stays", "3 s", "5 s"], ["stays", "5 s"], ["stays"]]) {
+    await clock.skip(seconds(2));
+    expect(chat.messages.map(({ id }) => id)).toEqual(left);
+  }
 });

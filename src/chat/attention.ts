@@ -1,13 +1,15 @@
+import type { Timer } from "../platform/clock.ts";
 import type { Visit } from "./visit.ts";
 
 /** While messages pour in, they are marked this often, and not one by one. */
 const pause = 100;
 
-/** Makes the chat the open one while it is in sight, and marks as read what the user can have seen. */
+/** While a chat is in sight: it is the open one, what the user can have seen is read, and what expires goes on time. */
 export class Attention {
   #shown = false;
   #resting = false;
   #missed = false;
+  #expiry: { at: number; timer: Timer } | undefined;
 
   constructor(private readonly visit: Visit) {}
 
@@ -46,9 +48,22 @@ export class Attention {
     // A chat that was deleted, or closed by the lock, is drawn for one more frame.
     if (!this.#shown || !app.conversations.all.includes(conversation)) return;
     this.#tellOfScreenshot();
+    this.#awaitExpiry();
     if (!app.program.platform.front.inFront) return;
     app.readMarks.markSeen(conversation);
     app.readMarks.markRead(conversation);
+  }
+
+  /** The regular sweep would leave a message of ten seconds there for up to thirty. */
+  #awaitExpiry(): void {
+    const { app, clock, conversation } = this.visit;
+    const at = conversation.messages.reduce(
+      (first, { expiresAt }) => (expiresAt > 0 ? Math.min(first, expiresAt) : first),
+      Infinity,
+    );
+    if (at === Infinity || at === this.#expiry?.at) return;
+    this.#expiry?.timer.stop();
+    this.#expiry = { at, timer: clock.at(at, () => app.disappearing.sweepExpiredMessages()) };
   }
 
   #tellOfScreenshot(): void {
