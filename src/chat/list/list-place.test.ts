@@ -49,6 +49,16 @@ test("what lies beyond sixty pages isn't said to be gone", async () => {
   expect([load.mock.calls.length, chat.historyComplete, told()]).toEqual([60, false, furtherBack]);
 });
 
+test("a result that has gone since is said to be gone, and no pages are read for it", async () => {
+  const all = many(300);
+  const { app, hits, chat, told } = await visiting(all);
+  await hits.showHits(all.slice(-2));
+  app.conversations.takeOut(chat, ({ id }) => id === "in298");
+  app.changed(chat);
+  await hits.stepHit(-1);
+  expect([told(), chat.messages.length]).toEqual([noLonger, 79]);
+});
+
 test("whoever steps on while pages are read ends where they stepped last", async () => {
   const all = many(300);
   const { hits, led } = await visiting(all);

@@ -89,11 +89,14 @@ export class ListPlace {
     if (!id || /^pfp(-reply$|:.)/.test(id)) return;
     if (id.startsWith("story:")) return this.visit.snack("That Vazad has ended.");
     const row = this.rows.find((one) => contains(one, id));
-    if (!row) return this.tellMissing();
+    if (!row) return this.tellMissing(id);
     if (await this.view?.reveal(row)) this.#flash(row.message.id);
   }
 
-  tellMissing(gone = this.visit.conversation.historyComplete): void {
+  /** For a message that can't be shown. */
+  tellMissing(id: string): void {
+    const { historyComplete, messages, removed } = this.visit.conversation;
+    const gone = historyComplete || removed.has(id) || messages.some((one) => one.id === id && one.deleted);
     this.visit.snack(
       gone
         ? "That message is no longer in this chat."

@@ -31,10 +31,10 @@ export class Hits {
   /** Shows a message as the only one that was found, however far back it lies. */
   async jumpToMessageId(id: string): Promise<void> {
     const { list } = this.visit;
-    if (!(await list.loadUntil(() => this.#loaded(id) !== undefined))) return;
+    if (!(await list.loadUntil(() => this.#isKnown(id)))) return;
     const message = this.#loaded(id);
     if (message && !message.deleted) await this.showHits([message]);
-    else list.tellMissing(message?.deleted);
+    else list.tellMissing(id);
   }
 
   /** -1 leads to an older one. */
@@ -60,13 +60,19 @@ export class Hits {
   async #goToHit(): Promise<void> {
     const { list } = this.visit;
     const id = this.#currentId;
+    if (id === undefined) return;
     // The user may step on while pages are read.
     const passed = () => id !== this.#currentId;
-    const here = await list.loadUntil(() => passed() || this.#loaded(id) !== undefined);
+    const here = await list.loadUntil(() => passed() || this.#isKnown(id));
     if (here && !passed()) await list.jumpToMessage(id);
   }
 
-  #loaded(id: string | undefined): Message | undefined {
+  /** No page would bring back one that has expired or was taken away. */
+  #isKnown(id: string): boolean {
+    return this.visit.conversation.removed.has(id) || this.#loaded(id) !== undefined;
+  }
+
+  #loaded(id: string): Message | undefined {
     return this.visit.conversation.messages.findLast((message) => message.id === id);
   }
 }
