@@ -3,7 +3,6 @@ import { attempt } from "../../ui/attempt.ts";
 import { IconButton } from "../../ui/elements/icon-button.tsx";
 import { usePlace } from "../../ui/over/place-scope.tsx";
 import { useMenu } from "../../ui/over/popup-menu.tsx";
-import { useTwoPane } from "../../ui/two-pane.tsx";
 import { useVisitState } from "../visit-scope.tsx";
 import { menuEntries } from "./chat-choices.ts";
 import { onMenu } from "./on-menu.ts";
@@ -12,13 +11,12 @@ import { onMenu } from "./on-menu.ts";
 export function ChatMenuButton() {
   const here = usePlace();
   const visit = useVisitState();
-  const panes = useTwoPane();
   const showMenu = useMenu();
 
   async function open({ currentTarget }: MouseEvent<HTMLElement>): Promise<void> {
     const entries = menuEntries(visit.app, visit.conversation);
     const chosen = await showMenu(currentTarget, { name: "Chat menu", entries });
-    if (chosen) await attempt(here, () => onMenu(here, visit, chosen, panes?.closePane));
+    if (chosen) await attempt(here, () => onMenu(here, visit, chosen));
   }
 
   return (

@@ -47,6 +47,7 @@ test("a chat is renamed, exported, blocked and deleted from its row", async () =
   await page.getByText("This removes your local history with :Beatrix on this device.").waitFor();
   await press("Delete");
   await row.waitFor({ state: "detached" });
+  await page.getByTestId("detail-placeholder").waitFor();
 });
 
 test("the banners and the menu of an open chat", async () => {
@@ -82,9 +83,18 @@ test("the banners and the menu of an open chat", async () => {
   await page.getByText("Nothing pinned yet.").waitFor();
   await page.keyboard.press("Escape");
 
-  // A deletion that takes its time closes its own chat, and not the one to which the user has gone on.
   await inWindow(page, openSlowGroup, newGroup("1", "Choir", ["other"], [], 1, "other"));
   await page.getByText("You are no longer a member of this group.").waitFor();
+  await choose("Search chat");
+  await page.getByTestId("search-text-field").fill("rehearsal");
+  await page.keyboard.press("Enter");
+  await page.getByTestId("search-hits-bar").waitFor();
+  await choose("Clear chat");
+  await page.getByRole("button", { name: "Clear chat" }).click();
+  for (const gone of [page.getByTestId("search-hits-bar"), page.getByText("Rehearsal at six")])
+    await expect.poll(() => gone.count()).toBe(0);
+
+  // A deletion that takes its time closes its own chat, and not the one to which the user has gone on.
   await choose("Delete conversation");
   await page.getByRole("button", { name: "Delete conversation" }).click();
   await page.getByTestId(`chat-${friend.chatId}`).click();
@@ -96,8 +106,12 @@ test("the banners and the menu of an open chat", async () => {
   ]);
 });
 
-function openSlowGroup({ conversations, navigation }: AppState, group: Group): void {
-  conversations.create({ id: "g:1", nickname: group.name, handle: "", online: false }, { group });
+function openSlowGroup({ conversations, navigation, outgoing }: AppState, group: Group): void {
+  const choir = conversations.create(
+    { id: "g:1", nickname: group.name, handle: "", online: false },
+    { group },
+  );
+  outgoing.insertSystemNotice(choir, "Rehearsal at six");
   navigation.openChatAt("g:1");
   const deleteConversation = conversations.deleteConversation.bind(conversations);
   conversations.deleteConversation = async (chat) => {

@@ -10,8 +10,6 @@ import { type Actions, type Asked, chatActions, withAccount } from "./chat-actio
 
 interface InChat extends Asked {
   visit: Visit;
-  /** Only beside the list. As a page, a chat that is deleted closes by itself. */
-  closePane: (() => void) | undefined;
 }
 
 const actions = {
@@ -29,14 +27,9 @@ const actions = {
 export type MenuAction = keyof typeof actions;
 
 /** Does what the user has chosen for the open chat. */
-export async function onMenu(
-  here: Place,
-  visit: Visit,
-  value: MenuAction,
-  closePane?: () => void,
-): Promise<void> {
+export async function onMenu(here: Place, visit: Visit, value: MenuAction): Promise<void> {
   const { app, conversation } = visit;
-  await actions[value]({ here, app, conversation, visit, closePane });
+  await actions[value]({ here, app, conversation, visit });
 }
 
 /** The sentences that explain a switch take a while to read. */
@@ -77,15 +70,15 @@ async function toggleGallery({ here, app }: Asked, accountId: string): Promise<v
   );
 }
 
-async function clearChat({ here, app, conversation }: Asked): Promise<void> {
-  if (await confirm(here, "clear_chat")) await app.conversations.clearChat(conversation);
+async function clearChat({ here, app, conversation, visit }: InChat): Promise<void> {
+  if (!(await confirm(here, "clear_chat"))) return;
+  visit.hits.clearHits();
+  await app.conversations.clearChat(conversation);
 }
 
-async function deleteChat({ here, app, conversation, visit, closePane }: InChat): Promise<void> {
-  if (!(await confirm(here, "delete_chat"))) return;
-  // Before the wait: afterwards the user may be in another chat, which has to stay.
-  if (!visit.ended.aborted) closePane?.();
-  await app.conversations.deleteConversation(conversation);
+/** Its page or pane closes by itself, so another chat to which the user has gone on stays. */
+async function deleteChat({ here, app, conversation }: Asked): Promise<void> {
+  if (await confirm(here, "delete_chat")) await app.conversations.deleteConversation(conversation);
 }
 
 function confirm(here: Place, what: "clear_chat" | "delete_chat"): Promise<boolean> {
