@@ -85,7 +85,10 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
   expect([await isAtEnd(), await loaded()]).toEqual([true, 81]);
 
   // Elsewhere nothing moves: neither by what arrives, nor by rows that grow or go.
+  await row(501).getByRole("checkbox").focus();
   await scrollTo(1500);
+  await row(501).waitFor({ state: "detached" });
+  expect(await list.evaluate((box) => box === document.activeElement)).toBe(true);
   await page
     .getByTestId("floating-date")
     .getByText(/Today|Yesterday/)

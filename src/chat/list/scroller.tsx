@@ -40,6 +40,8 @@ export class Scroller implements ListView {
   #slack = 0;
   #contentHeight = 0;
   #glides = 0;
+  /** What had the cursor among the rows before this drawing. */
+  #focused: Element | null = null;
 
   constructor(
     private readonly redraw: () => void,
@@ -49,12 +51,15 @@ export class Scroller implements ListView {
   plan(rows: readonly DisplayRow[]): Drawing {
     const keys = rows === this.#drawn.rows ? this.#drawn.keys : rows.map(rowKey);
     const offset = this.#offset + this.#shift(keys);
+    this.#focused = this.rows.current?.contains(document.activeElement) ? document.activeElement : null;
     return { rows, keys, ...this.#layout.between(keys, offset - reserve, offset + this.#height + reserve) };
   }
 
   /** After each drawing, before it is seen. */
   drew(drawing: Drawing): void {
     this.#drawn = drawing;
+    // The cursor stays in the list when its row is scrolled away or goes.
+    if (this.#focused?.isConnected === false) this.box.current?.focus({ preventScroll: true });
     this.#look();
   }
 
