@@ -51,9 +51,10 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
   const loaded = () =>
     inWindow(page, (app, id) => app.conversations.byId(id)?.messages.length, friend.chatId);
   const scrollTo = (offset: number) => list.evaluate((box, top) => box.scrollTo({ top }), -offset);
-  const isInSight = async (index: number) => {
+  /** From 0 at the lower edge to 1 at the upper. */
+  const alignmentOf = async (index: number) => {
     const [box, around] = [await row(index).boundingBox(), await list.boundingBox()];
-    return !!box && !!around && box.y >= around.y && box.y + box.height <= around.y + around.height;
+    return box && around && 1 - (box.y - around.y) / (around.height - box.height);
   };
   /** The row in the middle of the view, and where it stands once it has come in. */
   const readerAt = () =>
@@ -158,7 +159,7 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
     }),
   ]);
   await previous.click();
-  await expect.poll(async () => (await row(166).count()) > 0 && isInSight(166), soon).toBe(true);
+  await expect.poll(() => alignmentOf(166), soon).toBeCloseTo(0.35, 1.5);
   await row(166).locator("[data-highlighted=true]").waitFor();
   expect(await steps()).toEqual([false, true]);
   expect(await list.locator("[data-testid^=select-row-]").count()).toBeLessThan(50);

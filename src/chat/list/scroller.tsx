@@ -147,8 +147,10 @@ export class Scroller implements ListView {
     const glide = ++this.#glides;
     const still = matchMedia("(prefers-reduced-motion: reduce)").matches;
     let start: { at: number; away: number } | undefined;
+    let left = 1;
     for (let tries = 0; tries < 8; ) {
-      const now = await new Promise(requestAnimationFrame);
+      // The last corrections wait for no frame, or they would take back what the user scrolls meanwhile.
+      const now = left > 0 ? await new Promise(requestAnimationFrame) : Infinity;
       const box = this.box.current;
       if (!box || glide !== this.#glides) return false;
       // The page with the goal may have come since the last drawing.
@@ -159,7 +161,7 @@ export class Scroller implements ListView {
       const away = -box.scrollTop - end;
       // Of a long way only the last screenful is shown.
       start ??= { at: now, away: within(away, -this.#height, this.#height) };
-      const left = still ? 0 : Math.max(0, 1 - (now - start.at) / duration);
+      left = still ? 0 : Math.max(0, 1 - (now - start.at) / duration);
       if (Math.abs(away) < 1 && (left === 0 || Math.abs(start.away) < 1)) break;
       if (left === 0) tries++;
       box.scrollTop = -(end + start.away * left ** 2);
