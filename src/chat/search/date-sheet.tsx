@@ -5,7 +5,6 @@ import { monthNames } from "../../language/time-labels.ts";
 import { VelmuraButton, VelmuraButtonBar } from "../../ui/elements/buttons.tsx";
 import { Icon } from "../../ui/elements/icon.tsx";
 import type { Place } from "../../ui/over/place.ts";
-import { usePlace } from "../../ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "../../ui/over/sheets.tsx";
 import { Text } from "../../ui/text/text.tsx";
 import type { Visit } from "../visit.ts";
@@ -20,13 +19,13 @@ const parts = [
 
 /** Asks for a day, and leads to the message that is nearest to its beginning. */
 export async function showScrollToDatePicker(here: Place, { app, list }: Visit): Promise<void> {
-  const props = { today: dayOf(app.clock.now()) };
+  const props = { here, today: dayOf(app.clock.now()) };
   const day = await showVelmuraSheet<typeof props, PickedDay>(here, DateSheet, props, { title: "Scroll To" });
   if (day) await list.scrollToDate(midnightOf(day));
 }
 
-function DateSheet({ today, close }: { today: PickedDay } & PageProps<PickedDay>) {
-  const here = usePlace();
+/** Its pickers open from the chat's place: from its own they would be as high as a popup can be, and half empty. */
+function DateSheet({ here, today, close }: { here: Place; today: PickedDay } & PageProps<PickedDay>) {
   const lang = useLang();
   const [picked, setPicked] = useState(today);
 
