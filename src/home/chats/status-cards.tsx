@@ -82,7 +82,7 @@ export function NotifOffCard() {
       icon="notificationsOff"
       tone="danger"
       title={`Notifications are off on this ${word}`}
-      body="Nothing pops up, so new messages wait until you open Velmura. In Settings → Apps → Velmura → Notifications, turn on notifications."
+      body="Nothing pops up, so new messages wait until you open Velmura. In the browser’s site settings for this window, turn on notifications."
     />
   );
 }
