@@ -1,6 +1,6 @@
 import type { Browser } from "playwright-core";
-import type { Program } from "../src/app/program.ts";
-import { Velmura } from "../test/velmura.ts";
+import type { Program } from "#app/program.ts";
+import { Velmura } from "#test/velmura.ts";
 import { timeKeys } from "./keys.ts";
 import { median, report } from "./report.ts";
 

@@ -1,7 +1,7 @@
 import type { Browser, Page } from "playwright-core";
-import { Program } from "../src/app/program.ts";
-import { build } from "../src/build.ts";
-import type { Platform } from "../src/platform/platform.ts";
+import { Program } from "#app/program.ts";
+import { build } from "#build";
+import type { Platform } from "#platform/platform.ts";
 import { timeKeys } from "./keys.ts";
 import { median, report } from "./report.ts";
 import { Person } from "./start.ts";

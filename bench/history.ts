@@ -1,7 +1,7 @@
-import { databasesIn } from "../src/platform/node/database.ts";
-import type { NodePlatform } from "../src/platform/node/node-platform.ts";
-import type { Remote } from "../src/platform/platform.ts";
-import { MessageStore } from "../src/storage/message-store.ts";
+import { databasesIn } from "#platform/node/database.ts";
+import type { NodePlatform } from "#platform/node/node-platform.ts";
+import type { Remote } from "#platform/platform.ts";
+import { MessageStore } from "#storage/message-store.ts";
 import { report } from "./report.ts";
 
 const key = "key";

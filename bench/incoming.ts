@@ -1,10 +1,10 @@
 import { setTimeout as sleep } from "node:timers/promises";
 import type { Browser } from "playwright-core";
-import { Program } from "../src/app/program.ts";
-import { build } from "../src/build.ts";
-import { utf8 } from "../src/crypto/encoding.ts";
-import type { Platform } from "../src/platform/platform.ts";
-import { Velmura } from "../test/velmura.ts";
+import { Program } from "#app/program.ts";
+import { build } from "#build";
+import { utf8 } from "#crypto/primitives/encoding.ts";
+import type { Platform } from "#platform/platform.ts";
+import { Velmura } from "#test/velmura.ts";
 import { report } from "./report.ts";
 
 const waiting = 10_000;
@@ -32,7 +32,7 @@ export async function benchIncoming(relay: string, browser: Browser, machine: Pl
   await app.contacts.addContact("", "", account);
 
   const send = async (count: number) => {
-    await page.evaluate(() => window.velmura?.app.link.disconnect());
+    await page.evaluate(() => window.velmura?.app.connection.disconnect());
     for (let sent = 0; sent < count; sent++) {
       const body = { mid: app.outgoing.newWireId(), text: "See you at eight?" };
       await app.outgoing.sealFanOut(account, utf8(JSON.stringify(body)));
@@ -58,7 +58,7 @@ export async function benchIncoming(relay: string, browser: Browser, machine: Pl
 /** Runs in the page. */
 async function open(count: number): Promise<number[]> {
   const { app } = window.velmura as Program;
-  const { incoming, link, sealing, sessions } = app;
+  const { incoming, connection, sealing, sessions } = app;
   const started = performance.now();
   await new Promise<void>((resolve) => {
     let left = count;
@@ -69,7 +69,7 @@ async function open(count: number): Promise<number[]> {
       if (--left === 0) resolve();
       return true;
     };
-    link.connectChannel();
+    connection.connectChannel();
   });
   // The class has its own again.
   Reflect.deleteProperty(incoming, "handleIncoming");
@@ -90,12 +90,12 @@ async function rest(ms: number): Promise<number[]> {
 
 /** Runs in the page. */
 async function place(count: number): Promise<number[]> {
-  const { conversations, link } = (window.velmura as Program).app;
+  const { conversations, connection } = (window.velmura as Program).app;
   const placed = () => conversations.all.reduce((sum, { messages }) => sum + messages.length, 0);
   const goal = placed() + count;
   const started = performance.now();
   let [last, longest] = [started, 0];
-  link.connectChannel();
+  connection.connectChannel();
   while (placed() < goal) {
     const now = await new Promise<number>((resolve) => requestAnimationFrame(resolve));
     longest = Math.max(longest, now - last);

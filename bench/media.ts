@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
-import type { Platform } from "../src/platform/platform.ts";
+import type { Platform } from "#platform/platform.ts";
 import { report } from "./report.ts";
 
 const size = 100_000_000;

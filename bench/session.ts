@@ -1,8 +1,7 @@
-import { utf8 } from "../src/crypto/encoding.ts";
-import { Envelope } from "../src/crypto/envelope.ts";
-import { VelmuraIdentity } from "../src/crypto/identity.ts";
-import { mlKem1024 } from "../src/crypto/post-quantum.ts";
-import { pqPrekey } from "../src/crypto/pq-prekeys.ts";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { pqPrekey } from "#crypto/identity/pq-prekeys.ts";
+import { utf8 } from "#crypto/primitives/encoding.ts";
+import { mlKem1024 } from "#crypto/primitives/post-quantum.ts";
 import {
   aesGcmOpen,
   aesGcmSeal,
@@ -10,8 +9,9 @@ import {
   randomBytes,
   x25519Pair,
   x25519Shared,
-} from "../src/crypto/primitives.ts";
-import { initiate, respond } from "../src/crypto/session-start.ts";
+} from "#crypto/primitives/primitives.ts";
+import { Envelope } from "#crypto/sessions/envelope.ts";
+import { initiate, respond } from "#crypto/sessions/session-start.ts";
 import { compare } from "./report.ts";
 
 const text = utf8("See you at eight?");

@@ -1,5 +1,5 @@
 import type { Browser, Page } from "playwright-core";
-import { Velmura } from "../test/velmura.ts";
+import { Velmura } from "#test/velmura.ts";
 import { writeHistory } from "./history.ts";
 import { median, report } from "./report.ts";
 

@@ -1,8 +1,8 @@
 import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { parseArgs } from "node:util";
-import { relayPort } from "../src/build.ts";
-import { dataHome } from "../src/platform/node/data-home.ts";
+import { relayPort } from "#build";
+import { dataHome } from "#platform/node/data-home.ts";
 import { Relay } from "./relay.ts";
 
 const usage = `npm run relay -- [options]

@@ -1,35 +1,35 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
-import type { Clock } from "../src/platform/clock.ts";
-import { machineClock } from "../src/platform/node/machine-clock.ts";
-import { Accounts } from "./accounts.ts";
-import { Approvals } from "./approvals.ts";
-import { Blobs } from "./blobs.ts";
-import { Blocks } from "./blocks.ts";
-import { Codes } from "./codes.ts";
-import { DeviceLists } from "./device-lists.ts";
-import { Devices } from "./devices.ts";
-import { Envelopes } from "./envelopes.ts";
-import { HttpDoor } from "./http.ts";
-import { Keys } from "./keys.ts";
-import { type Limits, usualLimits } from "./limits.ts";
-import { Linking } from "./linking.ts";
-import { Lost } from "./lost.ts";
-import { Notices } from "./notices.ts";
-import { Online } from "./online.ts";
-import { Pins } from "./pins.ts";
-import { Push } from "./push.ts";
-import { Rates } from "./rates.ts";
-import { Recoveries } from "./recoveries.ts";
-import { Refusal } from "./refusal.ts";
-import { SignIn } from "./sign-in.ts";
-import { Sockets } from "./sockets.ts";
-import { Store } from "./store.ts";
-import { Switches } from "./switches.ts";
-import { steps } from "./tables.ts";
-import { hour, minute } from "./times.ts";
-import { Tokens } from "./tokens.ts";
-import { Work } from "./work.ts";
+import type { Clock } from "#platform/clock.ts";
+import { machineClock } from "#platform/node/machine-clock.ts";
+import { Accounts } from "./accounts/accounts.ts";
+import { Blocks } from "./accounts/blocks.ts";
+import { Codes } from "./accounts/codes.ts";
+import { Keys } from "./accounts/keys.ts";
+import { Lost } from "./accounts/lost.ts";
+import { Notices } from "./accounts/notices.ts";
+import { Pins } from "./accounts/pins.ts";
+import { Recoveries } from "./accounts/recoveries.ts";
+import { SignIn } from "./accounts/sign-in.ts";
+import { Tokens } from "./accounts/tokens.ts";
+import { Blobs } from "./blobs/blobs.ts";
+import { Approvals } from "./devices/approvals.ts";
+import { DeviceLists } from "./devices/device-lists.ts";
+import { Devices } from "./devices/devices.ts";
+import { Linking } from "./devices/linking.ts";
+import { Push } from "./devices/push.ts";
+import { Envelopes } from "./queues/envelopes.ts";
+import { Online } from "./queues/online.ts";
+import { HttpDoor } from "./server/http.ts";
+import { type Limits, usualLimits } from "./server/limits.ts";
+import { Rates } from "./server/rates.ts";
+import { Refusal } from "./server/refusal.ts";
+import { Sockets } from "./server/sockets.ts";
+import { Store } from "./server/store.ts";
+import { Switches } from "./server/switches.ts";
+import { steps } from "./server/tables.ts";
+import { hour, minute } from "./server/times.ts";
+import { Work } from "./server/work.ts";
 
 export interface RelayOptions {
   /** 0 takes a free one. */
@@ -59,7 +59,7 @@ const features = [
 export type Feature = (typeof features)[number];
 
 /** What every group of calls stands on; set before the first one is built. */
-class Ground {
+class RelayBase {
   readonly clock: Clock;
   readonly limits: Limits;
   readonly features: Set<string> = new Set(features);
@@ -84,7 +84,7 @@ class Ground {
 export type TestRelay = Relay & { readonly test: Switches };
 
 /** Passes on envelopes without knowing who wrote them. */
-export class Relay extends Ground {
+export class Relay extends RelayBase {
   readonly tokens = new Tokens(this);
   readonly work = new Work(this);
   readonly accounts = new Accounts(this);

@@ -1,9 +1,9 @@
 import { once } from "node:events";
 import { expect, onTestFinished, test } from "vitest";
-import { emptyFolder } from "../test/folder.ts";
-import { PlainDevice } from "../test/plain-device.ts";
-import type { Line } from "../test/plain-line.ts";
-import { startRelayProgram } from "../test/relay-program.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { PlainDevice } from "#test/plain-device.ts";
+import type { Line } from "#test/plain-line.ts";
+import { startRelayProgram } from "#test/relay-program.ts";
 
 /** Sends until the line breaks, always some ahead of the answers. Tells of each text that the relay accepted. */
 async function flood(lane: Line, to: string, name: string, accepted: (text: string) => void): Promise<void> {

@@ -1,12 +1,12 @@
 import type { Page } from "playwright-core";
 import { onTestFinished, vi } from "vitest";
-import type { TestRelay } from "../relay/relay.ts";
-import type { AppState } from "../src/app/app-state.ts";
-import { Program } from "../src/app/program.ts";
-import { build } from "../src/build.ts";
-import { openEventLog } from "../src/platform/node/event-log.ts";
-import { NodePlatform } from "../src/platform/node/node-platform.ts";
-import type { Conversation } from "../src/records/conversation.ts";
+import type { AppState } from "#app/app-state.ts";
+import { Program } from "#app/program.ts";
+import { build } from "#build";
+import { openEventLog } from "#platform/node/event-log.ts";
+import { NodePlatform } from "#platform/node/node-platform.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { TestRelay } from "#relay/relay.ts";
 import { emptyFolder } from "./folder.ts";
 import type { Velmura } from "./velmura.ts";
 import { openWindow } from "./window.ts";
@@ -80,7 +80,7 @@ export async function somebody(relay: TestRelay): Promise<AppState> {
   });
   await program.start();
   await program.app.onboarding.quickStart();
-  await vi.waitUntil(() => program.app.link.channelJoined, { timeout: 30_000 });
+  await vi.waitUntil(() => program.app.connection.channelJoined, { timeout: 30_000 });
   return program.app;
 }
 

@@ -1,5 +1,5 @@
 import { createHook } from "node:async_hooks";
-import { Clock, type Timer } from "../src/platform/clock.ts";
+import { Clock, type Timer } from "#platform/clock.ts";
 
 export const seconds = (count: number): number => count * 1000;
 export const minutes = (count: number): number => count * 60_000;

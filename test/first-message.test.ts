@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { programFolder } from "../src/platform/node/thread.ts";
+import { programFolder } from "#platform/node/thread.ts";
 import { openWindow, openWindowAt } from "./window.ts";
 
 /** Somebody before a window, with nothing but a mouse and a keyboard. What they see stays in test-results. */

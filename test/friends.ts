@@ -1,4 +1,4 @@
-import type { Conversation } from "../src/records/conversation.ts";
+import type { Conversation } from "#records/conversation.ts";
 import { type Phone, type PhoneOptions, phones } from "./phone.ts";
 
 /** Two who have each other among their contacts, each with the chat that they have with the other. */

@@ -1,8 +1,8 @@
 import { onTestFinished } from "vitest";
-import { databasesIn } from "../src/platform/node/database.ts";
-import { type Contact, newConversation } from "../src/records/conversation.ts";
-import { type Message, newMessage } from "../src/records/message.ts";
-import { MessageStore } from "../src/storage/message-store.ts";
+import { databasesIn } from "#platform/node/database.ts";
+import { type Contact, newConversation } from "#records/conversation.ts";
+import { type Message, newMessage } from "#records/message.ts";
+import { MessageStore } from "#storage/message-store.ts";
 import { emptyFolder } from "./folder.ts";
 
 export const historyKey = "0123456789abcdef".repeat(4);

@@ -1,6 +1,6 @@
-import { build } from "../src/build.ts";
-import { toBase64, toHex } from "../src/crypto/encoding.ts";
-import { ed25519Pair, sha256 } from "../src/crypto/primitives.ts";
+import { build } from "#build";
+import { toBase64, toHex } from "#crypto/primitives/encoding.ts";
+import { ed25519Pair, sha256 } from "#crypto/primitives/primitives.ts";
 import { signedPack } from "./pack.ts";
 import { servePublic } from "./server.ts";
 

@@ -1,4 +1,4 @@
-import { fromUtf8, utf8 } from "../src/crypto/encoding.ts";
+import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import type { Phone } from "./phone.ts";
 
 /** The relay's name for somebody's account. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Conversation } from "../src/records/conversation.ts";
+import type { Conversation } from "#records/conversation.ts";
 import { seconds } from "./clock.ts";
 import { type Phone, phones } from "./phone.ts";
 

@@ -1,5 +1,5 @@
-import type { Conversation } from "../src/records/conversation.ts";
-import type { Message } from "../src/records/message.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
 import { historyKey, person } from "./history.ts";
 import { type Phone, phones } from "./phone.ts";
 

@@ -4,7 +4,7 @@ import { phones } from "./phone.ts";
 
 test("two phones start against one relay and keep what they stored", async () => {
   const [a, b] = await phones(2);
-  expect([a.app.link.relayAnswers, b.app.link.relayAnswers]).toEqual([true, true]);
+  expect([a.app.connection.relayAnswers, b.app.connection.relayAnswers]).toEqual([true, true]);
 
   await a.platform.secrets.write("velmura.locale", "en");
   await a.app.messageStore.open("key", 0);

@@ -1,13 +1,13 @@
 import { onTestFinished } from "vitest";
-import type { TestRelay } from "../relay/relay.ts";
-import type { AppState } from "../src/app/app-state.ts";
-import { Program } from "../src/app/program.ts";
-import { type Build, build } from "../src/build.ts";
-import { pqKat } from "../src/crypto/pq-self-test.ts";
-import { openEventLog } from "../src/platform/node/event-log.ts";
-import { NodePlatform } from "../src/platform/node/node-platform.ts";
-import type { Platform } from "../src/platform/platform.ts";
-import { type EventLog, lineOf } from "../src/storage/event-log.ts";
+import type { AppState } from "#app/app-state.ts";
+import { Program } from "#app/program.ts";
+import { type Build, build } from "#build";
+import { pqKat } from "#crypto/primitives/pq-self-test.ts";
+import { openEventLog } from "#platform/node/event-log.ts";
+import { NodePlatform } from "#platform/node/node-platform.ts";
+import type { Platform } from "#platform/platform.ts";
+import type { TestRelay } from "#relay/relay.ts";
+import { type EventLog, lineOf } from "#storage/event-log.ts";
 import { TestClock } from "./clock.ts";
 import { emptyFolder } from "./folder.ts";
 import { startRelay } from "./relay.ts";
@@ -77,7 +77,7 @@ export class Phone {
   async register(): Promise<void> {
     await this.app.onboarding.quickStart();
     await this.clock.settle();
-    if (!this.app.relayAccountId) throw new Error(`not registered: ${this.app.link.relayErrorText}`);
+    if (!this.app.relayAccountId) throw new Error(`not registered: ${this.app.connection.relayErrorText}`);
   }
 
   /** A further device of this account. With a PIN, the account is restored by the test itself. */

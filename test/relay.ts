@@ -1,6 +1,6 @@
 import { onTestFinished } from "vitest";
-import type { Limits } from "../relay/limits.ts";
-import { Relay, type TestRelay } from "../relay/relay.ts";
+import { Relay, type TestRelay } from "#relay/relay.ts";
+import type { Limits } from "#relay/server/limits.ts";
 import { TestClock } from "./clock.ts";
 import { emptyFolder } from "./folder.ts";
 import { PlainDevice } from "./plain-device.ts";

@@ -1,6 +1,6 @@
-import type { SentFrame } from "../src/net/frames.ts";
-import type { VelmuraHttp } from "../src/net/http-client.ts";
-import type { Fields, Json, WebSocketLink, WebSocketRequest } from "../src/platform/platform.ts";
+import type { SentFrame } from "#net/channel/frames.ts";
+import type { VelmuraHttp } from "#net/http-client.ts";
+import type { Fields, Json, OpenSocket, WebSocketRequest } from "#platform/platform.ts";
 
 /** Takes WebSockets, and says on them only what the test has it say. */
 export class ScriptedRelay implements Pick<VelmuraHttp, "dialSocket" | "send"> {
@@ -29,7 +29,7 @@ export class ScriptedRelay implements Pick<VelmuraHttp, "dialSocket" | "send"> {
   }
 }
 
-export class ScriptedSocket implements WebSocketLink {
+export class ScriptedSocket implements OpenSocket {
   readonly url: string;
   /** Doesn't answer heartbeats any more. It never ends by itself, also when the other side hangs up. */
   dead = false;

@@ -2,7 +2,7 @@ import { createServer, type RequestListener, type Server } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { onTestFinished } from "vitest";
-import type { DiallerTable } from "../src/build.ts";
+import type { DiallerTable } from "#build";
 
 /** A server of the test's own on this computer. It ends with the test. */
 export async function serve(answer: RequestListener): Promise<{ server: Server; url: string }> {

@@ -7,10 +7,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import type { Browser, BrowserContext, LaunchOptions, Page } from "playwright-core";
-import type { Build } from "../src/build.ts";
-import { findChromium, staysAwake } from "../src/host/browser.ts";
-import { writeRunning } from "../src/host/running.ts";
-import { programFolder } from "../src/platform/node/thread.ts";
+import type { Build } from "#build";
+import { findChromium, staysAwake } from "#host/browser.ts";
+import { writeRunning } from "#host/running.ts";
+import { programFolder } from "#platform/node/thread.ts";
 
 /** Without menus and buttons of its own it opens a page in half the time. Any other Chromium does as well. */
 export const bareChromium = "/usr/bin/chromium-headless-shell";

@@ -8,7 +8,7 @@ vi.setConfig({ testTimeout: 120_000 });
 /** A newcomer sees where they begin, and the relay answers. */
 async function ready(page: Page): Promise<void> {
   await page.getByRole("heading", { name: "Before we begin" }).waitFor();
-  await page.waitForFunction(() => window.velmura?.app.link.relayAnswers);
+  await page.waitForFunction(() => window.velmura?.app.connection.relayAnswers);
 }
 
 test("a window is ready, and its ticket is used up", async () => {

@@ -1,9 +1,9 @@
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { expect, inject, onTestFinished } from "vitest";
-import type { TestRelay } from "../relay/relay.ts";
-import type { Build } from "../src/build.ts";
-import { programFolder } from "../src/platform/node/thread.ts";
+import type { Build } from "#build";
+import { programFolder } from "#platform/node/thread.ts";
+import type { TestRelay } from "#relay/relay.ts";
 import { emptyFolder } from "./folder.ts";
 import { startRelay } from "./relay.ts";
 import { Velmura } from "./velmura.ts";

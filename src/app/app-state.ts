@@ -1,78 +1,78 @@
-import type { VelmuraIdentity } from "../crypto/identity.ts";
-import { Devices } from "../devices/devices.ts";
-import { SelfSync } from "../devices/self-sync.ts";
-import { Home } from "../home/home.ts";
-import { Languages } from "../language/languages.ts";
-import { ChatExport } from "../messaging/chat-export.ts";
-import { ChatHistory } from "../messaging/chat-history.ts";
-import { ChatSettings } from "../messaging/chat-settings.ts";
-import { Controls } from "../messaging/controls.ts";
-import { Conversations } from "../messaging/conversations.ts";
-import { Disappearing } from "../messaging/disappearing.ts";
-import { Incoming } from "../messaging/incoming.ts";
-import { RelayLink } from "../messaging/link.ts";
-import { LinkCards } from "../messaging/link-cards.ts";
-import { MessagePins } from "../messaging/message-pins.ts";
-import { Messages } from "../messaging/messages.ts";
-import { Originals } from "../messaging/originals.ts";
-import { Outbox } from "../messaging/outbox.ts";
-import { Outgoing } from "../messaging/outgoing.ts";
-import { PeerDevices } from "../messaging/peer-devices.ts";
-import { PeerKeys } from "../messaging/peer-keys.ts";
-import { Pings } from "../messaging/pings.ts";
-import { Profile } from "../messaging/profile.ts";
-import { Protection } from "../messaging/protection.ts";
-import { ReadMarks } from "../messaging/read-marks.ts";
-import { Receipts } from "../messaging/receipts.ts";
-import { Scheduled } from "../messaging/scheduled.ts";
-import { Sealing } from "../messaging/sealing.ts";
-import { Sessions } from "../messaging/sessions.ts";
-import { Typing } from "../messaging/typing.ts";
-import type { RelayApi } from "../net/api/relay-api.ts";
-import type { RelayChannel } from "../net/relay-channel.ts";
-import { Blocks } from "../people/blocks.ts";
-import { Contacts } from "../people/contacts.ts";
-import { Evidence } from "../people/evidence.ts";
-import { Handles } from "../people/handles.ts";
-import { Invites } from "../people/invites.ts";
-import { OfficialChat } from "../people/official-chat.ts";
-import { Requests } from "../people/requests.ts";
-import { Website } from "../people/website.ts";
-import { AccountClock, type Clock } from "../platform/clock.ts";
-import { logError } from "../platform/log-error.ts";
-import type { Platform } from "../platform/platform.ts";
-import { AccountPin } from "../security/account-pin.ts";
-import { AppLock } from "../security/app-lock.ts";
-import { Onboarding } from "../security/onboarding.ts";
-import { QuietSession } from "../security/quiet-session.ts";
-import { Recovery } from "../security/recovery.ts";
-import { VelmuraStorage } from "../storage/velmura-storage.ts";
-import { AvatarPhotos } from "../ui/avatars/avatar-photos.ts";
-import { Snacks } from "../ui/over/snacks.ts";
-import { Accounts } from "./accounts.ts";
-import { Appearance } from "./appearance.ts";
-import { CardPrefs } from "./card-prefs.ts";
-import { ChangeNotifier } from "./change-notifier.ts";
-import { DeepLinks } from "./deep-links.ts";
-import { Family, type Moments } from "./family.ts";
-import { Launch } from "./launch.ts";
-import { Lifecycle } from "./lifecycle.ts";
-import { Navigation } from "./navigation.ts";
-import { MessageNotices } from "./notices.ts";
-import { Pages } from "./pages.ts";
-import { PowerInfo } from "./power.ts";
+import { ChangeNotifier } from "#core/change-notifier.ts";
+import { Family, type Moments } from "#core/family.ts";
+import { Pages } from "#core/pages.ts";
+import { Settings } from "#core/settings/settings.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { Devices } from "#features/devices/devices.ts";
+import { SelfSync } from "#features/devices/self-sync.ts";
+import { Home } from "#features/home/home.ts";
+import { ChatExport } from "#features/messaging/chats/chat-export.ts";
+import { ChatHistory } from "#features/messaging/chats/chat-history.ts";
+import { ChatSettings } from "#features/messaging/chats/chat-settings.ts";
+import { Conversations } from "#features/messaging/chats/conversations.ts";
+import { Disappearing } from "#features/messaging/chats/disappearing.ts";
+import { Protection } from "#features/messaging/chats/protection.ts";
+import { ReadMarks } from "#features/messaging/chats/read-marks.ts";
+import { Typing } from "#features/messaging/chats/typing.ts";
+import { RelayConnection } from "#features/messaging/connection/relay-connection.ts";
+import { MessagePins } from "#features/messaging/messages/message-pins.ts";
+import { Messages } from "#features/messaging/messages/messages.ts";
+import { Originals } from "#features/messaging/messages/originals.ts";
+import { Pings } from "#features/messaging/messages/pings.ts";
+import { Receipts } from "#features/messaging/messages/receipts.ts";
+import { PeerDevices } from "#features/messaging/peers/peer-devices.ts";
+import { PeerKeys } from "#features/messaging/peers/peer-keys.ts";
+import { Profile } from "#features/messaging/peers/profile.ts";
+import { Sealing } from "#features/messaging/peers/sealing.ts";
+import { Incoming } from "#features/messaging/receiving/incoming.ts";
+import { Controls } from "#features/messaging/sending/controls.ts";
+import { LinkCards } from "#features/messaging/sending/link-cards.ts";
+import { Outbox } from "#features/messaging/sending/outbox.ts";
+import { Outgoing } from "#features/messaging/sending/outgoing.ts";
+import { Scheduled } from "#features/messaging/sending/scheduled.ts";
+import { Sessions } from "#features/messaging/sessions/sessions.ts";
+import { MessageNotices } from "#features/notifications/notices.ts";
+import { Blocks } from "#features/people/contacts/blocks.ts";
+import { Contacts } from "#features/people/contacts/contacts.ts";
+import { OfficialChat } from "#features/people/contacts/official-chat.ts";
+import { Requests } from "#features/people/contacts/requests.ts";
+import { Handles } from "#features/people/handles/handles.ts";
+import { Invites } from "#features/people/invites/invites.ts";
+import { Evidence } from "#features/people/reports/evidence.ts";
+import { Website } from "#features/people/website/website.ts";
+import { AppLock } from "#features/security/lock/app-lock.ts";
+import { QuietSession } from "#features/security/lock/quiet-session.ts";
+import { Onboarding } from "#features/security/onboarding/onboarding.ts";
+import { AccountPin } from "#features/security/pin/account-pin.ts";
+import { Recovery } from "#features/security/words/recovery.ts";
+import { CardPrefs } from "#features/settings/card-prefs.ts";
+import { PowerInfo } from "#features/settings/power.ts";
+import { StorageUse } from "#features/settings/storage-use.ts";
+import { StoreUpkeep } from "#features/settings/store-upkeep.ts";
+import { Appearance } from "#features/settings/themes/appearance.ts";
+import type { RelayApi } from "#net/api/relay-api.ts";
+import type { RelayChannel } from "#net/channel/relay-channel.ts";
+import { AccountClock, type Clock } from "#platform/clock.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Platform } from "#platform/platform.ts";
+import { VelmuraStorage } from "#storage/velmura-storage.ts";
+import { AvatarPhotos } from "#ui/avatars/avatar-photos.ts";
+import { Languages } from "#ui/language/languages.ts";
+import { Snacks } from "#ui/over/snacks.ts";
+import { Accounts } from "./accounts/accounts.ts";
 import type { Program } from "./program.ts";
 import { relayOf } from "./relay.ts";
-import { Settings } from "./settings.ts";
-import { Start } from "./start.ts";
-import { StorageUse } from "./storage-use.ts";
-import { StoreBoot } from "./store-boot.ts";
-import { StoreUpkeep } from "./store-upkeep.ts";
+import { Launch } from "./start-up/launch.ts";
+import { Start } from "./start-up/start.ts";
+import { StoreBoot } from "./start-up/store-boot.ts";
+import { DeepLinks } from "./window/deep-links.ts";
+import { Lifecycle } from "./window/lifecycle.ts";
+import { Navigation } from "./window/navigation.ts";
 
 const hangUpPatience = 2000;
 
 /** What every family stands on; set before the first one is built. */
-class Ground extends ChangeNotifier {
+class AppStateBase extends ChangeNotifier {
   protected readonly end = new AbortController();
   /** Fires when the account is closed. */
   readonly ended = this.end.signal;
@@ -102,7 +102,7 @@ class Ground extends ChangeNotifier {
 }
 
 /** The application of one account: a hall from which every family of operations is reached by its name. */
-export class AppState extends Ground {
+export class AppState extends AppStateBase {
   #closed: Promise<void> | undefined;
   readonly secureStore = this.program.secureStoreOf(this.slot);
   readonly storage = new VelmuraStorage(this.program.platform, this.slot);
@@ -135,7 +135,7 @@ export class AppState extends Ground {
   readonly accountPin = new AccountPin(this);
   readonly appLock = new AppLock(this);
   readonly recovery = new Recovery(this);
-  readonly link = new RelayLink(this);
+  readonly connection = new RelayConnection(this);
   readonly conversations = new Conversations(this);
   readonly protection = new Protection(this);
   readonly disappearing = new Disappearing(this);
@@ -185,7 +185,7 @@ export class AppState extends Ground {
    * Tells the families, in the order above. One that fails is logged and doesn't keep it from the next; whoever
    * needs to know gets the failures.
    */
-  async tell(moment: keyof Moments): Promise<unknown[]> {
+  async announce(moment: keyof Moments): Promise<unknown[]> {
     const failures: unknown[] = [];
     for (const [name, family] of Object.entries(this)) {
       if (this.#isOver(moment)) break;
@@ -211,7 +211,7 @@ export class AppState extends Ground {
   async hangUp(): Promise<void> {
     await this.aside(
       "hang_up_fail",
-      this.clock.within(hangUpPatience, () => this.tell("hangUp")),
+      this.clock.within(hangUpPatience, () => this.announce("hangUp")),
     );
   }
 
@@ -220,7 +220,7 @@ export class AppState extends Ground {
     // Before anything waits, or what is still loading could wait for ever for something that only this ends.
     this.end.abort();
     this.changed();
-    await this.tell("stop");
+    await this.announce("stop");
     this.secureStore.close();
     this.storage.close();
     // Its thread, or the way to it, may be gone already.

@@ -1,6 +1,6 @@
 import { createRoot } from "react-dom/client";
-import "../ui/base.css";
-import { Entrance } from "./entrance.tsx";
+import "#ui/base.css";
+import { Entrance } from "./start-up/entrance.tsx";
 
 const root = document.getElementById("root");
 if (root) createRoot(root).render(<Entrance />);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { seconds } from "../../test/clock.ts";
-import { phones } from "../../test/phone.ts";
+import { seconds } from "#test/clock.ts";
+import { phones } from "#test/phone.ts";
 import { Program } from "./program.ts";
 
 test("an account that is left does nothing more, and doesn't hold up the next", async () => {
@@ -12,7 +12,7 @@ test("an account that is left does nothing more, and doesn't hold up the next", 
   left.clock.after(seconds(1), () => late.push("a timer"));
   const sleeper = left.clock.sleep(seconds(1)).catch((error) => error.code);
   const { answer } = left.pages.open(() => null, {});
-  left.link.load = () =>
+  left.connection.load = () =>
     new Promise<void>((resolve) => left.ended.addEventListener("abort", () => resolve()));
   const loading = program.start();
 

@@ -1,4 +1,4 @@
-import { type RelayApi, relayApi } from "../net/api/relay-api.ts";
+import { type RelayApi, relayApi } from "#net/api/relay-api.ts";
 import type { AppState } from "./app-state.ts";
 
 /**
@@ -10,7 +10,7 @@ export function relayOf(app: AppState, relayUrl?: string): RelayApi {
   const { build, countedBlobs, http: client, platform, powSolver } = program;
   return relayApi({
     ...{ build, client, clock, countedBlobs, ended, powSolver, log: platform.log, files: platform.files },
-    relayUrl: () => relayUrl ?? app.link.relayUrl,
+    relayUrl: () => relayUrl ?? app.connection.relayUrl,
     token: () => secureStore.token.read(),
     deviceToken: () => secureStore.deviceToken.read(),
   });

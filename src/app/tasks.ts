@@ -1,4 +1,4 @@
-import type { Task, Tasks } from "../platform/platform.ts";
+import type { Task, Tasks } from "#platform/platform.ts";
 import type { AppState } from "./app-state.ts";
 
 /** What is done in the background, by the name under which it is scheduled. A feature adds its row. */

@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
 import { expect, test } from "vitest";
-import { communityStatements as community, wrapsDigest } from "./community-statements.ts";
-import { utf8 } from "./encoding.ts";
-import { inviteCode } from "./invite-code.ts";
-import { orgSeal } from "./organisation-seal.ts";
-import { orgStatements as org } from "./organisation-statements.ts";
+import { inviteCode } from "./identity/invite-code.ts";
+import { orgSeal } from "./organisations/organisation-seal.ts";
+import { orgStatements as org } from "./organisations/organisation-statements.ts";
+import { utf8 } from "./primitives/encoding.ts";
+import { communityStatements as community, wrapsDigest } from "./zidure/community-statements.ts";
 
 const sha = (text: string) => createHash("sha256").update(text).digest("hex");
 const invite = (code: string) => sha(`velmura-community-invite-v1|${code}`);

@@ -7,15 +7,15 @@ import {
   hkdfSync,
 } from "node:crypto";
 import { describe, expect, test } from "vitest";
-import { communitySeal } from "./community-seal.ts";
-import { fromBase64, fromUtf8, toBase64, unb64u, utf8 } from "./encoding.ts";
-import { frank } from "./frank.ts";
-import { linkSeal } from "./link-seal.ts";
-import { sealMedia } from "./media.ts";
-import { orgLabels, orgSeal } from "./organisation-seal.ts";
-import { previewCrypto } from "./preview-crypto.ts";
-import { type KeyPair, x25519Pair } from "./primitives.ts";
-import { voiceSeal } from "./voice-seal.ts";
+import { linkSeal } from "./devices/link-seal.ts";
+import { sealMedia } from "./media/media.ts";
+import { orgLabels, orgSeal } from "./organisations/organisation-seal.ts";
+import { fromBase64, fromUtf8, toBase64, unb64u, utf8 } from "./primitives/encoding.ts";
+import { type KeyPair, x25519Pair } from "./primitives/primitives.ts";
+import { frank } from "./sessions/frank.ts";
+import { previewCrypto } from "./sessions/preview-crypto.ts";
+import { communitySeal } from "./zidure/community-seal.ts";
+import { voiceSeal } from "./zidure/voice-seal.ts";
 
 const me = x25519Pair();
 const key = new Uint8Array(32).fill(7);

@@ -4,8 +4,8 @@ import { accessSync, constants } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
-import { pageAddress } from "../platform/page-address.ts";
-import { PlatformError } from "../platform/platform.ts";
+import { pageAddress } from "#platform/page-address.ts";
+import { PlatformError } from "#platform/platform.ts";
 
 const { env, platform } = process;
 

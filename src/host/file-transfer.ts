@@ -1,8 +1,8 @@
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { addAbortSignal } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import type { NodeFiles } from "../platform/node/files.ts";
-import { type OpenFile, PlatformError } from "../platform/platform.ts";
+import type { NodeFiles } from "#platform/node/files.ts";
+import { type OpenFile, PlatformError } from "#platform/platform.ts";
 import { everyAnswer, newSecret } from "./door.ts";
 
 const personal = { ...everyAnswer, "cache-control": "no-store" };
@@ -12,7 +12,7 @@ export class ShownFiles {
   #shown = new Map<string, { path: string; type: string }>();
   #names = new Map<string, string>();
 
-  readonly link = (path: string, contentType: string): string => {
+  readonly addressOf = (path: string, contentType: string): string => {
     const asked = `${contentType} ${path}`;
     const name = this.#names.get(asked) ?? newSecret();
     this.#names.set(asked, name);

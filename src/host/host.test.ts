@@ -4,14 +4,14 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
-import { emptyFolder } from "../../test/folder.ts";
-import { build } from "../build.ts";
-import { Link } from "../platform/bridge/link.ts";
-import type { Browser } from "../platform/bridge/surface.ts";
-import { type Admission, bridgeProtocol, pack, unpack } from "../platform/bridge/wire.ts";
-import { openEventLog } from "../platform/node/event-log.ts";
-import type { DeepLinks, Files, Remote, Secrets, Tasks } from "../platform/platform.ts";
-import type { EventLog } from "../storage/event-log.ts";
+import { build } from "#build";
+import { BridgeEnd } from "#platform/bridge/bridge-end.ts";
+import type { Browser } from "#platform/bridge/surface.ts";
+import { type Admission, bridgeProtocol, pack, unpack } from "#platform/bridge/wire.ts";
+import { openEventLog } from "#platform/node/event-log.ts";
+import type { DeepLinks, Files, Remote, Secrets, Tasks } from "#platform/platform.ts";
+import type { EventLog } from "#storage/event-log.ts";
+import { emptyFolder } from "#test/folder.ts";
 import { partOf } from "./file-transfer.ts";
 import { Host, type HostOptions } from "./host.ts";
 
@@ -61,16 +61,16 @@ function client({ door }: Host) {
   };
   const connect = async ({ key }: Admission) => {
     const socket = new WebSocket(`ws://localhost:${port}/bridge`, [bridgeProtocol, key], { origin });
-    const link = new Link((frame) => socket.send(pack(frame)), console.error);
-    socket.on("message", (data: Buffer) => link.receive(unpack(data)));
+    const bridge = new BridgeEnd((frame) => socket.send(pack(frame)), console.error);
+    socket.on("message", (data: Buffer) => bridge.receive(unpack(data)));
     await new Promise((resolve, reject) => socket.once("open", resolve).once("error", reject));
     const closed = new Promise<number>((resolve) => {
       socket.once("close", (code) => {
-        link.end();
+        bridge.end();
         resolve(code);
       });
     });
-    return { link, socket, closed };
+    return { bridge, socket, closed };
   };
   return { send, enter, connect, origin };
 }
@@ -114,8 +114,8 @@ test("strangers get the empty page and nothing else", async () => {
 test("a takeover waits for what was begun, and leaves the old page nothing", async () => {
   const { enter, connect } = await start();
   const first = await enter();
-  const { link, closed } = await connect(first);
-  const secrets = link.remote<Secrets>("secrets");
+  const { bridge, closed } = await connect(first);
+  const secrets = bridge.remote<Secrets>("secrets");
   const written = secrets.write("velmura.locale", "en").catch(() => {});
   await secrets.read("velmura.locale");
 
@@ -123,7 +123,7 @@ test("a takeover waits for what was begun, and leaves the old page nothing", asy
   const second = await connect(await enter("yes"));
   await written;
   expect(await closed).toBe(4001);
-  expect(await second.link.remote<Secrets>("secrets").read("velmura.locale")).toBe("en");
+  expect(await second.bridge.remote<Secrets>("secrets").read("velmura.locale")).toBe("en");
   await expect(connect(first)).rejects.toThrow("401");
 });
 
@@ -137,8 +137,8 @@ test("files are shown in parts to whoever has the address, until the lease ends"
       .status,
   ).toBe(204);
 
-  const files = (await connect(admission)).link.remote<Files>("files");
-  const address = await files.link(path, "text/html");
+  const files = (await connect(admission)).bridge.remote<Files>("files");
+  const address = await files.addressOf(path, "text/html");
   const part = await send(address, { method: "GET", headers: { range: "bytes=2-4" } });
   expect([part.status, part.text]).toEqual([206, "234"]);
   expect(part.headers).toMatchObject({
@@ -146,7 +146,7 @@ test("files are shown in parts to whoever has the address, until the lease ends"
     "content-type": "application/octet-stream",
     "cache-control": "no-store",
   });
-  await expect(files.link("/etc/passwd", "image/png")).rejects.toMatchObject({ code: "outside" });
+  await expect(files.addressOf("/etc/passwd", "image/png")).rejects.toMatchObject({ code: "outside" });
   await enter("yes");
   expect((await send(address, { method: "GET" })).status).toBe(404);
 });
@@ -166,12 +166,12 @@ test("what falls due goes to the page, or is done by the host when there is none
   const ran: string[] = [];
   const { enter, connect } = await start(async (_, { name }) => void ran.push(`host ${name}`));
   const first = await connect(await enter());
-  await first.link.remote<Tasks>("tasks").schedule({ name: "one", slot: "", at: 0 });
+  await first.bridge.remote<Tasks>("tasks").schedule({ name: "one", slot: "", at: 0 });
   first.socket.close();
   await expect.poll(() => ran).toEqual(["host one"]);
 
   const second = await connect(await enter());
-  const tasks = second.link.remote<Tasks>("tasks");
+  const tasks = second.bridge.remote<Tasks>("tasks");
   await tasks.attend(async ({ name }) => void ran.push(`page ${name}`));
   await tasks.schedule({ name: "two", slot: "", at: 0 });
   await expect.poll(() => ran).toEqual(["host one", "page two"]);
@@ -183,8 +183,8 @@ test("a link that is opened elsewhere goes to the window, or waits for one", asy
   const open = async (link: string) =>
     JSON.parse((await send("/address", { headers, body: { link } })).text).handedOver;
   const taken: string[] = [];
-  const takeAll = ({ link }: { link: Link }) =>
-    link.remote<DeepLinks>("deepLinks").follow((opened) => void taken.push(opened));
+  const takeAll = ({ bridge }: { bridge: BridgeEnd }) =>
+    bridge.remote<DeepLinks>("deepLinks").follow((opened) => void taken.push(opened));
 
   expect(await open("velmura://one")).toBe(false);
   const first = await connect(await enter());
@@ -206,7 +206,7 @@ test.runIf(process.platform === "linux")(
     await writeFile(opener, script, { mode: 0o700 });
     vi.stubEnv("PATH", folder);
     onTestFinished(() => void vi.unstubAllEnvs());
-    const browser = (await connect(await enter())).link.remote<Browser>("browser");
+    const browser = (await connect(await enter())).bridge.remote<Browser>("browser");
 
     for (const address of ["file:///etc/passwd", "javascript:alert(1)", "--help", "velmura://one"])
       await expect(browser.openTab(address)).rejects.toMatchObject({ code: "outside" });
@@ -226,21 +226,21 @@ test("work that the host began alone can't write over what a page has stored sin
     return new Promise((done) => stop.addEventListener("abort", () => done()));
   });
   const before = await connect(await enter());
-  await before.link.remote<Tasks>("tasks").schedule({ name: "due", slot: "", at: 0 });
+  await before.bridge.remote<Tasks>("tasks").schedule({ name: "due", slot: "", at: 0 });
   before.socket.close();
   await expect.poll(() => writes).toHaveLength(1);
 
   const first = await connect(await enter());
-  await first.link.remote<Secrets>("secrets").write("velmura.mnemonic", "words");
+  await first.bridge.remote<Secrets>("secrets").write("velmura.mnemonic", "words");
   await expect(writes[0]?.()).rejects.toMatchObject({ code: "gone" });
   const second = await connect(await enter("yes"));
-  expect(await second.link.remote<Secrets>("secrets").readAll()).toEqual([["velmura.mnemonic", "words"]]);
+  expect(await second.bridge.remote<Secrets>("secrets").readAll()).toEqual([["velmura.mnemonic", "words"]]);
 });
 
 test("the host and its pages write one log, and a page that is gone can't silence it", async () => {
   const { eventLog, enter, connect } = await start();
   const first = await connect(await enter());
-  const ofPage = first.link.remote<Remote<EventLog>>("eventLog");
+  const ofPage = first.bridge.remote<Remote<EventLog>>("eventLog");
   const seen: string[] = [];
   const never = new AbortController().signal;
   ofPage.follow(({ action }) => void seen.push(action), never).catch(() => {});
@@ -252,7 +252,7 @@ test("the host and its pages write one log, and a page that is gone can't silenc
   await ofPage.log("chat", "unheard");
   eventLog.log("lease", "unheard");
   const second = await connect(await enter("yes"));
-  await second.link.remote<Remote<EventLog>>("eventLog").log("chat", "from the next page");
+  await second.bridge.remote<Remote<EventLog>>("eventLog").log("chat", "from the next page");
   const actions = (await eventLog.events()).map(({ action }) => action);
   expect(actions).toEqual(["session_start", "from the page", "from the host", "from the next page"]);
 });

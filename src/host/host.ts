@@ -1,9 +1,9 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
-import { bridgeProtocol, longestFrame } from "../platform/bridge/wire.ts";
-import { NodePlatform, type NodePlatformOptions } from "../platform/node/node-platform.ts";
-import { PlatformError, type PlatformErrorCode } from "../platform/platform.ts";
+import { bridgeProtocol, longestFrame } from "#platform/bridge/wire.ts";
+import { NodePlatform, type NodePlatformOptions } from "#platform/node/node-platform.ts";
+import { PlatformError, type PlatformErrorCode } from "#platform/platform.ts";
 import { bearer, Door, everyAnswer, same } from "./door.ts";
 import { ShownFiles, transferFile } from "./file-transfer.ts";
 import { Lease, type LeaseOptions } from "./lease.ts";
@@ -38,9 +38,9 @@ export class Host {
     this.door = new Door(options.port, options.earlierSecret);
     const openPlatform = () => {
       this.#shown = new ShownFiles();
-      const { link } = this.#shown;
+      const { addressOf } = this.#shown;
       const { dialler } = build;
-      return NodePlatform.open({ folder, eventLog, keyRing: keyRing ?? false, dialler, link });
+      return NodePlatform.open({ folder, eventLog, keyRing: keyRing ?? false, dialler, addressOf });
     };
     this.lease = new Lease({ build, log: eventLog.log, openPlatform, runTask });
   }

@@ -1,13 +1,13 @@
 import { once } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
 import type { WebSocket } from "ws";
-import type { Build } from "../build.ts";
-import { Link } from "../platform/bridge/link.ts";
-import { type Admission, pack, takenOver, unpack } from "../platform/bridge/wire.ts";
-import { logError } from "../platform/log-error.ts";
-import type { NodePlatform } from "../platform/node/node-platform.ts";
-import type { Platform, Task } from "../platform/platform.ts";
-import { Serial } from "../platform/serial.ts";
+import type { Build } from "#build";
+import { Serial } from "#core/serial.ts";
+import { BridgeEnd } from "#platform/bridge/bridge-end.ts";
+import { type Admission, pack, takenOver, unpack } from "#platform/bridge/wire.ts";
+import { logError } from "#platform/log-error.ts";
+import type { NodePlatform } from "#platform/node/node-platform.ts";
+import type { Platform, Task } from "#platform/platform.ts";
 import { openTab } from "./browser.ts";
 import { newSecret } from "./door.ts";
 import { OpenedLinks } from "./opened-links.ts";
@@ -16,7 +16,7 @@ import { OpenedLinks } from "./opened-links.ts";
 interface Holder {
   key: string;
   platform: NodePlatform;
-  link?: Link;
+  bridge?: BridgeEnd;
   socket?: WebSocket;
 }
 
@@ -77,20 +77,20 @@ export class Lease {
     }
     const { platform } = holder;
     const failed = (error: unknown) => logError(this.options.log, "bridge", error);
-    const link = new Link((frame) => socket.send(pack(frame)), failed);
+    const bridge = new BridgeEnd((frame) => socket.send(pack(frame)), failed);
     holder.socket = socket;
-    holder.link = link;
+    holder.bridge = bridge;
     this.wasHeld = true;
     for (const kind of ["files", "secrets", "http", "net", "jobs", "tasks"] as const) {
-      link.offer(kind, platform[kind]);
+      bridge.offer(kind, platform[kind]);
     }
-    link.offer("deepLinks", this.openedLinks);
-    link.offer("browser", { openTab });
-    link.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });
-    link.offer("eventLog", platform.eventLog);
+    bridge.offer("deepLinks", this.openedLinks);
+    bridge.offer("browser", { openTab });
+    bridge.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });
+    bridge.offer("eventLog", platform.eventLog);
     socket.on("message", (data: Buffer) => {
       try {
-        link.receive(unpack(data));
+        bridge.receive(unpack(data));
       } catch (error) {
         failed(error);
         socket.close(1003);
@@ -138,7 +138,7 @@ export class Lease {
     if (!holder) return;
     this.openedLinks.leave();
     try {
-      const finished = holder.link?.finish();
+      const finished = holder.bridge?.finish();
       await holder.platform.stop();
       await finished;
     } finally {

@@ -1,8 +1,8 @@
-import { runAlone } from "../app/program.ts";
-import { type Build, build } from "../build.ts";
-import { logError } from "../platform/log-error.ts";
-import { thisComputer } from "../platform/node/device.ts";
-import { openEventLog } from "../platform/node/event-log.ts";
+import { runAlone } from "#app/program.ts";
+import { type Build, build } from "#build";
+import { logError } from "#platform/log-error.ts";
+import { thisComputer } from "#platform/node/device.ts";
+import { openEventLog } from "#platform/node/event-log.ts";
 import { Host, type HostOptions } from "./host.ts";
 import { readOptions, usage } from "./options.ts";
 import { startRelay } from "./relay-beside.ts";

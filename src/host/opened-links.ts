@@ -1,4 +1,4 @@
-import type { DeepLinks } from "../platform/platform.ts";
+import type { DeepLinks } from "#platform/platform.ts";
 
 /** Links that the user opened elsewhere. They wait here for a window. */
 export class OpenedLinks implements DeepLinks {

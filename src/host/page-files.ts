@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { extname, join, sep } from "node:path";
-import { programFolder } from "../platform/node/thread.ts";
+import { programFolder } from "#platform/node/thread.ts";
 import { pageHeaders } from "./door.ts";
 
 const types: Record<string, string> = {

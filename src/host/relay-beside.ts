@@ -1,9 +1,9 @@
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
-import { logError } from "../platform/log-error.ts";
-import { programFolder } from "../platform/node/thread.ts";
-import type { Platform } from "../platform/platform.ts";
+import { logError } from "#platform/log-error.ts";
+import { programFolder } from "#platform/node/thread.ts";
+import type { Platform } from "#platform/platform.ts";
 
 /**
  * Sees to it that there is a relay on this computer. Each program brings one in a thread of its own; the first

@@ -1,7 +1,7 @@
-import { readJsonObject } from "../crypto/encoding.ts";
-import { JsonObject } from "../crypto/json-object.ts";
-import type { Clock } from "../platform/clock.ts";
-import type { BodyWatch, Http, HttpAnswer, HttpRequest } from "../platform/platform.ts";
+import { readJsonObject } from "#core/json.ts";
+import { JsonObject } from "#core/json-object.ts";
+import type { Clock } from "#platform/clock.ts";
+import type { BodyWatch, Http, HttpAnswer, HttpRequest } from "#platform/platform.ts";
 
 /** Whatever sends requests: `program.http` to Velmura's own services, `platform.http` to the rest of the world. */
 export type RequestClient = Pick<Http, "send">;

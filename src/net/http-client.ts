@@ -1,19 +1,19 @@
-import type { Build } from "../build.ts";
-import { errorText, loggablePath } from "../platform/log-text.ts";
+import type { Build } from "#build";
+import { errorText, loggablePath } from "#platform/log-text.ts";
 import {
   type HttpAnswer,
   type HttpClient,
   type HttpRequest,
+  type OpenSocket,
   type Platform,
   PlatformError,
-  type WebSocketLink,
   type WebSocketRequest,
-} from "../platform/platform.ts";
+} from "#platform/platform.ts";
 import { isThisComputer } from "./address.ts";
+import { RelayDialler } from "./channel/relay-dialler.ts";
+import { protocolHeader } from "./channel/relay-protocol.ts";
 import { ask, type Reply } from "./exchange.ts";
-import type { Reachability } from "./reachability.ts";
-import { RelayDialler } from "./relay-dialler.ts";
-import { protocolHeader } from "./relay-protocol.ts";
+import type { Reachability } from "./health/reachability.ts";
 
 /**
  * The one way to the relay and to Velmura's other services. There is one for the whole program: `program.http`.
@@ -64,7 +64,7 @@ export class VelmuraHttp {
   }
 
   /** Gives the link once the handshake is done; `signal` gives it up before. A refusal has its `status`. */
-  async dialSocket(request: WebSocketRequest): Promise<WebSocketLink> {
+  async dialSocket(request: WebSocketRequest): Promise<OpenSocket> {
     refusePlain(readUrl(request.url));
     return (await this.#shared()).webSocket(request);
   }

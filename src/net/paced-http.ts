@@ -1,5 +1,5 @@
-import type { Clock } from "../platform/clock.ts";
-import { type BodyWatch, type HttpAnswer, type HttpRequest, PlatformError } from "../platform/platform.ts";
+import type { Clock } from "#platform/clock.ts";
+import { type BodyWatch, type HttpAnswer, type HttpRequest, PlatformError } from "#platform/platform.ts";
 import { Reply, type RequestClient, until } from "./exchange.ts";
 
 const second = 1000;

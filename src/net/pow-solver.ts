@@ -1,4 +1,4 @@
-import type { Fields, Platform } from "../platform/platform.ts";
+import type { Fields, Platform } from "#platform/platform.ts";
 import { ask, type RequestClient } from "./exchange.ts";
 
 const answerLimit = 8000;

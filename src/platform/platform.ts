@@ -1,6 +1,6 @@
-import type { Argon2Job } from "../crypto/pin-stretch.ts";
-import type { EventLog } from "../storage/event-log.ts";
-import type { MessageStore } from "../storage/message-store.ts";
+import type { Argon2Job } from "#crypto/identity/pin-stretch.ts";
+import type { EventLog } from "#storage/event-log.ts";
+import type { MessageStore } from "#storage/message-store.ts";
 import type { Clock } from "./clock.ts";
 
 /**
@@ -112,7 +112,7 @@ export interface Files {
   /** Removes a file, or a folder with all that is in it. What isn't there is no error. */
   remove(path: string): Promise<void>;
   /** An address under which this window's pictures and players may read the file, in parts too. */
-  link(path: string, contentType: string): Promise<string>;
+  addressOf(path: string, contentType: string): Promise<string>;
 }
 
 export type OpenHow = "read" | "write" | "create" | "change";
@@ -145,7 +145,7 @@ export interface Http {
   /** Gives any status. Redirects are the caller's to follow. */
   send(request: HttpRequest): Promise<HttpAnswer>;
   /** Fails with the status when the server refuses the handshake. */
-  webSocket(request: WebSocketRequest): Promise<WebSocketLink>;
+  webSocket(request: WebSocketRequest): Promise<OpenSocket>;
   /** A client with connections of its own, opened by `dial` when it is given. */
   client(how: { dial?: Dial }): Promise<HttpClient>;
 }
@@ -217,10 +217,10 @@ export interface WebSocketRequest {
   onMessage: (data: string | Uint8Array) => unknown;
 }
 
-export interface WebSocketLink {
+export interface OpenSocket {
   send(data: string | Uint8Array): Promise<void>;
   close(code?: number, reason?: string): Promise<void>;
-  /** Settles when the connection has ended, whoever ended it. Wait for it once: then the link is forgotten. */
+  /** Settles when the connection has ended, whoever ended it. Wait for it once: then the socket is forgotten. */
   closed(): Promise<{ code: number; reason: string }>;
 }
 

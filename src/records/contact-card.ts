@@ -1,4 +1,4 @@
-import { asText, readJsonObject } from "../crypto/encoding.ts";
+import { asText, readJsonObject } from "#core/json.ts";
 
 /** A person whom somebody shares in a chat. */
 export interface ContactCard {

@@ -1,5 +1,5 @@
-import { b64u } from "../crypto/encoding.ts";
-import { randomBytes } from "../crypto/primitives.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
 
 /** What makes a group a private Varo: its handle, the key of its invitations, how it came here, its topics. */
 export interface EchoMeta {

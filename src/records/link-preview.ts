@@ -1,4 +1,4 @@
-import { readBase64, toBase64 } from "../crypto/encoding.ts";
+import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 
 export const maxPreviewImage = 65_536;
 

@@ -1,5 +1,5 @@
-import { b64u } from "../crypto/encoding.ts";
-import { randomBytes } from "../crypto/primitives.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { isAlbumItem, type Json, type Message, type MessageStatus, messageStatuses } from "./message.ts";
 
 /** One row of a conversation: a message, or the pictures and videos that were sent in one go. */

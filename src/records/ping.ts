@@ -1,4 +1,4 @@
-import { asInteger, asText } from "../crypto/encoding.ts";
+import { asInteger, asText } from "#core/json.ts";
 import type { Json } from "./message.ts";
 
 /** A reminder that the user has set on a message, or on a chat. It never leaves the device. */

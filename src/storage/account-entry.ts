@@ -1,4 +1,4 @@
-import { JsonObject } from "../crypto/json-object.ts";
+import { JsonObject } from "#core/json-object.ts";
 
 /** An account that this computer remembers. */
 export interface AccountEntry {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
-import { minutes } from "../../test/clock.ts";
-import { phones } from "../../test/phone.ts";
+import { minutes } from "#test/clock.ts";
+import { phones } from "#test/phone.ts";
 import { accountLabel } from "./account-entry.ts";
 
 test("the computer opens the account that it was set to, and a place apart while signed out", async () => {

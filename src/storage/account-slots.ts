@@ -1,6 +1,6 @@
-import { randomLetters } from "../crypto/primitives.ts";
-import { logError } from "../platform/log-error.ts";
-import type { Platform } from "../platform/platform.ts";
+import { randomLetters } from "#crypto/primitives/primitives.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Platform } from "#platform/platform.ts";
 import { type AccountEntry, decodeAccounts, encodeAccounts } from "./account-entry.ts";
 import { GlobalStore } from "./global-store.ts";
 import { textSet } from "./stored-value.ts";

@@ -1,4 +1,4 @@
-import { deriveBackupKey, deriveBackupKeyV2 } from "../crypto/word-keys.ts";
+import { deriveBackupKey, deriveBackupKeyV2 } from "#crypto/identity/word-keys.ts";
 import type { KeyCatalogue } from "./key-catalogue.ts";
 
 /** Seals backups and exported chats, so that only this account can open them. A device without the words has none. */

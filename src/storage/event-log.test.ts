@@ -1,13 +1,13 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
-import { seconds, TestClock } from "../../test/clock.ts";
-import { emptyFolder } from "../../test/folder.ts";
-import { phones } from "../../test/phone.ts";
-import { build } from "../build.ts";
-import { toBase64 } from "../crypto/encoding.ts";
-import { randomBytes } from "../crypto/primitives.ts";
-import { logError } from "../platform/log-error.ts";
-import { openEventLog } from "../platform/node/event-log.ts";
+import { build } from "#build";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { logError } from "#platform/log-error.ts";
+import { openEventLog } from "#platform/node/event-log.ts";
+import { seconds, TestClock } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { phones } from "#test/phone.ts";
 
 async function start(folder?: string, clock = new TestClock()) {
   const place = folder ?? (await emptyFolder());

@@ -1,9 +1,9 @@
-import { type Build, buildLabelFullFor, buildLabelOf } from "../build.ts";
-import { fromUtf8, utf8 } from "../crypto/encoding.ts";
-import type { Clock, Timer } from "../platform/clock.ts";
-import { scrub, scrubFields } from "../platform/log-text.ts";
-import { type Fields, type Files, type OpenHow, PlatformError } from "../platform/platform.ts";
-import { Serial } from "../platform/serial.ts";
+import { type Build, buildLabelFullFor, buildLabelOf } from "#build";
+import { Serial } from "#core/serial.ts";
+import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
+import type { Clock, Timer } from "#platform/clock.ts";
+import { scrub, scrubFields } from "#platform/log-text.ts";
+import { type Fields, type Files, type OpenHow, PlatformError } from "#platform/platform.ts";
 
 /** These are worth a write of their own; the others wait for company. */
 const immediate = new Set(["call", "gcall", "error", "lifecycle", "security"]);

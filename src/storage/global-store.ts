@@ -1,4 +1,4 @@
-import type { Secrets } from "../platform/platform.ts";
+import type { Secrets } from "#platform/platform.ts";
 import { globalKey } from "./key-scope.ts";
 
 type GlobalName =

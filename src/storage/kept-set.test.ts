@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { phones } from "../../test/phone.ts";
-import { newConversation } from "../records/conversation.ts";
+import { newConversation } from "#records/conversation.ts";
+import { phones } from "#test/phone.ts";
 import { KeptSet } from "./kept-set.ts";
 
 test("a choice for a chat lasts, and one that can't be stored is undone", async () => {

@@ -1,6 +1,7 @@
-import { readJsonList, toHex } from "../crypto/encoding.ts";
-import { randomBytes } from "../crypto/primitives.ts";
-import { messageOrders } from "../records/message-clock.ts";
+import { readJsonList } from "#core/json.ts";
+import { toHex } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { messageOrders } from "#records/message-clock.ts";
 import {
   due,
   type Form,

@@ -1,6 +1,6 @@
-import { closed, type Database, type Databases, type SqlValue } from "../platform/database.ts";
-import type { Contact } from "../records/conversation.ts";
-import type { Message } from "../records/message.ts";
+import { closed, type Database, type Databases, type SqlValue } from "#platform/database.ts";
+import type { Contact } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
 import * as calls from "./history/call-rows.ts";
 import * as chats from "./history/chats.ts";
 import * as contacts from "./history/contact-rows.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Fields, Secrets } from "../platform/platform.ts";
+import type { Fields, Secrets } from "#platform/platform.ts";
 import { SecureStore } from "./secure-store.ts";
 
 /** A key store in memory, which can be slow and can fail. */

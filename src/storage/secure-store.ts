@@ -1,5 +1,5 @@
-import { logError } from "../platform/log-error.ts";
-import { type Platform, PlatformError } from "../platform/platform.ts";
+import { logError } from "#platform/log-error.ts";
+import { type Platform, PlatformError } from "#platform/platform.ts";
 import { KeyCatalogue } from "./key-catalogue.ts";
 import { KeyScope } from "./key-scope.ts";
 import { noteSetting } from "./settings-journal.ts";

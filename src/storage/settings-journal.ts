@@ -1,4 +1,4 @@
-import type { Platform } from "../platform/platform.ts";
+import type { Platform } from "#platform/platform.ts";
 
 /** The settings whose changes help to understand what went wrong. No secret is among them. */
 const followed = new Set([

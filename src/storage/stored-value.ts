@@ -7,7 +7,7 @@ import {
   readInteger,
   readJsonList,
   readJsonObject,
-} from "../crypto/encoding.ts";
+} from "#core/json.ts";
 
 /** Texts under their names, as the key store holds them. */
 export interface Texts {

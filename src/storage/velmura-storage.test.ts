@@ -1,8 +1,8 @@
 import { readdirSync, utimesSync } from "node:fs";
 import { expect, test } from "vitest";
-import { hours } from "../../test/clock.ts";
-import { phones } from "../../test/phone.ts";
-import { fromUtf8, utf8 } from "../crypto/encoding.ts";
+import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
+import { hours } from "#test/clock.ts";
+import { phones } from "#test/phone.ts";
 import { VelmuraStorage } from "./velmura-storage.ts";
 
 test("a sealed file gives back what was written last", async () => {
@@ -100,7 +100,7 @@ test("a path that was stored shows files of this account only", async () => {
   const { storage } = phone.app;
   const paths = ["/profile/a.png", "-2/profile/a.png", "/../velmura-2/profile/a.png"];
   const refusals = paths.map((path) =>
-    storage.link(storage.root + path, "image/png").catch(({ code }) => code),
+    storage.addressOf(storage.root + path, "image/png").catch(({ code }) => code),
   );
   // There is no window here that could show the first.
   expect(await Promise.all(refusals)).toEqual(["not-available", "outside", "outside"]);

@@ -1,7 +1,7 @@
-import { openMedia, sealMedia } from "../crypto/media.ts";
-import { decodeMediaKey, isMediaV2 } from "../crypto/media-key.ts";
-import { logError } from "../platform/log-error.ts";
-import { type FileFacts, type Platform, PlatformError } from "../platform/platform.ts";
+import { openMedia, sealMedia } from "#crypto/media/media.ts";
+import { decodeMediaKey, isMediaV2 } from "#crypto/media/media-key.ts";
+import { logError } from "#platform/log-error.ts";
+import { type FileFacts, type Platform, PlatformError } from "#platform/platform.ts";
 import { OpenedFiles } from "./opened-files.ts";
 
 const folders = [
@@ -72,10 +72,10 @@ export class VelmuraStorage {
    * An address at which this window can show a plain file. Settings keep some files by their path, and none of those may
    * lead into another account.
    */
-  async link(path: string, contentType: string): Promise<string> {
+  async addressOf(path: string, contentType: string): Promise<string> {
     if (!path.startsWith(`${this.root}/`) || path.split(/[\\/]/).includes(".."))
       throw new PlatformError("outside", `outside the folder of this account: ${path}`);
-    return this.platform.files.link(path, contentType);
+    return this.platform.files.addressOf(path, contentType);
   }
 
   async hasSealed(path: string | undefined): Promise<boolean> {

@@ -1,8 +1,8 @@
 import type { CSSProperties, ReactElement, ReactNode } from "react";
-import type { Words } from "../language/lang.ts";
 import styles from "./app-bar.module.css";
 import { HomeMarkButton } from "./brand/home-mark-button.tsx";
 import { IconButton } from "./elements/icon-button.tsx";
+import type { Words } from "./language/lang.ts";
 import { usePlace } from "./over/place-scope.tsx";
 import { Text, worded } from "./text/text.tsx";
 

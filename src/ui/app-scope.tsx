@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, useContext, useMemo, useRef, useSyncExternalStore } from "react";
-import type { AppState } from "../app/app-state.ts";
+import type { AppState } from "#core/hall.ts";
 
 interface Scope {
   app: AppState;

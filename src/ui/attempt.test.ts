@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { phones } from "../../test/phone.ts";
+import { phones } from "#test/phone.ts";
 import { attempt } from "./attempt.ts";
 import { Place } from "./over/place.ts";
 

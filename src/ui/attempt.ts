@@ -1,4 +1,4 @@
-import { logError } from "../platform/log-error.ts";
+import { logError } from "#platform/log-error.ts";
 import type { Place } from "./over/place.ts";
 import { showVelmuraSnack } from "./over/snacks.ts";
 
@@ -11,12 +11,12 @@ export async function attempt(here: Place, work: () => unknown): Promise<boolean
     await work();
     return true;
   } catch (error) {
-    tellFailure(here, "user_action", error);
+    showFailure(here, "user_action", error);
     return false;
   }
 }
 
-export function tellFailure(here: Place, event: string, error: unknown): void {
+export function showFailure(here: Place, event: string, error: unknown): void {
   logError(here.app.program.platform.log, event, error);
   showVelmuraSnack(here, "Something went wrong. Try again.", { kind: "error" });
 }

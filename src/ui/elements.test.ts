@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { readQr } from "../../test/qr.ts";
-import { openWindow } from "../../test/window.ts";
+import { readQr } from "#test/qr.ts";
+import { openWindow } from "#test/window.ts";
 
 const accountId = "velmura:7f3a9c51d2e84b60a1c7d93e5f208b46";
 

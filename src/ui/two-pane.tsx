@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, useContext, useMemo } from "react";
-import type { Conversation } from "../records/conversation.ts";
-import type { Message } from "../records/message.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
 
 export interface TwoPane {
   /** The conversation beside the list. */

@@ -1,5 +1,6 @@
-import { asInteger, asText, readTime, utf8 } from "../../crypto/encoding.ts";
-import type { RegistrationBundle } from "../../crypto/identity.ts";
+import { asInteger, asText, readTime } from "#core/json.ts";
+import type { RegistrationBundle } from "#crypto/identity/identity.ts";
+import { utf8 } from "#crypto/primitives/encoding.ts";
 import type { Reply } from "../exchange.ts";
 import type { PowSolution } from "../pow-solver.ts";
 import { ask, call, type Operation, type Reading, resultOf } from "./call.ts";

@@ -1,16 +1,16 @@
 import type { RequestListener, ServerResponse } from "node:http";
 import { buffer, json } from "node:stream/consumers";
 import { expect, test } from "vitest";
-import { seconds } from "../../../test/clock.ts";
-import { phones } from "../../../test/phone.ts";
-import { PlainDevice } from "../../../test/plain-device.ts";
-import { serve } from "../../../test/server.ts";
-import { decodeMediaKey, type MediaV2Key } from "../../crypto/media-key.ts";
+import { decodeMediaKey, type MediaV2Key } from "#crypto/media/media-key.ts";
+import { seconds } from "#test/clock.ts";
+import { phones } from "#test/phone.ts";
+import { PlainDevice } from "#test/plain-device.ts";
+import { serve } from "#test/server.ts";
 
 async function relayThat(answer: RequestListener) {
   const [{ app, clock, platform, program }] = await phones(1);
   await app.secureStore.token.save("t");
-  app.link.relayUrl = (await serve(answer)).url;
+  app.connection.relayUrl = (await serve(answer)).url;
   const { files } = platform;
   return { clock, files, relay: app.relay, counted: program.countedBlobs, path: `${files.documents}/file` };
 }

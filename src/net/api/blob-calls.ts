@@ -1,6 +1,7 @@
-import { asInteger, b64u, fromBase64, toBase64 } from "../../crypto/encoding.ts";
-import { type MediaV2Key, mediaChunkSize, mediaTagSize } from "../../crypto/media-key.ts";
-import { type BodyWatch, type HttpAnswer, PlatformError } from "../../platform/platform.ts";
+import { asInteger } from "#core/json.ts";
+import { type MediaV2Key, mediaChunkSize, mediaTagSize } from "#crypto/media/media-key.ts";
+import { b64u, fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
+import { type BodyWatch, type HttpAnswer, PlatformError } from "#platform/platform.ts";
 import { pathOf } from "../address.ts";
 import { type Reply, until } from "../exchange.ts";
 import { PacedHttp } from "../paced-http.ts";
@@ -114,12 +115,12 @@ async function sendPart(
   if (reply.status !== 200) throw failed(`blob part ${part}`)(reply);
 }
 
-interface Blob {
+interface DownloadedBlob {
   ciphertext: Uint8Array;
   contentType: string;
 }
 
-function downloadBlob(id: string): Operation<Blob> {
+function downloadBlob(id: string): Operation<DownloadedBlob> {
   return async (relay) => {
     const isOpen = hasBlobCap(id);
     const question = isOpen
@@ -133,11 +134,11 @@ function downloadBlob(id: string): Operation<Blob> {
   };
 }
 
-function readBlob({ bytes, headers }: Reply): Blob {
+function readBlob({ bytes, headers }: Reply): DownloadedBlob {
   return { ciphertext: bytes, contentType: headers["x-content-type"] ?? anyType };
 }
 
-function readBlobText({ fields }: Reply): Blob {
+function readBlobText({ fields }: Reply): DownloadedBlob {
   return { ciphertext: fromBase64(fields.text("ciphertext")), contentType: fields.text("content_type") };
 }
 

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { seconds } from "../../../test/clock.ts";
-import { phones } from "../../../test/phone.ts";
-import { servePublic } from "../../../test/server.ts";
+import { seconds } from "#test/clock.ts";
+import { phones } from "#test/phone.ts";
+import { servePublic } from "#test/server.ts";
 import type { RelayApi } from "./relay-api.ts";
 
 type Ask = (relay: RelayApi) => Promise<unknown>;
@@ -28,7 +28,7 @@ async function staged() {
   const { app, clock } = phone;
   await app.secureStore.token.save("t");
   await app.secureStore.deviceToken.save("d");
-  app.link.relayUrl = url;
+  app.connection.relayUrl = url;
   return { asked, answers, clock, relay: app.relay };
 }
 

@@ -1,10 +1,10 @@
-import type { Build } from "../../build.ts";
-import { utf8 } from "../../crypto/encoding.ts";
-import type { Clock } from "../../platform/clock.ts";
-import { logError } from "../../platform/log-error.ts";
-import type { Files, HttpRequest, Platform } from "../../platform/platform.ts";
-import type { CountedBlobs } from "../counted-blobs.ts";
+import type { Build } from "#build";
+import { utf8 } from "#crypto/primitives/encoding.ts";
+import type { Clock } from "#platform/clock.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Files, HttpRequest, Platform } from "#platform/platform.ts";
 import { ask as exchange, type Reply, type RequestClient, until } from "../exchange.ts";
+import type { CountedBlobs } from "../health/counted-blobs.ts";
 import type { PowSolver } from "../pow-solver.ts";
 import type { ErrorReader } from "./refusals.ts";
 import { RelayUnauthorized } from "./relay-errors.ts";

@@ -1,6 +1,6 @@
-import type { Build } from "../../build.ts";
-import { asObject, asObjects } from "../../crypto/encoding.ts";
-import { logError } from "../../platform/log-error.ts";
+import type { Build } from "#build";
+import { asObject, asObjects } from "#core/json.ts";
+import { logError } from "#platform/log-error.ts";
 import type { Reply } from "../exchange.ts";
 import { call, isStatus, type Operation, orElse, type RelayParts } from "./call.ts";
 

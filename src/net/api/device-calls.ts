@@ -1,5 +1,5 @@
-import { asObject, asObjects, asText, asTexts } from "../../crypto/encoding.ts";
-import type { JsonObject } from "../../crypto/json-object.ts";
+import { asObject, asObjects, asText, asTexts } from "#core/json.ts";
+import type { JsonObject } from "#core/json-object.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
 import { call } from "./call.ts";

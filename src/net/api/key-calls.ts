@@ -1,7 +1,7 @@
-import type { SignedText } from "../../crypto/device-trust.ts";
-import { asInteger, asObject, asObjects, asText, asTexts } from "../../crypto/encoding.ts";
-import type { PqProof, PqSignedPreKey } from "../../crypto/identity.ts";
-import type { JsonObject } from "../../crypto/json-object.ts";
+import { asInteger, asObject, asObjects, asText, asTexts } from "#core/json.ts";
+import type { JsonObject } from "#core/json-object.ts";
+import type { SignedText } from "#crypto/devices/device-trust.ts";
+import type { PqProof, PqSignedPreKey } from "#crypto/identity/identity.ts";
 import { pathOf } from "../address.ts";
 import { call, isStatus, type Operation, orElse } from "./call.ts";
 import { failedSaying, on } from "./refusals.ts";

@@ -1,4 +1,4 @@
-import { asObject, asObjects, asText, readTime } from "../../crypto/encoding.ts";
+import { asObject, asObjects, asText, readTime } from "#core/json.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
 import { call, ifThere, isStatus } from "./call.ts";

@@ -1,4 +1,4 @@
-import { asInteger, readTime } from "../../crypto/encoding.ts";
+import { asInteger, readTime } from "#core/json.ts";
 import type { Reply } from "../exchange.ts";
 import { RelayException } from "./relay-errors.ts";
 

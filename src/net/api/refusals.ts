@@ -1,4 +1,4 @@
-import { asText } from "../../crypto/encoding.ts";
+import { asText } from "#core/json.ts";
 import type { Reply } from "../exchange.ts";
 import { RelayBusy, RelayException } from "./relay-errors.ts";
 

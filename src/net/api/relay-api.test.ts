@@ -1,13 +1,13 @@
 import { expect, test } from "vitest";
-import type { Fields } from "../../../relay/calls.ts";
-import { hours, seconds } from "../../../test/clock.ts";
-import { type Phone, phones } from "../../../test/phone.ts";
-import { PlainDevice } from "../../../test/plain-device.ts";
-import { toBase64 } from "../../crypto/encoding.ts";
-import { VelmuraIdentity } from "../../crypto/identity.ts";
-import { pqAuth } from "../../crypto/pq-auth.ts";
-import { pqPrekey } from "../../crypto/pq-prekeys.ts";
-import { randomBytes } from "../../crypto/primitives.ts";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { pqAuth } from "#crypto/identity/pq-auth.ts";
+import { pqPrekey } from "#crypto/identity/pq-prekeys.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import type { Fields } from "#relay/server/calls.ts";
+import { hours, seconds } from "#test/clock.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { PlainDevice } from "#test/plain-device.ts";
 import { loginMessageV2 } from "./account-calls.ts";
 
 const [pin, otherPin] = [1, 2].map(() => toBase64(randomBytes(32))) as [string, string];

@@ -4,7 +4,7 @@ import type { Operation, RelayParts } from "./call.ts";
 import { cellCalls } from "./cell-calls.ts";
 import { deviceCalls } from "./device-calls.ts";
 import { keyCalls } from "./key-calls.ts";
-import { linkCalls } from "./link-calls.ts";
+import { linkingCalls } from "./linking-calls.ts";
 import { pinCalls } from "./pin-calls.ts";
 import { safetyCalls } from "./safety-calls.ts";
 import { serviceCalls } from "./service-calls.ts";
@@ -14,7 +14,7 @@ const calls = {
   ...accountCalls,
   ...keyCalls,
   ...deviceCalls,
-  ...linkCalls,
+  ...linkingCalls,
   ...blobCalls,
   ...pinCalls,
   ...safetyCalls,

@@ -1,4 +1,4 @@
-import { asObject, asObjects, readTime } from "../../crypto/encoding.ts";
+import { asObject, asObjects, readTime } from "#core/json.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
 import { call } from "./call.ts";

@@ -1,4 +1,4 @@
-import { asObject, asObjects, asText } from "../../crypto/encoding.ts";
+import { asObject, asObjects, asText } from "#core/json.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
 import { ask, call, isStatus, type Operation, orElse } from "./call.ts";

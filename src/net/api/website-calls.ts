@@ -1,4 +1,4 @@
-import { asObject, asObjects } from "../../crypto/encoding.ts";
+import { asObject, asObjects } from "#core/json.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
 import { ask, call, type Operation } from "./call.ts";

@@ -1,5 +1,5 @@
-import type { EventLog } from "../../storage/event-log.ts";
-import type { MessageStore } from "../../storage/message-store.ts";
+import type { EventLog } from "#storage/event-log.ts";
+import type { MessageStore } from "#storage/message-store.ts";
 import type {
   DeepLinks,
   Files,
@@ -9,11 +9,11 @@ import type {
   Jobs,
   Net,
   OpenFile,
+  OpenSocket,
   Remote,
   Secrets,
   Socket,
   Tasks,
-  WebSocketLink,
 } from "../platform.ts";
 
 /**
@@ -47,7 +47,7 @@ export const surface = {
     rename: "data",
     makeFolder: "data",
     remove: "data",
-    link: "data",
+    addressOf: "data",
   } satisfies Every<Omit<Files, WholeFiles>>,
   openFile: {
     size: "fact",
@@ -67,7 +67,7 @@ export const surface = {
     pieces: "last",
     close: "last",
   } satisfies Every<HttpAnswer>,
-  webSocket: { send: "data", close: "data", closed: "last" } satisfies Every<WebSocketLink>,
+  webSocket: { send: "data", close: "data", closed: "last" } satisfies Every<OpenSocket>,
   net: { dial: "socket", lookUp: "data", connect: "socket", interfaces: "data" } satisfies Every<Net>,
   socket: { remoteAddress: "fact", read: "data", write: "data", close: "last" } satisfies Every<Socket>,
   jobs: {

@@ -1,7 +1,7 @@
 import { Decoder, Encoder, ExtensionCodec } from "@msgpack/msgpack";
-import type { Build } from "../../build.ts";
+import type { Build } from "#build";
 import { type Device, type Files, PlatformError } from "../platform.ts";
-import type { Frame } from "./link.ts";
+import type { Frame } from "./bridge-end.ts";
 
 export const bridgeProtocol = "velmura";
 

@@ -12,7 +12,7 @@ export function databasesIn(folder: string): Databases {
   const path = (name: string) => join(folder, name);
   return {
     folder,
-    open: (name, key) => telling(() => openDatabase(path(name), key)),
+    open: (name, key) => withErrorCodes(() => openDatabase(path(name), key)),
     size: (name) => statSync(path(name), { throwIfNoEntry: false })?.size,
     rename: (name, to) => renameSync(path(name), path(to)),
   };
@@ -43,28 +43,29 @@ function openDatabase(path: string, key: string): Database {
   };
   return {
     run: (sql, ...values) =>
-      telling(() => {
+      withErrorCodes(() => {
         const { changes, lastInsertRowid } = prepared(sql).run(...values);
         return { changes, lastId: Number(lastInsertRowid) };
       }),
     get: <Row>(sql: string, ...values: SqlValue[]) =>
-      telling(() => prepared(sql).get(...values) as Row | undefined),
-    all: <Row>(sql: string, ...values: SqlValue[]) => telling(() => prepared(sql).all(...values) as Row[]),
+      withErrorCodes(() => prepared(sql).get(...values) as Row | undefined),
+    all: <Row>(sql: string, ...values: SqlValue[]) =>
+      withErrorCodes(() => prepared(sql).all(...values) as Row[]),
     lists: (sql, ...values) =>
-      telling(
+      withErrorCodes(
         () =>
           prepared(sql, "lists: ")
             .raw()
             .all(...values) as unknown as SqlValue[][],
       ),
-    transaction: (work) => telling(() => db.transaction(work).immediate()),
-    snapshot: (work) => telling(() => db.transaction(work).deferred()),
+    transaction: (work) => withErrorCodes(() => db.transaction(work).immediate()),
+    snapshot: (work) => withErrorCodes(() => db.transaction(work).deferred()),
     close: () => void db.close(),
   };
 }
 
 /** Tells a file that can't be read from whatever may pass, such as another process that has it locked. */
-function telling<T>(work: () => T): T {
+function withErrorCodes<T>(work: () => T): T {
   try {
     return work();
   } catch (error) {

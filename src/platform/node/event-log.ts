@@ -1,5 +1,5 @@
-import type { Build } from "../../build.ts";
-import { EventLog } from "../../storage/event-log.ts";
+import type { Build } from "#build";
+import { EventLog } from "#storage/event-log.ts";
 import type { Clock } from "../clock.ts";
 import { machineFacts, thisComputer } from "./device.ts";
 import { NodeFiles } from "./files.ts";

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
-import { emptyFolder } from "../../../test/folder.ts";
+import { emptyFolder } from "#test/folder.ts";
 import { NodeFiles } from "./files.ts";
 import { machineKey } from "./machine-key.ts";
 import { NodeSecrets } from "./secrets.ts";

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import * as fs from "node:fs/promises";
 import { dirname, resolve, sep } from "node:path";
+import { Serial } from "#core/serial.ts";
 import { type FileFacts, type Files, type OpenFile, type OpenHow, PlatformError } from "../platform.ts";
-import { Serial } from "../serial.ts";
 import { platformError } from "./errors.ts";
 
 /** The files of one data folder. Whatever lies outside it can't be named. */
@@ -120,7 +120,7 @@ export class NodeFiles implements Files {
     });
   }
 
-  async link(path: string, contentType: string): Promise<string> {
+  async addressOf(path: string, contentType: string): Promise<string> {
     return this.linked(this.place(path), contentType);
   }
 

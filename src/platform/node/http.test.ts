@@ -2,8 +2,8 @@ import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import { WebSocketServer } from "ws";
-import { TestClock } from "../../../test/clock.ts";
-import { emptyFolder } from "../../../test/folder.ts";
+import { TestClock } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
 import { NodeFiles } from "./files.ts";
 import { NodeHttp } from "./http.ts";
 import { NodeNet } from "./net.ts";
@@ -153,13 +153,13 @@ test("a WebSocket over one's own dialler keeps its order and tells why it was re
   });
   const seen: unknown[] = [];
   const socketUrl = url.replace("http", "ws");
-  const link = await client.webSocket({
+  const opened = await client.webSocket({
     url: socketUrl,
-    onMessage: (data) => seen.push(data) === 3 && link.close(1000),
+    onMessage: (data) => seen.push(data) === 3 && opened.close(1000),
   });
-  await link.send("second");
-  await link.send(new Uint8Array([3]));
-  expect(await link.closed()).toEqual({ code: 1000, reason: "" });
+  await opened.send("second");
+  await opened.send(new Uint8Array([3]));
+  expect(await opened.closed()).toEqual({ code: 1000, reason: "" });
   expect(seen).toEqual(["first", "second", new Uint8Array([3])]);
   expect(dialled).toEqual(["relay.invalid:80"]);
 

@@ -11,8 +11,8 @@ import {
   type HttpAnswer,
   type HttpClient,
   type HttpRequest,
+  type OpenSocket,
   PlatformError,
-  type WebSocketLink,
   type WebSocketRequest,
 } from "../platform.ts";
 import { platformError } from "./errors.ts";
@@ -148,7 +148,7 @@ export class NodeHttp implements Http, HttpClient {
       for (const socket of Object.values(freeSockets).flat()) socket?.destroy();
   }
 
-  async webSocket(request: WebSocketRequest): Promise<WebSocketLink> {
+  async webSocket(request: WebSocketRequest): Promise<OpenSocket> {
     if (this.#closed) throw networkClosed();
     const { host, protocol } = httpUrl(request.url.replace(/^ws/, "http"));
     const socket = new WebSocket(request.url, {
@@ -172,7 +172,7 @@ export class NodeHttp implements Http, HttpClient {
       await Promise.resolve(taken).catch(() => {});
       if (unread-- === mostUnread) socket.resume();
     });
-    // The first message comes after the caller has the link.
+    // The first message comes after the caller has the socket.
     setImmediate(() => socket.resume());
     return {
       send: (data) =>

@@ -1,17 +1,17 @@
 import { createHash } from "node:crypto";
 import { setImmediate as turn } from "node:timers/promises";
-import { toParts } from "../../crypto/media.ts";
-import { decodeMediaKey, encodeMediaKey } from "../../crypto/media-key.ts";
-import { mediaRootOf, openedChunks, openMediaFile, sealMediaFile } from "../../crypto/media-v2.ts";
-import { argon2id, stretchPin } from "../../crypto/pin-stretch.ts";
-import { findNonce } from "../../crypto/proof-of-work.ts";
+import { argon2id, stretchPin } from "#crypto/identity/pin-stretch.ts";
+import { toParts } from "#crypto/media/media.ts";
+import { decodeMediaKey, encodeMediaKey } from "#crypto/media/media-key.ts";
+import { mediaRootOf, openedChunks, openMediaFile, sealMediaFile } from "#crypto/media/media-v2.ts";
+import { findNonce } from "#crypto/primitives/proof-of-work.ts";
 import { type Jobs, PlatformError } from "../platform.ts";
 import { NodeFiles } from "./files.ts";
 import { NodeAes } from "./node-aes.ts";
 import { insideThread } from "./thread.ts";
 import { LastingFile, ThreadFile } from "./thread-file.ts";
 
-const { data, link } = insideThread<{ folder: string }>();
+const { data, bridge } = insideThread<{ folder: string }>();
 const files = new NodeFiles(data.folder);
 
 const native = {
@@ -61,7 +61,7 @@ const jobs: Jobs = {
     }
   },
 };
-link.offer("jobs", jobs);
+bridge.offer("jobs", jobs);
 
 async function withFile<T>(path: string, work: (file: ThreadFile) => Promise<T>): Promise<T> {
   const file = await files.open(path, "read");

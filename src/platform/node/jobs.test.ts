@@ -1,8 +1,8 @@
 import { createHash, randomBytes } from "node:crypto";
 import { expect, onTestFinished, test } from "vitest";
-import { emptyFolder } from "../../../test/folder.ts";
-import { sealMedia } from "../../crypto/media.ts";
-import { decodeMediaKey } from "../../crypto/media-key.ts";
+import { sealMedia } from "#crypto/media/media.ts";
+import { decodeMediaKey } from "#crypto/media/media-key.ts";
+import { emptyFolder } from "#test/folder.ts";
 import { NodeFiles } from "./files.ts";
 import { JobThreads } from "./jobs.ts";
 

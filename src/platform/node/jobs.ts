@@ -78,7 +78,7 @@ export class JobThreads implements Jobs {
     const [idlest] = this.#threads.toSorted((a, b) => a.busy - b.busy);
     if (idlest && (idlest.busy === 0 || this.#threads.length >= most)) return idlest;
     const thread = new Thread("job-thread", { folder: this.folder }, this.failed);
-    const started = { thread, jobs: thread.link.remote<Jobs>("jobs"), busy: 0 };
+    const started = { thread, jobs: thread.bridge.remote<Jobs>("jobs"), busy: 0 };
     this.#threads.push(started);
     return started;
   }

@@ -3,7 +3,7 @@ import { lookup } from "node:dns/promises";
 import * as net from "node:net";
 import { networkInterfaces } from "node:os";
 import * as tls from "node:tls";
-import type { DiallerTable } from "../../build.ts";
+import type { DiallerTable } from "#build";
 import type { Clock } from "../clock.ts";
 import { type Dial, type Net, PlatformError, type Socket } from "../platform.ts";
 import { platformError } from "./errors.ts";

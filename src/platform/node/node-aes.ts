@@ -1,5 +1,5 @@
 import { type CipherGCM, createCipheriv, createDecipheriv, type DecipherGCM } from "node:crypto";
-import type { Aes } from "../../crypto/native-aes.ts";
+import type { Aes } from "#crypto/primitives/native-aes.ts";
 
 const tagSize = 16;
 /** OpenSSL is handed a little at a time: large results cost it more in fresh memory than in encryption. */

@@ -1,6 +1,6 @@
-import type { DiallerTable } from "../../build.ts";
-import type { EventLog } from "../../storage/event-log.ts";
-import type { MessageStore } from "../../storage/message-store.ts";
+import type { DiallerTable } from "#build";
+import type { EventLog } from "#storage/event-log.ts";
+import type { MessageStore } from "#storage/message-store.ts";
 import type { Clock } from "../clock.ts";
 import { logError } from "../log-error.ts";
 import {
@@ -35,7 +35,7 @@ export interface NodePlatformOptions {
   dialler?: DiallerTable;
   keyRing?: boolean;
   /** Shows files to a window, where there is one. */
-  link?: (path: string, contentType: string) => string;
+  addressOf?: (path: string, contentType: string) => string;
 }
 
 /** The machine as one live application has it. All that was opened through it ends with `stop`. */
@@ -80,7 +80,7 @@ export class NodePlatform implements Platform {
   static async open(options: NodePlatformOptions): Promise<NodePlatform> {
     const { log } = options.eventLog;
     const clock = options.clock ?? machineClock((error) => logError(log, "timer", error));
-    const files = new NodeFiles(options.folder, options.link);
+    const files = new NodeFiles(options.folder, options.addressOf);
     await files.prepare();
     const secrets = await NodeSecrets.open(files, await machineKey(files, options.keyRing ?? false));
     return new NodePlatform(clock, files, secrets, await NodeTasks.open(files, clock, log), options);
@@ -95,7 +95,7 @@ export class NodePlatform implements Platform {
       { folder: this.files.support, slot },
       this.#failed("store-thread"),
     );
-    return this.#store.link.remote("messageStore");
+    return this.#store.bridge.remote("messageStore");
   }
 
   /** Ends all that was opened. Whoever still holds a part of it can't change anything from here on. */
@@ -118,7 +118,7 @@ export class NodePlatform implements Platform {
 async function closeStore(thread: Thread | undefined): Promise<void> {
   if (!thread?.running) return;
   // It may fall over before it answers, which closes it too.
-  await thread.link
+  await thread.bridge
     .remote<Remote<MessageStore>>("messageStore")
     .close()
     .catch(() => {});

@@ -1,6 +1,6 @@
-import { MessageStore } from "../../storage/message-store.ts";
+import { MessageStore } from "#storage/message-store.ts";
 import { databasesIn } from "./database.ts";
 import { insideThread } from "./thread.ts";
 
-const { data, link } = insideThread<{ folder: string; slot: string }>();
-link.offer("messageStore", new MessageStore(data.slot, databasesIn(data.folder)));
+const { data, bridge } = insideThread<{ folder: string; slot: string }>();
+bridge.offer("messageStore", new MessageStore(data.slot, databasesIn(data.folder)));

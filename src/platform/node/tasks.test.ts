@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { hours, minutes, TestClock } from "../../../test/clock.ts";
-import { emptyFolder } from "../../../test/folder.ts";
+import { hours, minutes, TestClock } from "#test/clock.ts";
+import { emptyFolder } from "#test/folder.ts";
 import { NodeFiles } from "./files.ts";
 import { NodeTasks } from "./tasks.ts";
 

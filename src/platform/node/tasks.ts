@@ -1,7 +1,7 @@
+import { Serial } from "#core/serial.ts";
 import type { Clock, Timer } from "../clock.ts";
 import { logError } from "../log-error.ts";
 import type { Platform, Task, Tasks } from "../platform.ts";
-import { Serial } from "../serial.ts";
 import type { NodeFiles } from "./files.ts";
 
 type Run = (task: Task) => Promise<void>;

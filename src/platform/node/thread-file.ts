@@ -1,7 +1,7 @@
 import { readSync, writeSync } from "node:fs";
 import type { FileHandle } from "node:fs/promises";
 import { setImmediate as turn } from "node:timers/promises";
-import type { Reader, Writer } from "../../crypto/media-v2.ts";
+import type { Reader, Writer } from "#crypto/media/media-v2.ts";
 import { platformError } from "./errors.ts";
 
 /** A file for a thread that may wait for the disk. What it reads is good until the next read. */

@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { parentPort, Worker, workerData } from "node:worker_threads";
-import { type Frame, Link } from "../bridge/link.ts";
+import { BridgeEnd, type Frame } from "../bridge/bridge-end.ts";
 
 /** The folder of this program, found the same way from its sources and from what was built. */
 export const programFolder = (() => {
@@ -11,39 +11,39 @@ export const programFolder = (() => {
   return folder;
 })();
 
-/** A thread of this process, with a link to what it offers. */
+/** A thread of this process, with a bridge to what it offers. */
 export class Thread {
-  readonly link: Link;
+  readonly bridge: BridgeEnd;
   running = true;
   #worker: Worker;
 
   constructor(name: "store-thread" | "job-thread", data: unknown, failed: (error: unknown) => void) {
     this.#worker = new Worker(join(programFolder, "dist/node", `${name}.js`), { workerData: data });
-    this.link = new Link((frame) => this.#worker.postMessage(frame), failed);
-    this.#worker.on("message", (frame: Frame) => this.link.receive(frame));
+    this.bridge = new BridgeEnd((frame) => this.#worker.postMessage(frame), failed);
+    this.#worker.on("message", (frame: Frame) => this.bridge.receive(frame));
     this.#worker.on("error", failed);
     this.#worker.on("exit", () => {
       this.running = false;
-      this.link.end();
+      this.bridge.end();
     });
   }
 
   async stop(): Promise<void> {
-    this.link.end();
+    this.bridge.end();
     await this.#worker.terminate();
   }
 }
 
-/** The other end, inside the thread: what it was started with, and its link. */
-export function insideThread<Data>(): { data: Data; link: Link } {
+/** The other end, inside the thread: what it was started with, and its bridge. */
+export function insideThread<Data>(): { data: Data; bridge: BridgeEnd } {
   const port = parentPort;
   if (!port) throw new Error("this file is the start of a thread");
-  const link = new Link(
+  const bridge = new BridgeEnd(
     (frame) => port.postMessage(frame),
     (error) => {
       throw error;
     },
   );
-  port.on("message", (frame: Frame) => link.receive(frame));
-  return { data: workerData, link };
+  port.on("message", (frame: Frame) => bridge.receive(frame));
+  return { data: workerData, bridge };
 }

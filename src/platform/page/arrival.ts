@@ -1,4 +1,4 @@
-import { Link } from "../bridge/link.ts";
+import { BridgeEnd } from "../bridge/bridge-end.ts";
 import { type Admission, bridgeProtocol, pack, takenOver, unpack } from "../bridge/wire.ts";
 import { logError } from "../log-error.ts";
 import type { Platform } from "../platform.ts";
@@ -48,14 +48,14 @@ function connect(admission: Admission): Promise<Connection | Apart> {
   socket.binaryType = "arraybuffer";
   return new Promise((resolve) => {
     socket.onopen = () => {
-      const link = new Link(
+      const bridge = new BridgeEnd(
         (frame) => socket.send(pack(frame)),
         (error) => logError(platform.log, "bridge", error),
       );
-      const platform = pagePlatform(link, admission);
+      const platform = pagePlatform(bridge, admission);
       socket.onmessage = ({ data }) => {
         try {
-          link.receive(unpack(new Uint8Array(data)));
+          bridge.receive(unpack(new Uint8Array(data)));
         } catch (error) {
           logError(platform.log, "bridge", error);
           socket.close();
@@ -66,7 +66,7 @@ function connect(admission: Admission): Promise<Connection | Apart> {
       const ended = new Promise<Apart>((settle) => {
         socket.onclose = ({ code }) => {
           over.abort();
-          link.end();
+          bridge.end();
           platform.stop();
           settle(code === takenOver ? "elsewhere" : "alone");
         };

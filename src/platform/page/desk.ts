@@ -1,4 +1,4 @@
-import { toBase64 } from "../../crypto/encoding.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
 import type { Browser } from "../bridge/surface.ts";
 import { type Desk, type Notices, PlatformError } from "../platform.ts";
 

@@ -1,6 +1,6 @@
-import type { EventLog } from "../../storage/event-log.ts";
-import type { MessageStore } from "../../storage/message-store.ts";
-import type { Link } from "../bridge/link.ts";
+import type { EventLog } from "#storage/event-log.ts";
+import type { MessageStore } from "#storage/message-store.ts";
+import type { BridgeEnd } from "../bridge/bridge-end.ts";
 import { type MessageStores, surface } from "../bridge/surface.ts";
 import type { Admission } from "../bridge/wire.ts";
 import { MachineClock } from "../clock.ts";
@@ -14,10 +14,10 @@ import { pagePower } from "./power.ts";
 import { workerTicks } from "./ticks.ts";
 
 /** The machine as a page has it: what a browser does well, and the host's answers for the rest. */
-export function pagePlatform(link: Link, { key, facts }: Admission): Platform & { stop(): void } {
+export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Platform & { stop(): void } {
   const { ticks, stop } = workerTicks();
-  const stores = link.remote<Remote<MessageStores>>("messageStores");
-  const eventLog = link.remote<Remote<EventLog>>("eventLog");
+  const stores = bridge.remote<Remote<MessageStores>>("messageStores");
+  const eventLog = bridge.remote<Remote<EventLog>>("eventLog");
   const log: Platform["log"] = (category, event, fields) => {
     // When the host is gone there is nobody left to write it down.
     eventLog.log(category, event, fields).catch(() => {});
@@ -31,15 +31,15 @@ export function pagePlatform(link: Link, { key, facts }: Admission): Platform & 
       },
     },
     clock: new MachineClock(ticks, (error) => logError(log, "timer", error)),
-    files: pageFiles(link.remote("files", facts.files), key),
-    secrets: link.remote("secrets"),
-    http: link.remote("http"),
-    net: link.remote("net"),
-    jobs: link.remote("jobs"),
-    tasks: link.remote("tasks"),
-    deepLinks: link.remote("deepLinks"),
+    files: pageFiles(bridge.remote("files", facts.files), key),
+    secrets: bridge.remote("secrets"),
+    http: bridge.remote("http"),
+    net: bridge.remote("net"),
+    jobs: bridge.remote("jobs"),
+    tasks: bridge.remote("tasks"),
+    deepLinks: bridge.remote("deepLinks"),
     notices: pageNotices(),
-    desk: pageDesk(link.remote("browser")),
+    desk: pageDesk(bridge.remote("browser")),
     pictures: pagePictures,
     power: pagePower,
     front: pageFront,

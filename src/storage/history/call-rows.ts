@@ -1,5 +1,5 @@
-import type { Database } from "../../platform/database.ts";
-import type { CallLogEntry } from "../../records/conversation.ts";
+import type { Database } from "#platform/database.ts";
+import type { CallLogEntry } from "#records/conversation.ts";
 import { flag } from "./columns.ts";
 
 /** Gives the id of the new row. */

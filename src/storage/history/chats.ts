@@ -1,11 +1,11 @@
-import type { Database } from "../../platform/database.ts";
-import { type Conversation, newConversation, type Place } from "../../records/conversation.ts";
-import type { Message } from "../../records/message.ts";
+import type { Database } from "#platform/database.ts";
+import { type Conversation, newConversation, type Place } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
 import { loadGroups } from "./group-rows.ts";
 import { findMessages } from "./message-rows.ts";
 
 /** The newest messages of a chat, the oldest of them first. */
-export interface Window {
+export interface NewestMessages {
   messages: Message[];
   /** There are no older ones. */
   complete: boolean;
@@ -43,7 +43,7 @@ export function loadConversations(db: Database, received: boolean): Conversation
 }
 
 /** What a chat begins with when it is opened. */
-export function loadWindow(db: Database, conversation: string, received: boolean): Window {
+export function loadWindow(db: Database, conversation: string, received: boolean): NewestMessages {
   const messages = newest(db, conversation, received, windowSize + 1);
   const complete = messages.length <= windowSize;
   return { messages: messages.slice(0, windowSize).reverse(), complete };

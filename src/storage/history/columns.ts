@@ -1,4 +1,4 @@
-import { asTexts, readJsonList, readJsonObject } from "../../crypto/encoding.ts";
+import { asTexts, readJsonList, readJsonObject } from "#core/json.ts";
 
 export function flag(value: boolean): number {
   return value ? 1 : 0;

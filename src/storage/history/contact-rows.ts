@@ -1,5 +1,5 @@
-import type { Database } from "../../platform/database.ts";
-import type { Contact } from "../../records/conversation.ts";
+import type { Database } from "#platform/database.ts";
+import type { Contact } from "#records/conversation.ts";
 import { flag } from "./columns.ts";
 
 /** What isn't given stays as it is, or is 0 in a new row. */

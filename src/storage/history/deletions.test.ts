@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { chat, heard, history, person } from "../../../test/history.ts";
+import { chat, heard, history, person } from "#test/history.ts";
 
 test("a deleted message is still known, so that a repeat doesn't bring it back", async () => {
   const { store } = await history();

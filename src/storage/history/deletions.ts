@@ -1,5 +1,5 @@
-import type { Database, SqlValue } from "../../platform/database.ts";
-import { syncKeyFor } from "../../records/conversation.ts";
+import type { Database, SqlValue } from "#platform/database.ts";
+import { syncKeyFor } from "#records/conversation.ts";
 import { accountIdOfContact } from "./contact-rows.ts";
 import { deleteGroup } from "./group-rows.ts";
 import { dropProofs } from "./proofs.ts";

@@ -1,4 +1,4 @@
-import type { Database } from "../../platform/database.ts";
+import type { Database } from "#platform/database.ts";
 
 /** Moves the messages of one chat into another, takes the first one away, and tells how many were moved. */
 export function foldContactRows(db: Database, from: string, into: string): number {

@@ -1,6 +1,6 @@
-import { readJsonObject } from "../../crypto/encoding.ts";
-import type { Database } from "../../platform/database.ts";
-import { echoMetaFromJson, echoMetaToJson, type Group } from "../../records/group.ts";
+import { readJsonObject } from "#core/json.ts";
+import type { Database } from "#platform/database.ts";
+import { echoMetaFromJson, echoMetaToJson, type Group } from "#records/group.ts";
 import { flag, listOf, listText } from "./columns.ts";
 
 interface GroupRow {

@@ -1,6 +1,6 @@
-import type { Database } from "../../platform/database.ts";
-import { type LinkPreview, linkPreviewToJson } from "../../records/link-preview.ts";
-import { type Message, type MessageStatus, messageStatuses, noSave } from "../../records/message.ts";
+import type { Database } from "#platform/database.ts";
+import { type LinkPreview, linkPreviewToJson } from "#records/link-preview.ts";
+import { type Message, type MessageStatus, messageStatuses, noSave } from "#records/message.ts";
 import { flag, listText, mapText } from "./columns.ts";
 import { ofAccount, setUnread } from "./contact-rows.ts";
 import { changeMessages, writeMessage } from "./message-rows.ts";

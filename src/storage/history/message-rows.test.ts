@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { chat, heard, history, historyKey, person } from "../../../test/history.ts";
-import { newGroup } from "../../records/group.ts";
-import { newMessage } from "../../records/message.ts";
+import { newGroup } from "#records/group.ts";
+import { newMessage } from "#records/message.ts";
+import { chat, heard, history, historyKey, person } from "#test/history.ts";
 
 test("a message comes back with all that it holds", async () => {
   const { store } = await history();

@@ -1,6 +1,6 @@
-import { readJsonObject } from "../../crypto/encoding.ts";
-import type { Database, SqlValue } from "../../platform/database.ts";
-import { linkPreviewFromJson, linkPreviewToJson } from "../../records/link-preview.ts";
+import { readJsonObject } from "#core/json.ts";
+import type { Database, SqlValue } from "#platform/database.ts";
+import { linkPreviewFromJson, linkPreviewToJson } from "#records/link-preview.ts";
 import {
   type Message,
   mediaKindOfIndex,
@@ -8,7 +8,7 @@ import {
   messageStatuses,
   newMessage,
   statusOfIndex,
-} from "../../records/message.ts";
+} from "#records/message.ts";
 import { flag, listOf, listText, mapOf, mapText } from "./columns.ts";
 
 /** What a message fills the columns of its row with. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { chat, heard, history, person } from "../../../test/history.ts";
-import type { Place } from "../../records/conversation.ts";
-import { newMessage } from "../../records/message.ts";
+import type { Place } from "#records/conversation.ts";
+import { newMessage } from "#records/message.ts";
+import { chat, heard, history, person } from "#test/history.ts";
 import { wholeChat } from "./whole-chat.ts";
 
 test("paging back from a place shows every message once, whatever came late", async () => {

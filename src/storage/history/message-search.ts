@@ -1,5 +1,5 @@
-import type { Database, SqlValue } from "../../platform/database.ts";
-import { type MediaKind, type Message, mediaKinds } from "../../records/message.ts";
+import type { Database, SqlValue } from "#platform/database.ts";
+import { type MediaKind, type Message, mediaKinds } from "#records/message.ts";
 import { listOf } from "./columns.ts";
 import { findInChats, findMessages } from "./message-rows.ts";
 import { idNumber, idWord } from "./schema.ts";

@@ -1,10 +1,10 @@
 import { copyFile, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { emptyFolder } from "../../../test/folder.ts";
-import { chat, heard, history, historyKey, person } from "../../../test/history.ts";
-import type { Databases } from "../../platform/database.ts";
-import { databasesIn } from "../../platform/node/database.ts";
+import type { Databases } from "#platform/database.ts";
+import { databasesIn } from "#platform/node/database.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { chat, heard, history, historyKey, person } from "#test/history.ts";
 import { MessageStore } from "../message-store.ts";
 
 const file = "velmura_messages.db";

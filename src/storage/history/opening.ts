@@ -1,5 +1,5 @@
-import { closed, type Database, type Databases } from "../../platform/database.ts";
-import { PlatformError } from "../../platform/platform.ts";
+import { closed, type Database, type Databases } from "#platform/database.ts";
+import { PlatformError } from "#platform/platform.ts";
 import type { Report } from "./report.ts";
 import { bringUp, SchemaFromFuture, schemaVersion } from "./schema.ts";
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { history } from "../../../test/history.ts";
-import { newGroup } from "../../records/group.ts";
+import { newGroup } from "#records/group.ts";
+import { history } from "#test/history.ts";
 
 test("a group comes back as it was, but for admins who aren't members", async () => {
   const { store } = await history();

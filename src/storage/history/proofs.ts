@@ -1,5 +1,5 @@
-import { readJsonObject } from "../../crypto/encoding.ts";
-import type { Database, SqlValue } from "../../platform/database.ts";
+import { readJsonObject } from "#core/json.ts";
+import type { Database, SqlValue } from "#platform/database.ts";
 
 /**
  * Two kinds of proof follow a received message: its franking record, with which it can be reported, and its origin

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { chat, heard, history, historyKey, person } from "../../../test/history.ts";
-import { newGroup } from "../../records/group.ts";
+import { newGroup } from "#records/group.ts";
+import { chat, heard, history, historyKey, person } from "#test/history.ts";
 
 const quietKey = "f".repeat(64);
 

@@ -1,5 +1,5 @@
-import { closed, type Database, type Databases, type SqlValue } from "../../platform/database.ts";
-import type { Message } from "../../records/message.ts";
+import { closed, type Database, type Databases, type SqlValue } from "#platform/database.ts";
+import type { Message } from "#records/message.ts";
 import { setUnread } from "./contact-rows.ts";
 import { deleteGroup } from "./group-rows.ts";
 import { insertMessage } from "./message-changes.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { chat, heard, history, person } from "../../../test/history.ts";
-import { newMessage } from "../../records/message.ts";
+import { newMessage } from "#records/message.ts";
+import { chat, heard, history, person } from "#test/history.ts";
 
 const textsOf = (messages: { id: string; text: string }[]) =>
   messages.map(({ id, text }) => `${id}: ${text}`);

@@ -1,6 +1,6 @@
-import type { Database } from "../../platform/database.ts";
-import type { Contact, Conversation } from "../../records/conversation.ts";
-import type { Message } from "../../records/message.ts";
+import type { Database } from "#platform/database.ts";
+import type { Contact, Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
 import { otherChatOf, writeContact } from "./contact-rows.ts";
 import { foldContactRows } from "./fold-chats.ts";
 import { writeMessage } from "./message-rows.ts";

@@ -1,4 +1,4 @@
-import type { Database } from "../../platform/database.ts";
+import type { Database } from "#platform/database.ts";
 import { foldContactRows } from "./fold-chats.ts";
 import { attempt, type Report } from "./report.ts";
 

@@ -1,4 +1,4 @@
-import type { Database } from "../../platform/database.ts";
+import type { Database } from "#platform/database.ts";
 
 /**
  * Texts by key: the ratchet with each device of a peer, the keys of groups, and whatever else has to be written

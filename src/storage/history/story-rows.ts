@@ -1,4 +1,4 @@
-import type { Database } from "../../platform/database.ts";
+import type { Database } from "#platform/database.ts";
 
 /** A story as its row keeps it. Its owner turns the texts into lists and maps. */
 export interface StoryRow {

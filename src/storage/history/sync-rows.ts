@@ -1,4 +1,4 @@
-import type { Database } from "../../platform/database.ts";
+import type { Database } from "#platform/database.ts";
 
 /** What was deleted here, so that the account's other devices don't bring it back. */
 export interface Tombstones {

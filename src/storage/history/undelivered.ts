@@ -1,5 +1,5 @@
-import type { Database } from "../../platform/database.ts";
-import type { Message } from "../../records/message.ts";
+import type { Database } from "#platform/database.ts";
+import type { Message } from "#records/message.ts";
 import { findInChats, findMessages } from "./message-rows.ts";
 import type { Found } from "./message-search.ts";
 

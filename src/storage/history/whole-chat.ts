@@ -1,5 +1,5 @@
-import type { Remote } from "../../platform/platform.ts";
-import type { Message } from "../../records/message.ts";
+import type { Remote } from "#platform/platform.ts";
+import type { Message } from "#records/message.ts";
 import type { MessageStore } from "../message-store.ts";
 
 /** All messages of a chat in the order of arrival, fetched in portions that fit through the bridge. */

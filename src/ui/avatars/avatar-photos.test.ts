@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
-import { seconds } from "../../../test/clock.ts";
-import { phones } from "../../../test/phone.ts";
-import { openWindow } from "../../../test/window.ts";
+import { seconds } from "#test/clock.ts";
+import { phones } from "#test/phone.ts";
+import { openWindow } from "#test/window.ts";
 
 const staying = new AbortController().signal;
 

@@ -1,5 +1,5 @@
-import { Family } from "../../app/family.ts";
-import { toBase64 } from "../../crypto/encoding.ts";
+import { Family } from "#core/family.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { scallopPath } from "./scallop.ts";
 
 /** Milliseconds before each try: the key of a picture may come a little later than the picture. */

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
-import { useLang } from "../../language/lang-scope.tsx";
 import { GradientIcon } from "../elements/gradient.tsx";
 import { Icon } from "../elements/icon.tsx";
+import { useLang } from "../language/lang-scope.tsx";
 import styles from "./handle-name.module.css";
 
 /** The ":" with which every :Handle begins, as an icon. */

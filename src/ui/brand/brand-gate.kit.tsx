@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { PageProps } from "../../app/pages.ts";
+import type { PageProps } from "#core/pages.ts";
 import { TextButton, VelmuraButton } from "../elements/buttons.tsx";
 import { usePlace } from "../over/place-scope.tsx";
 import { BrandGate } from "./brand-gate.tsx";

@@ -1,5 +1,5 @@
 import type { CSSProperties } from "react";
-import { useLang } from "../../language/lang-scope.tsx";
+import { useLang } from "../language/lang-scope.tsx";
 import styles from "./brand-progress-bar.module.css";
 
 interface BrandProgressBarProps {

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import type { Words } from "../../language/lang.ts";
+import type { Words } from "../language/lang.ts";
 import { Fitted } from "../text/fitted.tsx";
 import { Text, worded } from "../text/text.tsx";
 import { css, markContrast, readable } from "../theme/colour.ts";
@@ -198,7 +198,7 @@ export function GradientOutlineButton({
   height = 52,
   testId,
 }: IconActionProps & { height?: number }) {
-  // Its edge lies around it.
+  // The 1.4 px border is drawn outside the given height, above and below.
   return (
     <Button className={styles.outline} height={height + 2.8} onTap={onTap} testId={testId}>
       <Icon name={icon} size={19} />

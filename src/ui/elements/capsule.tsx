@@ -1,5 +1,5 @@
-import type { Words } from "../../language/lang.ts";
-import { useLang } from "../../language/lang-scope.tsx";
+import type { Words } from "../language/lang.ts";
+import { useLang } from "../language/lang-scope.tsx";
 import { Text, worded } from "../text/text.tsx";
 import styles from "./capsule.module.css";
 import { Icon, type IconName } from "./icon.tsx";

@@ -1,14 +1,14 @@
 import { useState } from "react";
 import styles from "../kit/kit.module.css";
+import { IconOrb } from "../settings/icon-orb.tsx";
+import { PanelRow } from "../settings/panel-row.tsx";
+import { ListPanel, PanelSection } from "../settings/panels.tsx";
+import { VelmuraSwitchTile } from "../settings/switch-tile.tsx";
 import { Text } from "../text/text.tsx";
 import { useTheme } from "../theme/themed.tsx";
 import { AccountIdCard } from "./account-id-card.tsx";
 import { CardNote, GlassCard, SurfaceCard } from "./cards.tsx";
 import { IconButton } from "./icon-button.tsx";
-import { IconOrb } from "./icon-orb.tsx";
-import { PanelRow } from "./panel-row.tsx";
-import { ListPanel, PanelSection } from "./panels.tsx";
-import { VelmuraSwitchTile } from "./switch-tile.tsx";
 
 const nothing = () => {};
 

@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import type { Words } from "../../language/lang.ts";
+import type { Words } from "../language/lang.ts";
 import { Text, worded } from "../text/text.tsx";
 import { type Colour, css, withAlpha } from "../theme/colour.ts";
 import { useTheme } from "../theme/themed.tsx";

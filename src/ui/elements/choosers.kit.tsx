@@ -1,10 +1,10 @@
 import { useState } from "react";
 import styles from "../kit/kit.module.css";
+import { SpectrumBar } from "../settings/spectrum-bar.tsx";
 import { VelmuraCapsule } from "./capsule.tsx";
 import { FilterTitle, StackedFilterRow } from "./filter-row.tsx";
 import { Icon, type IconName } from "./icon.tsx";
 import { VelmuraSelect } from "./select.tsx";
-import { SpectrumBar } from "./spectrum-bar.tsx";
 import { VelmuraTabBar, type VelmuraTabItem } from "./tab-bar.tsx";
 
 const tab = (label: string, icon: IconName): VelmuraTabItem => ({

@@ -1,5 +1,5 @@
 import type { ReactElement } from "react";
-import { useLang } from "../../language/lang-scope.tsx";
+import { useLang } from "../language/lang-scope.tsx";
 import { Fitted } from "../text/fitted.tsx";
 import { Text } from "../text/text.tsx";
 import styles from "./filter-row.module.css";

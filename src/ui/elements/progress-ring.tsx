@@ -1,4 +1,4 @@
-import { useLang } from "../../language/lang-scope.tsx";
+import { useLang } from "../language/lang-scope.tsx";
 import styles from "./progress-ring.module.css";
 
 interface ProgressRingProps {

@@ -1,4 +1,4 @@
-import type { Words } from "../../language/lang.ts";
+import type { Words } from "../language/lang.ts";
 import { Text, worded } from "../text/text.tsx";
 import { TextButton } from "./buttons.tsx";
 import { GlassCard } from "./cards.tsx";

@@ -1,4 +1,4 @@
-import { useLang } from "../../language/lang-scope.tsx";
+import { useLang } from "../language/lang-scope.tsx";
 import { usePlace } from "../over/place-scope.tsx";
 import { IconButton } from "./icon-button.tsx";
 import styles from "./scan-close-button.module.css";

@@ -1,5 +1,5 @@
-import type { Words } from "../../language/lang.ts";
-import { useLang } from "../../language/lang-scope.tsx";
+import type { Words } from "../language/lang.ts";
+import { useLang } from "../language/lang-scope.tsx";
 import { useMenu } from "../over/popup-menu.tsx";
 import { Text, worded } from "../text/text.tsx";
 import { Icon } from "./icon.tsx";

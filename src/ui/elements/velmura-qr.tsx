@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef } from "react";
-import { useLang } from "../../language/lang-scope.tsx";
-import { logError } from "../../platform/log-error.ts";
+import { logError } from "#platform/log-error.ts";
 import { useAppState } from "../app-scope.tsx";
+import { useLang } from "../language/lang-scope.tsx";
 import { black, type Colour } from "../theme/colour.ts";
 import { paintVelmuraQr } from "./qr-code.ts";
 import styles from "./velmura-qr.module.css";

@@ -1,5 +1,5 @@
 import { type MouseEvent, type PointerEvent, type TouchEvent, useEffect, useRef } from "react";
-import type { Timer } from "../../platform/clock.ts";
+import type { Timer } from "#platform/clock.ts";
 import { useAppState } from "../app-scope.tsx";
 
 const longEnough = 500;

@@ -2,8 +2,8 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import checker, { type AxeResults, type RunOptions } from "axe-core";
 import { expect, test } from "vitest";
-import { openWindow } from "../../../test/window.ts";
-import { programFolder } from "../../platform/node/thread.ts";
+import { programFolder } from "#platform/node/thread.ts";
+import { openWindow } from "#test/window.ts";
 import { markContrast } from "../theme/colour.ts";
 import { appThemes } from "../theme/palettes.ts";
 

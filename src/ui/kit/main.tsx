@@ -1,10 +1,10 @@
 import { createRoot } from "react-dom/client";
-import { followBrowser } from "../../app/browser-back.tsx";
-import { Program } from "../../app/program.ts";
-import { arrive } from "../../platform/page/arrival.ts";
+import { Program } from "#app/program.ts";
+import { followBrowser } from "#app/window/browser-back.tsx";
+import { arrive } from "#platform/page/arrival.ts";
 import { AppScope } from "../app-scope.tsx";
 import "../base.css";
-import { LangScope } from "../../language/lang-scope.tsx";
+import { LangScope } from "../language/lang-scope.tsx";
 import { Kit } from "./kit.tsx";
 
 /** Only served while one develops, at /kit. It takes the place of a window that is open. */

@@ -1,5 +1,5 @@
 import { useEffect, useId, useState } from "react";
-import type { AppState } from "../../app/app-state.ts";
+import type { AppState } from "#core/hall.ts";
 import { useAppState } from "../app-scope.tsx";
 
 /** A good picture and a damaged one, where avatars lie on disk. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { openWindow } from "../../../test/window.ts";
+import { openWindow } from "#test/window.ts";
 
 test("only its own button says yes to a question, and whoever asked always gets an answer", {
   timeout: 90_000,

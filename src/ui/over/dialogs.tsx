@@ -6,13 +6,13 @@ import {
   useEffect,
   useRef,
 } from "react";
-import type { PageProps } from "../../app/pages.ts";
-import type { Words } from "../../language/lang.ts";
+import type { PageProps } from "#core/pages.ts";
 import { DialogPrimaryAction, TextButton, VelmuraButtonBar } from "../elements/buttons.tsx";
 import type { IconName } from "../elements/icon.tsx";
-import { IconOrb } from "../elements/icon-orb.tsx";
 import { ProgressRing } from "../elements/progress-ring.tsx";
+import type { Words } from "../language/lang.ts";
 import { scrollable } from "../scrollable.ts";
+import { IconOrb } from "../settings/icon-orb.tsx";
 import { Text, worded } from "../text/text.tsx";
 import { ChromeDialog } from "./chrome-surfaces.tsx";
 import styles from "./dialogs.module.css";

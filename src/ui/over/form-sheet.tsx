@@ -1,9 +1,9 @@
 import { type FormEvent, type ReactNode, useState } from "react";
-import type { PageProps } from "../../app/pages.ts";
-import type { Words } from "../../language/lang.ts";
+import type { PageProps } from "#core/pages.ts";
 import { DialogPrimaryAction, TextButton, VelmuraButtonBar } from "../elements/buttons.tsx";
 import { GradientIcon } from "../elements/gradient.tsx";
 import type { IconName } from "../elements/icon.tsx";
+import type { Words } from "../language/lang.ts";
 import { Text, worded } from "../text/text.tsx";
 import { useAction } from "../use-action.ts";
 import { SheetCloseButton } from "./corner-close.tsx";

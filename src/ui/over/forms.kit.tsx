@@ -1,4 +1,4 @@
-import { askRecoveryCodeText } from "../../security/recovery-code-text.tsx";
+import { askRecoveryCodeText } from "#features/security/words/recovery-code-text.tsx";
 import { Openers } from "../kit/openers.tsx";
 import { TextField } from "../text/text-field.tsx";
 import { velmuraFormSheet } from "./form-sheet.tsx";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { openWindow } from "../../../test/window.ts";
+import { openWindow } from "#test/window.ts";
 
 test("a form stays until it is accepted, whatever goes wrong", { timeout: 90_000 }, async () => {
   const { page } = await openWindow("/kit");

@@ -1,5 +1,5 @@
-import type { AppState } from "../../app/app-state.ts";
-import type { LayerName } from "../../app/layer-order.ts";
+import type { AppState } from "#core/hall.ts";
+import type { LayerName } from "#core/layer-order.ts";
 
 /**
  * Where somebody stands who opens a dialog or a sheet, or tells how something went. Views get theirs from `usePlace`;

@@ -1,8 +1,8 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
-import type { PageProps } from "../../app/pages.ts";
-import type { Words } from "../../language/lang.ts";
-import { useLang } from "../../language/lang-scope.tsx";
+import type { PageProps } from "#core/pages.ts";
 import { Icon, type IconName } from "../elements/icon.tsx";
+import type { Words } from "../language/lang.ts";
+import { useLang } from "../language/lang-scope.tsx";
 import { Text, worded } from "../text/text.tsx";
 import { MenuScope } from "../theme/themed.tsx";
 import { usePlace } from "./place-scope.tsx";

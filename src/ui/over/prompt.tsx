@@ -1,5 +1,5 @@
 import type { ComponentProps } from "react";
-import type { Words } from "../../language/lang.ts";
+import type { Words } from "../language/lang.ts";
 import { TextField } from "../text/text-field.tsx";
 import { type FormSheetProps, velmuraFormSheet } from "./form-sheet.tsx";
 import type { Place } from "./place.ts";

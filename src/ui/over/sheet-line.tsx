@@ -1,8 +1,8 @@
 import type { ReactNode } from "react";
-import type { Words } from "../../language/lang.ts";
 import { GradientIcon } from "../elements/gradient.tsx";
 import { Icon, type IconName } from "../elements/icon.tsx";
-import { OnOffBadge } from "../elements/switch-tile.tsx";
+import type { Words } from "../language/lang.ts";
+import { OnOffBadge } from "../settings/switch-tile.tsx";
 import { Text, worded } from "../text/text.tsx";
 import styles from "./sheet-line.module.css";
 

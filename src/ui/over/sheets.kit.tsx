@@ -1,4 +1,4 @@
-import type { PageProps } from "../../app/pages.ts";
+import type { PageProps } from "#core/pages.ts";
 import styles from "../kit/kit.module.css";
 import { Openers } from "../kit/openers.tsx";
 import { Text } from "../text/text.tsx";

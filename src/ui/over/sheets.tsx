@@ -1,6 +1,6 @@
 import type { ComponentType, ReactNode } from "react";
-import type { PageProps } from "../../app/pages.ts";
-import type { Words } from "../../language/lang.ts";
+import type { PageProps } from "#core/pages.ts";
+import type { Words } from "../language/lang.ts";
 import { scrollable } from "../scrollable.ts";
 import { Text, worded } from "../text/text.tsx";
 import { SheetCloseButton } from "./corner-close.tsx";

@@ -1,5 +1,5 @@
 import { type PointerEvent, useRef } from "react";
-import type { LayerName } from "../../app/layer-order.ts";
+import type { LayerName } from "#core/layer-order.ts";
 import { useApp } from "../app-scope.tsx";
 import { attempt } from "../attempt.ts";
 import { Icon, type IconName } from "../elements/icon.tsx";

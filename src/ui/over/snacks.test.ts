@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { seconds } from "../../../test/clock.ts";
-import { phones } from "../../../test/phone.ts";
+import { seconds } from "#test/clock.ts";
+import { phones } from "#test/phone.ts";
 
 test("a notice stays its time, unless a newer one comes or somebody sends it away", async () => {
   const [{ app, clock }] = await phones(1);

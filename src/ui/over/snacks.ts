@@ -1,6 +1,6 @@
-import { Family } from "../../app/family.ts";
-import type { LayerName } from "../../app/layer-order.ts";
-import type { Words } from "../../language/lang.ts";
+import { Family } from "#core/family.ts";
+import type { LayerName } from "#core/layer-order.ts";
+import type { Words } from "../language/lang.ts";
 import type { Place } from "./place.ts";
 
 export type SnackKind = "success" | "error" | "info";

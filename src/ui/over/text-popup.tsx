@@ -1,11 +1,11 @@
 import { type SyntheticEvent, useState } from "react";
-import type { PageProps } from "../../app/pages.ts";
-import type { Words } from "../../language/lang.ts";
+import type { PageProps } from "#core/pages.ts";
 import { attempt } from "../attempt.ts";
 import { VelmuraButton, VelmuraButtonBar } from "../elements/buttons.tsx";
 import type { IconName } from "../elements/icon.tsx";
-import { IconOrb } from "../elements/icon-orb.tsx";
+import type { Words } from "../language/lang.ts";
 import { scrollable } from "../scrollable.ts";
+import { IconOrb } from "../settings/icon-orb.tsx";
 import { Text, worded } from "../text/text.tsx";
 import { TextField } from "../text/text-field.tsx";
 import { useAction } from "../use-action.ts";
@@ -52,10 +52,10 @@ function TextPopup({
   const [text, setText] = useState(body);
   const [edited, setEdited] = useState<string>();
 
-  const tell = (message: string) => here.gone || showVelmuraSnack(here, message, { kind: "success" });
+  const showDone = (message: string) => here.gone || showVelmuraSnack(here, message, { kind: "success" });
   const copy = useAction(async () => {
     await desk.copy(text);
-    tell("Copied");
+    showDone("Copied");
   });
   const share = useAction(() => desk.share({ title: shareSubject, text }));
   const save = useAction(async () => {
@@ -63,7 +63,7 @@ function TextPopup({
     await onSaveText?.(edited);
     setText(edited);
     setEdited(undefined);
-    tell("Saved");
+    showDone("Saved");
   });
 
   function edit(): void {

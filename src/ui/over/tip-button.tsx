@@ -1,5 +1,5 @@
 import type { ButtonHTMLAttributes, Ref } from "react";
-import { useLang } from "../../language/lang-scope.tsx";
+import { useLang } from "../language/lang-scope.tsx";
 
 export interface TipButtonProps extends Omit<ButtonHTMLAttributes<HTMLButtonElement>, "title"> {
   /** What it does: read out, and shown when the pointer rests on it. */

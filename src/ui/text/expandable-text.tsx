@@ -1,7 +1,7 @@
 import { useId, useLayoutEffect, useRef, useState } from "react";
-import { partsOf, type Words } from "../../language/lang.ts";
-import { useLang } from "../../language/lang-scope.tsx";
 import { Icon } from "../elements/icon.tsx";
+import { partsOf, type Words } from "../language/lang.ts";
+import { useLang } from "../language/lang-scope.tsx";
 import styles from "./expandable-text.module.css";
 import { Text } from "./text.tsx";
 

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type Ref, useEffect, useImperativeHandle, useRef } from "react";
-import { useLang } from "../../language/lang-scope.tsx";
 import { Icon } from "../elements/icon.tsx";
+import { useLang } from "../language/lang-scope.tsx";
 import styles from "./search-field.module.css";
 
 interface VelmuraSearchFieldProps {

@@ -7,8 +7,8 @@ import {
   useId,
   useRef,
 } from "react";
-import { partsOf, type Words } from "../../language/lang.ts";
-import { useLang } from "../../language/lang-scope.tsx";
+import { partsOf, type Words } from "../language/lang.ts";
+import { useLang } from "../language/lang-scope.tsx";
 import { Text, worded } from "./text.tsx";
 import styles from "./text-field.module.css";
 

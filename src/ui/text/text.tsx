@@ -1,6 +1,6 @@
 import type { CSSProperties, HTMLAttributes, ReactElement } from "react";
-import { partsOf, type Words } from "../../language/lang.ts";
-import { useLang } from "../../language/lang-scope.tsx";
+import { partsOf, type Words } from "../language/lang.ts";
+import { useLang } from "../language/lang-scope.tsx";
 import styles from "./text.module.css";
 
 export interface TextProps extends Omit<HTMLAttributes<HTMLElement>, "children"> {

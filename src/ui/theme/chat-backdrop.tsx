@@ -53,7 +53,7 @@ function PictureAt({ path, onMissing }: { path: string; onMissing: (path: string
   const [address, setAddress] = useState<string>();
   useEffect(() => {
     const type = path.slice(path.lastIndexOf(".") + 1).replace("jpg", "jpeg");
-    storage.link(path, `image/${type}`).then(setAddress, () => onMissing(path));
+    storage.addressOf(path, `image/${type}`).then(setAddress, () => onMissing(path));
   }, [storage, path, onMissing]);
   return <img className={styles.picture} src={address} alt="" onError={() => onMissing(path)} />;
 }

@@ -1,4 +1,4 @@
-import { readJsonObject } from "../../crypto/encoding.ts";
+import { readJsonObject } from "#core/json.ts";
 import {
   type ColourCode,
   readColourCode,

@@ -1,4 +1,4 @@
-import { asInteger, asObject } from "../../crypto/encoding.ts";
+import { asInteger, asObject } from "#core/json.ts";
 import type { Colour } from "./colour.ts";
 
 /**

@@ -1,0 +1,90 @@
+import { randomUUID } from "node:crypto";
+import type { Relay } from "../relay.ts";
+import { Answer, type Calls } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+
+/** Accounts come with a registration and go when their people say so. */
+export class Accounts {
+  constructor(private readonly relay: Relay) {}
+
+  readonly calls: Calls = {
+    "POST /api/register": ({ body }) => {
+      const { clock, keys, store, tokens, work } = this.relay;
+      work.expect(body.maybeObject("pow"));
+      const bundle = keys.readBundle(body);
+      this.refuseMoved(keys.accountOf(bundle.identityKey));
+      if (keys.taken(bundle)) {
+        throw new Refusal(422, "taken", { errors: { identity_key: ["has already been taken"] } });
+      }
+      const account = randomUUID();
+      store.run("INSERT INTO accounts (id, made_at) VALUES (?, ?)", account, clock.now());
+      keys.add(account, bundle);
+      return new Answer(201, { account_id: account, token: tokens.issue("account", account) });
+    },
+
+    "GET /api/me": (call) => {
+      const { account } = this.relay.tokens.caller(call, { blocked: true });
+      this.refuseMoved(account);
+      return { account_id: account };
+    },
+
+    "DELETE /api/account": (call) => {
+      const { devices, pins, tokens } = this.relay;
+      const device = tokens.device(call);
+      if (pins.has(device.account)) pins.expect(device, call.body.maybeText("pin"));
+      else devices.refuseNew(device);
+      this.#remove(device.account);
+      return new Answer(204);
+    },
+
+    "GET /api/account/data_region": (call) => {
+      const region = this.#region(this.relay.tokens.caller(call).account);
+      if (!region) throw new Refusal(404, "no_region");
+      return { region };
+    },
+
+    "PUT /api/account/data_region": (call) => {
+      const { account } = this.relay.tokens.caller(call);
+      const region = call.body.text("region");
+      if (region !== "eu" && region !== "in") throw new Refusal(400, "bad_region");
+      const inForce = this.#region(account);
+      if (inForce && inForce !== region) return new Answer(409, { region: inForce });
+      this.relay.store.run("UPDATE accounts SET region = ? WHERE id = ?", region, account);
+      return { region };
+    },
+
+    "GET /api/frontends": () => ({ frontends: [] }),
+    "GET /api/health": () => ({}),
+  };
+
+  has(account: string): boolean {
+    return this.relay.store.get("SELECT 1 FROM accounts WHERE id = ?", account) !== undefined;
+  }
+
+  /** An account that another relay keeps is asked for there. */
+  refuseMoved(account: string | undefined): void {
+    const endpoint = account && this.movedTo(account);
+    if (endpoint) throw new Refusal(421, "account_moved", { endpoint });
+  }
+
+  movedTo(account: string): string | undefined {
+    const sql = "SELECT moved_to AS endpoint FROM accounts WHERE id = ?";
+    return this.relay.store.get<{ endpoint: string | null }>(sql, account)?.endpoint ?? undefined;
+  }
+
+  /** Its other devices learn of it from their tokens, and erase what they have of it. */
+  #remove(account: string): void {
+    const { online, store } = this.relay;
+    store.run(
+      "INSERT OR IGNORE INTO gone SELECT digest FROM tokens WHERE account = ? AND kind = 'account'",
+      account,
+    );
+    store.run("DELETE FROM accounts WHERE id = ?", account);
+    online.end(account);
+  }
+
+  #region(account: string): string | undefined {
+    const sql = "SELECT region FROM accounts WHERE id = ?";
+    return this.relay.store.get<{ region: string | null }>(sql, account)?.region ?? undefined;
+  }
+}

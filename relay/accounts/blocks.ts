@@ -1,0 +1,52 @@
+import type { Relay } from "../relay.ts";
+import { Refusal } from "../server/refusal.ts";
+import { day, iso } from "../server/times.ts";
+
+interface Block {
+  account: string;
+  device: string;
+  until: number;
+  proof: string | null;
+}
+
+const blockTime = 30 * day;
+
+/** Devices that an account's people turned away. */
+export class Blocks {
+  constructor(private readonly relay: Relay) {}
+
+  of(account: string, device: string): Block | undefined {
+    const sql = "SELECT * FROM blocks WHERE account = ? AND device = ?";
+    return this.relay.store.get<Block>(sql, account, device);
+  }
+
+  refuse(account: string, device: string): void {
+    const block = this.of(account, device);
+    if (block) throw new Refusal(403, "device_blocked", { until: iso(block.until) });
+  }
+
+  /** Gives the time at which the device may ask again. With a proof that people want it, it erases itself. */
+  add(account: string, device: string, proof: string | null = null): number {
+    const { clock, keys, online, store } = this.relay;
+    const until = clock.now() + blockTime;
+    store.run("INSERT OR REPLACE INTO blocks VALUES (?, ?, ?, ?)", account, device, until, proof);
+    store.run("DELETE FROM envelopes WHERE account = ? AND device = ?", account, device);
+    keys.changed(account);
+    online.end(account, (socket) => socket.device === device);
+    return until;
+  }
+
+  /** A device is forgotten before it may ask again. */
+  sweep(): void {
+    const { clock, devices, store, tokens } = this.relay;
+    for (const { account, device } of store.all<Block>(
+      "SELECT * FROM blocks WHERE until <= ?",
+      clock.now(),
+    )) {
+      const left = devices.find(account, device);
+      if (left) devices.remove(left);
+      else tokens.endDevice(account, device);
+      store.run("DELETE FROM blocks WHERE account = ? AND device = ?", account, device);
+    }
+  }
+}

@@ -1,0 +1,36 @@
+import { deriveCode } from "#crypto/identity/velmura-code.ts";
+import type { Relay } from "../relay.ts";
+import type { Calls, Fields } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+
+/** Gives every account a short code of its own. It follows from a number, which is all that is chosen here. */
+export class Codes {
+  constructor(private readonly relay: Relay) {}
+
+  readonly calls: Calls = {
+    "GET /api/board/code/mine": (call) => {
+      const code = this.#of(this.relay.tokens.device(call).account);
+      if (!code) throw new Refusal(404, "none");
+      return code;
+    },
+
+    "POST /api/board/code/mint": (call) => {
+      const { account } = this.relay.tokens.device(call);
+      return this.#of(account) ?? this.#mint(account);
+    },
+  };
+
+  #of(account: string): Fields | undefined {
+    return this.relay.store.get<Fields>("SELECT code, n FROM codes WHERE account = ?", account);
+  }
+
+  #mint(account: string): Fields {
+    const { store } = this.relay;
+    for (let n = 1; ; n++) {
+      const code = deriveCode(account, n);
+      if (store.get("SELECT 1 FROM codes WHERE code = ?", code)) continue;
+      store.run("INSERT INTO codes (account, n, code) VALUES (?, ?, ?)", account, n, code);
+      return { code, n };
+    }
+  }
+}

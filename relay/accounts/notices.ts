@@ -1,0 +1,47 @@
+import type { Relay } from "../relay.ts";
+import type { Calls, Fields } from "../server/calls.ts";
+import { day, iso } from "../server/times.ts";
+
+interface Notice {
+  id: number;
+  kind: string;
+  at: number;
+  detail: string;
+}
+
+const kept = 90 * day;
+
+/** Tells an account's people what happened to it, so that they notice what wasn't them. */
+export class Notices {
+  constructor(private readonly relay: Relay) {}
+
+  readonly calls: Calls = {
+    "GET /api/security/notices": (call) => {
+      const { pins, store, tokens } = this.relay;
+      // A device asks for them before it has registered.
+      const { account } = tokens.caller(call);
+      const rows = store.all<Notice>(
+        "SELECT id, kind, at, detail FROM notices WHERE account = ? AND id > ? ORDER BY id",
+        ...[account, Number(call.query.get("after")) || 0],
+      );
+      return {
+        notices: rows.map(({ at, detail, ...row }) => ({ ...row, at: iso(at), detail: JSON.parse(detail) })),
+        ...pins.facts(account),
+      };
+    },
+  };
+
+  write(account: string, kind: string, detail: Fields): void {
+    const { clock, online, store } = this.relay;
+    store.run(
+      "INSERT INTO notices (account, kind, at, detail) VALUES (?, ?, ?, ?)",
+      ...[account, kind, clock.now(), JSON.stringify(detail)],
+    );
+    online.emit(account, "security:notice", {});
+  }
+
+  sweep(): void {
+    const { clock, store } = this.relay;
+    store.run("DELETE FROM notices WHERE at < ?", clock.now() - kept);
+  }
+}

@@ -1,0 +1,163 @@
+import { expect, test } from "vitest";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { hours } from "#test/clock.ts";
+import type { PlainDevice } from "#test/plain-device.ts";
+import { relayAlone } from "#test/relay.ts";
+
+const [pin, other, third] = [1, 2, 3].map(() => toBase64(randomBytes(32))) as [string, string, string];
+
+async function noticeOf(device: PlainDevice, kind: string) {
+  const { body } = await device.call("GET /api/security/notices?after=0");
+  return body.notices.find((notice: { kind: string }) => notice.kind === kind);
+}
+
+test("the words alone don't let anybody in once there is a PIN, and guessing ends soon", async () => {
+  const { device, clock } = await relayAlone();
+  const a = await device().signUp();
+  expect((await a.call("PUT /api/pin", { pin: "1234" })).body.error).toBe("bad_pin");
+  const { share } = (await a.call("PUT /api/pin", { pin })).body;
+  const thief = a.sibling();
+  expect((await thief.signIn()).body.error).toBe("pin_required");
+  const answers = [];
+  for (let tries = 0; tries < 5; tries++) answers.push((await thief.signIn({ pin: other })).body);
+  expect(answers.map(({ error, tries_left }) => tries_left ?? error)).toEqual([4, 3, 2, 1, "pin_locked"]);
+  expect((await thief.signIn({ pin })).body).toEqual(answers[4]);
+  expect(await noticeOf(a, "pin_locked")).toMatchObject({ detail: { until: answers[4].until } });
+
+  // The account's own device isn't locked out by somebody else's guesses.
+  expect((await a.call("POST /api/pin/check", { pin })).body).toEqual({ share });
+  await clock.jump(hours(24));
+  expect((await a.sibling().signIn({ pin })).body.share).toBe(share);
+});
+
+test("a new PIN signs the other devices out, and their old one doesn't count as a guess", async () => {
+  const { device } = await relayAlone();
+  const a = await device().signUp();
+  const { share } = (await a.call("PUT /api/pin", { pin })).body;
+  const b = a.sibling();
+  await b.signIn({ pin });
+  await b.register();
+  for (const guess of [pin, other]) {
+    expect((await b.call("PUT /api/pin", { pin: guess })).body.error).toBe("device_too_new");
+  }
+  const line = await b.connect();
+  expect((await a.call("PUT /api/pin", { pin: other })).body).toEqual({ share });
+  await line.closed;
+  expect((await b.call("GET /api/me")).status).toBe(401);
+  for (const _ of [1, 2])
+    expect((await b.signIn({ pin })).body).toEqual({ error: "pin_wrong", tries_left: 5 });
+  expect((await b.signIn({ pin: other })).body.share).toBe(share);
+});
+
+test("a forgotten PIN is replaced after seven days, unless a device of the account objects", async () => {
+  const { device, clock } = await relayAlone();
+  const a = await device().signUp();
+  const { share } = (await a.call("PUT /api/pin", { pin })).body;
+  const b = a.sibling();
+  const started = await b.signIn({ reset: "start" });
+  const due = new Date(clock.now() + hours(7 * 24)).toISOString();
+  expect(started).toMatchObject({ status: 202, body: { reset_due_at: due } });
+  expect((await b.signIn({ reset: "status" })).body).toEqual({ recovery_set: false, reset_due_at: due });
+  await a.call("DELETE /api/pin/reset");
+  expect((await b.signIn({ reset: "complete", pin: other })).body.error).toBe("no_reset");
+
+  await b.signIn({ reset: "start" });
+  expect((await b.signIn({ reset: "complete", pin: other })).body.error).toBe("reset_not_due");
+  await clock.jump(hours(7 * 24));
+  const done = await b.signIn({ reset: "complete", pin: other });
+  expect(done.body.share).not.toBe(share);
+  await b.register();
+  expect((await b.call("GET /api/pin/previous-share")).status).toBe(425);
+  expect((await b.call("DELETE /api/pin/previous-share")).body.error).toBe("device_after_reset");
+  await clock.jump(hours(23 * 24));
+  expect((await b.call("GET /api/pin/previous-share")).body).toEqual({ share });
+  expect(await noticeOf(b, "old_backups_back")).toBeDefined();
+  expect((await a.call("DELETE /api/pin/previous-share")).status).toBe(200);
+  expect((await b.call("GET /api/pin/previous-share")).status).toBe(404);
+});
+
+test("a passkey stands in for the PIN, once it was registered", async () => {
+  const { device } = await relayAlone();
+  const a = await device().signUp();
+  const { share } = (await a.call("PUT /api/pin", { pin })).body;
+  const b = a.sibling();
+  expect((await b.signIn({ recovery: "key", new_pin: other })).body.error).toBe("no_recovery");
+  await a.call("PUT /api/pin/recovery", { recovery: "key" });
+  expect((await b.signIn({ recovery: "wrong", new_pin: other })).body.error).toBe("pin_wrong");
+  expect((await b.signIn({ recovery: "key", new_pin: other })).body.share).toBe(share);
+  expect((await a.sibling().signIn({ pin: other })).status).toBe(200);
+
+  const slot = "/api/recovery/slot";
+  expect((await a.call(`PUT ${slot}`, { tag: "mine", blob: "words" })).status).toBe(200);
+  expect((await b.call(`PUT ${slot}`, { tag: "other", blob: "x" })).status).toBe(403);
+  expect((await b.call(`DELETE ${slot}`, { tag: "other" })).status).toBe(404);
+  expect((await b.call(`GET ${slot}`)).body).toEqual({ blob: "words" });
+});
+
+test("'not me' turns a device away, signs out the rest and renews what guards the backups", async () => {
+  const { device } = await relayAlone();
+  const a = await device().signUp();
+  const { share } = (await a.call("PUT /api/pin", { pin })).body;
+  const [thief, b] = [a.sibling(), a.sibling()];
+  for (const one of [thief, b]) {
+    await one.signIn({ pin });
+    await one.register();
+  }
+  const line = await thief.connect();
+  const accuse = (given: string) =>
+    a.call("POST /api/security/not-me", { device_id: thief.id, pin: given, new_pin: third, proof: "proof" });
+  expect((await accuse(other)).body).toEqual({ error: "pin_wrong", tries_left: 4 });
+  const { body } = await accuse(pin);
+  await line.closed;
+  expect((await a.call("GET /api/me")).status).toBe(401);
+  [a.token, a.deviceToken] = [body.token, body.device_token];
+  expect((await a.call("GET /api/pin/previous-share")).body).toEqual({ share });
+  expect((await b.call("GET /api/me")).status).toBe(401);
+  expect((await a.call(`GET /api/keys/${a.account.id}`)).body.devices).toHaveLength(2);
+
+  // It can do nothing any more but hear that it is to erase itself, and say that it did.
+  expect((await thief.connect()).joining.response.reason).toBe("device_blocked");
+  expect((await thief.call("GET /api/devices")).body.error).toBe("device_blocked");
+  expect((await thief.call(`GET /api/lost/check/${thief.id}`)).body).toEqual({
+    flag: { targets: [thief.id], proof: "proof" },
+  });
+  expect((await thief.call(`DELETE /api/devices/${a.id}`)).body.error).toBe("device_blocked");
+  expect((await thief.call(`DELETE /api/devices/${thief.id}`)).status).toBe(200);
+  await thief.signIn({ pin: third });
+  expect((await thief.register()).body.error).toBe("device_blocked");
+});
+
+test("newcomers share their tries, so that more devices bring no more guesses", async () => {
+  const { device } = await relayAlone();
+  const a = await device().signUp();
+  await a.call("PUT /api/pin", { pin });
+  const left = [];
+  for (let count = 0; count < 3; count++) {
+    const b = a.sibling();
+    await b.signIn({ pin });
+    await b.register();
+    left.push(b);
+  }
+  const answers = [];
+  for (const one of left)
+    answers.push((await one.call("POST /api/pin/check", { pin: other })).body.tries_left);
+  expect(answers).toEqual([4, 3, 2]);
+  expect((await a.call("POST /api/pin/check", { pin: other })).body.tries_left).toBe(4);
+});
+
+test("a share that waits after a reset is still released when the next one is renewed too", async () => {
+  const { device, clock } = await relayAlone();
+  const a = await device().signUp();
+  const { share } = (await a.call("PUT /api/pin", { pin })).body;
+  const b = a.sibling();
+  await b.signIn({ reset: "start" });
+  await clock.jump(hours(7 * 24));
+  await b.signIn({ reset: "complete", pin: other });
+  await b.register();
+  const blocked = { device_id: b.id, pin: other, new_pin: third };
+  a.token = (await a.call("POST /api/security/not-me", blocked)).body.token;
+  expect((await a.call("GET /api/pin/previous-share")).status).toBe(425);
+  await clock.jump(hours(23 * 24));
+  expect((await a.call("GET /api/pin/previous-share")).body).toEqual({ share });
+});

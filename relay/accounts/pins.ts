@@ -1,0 +1,305 @@
+import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
+import { randomBytes, sameBytes } from "#crypto/primitives/primitives.ts";
+import type { Device } from "../devices/devices.ts";
+import type { Relay } from "../relay.ts";
+import type { Calls, Fields } from "../server/calls.ts";
+import { digestOf } from "../server/digest.ts";
+import type { Given } from "../server/given.ts";
+import { Refusal } from "../server/refusal.ts";
+import { day, iso } from "../server/times.ts";
+import { PinTries } from "./pin-tries.ts";
+
+interface Pin {
+  verifier: Uint8Array;
+  previous_verifier: Uint8Array | null;
+  share: string;
+  previous_share: string | null;
+  previous_share_from: number | null;
+  previous_share_told: number;
+  reset_at: number | null;
+  last_reset_done: number;
+  recovery: Uint8Array | null;
+}
+
+const resetTime = 7 * day;
+/** Counts from the start of a reset, so that whoever owns the account can still keep old backups closed. */
+const oldBackupsTime = 30 * day;
+
+/**
+ * Keeps each account's PIN, in a form from which nobody learns it, and hands out the share of its backup key that
+ * the PIN guards.
+ */
+export class Pins {
+  #tries: PinTries;
+
+  constructor(private readonly relay: Relay) {
+    this.#tries = new PinTries(relay);
+  }
+
+  readonly calls: Calls = {
+    "PUT /api/pin": (call) => {
+      const device = this.relay.tokens.device(call);
+      const verifier = read(call.body, "pin");
+      const pin = this.#of(device.account);
+      // First, or a newcomer could find out the PIN here without having its tries counted.
+      this.relay.devices.refuseNew(device);
+      if (pin && sameBytes(pin.verifier, verifier)) return { share: pin.share };
+      if (pin) {
+        this.#replace(device.account, verifier);
+        this.#signOutOthers(device);
+        this.relay.notices.write(device.account, "pin_changed", {});
+        return { share: pin.share };
+      }
+      const share = newShare();
+      const sql = "INSERT INTO pins (account, verifier, share) VALUES (?, ?, ?)";
+      this.relay.store.run(sql, device.account, verifier, share);
+      this.relay.notices.write(device.account, "pin_set", {});
+      return { share };
+    },
+
+    "POST /api/pin/check": (call) => {
+      const device = this.relay.tokens.device(call);
+      return { share: this.expect(device, call.body.maybeText("pin")) };
+    },
+
+    "GET /api/pin/previous-share": (call) => {
+      const pin = this.#of(this.relay.tokens.caller(call).account);
+      if (!pin?.previous_share || pin.previous_share_from === null) throw new Refusal(404, "none");
+      if (pin.previous_share_from > this.relay.clock.now()) {
+        throw new Refusal(425, "not_yet", { available_at: iso(pin.previous_share_from) });
+      }
+      return { share: pin.previous_share };
+    },
+
+    "DELETE /api/pin/previous-share": (call) => {
+      const { account, added_at } = this.relay.tokens.device(call);
+      const pin = this.#of(account);
+      if (!pin?.previous_share) return {};
+      if (pin.last_reset_done > 0 && added_at >= pin.last_reset_done)
+        throw new Refusal(403, "device_after_reset");
+      this.#set(account, { previous_share: null, previous_share_from: null });
+      this.relay.notices.write(account, "old_backups_cancelled", {});
+      return {};
+    },
+
+    "PUT /api/pin/recovery": (call) => {
+      const device = this.relay.tokens.device(call);
+      const recovery = digestOf(call.body.text("recovery"));
+      this.#existing(device.account);
+      this.relay.devices.refuseNew(device);
+      this.#set(device.account, { recovery });
+      this.relay.notices.write(device.account, "pin_recovery_set", {});
+      return {};
+    },
+
+    "DELETE /api/pin/recovery": (call) => {
+      const device = this.relay.tokens.device(call);
+      if (!this.#of(device.account)?.recovery) return {};
+      this.relay.devices.refuseNew(device);
+      this.#set(device.account, { recovery: null });
+      this.relay.notices.write(device.account, "pin_recovery_removed", {});
+      return {};
+    },
+
+    "DELETE /api/pin/reset": (call) => {
+      const { account } = this.relay.tokens.device(call);
+      this.#cancelReset(account);
+      return {};
+    },
+
+    "POST /api/security/not-me": (call) => {
+      const { blocks, clock, devices, notices, tokens } = this.relay;
+      const device = tokens.device(call);
+      const { account } = device;
+      const other = devices.find(account, call.body.text("device_id"));
+      const verifier = read(call.body, "new_pin");
+      this.expect(device, call.body.maybeText("pin"));
+      devices.refuseNew(device);
+      if (!other || other.id === device.id) throw new Refusal(404, "no_device");
+
+      const until = blocks.add(account, other.id, call.body.maybeText("proof") ?? null);
+      this.#cancelReset(account);
+      // The person who says this made the backups from before, and may open them at once.
+      const { share } = this.#renewShare(account, this.#existing(account), clock.now());
+      this.#replace(account, verifier);
+      // The blocked device keeps its token: it has to hear that it is to erase itself.
+      this.#signOutOthers(device, other.id);
+      tokens.endDevice(account, device.id);
+      notices.write(account, "device_blocked", {
+        device_id: other.id,
+        label: other.label,
+        until: iso(until),
+      });
+      return {
+        token: tokens.issue("account", account, device.id),
+        device_token: tokens.issue("device", account, device.id),
+        share,
+        blocked_until: iso(until),
+      };
+    },
+  };
+
+  /** Tells whoever had to wait for it that their old backups open again. */
+  sweep(): void {
+    const { clock, notices, store } = this.relay;
+    const due = store.all<{ account: string }>(
+      "SELECT account FROM pins WHERE previous_share_from <= ? AND previous_share_told = 0",
+      clock.now(),
+    );
+    for (const { account } of due) {
+      this.#set(account, { previous_share_told: 1 });
+      notices.write(account, "old_backups_back", {});
+    }
+  }
+
+  has(account: string): boolean {
+    return this.#of(account) !== undefined;
+  }
+
+  /** What a device that is signed in may know about the PIN. */
+  facts(account: string): Fields {
+    const pin = this.#of(account);
+    return {
+      pin_set: pin !== undefined,
+      ...resetFacts(pin),
+      ...(pin?.previous_share_from && { old_backups_at: iso(pin.previous_share_from) }),
+    };
+  }
+
+  /** What somebody with the words may know before they have the PIN. */
+  status(account: string): Fields {
+    return resetFacts(this.#of(account));
+  }
+
+  /** Refuses a device without the right PIN; gives the share that it guards. */
+  expect({ account, id, settles_at }: Device, given: string | undefined): string {
+    const pin = this.#existing(account);
+    // Newcomers count as one with whoever signs in, or each would bring tries of its own.
+    const settled = settles_at <= this.relay.clock.now();
+    this.#check(account, settled ? id : "", pin, given);
+    return pin.share;
+  }
+
+  /** Lets somebody in who has the words, when they have the PIN too or one of the two ways around it. */
+  signIn(account: string, body: Given): string | undefined {
+    const pin = this.#of(account);
+    if (!pin) return undefined;
+    if (body.has("recovery")) return this.#recover(account, pin, body);
+    if (body.maybeText("reset") === "start") return this.#startReset(account, pin);
+    if (body.maybeText("reset") === "complete") return this.#completeReset(account, pin, body);
+    this.#check(account, "", pin, body.maybeText("pin"));
+    return pin.share;
+  }
+
+  #recover(account: string, pin: Pin, body: Given): string {
+    if (!pin.recovery) throw new Refusal(403, "no_recovery");
+    const verifier = read(body, "new_pin");
+    this.#tries.count(account, "", sameBytes(digestOf(body.text("recovery")), pin.recovery));
+    this.#replace(account, verifier);
+    this.relay.notices.write(account, "pin_recovered", {});
+    return pin.share;
+  }
+
+  #startReset(account: string, pin: Pin): never {
+    const now = this.relay.clock.now();
+    const due = iso((pin.reset_at ?? now) + resetTime);
+    if (pin.reset_at === null) {
+      this.#set(account, { reset_at: now });
+      this.relay.notices.write(account, "pin_reset_started", { due_at: due });
+    }
+    throw new Refusal(202, "reset_started", { reset_due_at: due });
+  }
+
+  #completeReset(account: string, pin: Pin, body: Given): string {
+    if (pin.reset_at === null) throw new Refusal(403, "no_reset");
+    const now = this.relay.clock.now();
+    const due = pin.reset_at + resetTime;
+    if (due > now) throw new Refusal(403, "reset_not_due", { reset_due_at: iso(due) });
+    const verifier = read(body, "pin");
+    const { share, release } = this.#renewShare(account, pin, pin.reset_at + oldBackupsTime);
+    this.#replace(account, verifier);
+    this.#set(account, { reset_at: null, last_reset_done: now });
+    this.relay.notices.write(account, "pin_reset_done", { old_backups_at: iso(release) });
+    return share;
+  }
+
+  #cancelReset(account: string): void {
+    if ((this.#of(account)?.reset_at ?? null) === null) return;
+    this.#set(account, { reset_at: null });
+    this.relay.notices.write(account, "pin_reset_cancelled", {});
+  }
+
+  #check(account: string, device: string, pin: Pin, given: string | undefined): void {
+    if (given === undefined) throw new Refusal(403, "pin_required");
+    const digest = digestOf(given);
+    // A device that hasn't heard of a change isn't guessing.
+    const old = pin.previous_verifier !== null && sameBytes(digest, pin.previous_verifier);
+    if (old) throw new Refusal(403, "pin_wrong", { tries_left: this.#tries.left(account, device) });
+    this.#tries.count(account, device, sameBytes(digest, pin.verifier));
+  }
+
+  #replace(account: string, verifier: Uint8Array): void {
+    this.relay.store.run(
+      "UPDATE pins SET previous_verifier = verifier, verifier = ? WHERE account = ?",
+      ...[verifier, account],
+    );
+  }
+
+  /**
+   * Backups from now on open with a new share; those from before with the one that is released at the given time. One
+   * that still waits for its own time isn't pushed out: it opens what there was before somebody reset the PIN.
+   */
+  #renewShare(account: string, pin: Pin, release: number): { share: string; release: number } {
+    const now = this.relay.clock.now();
+    const share = newShare();
+    const waiting = pin.previous_share_from ?? 0;
+    if (waiting > now) {
+      this.#set(account, { share });
+      return { share, release: waiting };
+    }
+    this.#set(account, {
+      share,
+      previous_share: pin.share,
+      previous_share_from: release,
+      previous_share_told: Number(release <= now),
+    });
+    return { share, release };
+  }
+
+  #signOutOthers({ account, id }: Device, ...but: string[]): void {
+    this.relay.tokens.endOthers(account, id, ...but);
+    this.relay.online.end(account, (socket) => socket.device !== id);
+  }
+
+  #set(account: string, fields: Partial<Pin>): void {
+    for (const [field, value] of Object.entries(fields)) {
+      this.relay.store.run(`UPDATE pins SET ${field} = ? WHERE account = ?`, value, account);
+    }
+  }
+
+  #existing(account: string): Pin {
+    const pin = this.#of(account);
+    if (!pin) throw new Refusal(409, "no_pin");
+    return pin;
+  }
+
+  #of(account: string): Pin | undefined {
+    return this.relay.store.get<Pin>("SELECT * FROM pins WHERE account = ?", account);
+  }
+}
+
+function resetFacts(pin: Pin | undefined): Fields {
+  const due = pin && pin.reset_at !== null && pin.reset_at + resetTime;
+  return { recovery_set: !!pin?.recovery, ...(due && { reset_due_at: iso(due) }) };
+}
+
+/** Only the digest of a verifier is kept. */
+function read(body: Given, name: "pin" | "new_pin"): Uint8Array {
+  const text = body.has(name) ? body.text(name) : "";
+  if (readBase64(text)?.length !== 32) throw new Refusal(422, name === "pin" ? "bad_pin" : "bad_new_pin");
+  return digestOf(text);
+}
+
+function newShare(): string {
+  return toBase64(randomBytes(32));
+}

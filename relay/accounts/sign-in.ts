@@ -1,0 +1,80 @@
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { signedBy } from "#crypto/primitives/signed-by.ts";
+import type { Relay } from "../relay.ts";
+import type { Call, Calls } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+import { ShortLived } from "../server/short-lived.ts";
+import { minute } from "../server/times.ts";
+
+interface Challenge {
+  account: string;
+  /** Only when a device signs in with its own key. */
+  device?: string;
+  nonce: string;
+}
+
+/** Lets accounts in that sign a challenge. Each challenge can be answered once. */
+export class SignIn {
+  #challenges: ShortLived<Challenge>;
+
+  constructor(private readonly relay: Relay) {
+    this.#challenges = new ShortLived(relay.clock, 5 * minute);
+  }
+
+  readonly calls: Calls = {
+    "POST /api/login/challenge": ({ body }) => {
+      const { accounts, keys } = this.relay;
+      const account = keys.accountOf(body.key("identity_key", 32));
+      if (!account) throw new Refusal(404, "not_registered");
+      accounts.refuseMoved(account);
+      return { account_id: account, ...this.#challenge({ account }) };
+    },
+
+    "POST /api/login/verify": (call) => {
+      const { keys, pins, tokens } = this.relay;
+      const { account, nonce, challenge } = this.#answered(call);
+      const signature = call.body.key("signature", 64);
+      if (!signedBy(keys.of(account).signingKey, signature, `velmura.login.v2|${challenge}|${nonce}`)) {
+        throw new Refusal(401, "bad_signature");
+      }
+      if (call.body.maybeText("reset") === "status") return pins.status(account);
+      const share = pins.signIn(account, call.body);
+      return { account_id: account, token: tokens.issue("account", account), ...(share && { share }) };
+    },
+
+    "POST /api/login/device/challenge": ({ body }) => {
+      const account = body.text("account_id").toLowerCase();
+      return this.#challenge({ account, device: body.text("device_id") });
+    },
+
+    "POST /api/login/device/verify": (call) => {
+      const { blocks, devices, tokens } = this.relay;
+      const { account, device = "", nonce } = this.#answered(call);
+      const listed = devices.find(account, device);
+      // Whoever has the words signs in with them, and with the PIN.
+      if (listed?.role !== "linked" || blocks.of(account, device)) throw new Refusal(401, "device_unlisted");
+      const statement = `velmura.login-device.v1|${account}|${device}|${nonce}`;
+      if (!signedBy(listed.pub, call.body.key("sig", 64), statement)) throw new Refusal(401, "bad_signature");
+      return {
+        account_id: account,
+        token: tokens.issue("account", account, device),
+        device_token: tokens.issue("device", account, device),
+      };
+    },
+  };
+
+  #challenge(challenge: Omit<Challenge, "nonce">): { challenge: string; nonce: string } {
+    const id = toBase64(randomBytes(18));
+    const nonce = toBase64(randomBytes(32));
+    this.#challenges.set(id, { ...challenge, nonce });
+    return { challenge: id, nonce };
+  }
+
+  #answered({ body }: Call): Challenge & { challenge: string } {
+    const challenge = body.text("challenge");
+    const found = this.#challenges.take(challenge);
+    if (!found) throw new Refusal(401, "bad_challenge");
+    return { ...found, challenge };
+  }
+}

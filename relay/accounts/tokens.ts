@@ -1,0 +1,118 @@
+import type { IncomingHttpHeaders } from "node:http";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import type { Device } from "../devices/devices.ts";
+import type { Relay } from "../relay.ts";
+import type { Call } from "../server/calls.ts";
+import { digestOf } from "../server/digest.ts";
+import { Refusal } from "../server/refusal.ts";
+
+/** Whoever shows an account's token. The device is known once it has registered with it. */
+export interface Caller {
+  readonly account: string;
+  readonly device: string | undefined;
+  readonly token: Uint8Array;
+}
+
+type Kind = "account" | "device";
+
+/** Lets callers in. Tokens are given out once and kept as digests. */
+export class Tokens {
+  constructor(private readonly relay: Relay) {}
+
+  issue(kind: Kind, account: string, device: string | null = null): string {
+    const token = b64u(randomBytes(32));
+    this.relay.store.run(
+      "INSERT INTO tokens (digest, kind, account, device) VALUES (?, ?, ?, ?)",
+      ...[digestOf(token), kind, account, device],
+    );
+    if (device) this.#forgetOlder(kind, account, device);
+    return token;
+  }
+
+  of({ authorization }: IncomingHttpHeaders): string | undefined {
+    return /^Bearer (\S+)$/i.exec(authorization ?? "")?.[1];
+  }
+
+  /** Whose account token this is. */
+  find(token: string): Caller | undefined {
+    return this.#known(digestOf(token));
+  }
+
+  /** The caller as it is by now: since it came, its token may have ended or got a device. */
+  again({ token }: Caller): Caller {
+    const caller = this.#known(token);
+    if (!caller) throw new Refusal(401, "unauthorized");
+    return caller;
+  }
+
+  #known(digest: Uint8Array): Caller | undefined {
+    const row = this.relay.store.get<{ account: string; device: string | null }>(
+      "SELECT account, device FROM tokens WHERE digest = ? AND kind = 'account'",
+      digest,
+    );
+    return row && { account: row.account, device: row.device ?? undefined, token: digest };
+  }
+
+  /** The account that calls. A device that was turned away gets no further, unless the call is for it. */
+  caller(call: Call, { blocked = false } = {}): Caller {
+    const token = this.of(call.headers) ?? "";
+    const caller = this.find(token);
+    if (!caller) {
+      const gone = this.relay.store.get("SELECT 1 FROM gone WHERE digest = ?", digestOf(token));
+      throw new Refusal(401, gone ? "account_gone" : "unauthorized");
+    }
+    if (!blocked && caller.device) this.relay.blocks.refuse(caller.account, caller.device);
+    return caller;
+  }
+
+  /** The device that calls, proven by its own token. */
+  device(call: Call, how?: { blocked?: boolean }): Device {
+    const caller = this.caller(call, how);
+    const { account } = caller;
+    const id = this.deviceOf(caller, String(call.headers["x-velmura-device"] ?? ""));
+    const device = id && this.relay.devices.find(account, id);
+    if (!device) throw new Refusal(403, "device_auth_required");
+    if (!how?.blocked) this.relay.blocks.refuse(account, device.id);
+    return device;
+  }
+
+  /** Which device has this device token. The one that it came with ends with the device from now on. */
+  deviceOf(caller: Caller, token: string): string | undefined {
+    const device = this.relay.store.get<{ device: string }>(
+      "SELECT device FROM tokens WHERE digest = ? AND kind = 'device' AND account = ?",
+      digestOf(token),
+      caller.account,
+    )?.device;
+    if (device && !caller.device) this.bind(caller, device);
+    return device;
+  }
+
+  /** From here on, the caller's token is that of this device. */
+  bind({ token, account }: Caller, device: string): void {
+    this.relay.store.run("UPDATE tokens SET device = ? WHERE digest = ?", device, token);
+    this.#forgetOlder("account", account, device);
+  }
+
+  endDevice(account: string, device: string): void {
+    this.relay.store.run("DELETE FROM tokens WHERE account = ? AND device = ?", account, device);
+  }
+
+  /** Signs out all but these devices. */
+  endOthers(account: string, ...but: string[]): void {
+    this.relay.store.run(
+      "DELETE FROM tokens WHERE account = ? AND coalesce(device, '') NOT IN (SELECT value FROM json_each(?))",
+      account,
+      JSON.stringify(but),
+    );
+  }
+
+  /** The one before may still be on its way into somebody's store. */
+  #forgetOlder(kind: Kind, account: string, device: string): void {
+    this.relay.store.run(
+      `DELETE FROM tokens WHERE id IN
+       (SELECT id FROM tokens WHERE kind = ? AND account = ? AND device = ? ORDER BY id DESC LIMIT -1 OFFSET 2)`,
+      ...[kind, account, device],
+    );
+  }
+}

@@ -1,0 +1,62 @@
+import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import { deviceTrust } from "#crypto/devices/device-trust.ts";
+import { readBase64 } from "#crypto/primitives/encoding.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
+import type { Relay } from "../relay.ts";
+import type { Calls, Fields } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+
+/** The lists in which accounts state their devices. Each one follows on the one before. */
+export class DeviceLists {
+  constructor(private readonly relay: Relay) {}
+
+  readonly calls: Calls = {
+    "PUT /api/devices/list": (call) => {
+      const { devices, keys, store, tokens } = this.relay;
+      const device = tokens.device(call);
+      const { account } = device;
+      const { signingKey, pqSigningKey } = keys.of(account);
+      const given = call.body.object("dl");
+      const sigPq = given.maybeKey("sig_pq", 3309);
+      const list = {
+        msg: given.text("msg", 100_000),
+        ark_kem: given.key("ark_kem", 1568),
+        sig_ed: given.key("sig_ed", 64),
+        ...(sigPq && { sig_pq: sigPq }),
+      };
+      const parts = deviceCertMsg.parseList(list.msg);
+      const ark = readBase64(list.ark_kem);
+      if (parts?.account !== account || !ark || deviceCertMsg.hex(ark) !== parts.arkKemHash) {
+        throw new Refusal(422, "dl_parse");
+      }
+      if (!deviceTrust.signed(list, deviceTrust.ctxList, { ed: signingKey, pq: pqSigningKey })) {
+        throw new Refusal(422, "dl_sig");
+      }
+      // Contacts turn away what a list leaves out, so that of a newcomer has to name everybody.
+      const complete = devices
+        .certificates(account)
+        .every(([id, cert]) => parts.certs.get(id) === shaHex(cert) && !parts.revoked.has(id));
+      if (!complete) devices.refuseNew(device);
+      // Another device of the account may have been faster.
+      const last = this.#row(account);
+      if (last && parts.seq <= last.seq) throw new Refusal(409, "dl_seq");
+      store.run(
+        "INSERT OR REPLACE INTO device_lists VALUES (?, ?, ?)",
+        account,
+        parts.seq,
+        JSON.stringify(list),
+      );
+      keys.changed(account);
+      return { seq: parts.seq };
+    },
+  };
+
+  of(account: string): Fields | undefined {
+    const row = this.#row(account);
+    return row && { ...JSON.parse(row.list), seq: row.seq };
+  }
+
+  #row(account: string): { seq: number; list: string } | undefined {
+    return this.relay.store.get("SELECT seq, list FROM device_lists WHERE account = ?", account);
+  }
+}

@@ -1,0 +1,261 @@
+import { signedBy } from "#crypto/primitives/signed-by.ts";
+import type { Caller } from "../accounts/tokens.ts";
+import type { Relay } from "../relay.ts";
+import { Answer, type Call, type Calls, type Fields } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+import { day, hour, iso } from "../server/times.ts";
+import { type CheckedDeviceRecord, readRecord, sameDevice } from "./device-records.ts";
+
+/** One device of an account, as it is kept. */
+export interface Device {
+  account: string;
+  id: string;
+  pub: string;
+  signature: string;
+  label: string;
+  is_primary: number;
+  role: "holder" | "linked";
+  spk: string | null;
+  spk_sig: string | null;
+  cert: string | null;
+  added_at: number;
+  settles_at: number;
+  seen_at: number;
+}
+
+/** How long a newcomer waits until it may decide about the account. */
+const settlingTime = 72 * hour;
+/** Nobody misses a device that they haven't used for so long. */
+const disuse = 30 * day;
+/** Clocks of people's devices are often wrong, rarely by more. */
+const proofTolerance = day;
+
+/** The devices of each account: who joins, who leaves, and what the others are shown of them. */
+export class Devices {
+  constructor(private readonly relay: Relay) {}
+
+  readonly calls: Calls = {
+    "POST /api/devices": (call) => this.#register(call),
+
+    "GET /api/devices": (call) => {
+      const { approvals, deviceLists, features, tokens } = this.relay;
+      const { account } = tokens.caller(call);
+      return {
+        devices: this.#rows(account).map((device) => this.#shownToOwner(device)),
+        device_list: deviceLists.of(account) ?? null,
+        ...approvals.of(account),
+        link_v3: features.has("link_v3"),
+        device_lists: features.has("device_lists"),
+        session_v2: features.has("session_v2"),
+        shed_words: features.has("shed_words"),
+      };
+    },
+
+    "DELETE /api/devices/{id}": (call) => {
+      const { blocks, tokens } = this.relay;
+      const device = tokens.device(call, { blocked: true });
+      const leaves = call.part(0) === device.id;
+      if (!leaves) {
+        blocks.refuse(device.account, device.id);
+        this.refuseNew(device);
+      }
+      const gone = this.find(device.account, call.part(0));
+      if (gone) this.remove(gone, leaves ? "dl_stale" : "device_removed");
+      return {};
+    },
+
+    "POST /api/devices/link": (call) => {
+      const { blocks, clock, features, keys, tokens } = this.relay;
+      const device = tokens.device(call);
+      if (!features.has("link_v3")) throw new Refusal(403, "link_v3_off");
+      const record = readRecord(call.body, device.account, keys.of(device.account), clock.now());
+      if (!record.cert) throw new Refusal(422, "cert_required");
+      blocks.refuse(record.account, record.id);
+      const known = this.find(record.account, record.id);
+      const renewed = known?.cert && sameDevice(JSON.parse(known.cert), record.cert);
+      if (!renewed) this.refuseNew(device);
+      this.#put({ ...record, isPrimary: known?.is_primary === 1 }, known);
+      return {};
+    },
+  };
+
+  find(account: string, id: string): Device | undefined {
+    return this.relay.store.get<Device>("SELECT * FROM devices WHERE account = ? AND id = ?", account, id);
+  }
+
+  /** Who gets what is sent to the account, or to one device of it. */
+  addressed(account: string, device?: string): string[] {
+    return this.relay.store
+      .all<{ id: string }>(
+        `SELECT id FROM devices WHERE account = ? AND id = coalesce(?, id)
+         AND NOT EXISTS (SELECT 1 FROM blocks WHERE account = devices.account AND device = id)`,
+        ...[account, device ?? null],
+      )
+      .map(({ id }) => id);
+  }
+
+  shownToOthers(account: string): Fields[] {
+    return this.#rows(account)
+      .filter(({ id, spk }) => spk && !this.relay.blocks.of(account, id))
+      .map(({ id, spk, spk_sig, cert }) => ({ device_id: id, spk, spk_sig, cert: cert && JSON.parse(cert) }));
+  }
+
+  /** The text of each device's certificate, by its id. */
+  certificates(account: string): [id: string, cert: string][] {
+    return this.shownToOthers(account).flatMap(({ device_id, cert }) =>
+      cert ? [[String(device_id), String((cert as Fields).msg)]] : [],
+    );
+  }
+
+  /** Somebody who found the words could join, and must not be able to throw the others out. */
+  refuseNew({ settles_at }: Device): void {
+    const left = settles_at - this.relay.clock.now();
+    if (left > 0) throw new Refusal(403, "device_too_new", { settles_in: Math.ceil(left / 1000) });
+  }
+
+  /** Which device connects. Unknown before it has registered; refused when it can't show that it is the one. */
+  proven(caller: Caller, id = "", deviceToken = ""): string | undefined {
+    const { approvals, blocks, tokens } = this.relay;
+    const { account } = caller;
+    for (const device of [id, caller.device]) if (device) blocks.refuse(account, device);
+    const request = approvals.pending(account, id);
+    if (request) throw new Refusal(403, "awaiting_approval", { request });
+    const known = this.find(account, id) !== undefined;
+    // One that has lost its place would wait for envelopes that don't come.
+    const proven = known
+      ? [caller.device, tokens.deviceOf(caller, deviceToken)].includes(id)
+      : !caller.device && !approvals.needed(account);
+    if (!proven) throw new Refusal(403, "device_auth_required");
+    return known ? id : undefined;
+  }
+
+  seen(account: string, id: string): void {
+    const { clock, store } = this.relay;
+    store.run("UPDATE devices SET seen_at = ? WHERE account = ? AND id = ?", clock.now(), account, id);
+  }
+
+  #register(call: Call): Fields | Answer {
+    const { approvals, blocks, clock, keys, online, tokens } = this.relay;
+    const caller = tokens.caller(call);
+    const { account } = caller;
+    const record = readRecord(call.body, account, keys.of(account), clock.now());
+    blocks.refuse(account, record.id);
+    const at = call.body.whole("device_ts");
+    const statement = `velmura.device-auth.v1|${account}|${record.id}|${at}`;
+    const late = Math.abs(at * 1000 - clock.now()) > proofTolerance;
+    if (late || !signedBy(record.pub, call.body.key("device_proof", 64), statement)) {
+      throw new Refusal(403, "device_auth_required");
+    }
+    const known = this.find(account, record.id);
+    if (known?.role === "linked" && !record.cert) throw new Refusal(422, "cert_required");
+    if (known?.role === "holder" && record.role === "linked" && !this.#otherHolder(known)) {
+      throw new Refusal(422, "cert_last_holder");
+    }
+    const request = known ? undefined : approvals.awaited(record);
+    if (request) return new Answer(202, { pending: true, request });
+
+    const replaced = this.#put(record, known);
+    tokens.bind(caller, record.id);
+    online.registered(caller, record.id);
+    const token = tokens.issue("device", account, record.id);
+    return { device_token: token, ...(replaced.length > 0 && { replaced }) };
+  }
+
+  /** Keeps the record, and gives the devices that had to make room for it. */
+  #put(record: CheckedDeviceRecord, known: Device | undefined): string[] {
+    const { clock, envelopes, keys, notices, store } = this.relay;
+    const { account, id } = record;
+    const now = clock.now();
+    const replaced = known ? [] : this.#makeRoom(account);
+    const first = !known && this.#rows(account).length === 0;
+    const cert = record.cert ? JSON.stringify(record.cert) : (known?.cert ?? null);
+    store.run(
+      `INSERT INTO devices VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+       ON CONFLICT DO UPDATE SET signature = excluded.signature, label = excluded.label,
+       is_primary = excluded.is_primary, role = excluded.role, spk = excluded.spk, spk_sig = excluded.spk_sig,
+       cert = excluded.cert`,
+      ...[account, id, record.pub, record.signature, record.label, Number(record.isPrimary)],
+      ...[record.role, record.spk ?? null, record.spkSig ?? null, cert],
+      ...[now, first ? now : now + settlingTime, now],
+    );
+    const shown = [record.spk, record.spkSig, cert].join();
+    if (shown !== [known?.spk, known?.spk_sig, known?.cert].join()) keys.changed(account);
+    if (first) envelopes.claim(account, id);
+    if (!known) {
+      store.run("DELETE FROM requests WHERE account = ? AND device = ?", account, id);
+      const kind = replaced.length > 0 ? "device_replaced" : "device_added";
+      notices.write(account, kind, { device_id: id, label: record.label });
+    }
+    return replaced;
+  }
+
+  /**
+   * When the account is full, the device that was used longest ago gives up its place. While a newcomer settles,
+   * those in use keep theirs: whoever found the words could push out everybody who might stop them.
+   */
+  #makeRoom(account: string): string[] {
+    const { clock, limits, online } = this.relay;
+    const now = clock.now();
+    const rows = this.#rows(account).sort((a, b) => a.seen_at - b.seen_at);
+    const tooMany = rows.length + 1 - limits.devices;
+    if (tooMany <= 0) return [];
+    const settling = rows.some(({ settles_at }) => settles_at > now);
+    const leaving = rows
+      .filter(({ id }) => !online.device(account, id))
+      .filter(({ settles_at, seen_at }) => !settling || settles_at > now || seen_at < now - disuse)
+      .slice(0, tooMany);
+    if (leaving.length < tooMany) throw new Refusal(409, "device_cap");
+    for (const device of leaving) this.#forget(device);
+    return leaving.map(({ id }) => id);
+  }
+
+  /** Signs a device out for good. */
+  remove(device: Device, kind?: string): void {
+    const { notices, tokens } = this.relay;
+    const { account, id, label } = device;
+    this.#forget(device);
+    tokens.endDevice(account, id);
+    if (kind) notices.write(account, kind, { device_id: id, label });
+  }
+
+  /** It keeps its token, and can register again with that. */
+  #forget({ account, id }: Device): void {
+    const { keys, online, store } = this.relay;
+    store.run("DELETE FROM devices WHERE account = ? AND id = ?", account, id);
+    keys.changed(account);
+    online.end(account, (socket) => socket.device === id);
+  }
+
+  #otherHolder({ account, id }: Device): boolean {
+    return this.#rows(account).some(
+      (other) => other.id !== id && other.role === "holder" && !this.relay.blocks.of(account, other.id),
+    );
+  }
+
+  #shownToOwner(device: Device): Fields {
+    const { blocks, clock, online } = this.relay;
+    const { account, id } = device;
+    const here = online.device(account, id) !== undefined;
+    return {
+      device_id: id,
+      device_pub: device.pub,
+      signature: device.signature,
+      is_primary: device.is_primary === 1,
+      role: device.role,
+      label: device.label,
+      spk: device.spk,
+      spk_sig: device.spk_sig,
+      cert: device.cert && JSON.parse(device.cert),
+      ...(blocks.of(account, id) && { blocked: true }),
+      added_at: iso(device.added_at),
+      last_seen_at: iso(here ? clock.now() : device.seen_at),
+    };
+  }
+
+  #rows(account: string): Device[] {
+    return this.relay.store.all<Device>(
+      "SELECT * FROM devices WHERE account = ? ORDER BY added_at, id",
+      account,
+    );
+  }
+}

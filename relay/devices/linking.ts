@@ -1,0 +1,68 @@
+import type { Relay } from "../relay.ts";
+import type { Calls } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+import { hour } from "../server/times.ts";
+
+interface PendingLinking {
+  offer: string | null;
+  blob: string | null;
+}
+
+const lifetime = hour;
+
+/** Keeps what two devices leave for each other while one links the other. Only they can open it. */
+export class Linking {
+  constructor(private readonly relay: Relay) {}
+
+  readonly calls: Calls = {
+    "POST /api/provision/{rid}/offer": (call) => {
+      this.#leave(call.part(0), "offer", call.body.text("offer", 10_000));
+      return {};
+    },
+
+    "GET /api/provision/{rid}/offer": (call) => ({ offer: this.#find(call.part(0), "offer") }),
+
+    "POST /api/provision": (call) => {
+      const { limits, rates, tokens } = this.relay;
+      const { account } = tokens.caller(call);
+      rates.count(`link ${account}`, limits.linksPerMinute);
+      this.#leave(call.body.text("rid"), "blob", call.body.text("blob", 100_000));
+      return {};
+    },
+
+    "GET /api/provision/{rid}": (call) => ({ blob: this.#find(call.part(0), "blob") }),
+  };
+
+  sweep(): void {
+    const { clock, store } = this.relay;
+    store.run("DELETE FROM links WHERE until <= ?", clock.now());
+  }
+
+  /** The first one who leaves something has the place; the same thing may come again. */
+  #leave(rid: string, what: "offer" | "blob", text: string): void {
+    const { clock, store } = this.relay;
+    const left = this.#of(rid)?.[what];
+    if (left && left !== text) throw new Refusal(409, "taken");
+    const until = clock.now() + lifetime;
+    store.run(
+      `INSERT INTO links (rid, ${what}, until) VALUES (?, ?, ?)
+       ON CONFLICT DO UPDATE SET ${what} = excluded.${what}, until = excluded.until`,
+      ...[rid, text, until],
+    );
+  }
+
+  #find(rid: string, what: "offer" | "blob"): string {
+    const left = this.#of(rid)?.[what];
+    if (!left) throw new Refusal(404, "empty");
+    return left;
+  }
+
+  #of(rid: string): PendingLinking | undefined {
+    const { clock, store } = this.relay;
+    return store.get<PendingLinking>(
+      "SELECT offer, blob FROM links WHERE rid = ? AND until > ?",
+      rid,
+      clock.now(),
+    );
+  }
+}

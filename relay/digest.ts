@@ -1,7 +1,0 @@
-import { utf8 } from "../src/crypto/encoding.ts";
-import { sha256 } from "../src/crypto/primitives.ts";
-
-/** What is kept of a secret that somebody will show again. */
-export function digestOf(secret: string): Uint8Array {
-  return sha256(utf8(secret));
-}

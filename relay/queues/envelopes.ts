@@ -1,0 +1,136 @@
+import type { Relay } from "../relay.ts";
+import type { Fields } from "../server/calls.ts";
+import type { Given } from "../server/given.ts";
+import { Refusal } from "../server/refusal.ts";
+import { day, iso } from "../server/times.ts";
+
+interface Envelope {
+  id: number;
+  ciphertext: string;
+  type: string;
+  sender: string | null;
+  at: number;
+  device: string;
+  to_device: number;
+}
+
+/** How long the relay keeps what nobody fetches. */
+const retention = 30 * day;
+
+/** One queue for each device. What it accepted stays until the device says that it has it. */
+export class Envelopes {
+  constructor(private readonly relay: Relay) {}
+
+  /**
+   * Takes one item, or what it can of a batch. It refuses only when that is nothing: refused frames don't come again.
+   * `who` is whose rate it counts for, also where nobody knows the sender.
+   */
+  accept(who: string, given: Given, sender?: string): void {
+    const { limits, rates } = this.relay;
+    const items = given.has("items") ? given.objects("items", limits.batchSize) : [given];
+    rates.count(who, limits.envelopesPerMinute, items.length);
+    let taken = 0;
+    let why: unknown;
+    for (const item of items) {
+      try {
+        this.#accept(item, [item.text("to")], sender);
+        taken++;
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        why = error;
+      }
+    }
+    if (taken === 0 && why) throw why;
+  }
+
+  /** Takes one item for many accounts. */
+  acceptForGroup(who: string, item: Given): void {
+    const { limits, rates } = this.relay;
+    const members = item.texts("to", limits.groupSize);
+    rates.count(who, limits.envelopesPerMinute, members.length);
+    this.#accept(item, members);
+  }
+
+  /** What waits for a device behind the last envelope that it was sent. */
+  waiting(account: string, device: string, after: number, most: number): Envelope[] {
+    return this.relay.store.all<Envelope>(
+      `SELECT envelopes.id, ciphertext, type, sender, at, device, to_device
+       FROM envelopes JOIN letters ON letters.id = letter
+       WHERE account = ? AND device = ? AND envelopes.id > ? ORDER BY envelopes.id LIMIT ?`,
+      ...[account, device, after, most],
+    );
+  }
+
+  /** A device has it, and nobody needs it any more. It may say so twice. */
+  acknowledge(account: string, device: string, id: string): void {
+    this.relay.store.run(
+      "DELETE FROM envelopes WHERE id = ? AND account = ? AND device = ?",
+      ...[Number(id) || 0, account, device],
+    );
+  }
+
+  /** The first device of an account gets what came before it. */
+  claim(account: string, device: string): void {
+    this.relay.store.run(
+      "UPDATE envelopes SET device = ? WHERE account = ? AND device IS NULL",
+      device,
+      account,
+    );
+  }
+
+  sweep(): void {
+    const { clock, store } = this.relay;
+    store.run("DELETE FROM letters WHERE at <= ?", clock.now() - retention);
+  }
+
+  #accept(item: Given, accounts: readonly string[], sender?: string): void {
+    const { clock, limits, store, test } = this.relay;
+    const to = [...new Set(accounts.map((account) => account.toLowerCase()))];
+    const dev = item.maybeText("dev");
+    const type = item.maybeText("type") ?? "seal";
+    const ciphertext = item.text("ciphertext", limits.envelopeLength);
+    const at = clock.now();
+    test?.received.push({ to, dev, type, ciphertext, from: sender });
+
+    const copies = to.flatMap((account) => this.#copies(account, dev));
+    if (copies.length === 0) throw new Refusal(404, "no_recipient");
+    if (item.flag("ephemeral")) {
+      const letter = { ciphertext, type, at: iso(at), ...(sender && { from: sender }), ...(dev && { dev }) };
+      for (const { account, device } of copies) this.#socket(account, device)?.emit("message:new", letter);
+      return;
+    }
+    const letter = store.run(
+      "INSERT INTO letters (ciphertext, type, sender, at) VALUES (?, ?, ?, ?)",
+      ...[ciphertext, type, sender ?? null, at],
+    );
+    for (const { account, device } of copies) {
+      store.run(
+        "INSERT INTO envelopes (letter, account, device, to_device) VALUES (?, ?, ?, ?)",
+        ...[letter.lastId, account, device, dev ? 1 : 0],
+      );
+      this.#socket(account, device)?.deliver();
+    }
+  }
+
+  /** One for each device that is meant. An account that has none yet gets it with its first one. */
+  #copies(account: string, dev: string | undefined): { account: string; device: string | null }[] {
+    const devices: (string | null)[] = this.relay.devices.addressed(account, dev);
+    if (devices.length === 0 && !dev && this.relay.accounts.has(account)) devices.push(null);
+    return devices.map((device) => ({ account, device }));
+  }
+
+  #socket(account: string, device: string | null) {
+    return device === null ? undefined : this.relay.online.device(account, device);
+  }
+}
+
+export function shown({ id, ciphertext, type, sender, at, device, to_device }: Envelope): Fields {
+  return {
+    id: String(id),
+    ciphertext,
+    type,
+    at: iso(at),
+    ...(sender && { from: sender }),
+    ...(to_device && { dev: device }),
+  };
+}

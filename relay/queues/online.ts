@@ -1,0 +1,47 @@
+import { sameBytes } from "#crypto/primitives/primitives.ts";
+import type { Caller } from "../accounts/tokens.ts";
+import type { Fields } from "../server/calls.ts";
+import type { QueueSocket } from "./queue-socket.ts";
+
+/** Who is connected right now. */
+export class Online {
+  #sockets = new Map<string, Set<QueueSocket>>();
+
+  /** A device speaks through one connection; one that it forgot ends. */
+  add(socket: QueueSocket): void {
+    const others = this.of(socket.account);
+    for (const other of others) {
+      if (other !== socket && socket.device && other.device === socket.device) other.close();
+    }
+    this.#sockets.set(socket.account, new Set([...others, socket]));
+  }
+
+  remove(socket: QueueSocket): void {
+    const sockets = this.#sockets.get(socket.account);
+    sockets?.delete(socket);
+    if (sockets?.size === 0) this.#sockets.delete(socket.account);
+  }
+
+  of(account: string): QueueSocket[] {
+    return [...(this.#sockets.get(account) ?? [])];
+  }
+
+  device(account: string, device: string): QueueSocket | undefined {
+    return this.of(account).findLast((socket) => socket.device === device);
+  }
+
+  emit(account: string, event: string, payload: Fields): void {
+    for (const socket of this.of(account)) socket.emit(event, payload);
+  }
+
+  end(account: string, which: (socket: QueueSocket) => boolean = () => true): void {
+    for (const socket of this.of(account)) if (which(socket)) socket.close();
+  }
+
+  /** Whoever connected with this token before it registered turns out to be this device. */
+  registered({ account, token }: Caller, device: string): void {
+    for (const socket of this.of(account)) {
+      if (!socket.device && sameBytes(socket.caller.token, token)) socket.become(device);
+    }
+  }
+}

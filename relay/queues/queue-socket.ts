@@ -1,0 +1,158 @@
+import type { WebSocket } from "ws";
+import type { Caller } from "../accounts/tokens.ts";
+import type { Relay } from "../relay.ts";
+import type { Fields } from "../server/calls.ts";
+import { FrameSocket } from "../server/frames.ts";
+import type { Given } from "../server/given.ts";
+import { Refusal } from "../server/refusal.ts";
+import { shown } from "./envelopes.ts";
+
+/** So many envelopes leave before the connection has taken the ones before. */
+const pageSize = 16;
+/** Behind so much, what only matters now would come too late. */
+const mostAhead = 4_000_000;
+
+/** A device's live link: brings what waits for it, and takes what it has to say as itself. */
+export class QueueSocket extends FrameSocket {
+  readonly account: string;
+  /** Unknown until the device has proven which one it is. */
+  device: string | undefined;
+  hidden = false;
+  /** The last envelope that went out here. */
+  #sent = 0;
+  #more = false;
+  #delivering = false;
+
+  constructor(
+    relay: Relay,
+    socket: WebSocket,
+    readonly caller: Caller,
+  ) {
+    super(relay, socket, `queue:${caller.account}`);
+    this.account = caller.account;
+    socket.once("close", () => {
+      relay.online.remove(this);
+      if (this.device) relay.devices.seen(this.account, this.device);
+    });
+  }
+
+  /** From here on, the connection is this device's. */
+  become(device: string): void {
+    this.device = device;
+    this.deliver();
+  }
+
+  /** Sends what waits, in order and as fast as the connection takes it. */
+  async deliver(): Promise<void> {
+    this.#more = true;
+    if (this.#delivering || !this.joined) return;
+    this.#delivering = true;
+    const { envelopes, store } = this.relay;
+    try {
+      while (this.#more && this.device && this.open) {
+        const page = envelopes.waiting(this.account, this.device, this.#sent, pageSize);
+        this.#more = page.length === pageSize;
+        this.#sent = page.at(-1)?.id ?? this.#sent;
+        await store.onDisk();
+        await Promise.all(page.map((envelope) => this.#pass("message:new", shown(envelope))));
+      }
+    } catch {
+      // What was read isn't there after all. At its next join the device gets what is.
+      this.close();
+    }
+    this.#delivering = false;
+  }
+
+  /** Says what only matters now. A device that doesn't listen goes without it. */
+  emit(event: string, payload: Fields): void {
+    if (this.joined && this.unread < mostAhead) this.#pass(event, payload);
+  }
+
+  async #pass(event: string, payload: Fields): Promise<void> {
+    const { test } = this.relay;
+    if (test) await test.pass(this.account, event, () => this.send(event, payload));
+    else await this.send(event, payload);
+  }
+
+  protected join(given: Given): Fields {
+    const { devices, features, limits, online, test, tokens } = this.relay;
+    test?.refuseJoin();
+    this.hidden = given.maybeText("pres") === "private";
+    const [id, proof] = [given.maybeText("device_id"), given.maybeText("device_token")];
+    this.device = devices.proven(tokens.again(this.caller), id, proof);
+    this.#sent = 0;
+    online.add(this);
+    if (this.device) devices.seen(this.account, this.device);
+    return {
+      caps: ["send_batch"],
+      sealed_only: features.has("sealed_only"),
+      limits: { media_bytes: limits.mediaBytes, one_request_bytes: limits.oneRequestBytes },
+      groups: { sender_keys: true },
+      proto: {
+        v: 1,
+        min: 1,
+        caps: ["send_batch", "ephemeral", "presence_many", "chunked_media"].filter((cap) =>
+          features.has(cap),
+        ),
+      },
+    };
+  }
+
+  protected override ready(): void {
+    this.deliver();
+  }
+
+  protected push(event: string, given: Given): void {
+    const { envelopes, online } = this.relay;
+    switch (event) {
+      case "message:send":
+      case "message:send_batch":
+        envelopes.accept(`queue ${this.account}`, given, this.account);
+        return;
+      case "message:ack":
+        if (this.device) envelopes.acknowledge(this.account, this.device, given.text("id"));
+        return;
+      case "receipt":
+        online.emit(given.text("to").toLowerCase(), "receipt", {
+          from: this.account,
+          id: given.text("id"),
+          kind: given.text("kind"),
+        });
+        return;
+      case "typing":
+        online.emit(given.text("to").toLowerCase(), "typing", {
+          from: this.account,
+          state: given.text("state"),
+        });
+        return;
+      case "ring:done":
+        // Nobody is woken for a call here, so there is nothing to end.
+        return;
+      case "presence:mode":
+        this.hidden = given.flag("private");
+        return;
+      case "presence:get":
+        this.emit("presence:state", this.#presence(given.text("account_id")));
+        return;
+      case "presence:get_many":
+        this.emit("presence:states", {
+          states: given.texts("account_ids", 64).map((account) => this.#presence(account)),
+        });
+        return;
+      default:
+        throw new Refusal(404, "unknown_event");
+    }
+  }
+
+  /** Whoever hides on one device is hidden. */
+  #presence(account: string): Fields {
+    const { keys, online } = this.relay;
+    const sockets = online.of(account.toLowerCase());
+    const version = keys.version(account.toLowerCase());
+    return {
+      account_id: account,
+      online: sockets.some(({ hidden }) => hidden) ? null : sockets.length > 0,
+      ...(version !== undefined && { kv: version }),
+    };
+  }
+}

@@ -1,0 +1,40 @@
+import type { WebSocket } from "ws";
+import type { Relay } from "../relay.ts";
+import type { Fields } from "../server/calls.ts";
+import { FrameSocket } from "../server/frames.ts";
+import type { Given } from "../server/given.ts";
+import { Refusal } from "../server/refusal.ts";
+
+/** Takes envelopes from nobody in particular. */
+export class SealedLane extends FrameSocket {
+  /** Counts what one connection sends, without a word on whose it is. */
+  readonly #name = `lane ${crypto.randomUUID()}`;
+
+  constructor(relay: Relay, socket: WebSocket) {
+    super(relay, socket, "sealed:lobby");
+  }
+
+  protected join(given: Given): Fields {
+    const { limits, work } = this.relay;
+    work.expect(given.maybeObject("pow"));
+    return { cap: limits.batchSize, caps: ["send_group"], group_cap: limits.groupSize };
+  }
+
+  protected push(event: string, given: Given): void {
+    const { envelopes } = this.relay;
+    switch (event) {
+      case "sealed:send":
+      case "sealed:send_batch":
+        envelopes.accept(this.#name, given);
+        return;
+      case "sealed:send_group":
+        envelopes.acceptForGroup(this.#name, given);
+        return;
+      case "sealed:knock":
+        // Nobody can be found by a number here yet.
+        throw new Refusal(404, "no_recipient");
+      default:
+        throw new Refusal(404, "unknown_event");
+    }
+  }
+}

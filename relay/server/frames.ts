@@ -1,0 +1,121 @@
+import type { WebSocket } from "ws";
+import type { Relay } from "../relay.ts";
+import type { Fields } from "./calls.ts";
+import { Given } from "./given.ts";
+import { Refusal } from "./refusal.ts";
+
+/** So many looks in a row at which nothing had come, and the other side is gone. */
+const silentLooks = 3;
+/** Whoever asks on without reading the answers would fill the memory with them. */
+const mostUnread = 32_000_000;
+
+/**
+ * One WebSocket that speaks in frames: join reference, reference, topic, event and payload. Each frame that asks
+ * for something is answered under its own reference, once what came of it is on disk.
+ */
+export abstract class FrameSocket {
+  protected joined = false;
+  #silent = 0;
+
+  constructor(
+    protected readonly relay: Relay,
+    private readonly socket: WebSocket,
+    protected readonly topic: string,
+  ) {
+    socket.on("message", (data) => this.#take(String(data)));
+    socket.on("pong", () => {
+      this.#silent = 0;
+    });
+    socket.on("error", () => socket.terminate());
+  }
+
+  /** Lets the other side in or refuses it. */
+  protected abstract join(given: Given): Fields;
+  /** Does what a joined one asks for. */
+  protected abstract push(event: string, given: Given): void;
+  /** The other side knows that it has joined. */
+  protected ready(): void {}
+
+  get open(): boolean {
+    return this.socket.readyState === this.socket.OPEN;
+  }
+
+  /** How much the other side hasn't taken yet. */
+  protected get unread(): number {
+    return this.socket.bufferedAmount;
+  }
+
+  /** Settles when the connection has taken it. */
+  send(event: string, payload: Fields): Promise<void> {
+    return new Promise((resolve) => {
+      this.socket.send(JSON.stringify([null, null, this.topic, event, payload]), () => resolve());
+    });
+  }
+
+  close(): void {
+    this.socket.close(1000);
+  }
+
+  /** Asks for a sign of life, and ends what hasn't given one for too long. */
+  look(): void {
+    if (this.#silent++ < silentLooks) this.socket.ping();
+    else this.socket.terminate();
+  }
+
+  async #take(text: string): Promise<void> {
+    // A device that was turned away has nothing more to say, also before it notices.
+    if (!this.open) return;
+    if (this.unread > mostUnread) return this.socket.terminate();
+    this.#silent = 0;
+    const frame = read(text);
+    if (!frame) return this.socket.close(1002);
+    const reply = (status: "ok" | "error", response: Fields) => {
+      if (this.relay.test?.withholds(frame.event)) return;
+      const { joinRef, ref, topic } = frame;
+      this.socket.send(JSON.stringify([joinRef, ref, topic, "phx_reply", { status, response }]));
+    };
+    try {
+      const response = await this.relay.carryOut(() => this.#answer(frame));
+      reply("ok", response);
+      if (frame.topic !== this.topic || frame.event !== "phx_join") return;
+      this.joined = true;
+      this.ready();
+    } catch (error) {
+      if (error instanceof Refusal) return reply("error", { reason: error.code, ...error.more });
+      // Without an answer it comes again, and may find a relay that is well.
+      this.relay.failed(this.topic.split(":")[0] ?? "", error);
+      this.socket.close(1011);
+    }
+  }
+
+  #answer({ topic, event, payload }: Frame): Fields {
+    if (topic === "phoenix") return {};
+    if (topic !== this.topic) throw new Refusal(403, "unmatched_topic");
+    const given = new Given(payload);
+    if (event === "phx_join") return this.join(given);
+    if (!this.joined) throw new Refusal(403, "not_joined");
+    this.push(event, given);
+    return {};
+  }
+}
+
+interface Frame {
+  joinRef: string | null;
+  ref: string | null;
+  topic: string;
+  event: string;
+  payload: unknown;
+}
+
+function read(text: string): Frame | undefined {
+  try {
+    const frame: unknown = JSON.parse(text);
+    if (!Array.isArray(frame)) return undefined;
+    const [joinRef, ref, topic, event, payload] = frame;
+    // They go back with the answer, so nothing deeper may be in them.
+    const plain = [joinRef ?? "", ref ?? "", topic, event].every((part) => typeof part === "string");
+    return plain ? { joinRef, ref, topic, event, payload } : undefined;
+  } catch {
+    return undefined;
+  }
+}

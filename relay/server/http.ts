@@ -1,0 +1,105 @@
+import type { IncomingMessage, ServerResponse } from "node:http";
+import type { Relay } from "../relay.ts";
+import { Answer, Call, type Calls, Routes } from "./calls.ts";
+import { Refusal } from "./refusal.ts";
+
+/** All requests together may hold so much in memory. */
+const mostHeld = 500_000_000;
+
+/** Answers the calls that come over HTTP. */
+export class HttpDoor {
+  #routes: Routes;
+  #held = 0;
+
+  constructor(
+    private readonly relay: Relay,
+    groups: readonly Calls[],
+  ) {
+    this.#routes = new Routes(groups);
+  }
+
+  async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const { pathname, searchParams } = urlOf(request);
+    try {
+      const staged = this.relay.test?.staged(pathname);
+      const answer = staged ?? (await this.#carryOut(request, pathname, searchParams));
+      if (!this.relay.test?.withholds(pathname)) await send(response, answer);
+    } catch (error) {
+      if (error instanceof Refusal) {
+        const { status, code, more, headers } = error;
+        await send(response, new Answer(status, { error: code, ...more }, headers));
+        return;
+      }
+      // Whoever asked has gone.
+      if (!request.complete) return;
+      this.relay.failed(`${request.method} ${pathname.split("/").slice(0, 3).join("/")}`, error);
+      if (response.headersSent) response.destroy();
+      else await send(response, new Answer(500, { error: "failed" }));
+    } finally {
+      // What wasn't read would hold up whoever sends it.
+      request.resume();
+    }
+  }
+
+  async #carryOut(request: IncomingMessage, path: string, query: URLSearchParams): Promise<Answer> {
+    const found = this.#routes.find(request.method ?? "", path);
+    if (!found) throw new Refusal(404, "not_found");
+    const most = this.#mayBring(request, path);
+    const pieces: Buffer[] = [];
+    try {
+      await this.#read(request, most, pieces);
+      const call = new Call(found.parts, query, request.headers, Buffer.concat(pieces));
+      const answer = await this.relay.carryOut(() => found.run(call));
+      return answer instanceof Answer ? answer : new Answer(200, answer);
+    } finally {
+      for (const piece of pieces) this.#held -= piece.length;
+    }
+  }
+
+  /** Only an account may bring much. */
+  #mayBring(request: IncomingMessage, path: string): number {
+    const { limits, rates, tokens } = this.relay;
+    const caller = tokens.find(tokens.of(request.headers) ?? "");
+    rates.count(`calls ${caller?.account ?? addressOf(request)}`, limits.callsPerMinute);
+    // A file may come inside JSON, which makes it longer.
+    return caller && path.startsWith("/api/blobs") ? limits.oneRequestBytes * 1.5 : limits.callBytes;
+  }
+
+  async #read(request: IncomingMessage, most: number, pieces: Buffer[]): Promise<void> {
+    let length = 0;
+    for await (const piece of request.iterator({ destroyOnReturn: false })) {
+      pieces.push(piece);
+      this.#held += piece.length;
+      length += piece.length;
+      if (length > most) {
+        throw new Refusal(413, "too_large", { max_bytes: this.relay.limits.oneRequestBytes });
+      }
+      if (this.#held > mostHeld) throw new Refusal(503, "busy");
+    }
+  }
+}
+
+/** Something that speaks TLS may stand in front, on the same machine, and knows who is behind it. */
+function addressOf({ headers, socket }: IncomingMessage): string {
+  const { remoteAddress = "" } = socket;
+  const behind = /[^\s,]*$/.exec(`${headers["x-forwarded-for"] ?? ""}`)?.[0];
+  return /^(::ffff:)?127\.|^::1$/.test(remoteAddress) && behind ? behind : remoteAddress;
+}
+
+async function send(response: ServerResponse, { status, body, headers }: Answer): Promise<void> {
+  if (Symbol.iterator in body) {
+    response.writeHead(status, { "content-type": "application/octet-stream", ...headers });
+    for (const piece of body as Iterable<Uint8Array>) {
+      if (response.destroyed) return;
+      await new Promise<void>((resolve) => response.write(piece, () => resolve()));
+    }
+    response.end();
+    return;
+  }
+  response.writeHead(status, { "content-type": "application/json", ...headers });
+  response.end(status === 204 ? undefined : JSON.stringify(body));
+}
+
+export function urlOf({ url = "/" }: IncomingMessage): URL {
+  return URL.canParse(url, "http://relay") ? new URL(url, "http://relay") : new URL("http://relay/");
+}

@@ -1,0 +1,34 @@
+import type { Clock } from "#platform/clock.ts";
+
+/** What is remembered for so long and no longer, and never more of it than `most`. */
+export class ShortLived<T> {
+  #entries = new Map<string, { value: T; until: number }>();
+
+  constructor(
+    private readonly clock: Clock,
+    private readonly lifetime: number,
+    private readonly most = 100_000,
+  ) {}
+
+  set(key: string, value: T): void {
+    const now = this.clock.now();
+    // All live equally long, so the oldest stand first.
+    for (const [old, { until }] of this.#entries) {
+      if (until > now && this.#entries.size < this.most) break;
+      this.#entries.delete(old);
+    }
+    this.#entries.set(key, { value, until: now + this.lifetime });
+  }
+
+  /** Gives it once. */
+  take(key: string): T | undefined {
+    const value = this.get(key);
+    this.#entries.delete(key);
+    return value;
+  }
+
+  get(key: string): T | undefined {
+    const entry = this.#entries.get(key);
+    return entry && entry.until > this.clock.now() ? entry.value : undefined;
+  }
+}

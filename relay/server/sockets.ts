@@ -1,0 +1,73 @@
+import type { IncomingMessage } from "node:http";
+import type { Duplex } from "node:stream";
+import { setTimeout as sleep } from "node:timers/promises";
+import { type WebSocket, WebSocketServer } from "ws";
+import { QueueSocket } from "../queues/queue-socket.ts";
+import { SealedLane } from "../queues/sealed-lane.ts";
+import type { Relay } from "../relay.ts";
+import type { FrameSocket } from "./frames.ts";
+import { urlOf } from "./http.ts";
+
+const largestFrame = 32 * 1024 * 1024;
+const lookEvery = 30_000;
+/** How long a farewell may take. */
+const farewellMs = 300;
+
+/** Lets WebSockets in, and notices when nobody is there any more. */
+export class Sockets {
+  #server = new WebSocketServer({ noServer: true, maxPayload: largestFrame, perMessageDeflate: false });
+  #open = new Map<WebSocket, FrameSocket>();
+  #looks;
+
+  constructor(private readonly relay: Relay) {
+    this.#looks = relay.clock.every(lookEvery, () => {
+      for (const socket of this.#open.values()) socket.look();
+    });
+  }
+
+  open(request: IncomingMessage, raw: Duplex, head: Buffer): void {
+    // Whoever asked may be gone before the refusal reaches them.
+    raw.on("error", () => {});
+    const speak = this.#admit(urlOf(request));
+    if (typeof speak === "number") {
+      raw.end(`HTTP/1.1 ${speak} Refused\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
+      return;
+    }
+    this.#server.handleUpgrade(request, raw, head, (socket) => {
+      this.#open.set(socket, speak(socket));
+      socket.once("close", () => this.#open.delete(socket));
+    });
+  }
+
+  drain(reconnectIn: number): void {
+    for (const socket of this.#open.values()) {
+      socket.send("drain", { reconnect_in_ms: reconnectIn });
+      socket.close();
+    }
+  }
+
+  async stop(): Promise<void> {
+    this.#looks.stop();
+    const closed = [...this.#open.keys()].map(
+      (socket) => new Promise((resolve) => socket.once("close", resolve)),
+    );
+    this.drain(1000);
+    await Promise.race([Promise.all(closed), sleep(farewellMs)]);
+    for (const socket of this.#open.keys()) socket.terminate();
+    await Promise.all(closed);
+  }
+
+  /** What speaks on the new connection, or the status that refuses it. */
+  #admit({ pathname, searchParams }: URL): number | ((socket: WebSocket) => FrameSocket) {
+    const { relay } = this;
+    const staged = relay.test?.staged(pathname);
+    if (staged) return staged.status;
+    if (pathname === "/sealed/websocket") return (socket) => new SealedLane(relay, socket);
+    if (pathname !== "/socket/websocket") return 404;
+    const caller = relay.tokens.find(searchParams.get("token") ?? "");
+    if (!caller) return 401;
+    // Whoever isn't let in asks about the account, and hears where it is.
+    if (relay.accounts.movedTo(caller.account)) return 403;
+    return (socket) => new QueueSocket(relay, socket, caller);
+  }
+}

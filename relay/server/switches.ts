@@ -1,0 +1,143 @@
+import type { Feature, Relay } from "../relay.ts";
+import { Answer, type Fields } from "./calls.ts";
+import type { Limits } from "./limits.ts";
+import { Refusal } from "./refusal.ts";
+
+/** An envelope as it came in. Who sent it is there only when the relay was told. */
+export interface ReceivedItem {
+  to: string[];
+  dev: string | undefined;
+  type: string;
+  ciphertext: string;
+  from: string | undefined;
+}
+
+type Send = () => Promise<void>;
+
+/** Stages faults and listens in, for tests. Accounts are named by their id. */
+export class Switches {
+  /** Every item that somebody sent, in order. */
+  readonly received: ReceivedItem[] = [];
+  #answers = new Map<string, { answer: Answer; times: number }>();
+  #withheld: string[] = [];
+  #joinRefusals: Refusal[] = [];
+  #stripped = new Set<string>();
+  /** What happens to the next envelopes on their way to an account. */
+  #ways = new Map<string, (send: Send) => Promise<void>>();
+
+  constructor(private readonly relay: Relay) {}
+
+  get limits(): Limits {
+    return this.relay.limits;
+  }
+
+  /** Announces this feature no longer. Devices hear of it at their next join. */
+  without(feature: Feature): void {
+    this.relay.features.delete(feature);
+  }
+
+  /** Answers a path, and all below it, with this status in place of doing anything. */
+  answer(path: string, status: number, body: Fields = {}, { times = Number.POSITIVE_INFINITY } = {}): void {
+    this.#answers.set(path, { answer: new Answer(status, body), times });
+  }
+
+  /** Does what the next request to a path or the next frame of an event asks for, and doesn't say so. */
+  withholdReply(to: string): void {
+    this.#withheld.push(to);
+  }
+
+  /** Refuses the next device that joins its queue. */
+  refuseNextJoin(reason: string, more: Fields = {}): void {
+    this.#joinRefusals.push(new Refusal(403, reason, more));
+  }
+
+  /** Leaves a field out of every key bundle. */
+  strip(field: string): void {
+    this.#stripped.add(field);
+  }
+
+  /** Keeps envelopes back until the function that it gives is called. */
+  hold(account: string): () => Promise<void> {
+    const held: Send[] = [];
+    this.#ways.set(account, async (send) => void held.push(send));
+    return async () => {
+      this.#ways.delete(account);
+      for (const send of held) await send();
+    };
+  }
+
+  /** Loses the next envelopes on their way. They come again when the device joins. */
+  drop(account: string, count = 1): void {
+    this.#next(account, count, async () => {});
+  }
+
+  /** Sends the next envelopes twice. */
+  double(account: string, count = 1): void {
+    this.#next(account, count, async (send) => {
+      await send();
+      await send();
+    });
+  }
+
+  /** Sends the next envelopes in reverse, once they are all there. */
+  reorder(account: string, count = 2): void {
+    const held: Send[] = [];
+    this.#next(account, count, async (send) => {
+      held.unshift(send);
+      if (held.length === count) for (const one of held) await one();
+    });
+  }
+
+  /** Breaks an account's connections. */
+  close(account: string): void {
+    this.relay.online.end(account);
+  }
+
+  /** Asks everybody to come back after so long, and closes. */
+  drain(reconnectIn: number): void {
+    this.relay.drain(reconnectIn);
+  }
+
+  /** Another relay has the account from now on. */
+  moveAccount(account: string, endpoint: string): void {
+    this.relay.store.run("UPDATE accounts SET moved_to = ? WHERE id = ?", endpoint, account);
+    this.close(account);
+  }
+
+  staged(path: string): Answer | undefined {
+    for (const [staged, entry] of this.#answers) {
+      if (path !== staged && !path.startsWith(`${staged}/`)) continue;
+      if (--entry.times <= 0) this.#answers.delete(staged);
+      return entry.answer;
+    }
+    return undefined;
+  }
+
+  withholds(what: string): boolean {
+    const at = this.#withheld.indexOf(what);
+    if (at >= 0) this.#withheld.splice(at, 1);
+    return at >= 0;
+  }
+
+  refuseJoin(): void {
+    const refusal = this.#joinRefusals.shift();
+    if (refusal) throw refusal;
+  }
+
+  stripped(bundle: Fields): Fields {
+    return Object.fromEntries(Object.entries(bundle).filter(([field]) => !this.#stripped.has(field)));
+  }
+
+  pass(account: string, event: string, send: Send): Promise<void> {
+    const way = event === "message:new" ? this.#ways.get(account) : undefined;
+    return way ? way(send) : send();
+  }
+
+  #next(account: string, count: number, way: (send: Send) => Promise<void>): void {
+    let left = count;
+    this.#ways.set(account, (send) => {
+      if (--left === 0) this.#ways.delete(account);
+      return way(send);
+    });
+  }
+}

@@ -1,0 +1,66 @@
+import { RelayPinRequired } from "#net/api/pin-errors.ts";
+import { RelayException } from "#net/api/relay-errors.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { AppState } from "../app-state.ts";
+import type { Program } from "../program.ts";
+import { eraseAccount } from "./erase-account.ts";
+
+const askPin = "Enter your Velmura PIN.";
+
+/** Takes the open account off this computer, and opens the application anew. */
+export async function deleteIdentity(app: AppState): Promise<void> {
+  const { devices, connection, log, program, secureStore, slot } = app;
+  // The next start then begins anew, even if this is interrupted.
+  await app.aside("wipe_unmarked", program.accountSlots.startLeaving(slot));
+  await program.bootHint.save(slot, { onboarded: false, locked: false });
+  await app.aside("relay_url_unsaved", secureStore.relayUrl.save(connection.relayUrl));
+  await app.hangUp();
+  // Without an identity nothing signs this device in again as soon as the relay has forgotten it.
+  connection.disconnect();
+  app.identity = undefined;
+  if (devices.deviceId) await app.aside("revoke_fail", devices.revokeDevice(devices.deviceId));
+
+  let allGone = true;
+  // Once the account is closed, nothing that still goes on in it can write into what is being deleted.
+  await program.restart(async () => {
+    allGone = await eraseAccount(program, slot);
+    log("lifecycle", "identity_wiped");
+  });
+  if (!allGone) showWhatIsLeft(program);
+}
+
+/** To whoever is here by now: the application of the account that was deleted is gone. */
+export function showWhatIsLeft({ app }: Program): void {
+  const message = "Some of what this account kept here couldn't be deleted.";
+  app.snacks.showVelmuraSnack(message, { kind: "error", duration: 15_000 });
+}
+
+/** Gives why the account is still there. */
+export async function deleteAccountEverywhere(
+  app: AppState,
+  pin: string | undefined,
+): Promise<string | undefined> {
+  const { accountPin, accounts, log, relay, secureStore } = app;
+  if (!(await secureStore.token.read())) {
+    return "This device holds no account session, so the relay cannot be asked. Delete the identity on this device instead.";
+  }
+  if (accountPin.accountPinSet && pin === undefined) return askPin;
+  try {
+    await relay.deleteAccount(pin === undefined ? undefined : await accountPin.verifierFor(pin));
+  } catch (error) {
+    if (error instanceof RelayPinRequired) {
+      accountPin.accountPinSet = true;
+      app.changed();
+      return askPin;
+    }
+    const { message } = error as Error;
+    log("lifecycle", "account_delete_fail", { e: shortId(message) });
+    if (!(error instanceof RelayException)) {
+      return "The relay could not be reached. Nothing was changed; try again when you are online.";
+    }
+    return accountPin.accountControlSentence(error) ?? message;
+  }
+  log("lifecycle", "account_deleted_everywhere");
+  await accounts.deleteIdentity();
+  return undefined;
+}

@@ -1,0 +1,178 @@
+import { cp } from "node:fs/promises";
+import { expect, onTestFinished, test } from "vitest";
+import { fromUtf8 } from "#crypto/primitives/encoding.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
+import { unknownIdentity } from "#features/security/onboarding/restore.ts";
+import type { Platform } from "#platform/platform.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { Phone, phones } from "#test/phone.ts";
+
+/** All that the accounts have on the disk, by where it lies. */
+async function stored({ files, secrets }: Platform): Promise<Map<string, string>> {
+  const found = new Map(await secrets.readAll());
+  const lookInto = async (folder: string): Promise<void> => {
+    for (const { name, kind } of await files.list(folder)) {
+      const path = `${folder}/${name}`;
+      if (/diagnostics|secrets$/.test(path)) continue;
+      if (kind === "folder") await lookInto(path);
+      else found.set(path.replace(/.*(?=documents|support)/, ""), shaHex(String(await files.read(path))));
+    }
+  };
+  for (const folder of [files.documents, files.support]) await lookInto(folder);
+  return found;
+}
+
+/** A phone whose second account is open, and what was on its disk. */
+async function withTwoAccounts() {
+  const [phone] = await phones(1, { registered: true });
+  await phone.app.accounts.addAccountFromSignedIn();
+  await phone.register();
+  const { slot, storage } = phone.app;
+  await storage.sealAndWrite("media", "a.enc", new Uint8Array(9));
+  const { files } = phone.platform;
+  const history = `${files.support}/velmura_messages-${slot}.db`;
+  await files.write(`${history}.aside.1`, new Uint8Array(9));
+  await phone.platform.tasks.schedule({ name: "pin_reset_ready", slot, at: Number.MAX_SAFE_INTEGER });
+  const before = await stored(phone.platform);
+
+  /** The empty application that is open now begins anew, on the same relay. Gives what else lies there. */
+  async function leftOnDisk({ app, platform, program }: Phone): Promise<string[]> {
+    expect([app.slot, app.identity, app.onboarding.onboarded]).toEqual([slot, undefined, false]);
+    expect(await app.secureStore.relayUrl.read()).toBe(program.build.relay);
+    expect(program.accountSlots.entries).toMatchObject([{ slot: "" }]);
+    const after = await stored(platform);
+    const changed = [...before.keys()].filter((where) => before.get(where) !== after.get(where));
+    const shared = ["flv:beta:g:accounts", "support/tasks.json"];
+    expect(changed.filter((where) => !where.includes(slot) && !shared.includes(where))).toEqual([]);
+    expect(fromUtf8(await platform.files.read(`${platform.files.support}/tasks.json`))).toBe("[]");
+    const left = [...after.keys()].filter((where) => where.includes(slot));
+    expect(left.filter((where) => before.has(where) && !changed.includes(where))).toEqual([]);
+    const names = left.map((where) => where.replace(/.*[/:]/, ""));
+    const ofNewOne = [`boot-${slot}.hint`, "velmura.npk", "velmura.relay_url"];
+    return names.filter((name) => !ofNewOne.includes(name));
+  }
+  return { phone, history, leftOnDisk };
+}
+
+test("a wipe takes all of one account and nothing of another, without a relay and past what fails", async () => {
+  const { phone, history, leftOnDisk } = await withTwoAccounts();
+  const { files } = phone.platform;
+  const { remove } = files;
+  files.remove = async (path) => {
+    if (path === history) throw new Error("it is locked");
+    await remove.call(files, path);
+  };
+  await phone.relay.stop();
+  const { accounts } = phone.app;
+  await Promise.all([accounts.deleteIdentity(), accounts.deleteIdentity()]);
+  await accounts.rememberAccount();
+  expect(await leftOnDisk(phone)).toEqual([history.replace(/.*[/]/, "")]);
+  expect(phone.app.snacks.shown?.message).toContain("couldn't be deleted");
+});
+
+test("a wipe that is cut off goes on with the next start, and leaves whoever comes after it", async () => {
+  const { phone, leftOnDisk } = await withTwoAccounts();
+  const disks: string[] = [];
+  const keepDisk = async () => {
+    const disk = await emptyFolder();
+    await cp(phone.folder, disk, { recursive: true });
+    disks.push(disk);
+  };
+  const { accounts, devices, storage } = phone.app;
+  const { files, secrets } = phone.platform;
+  const { revokeDevice } = devices;
+  const { remove } = files;
+  const { remove: removeKey } = secrets;
+  devices.revokeDevice = (id) => keepDisk().then(() => revokeDevice.call(devices, id));
+  files.remove = async (path) => {
+    if (path === storage.root || path.endsWith(".hint")) await keepDisk();
+    await remove.call(files, path);
+  };
+  secrets.remove = async (key) => {
+    if (key.endsWith("g:leaving")) throw new Error("the disk is full");
+    await removeKey.call(secrets, key);
+  };
+  await accounts.deleteIdentity();
+  Object.assign(secrets, { remove: removeKey });
+  await phone.register();
+  await phone.restart();
+  expect(phone.app.onboarding.onboarded).toBe(true);
+
+  expect(disks).toHaveLength(3);
+  for (const disk of disks) {
+    const again = new Phone(disk, phone.relay, phone.clock, {});
+    onTestFinished(() => again.stop());
+    await again.start();
+    expect(await leftOnDisk(again)).toEqual([]);
+  }
+});
+
+test("whoever logs out finds the account again, and one that isn't open can be removed", async () => {
+  const [phone] = await phones(1);
+  expect(await phone.app.accounts.logOut()).toBe("There is no account to log out of.");
+  await phone.register();
+  const { relayAccountId } = phone.app;
+  await phone.app.accounts.addAccountFromSignedIn();
+  await phone.register();
+  const { slot } = phone.app;
+  expect(await phone.app.accounts.logOut()).toBeUndefined();
+  const { program } = phone;
+  expect([program.accountSlots.showChooser, phone.app.identity]).toEqual([true, undefined]);
+
+  const [first, second] = phone.app.accounts.accountsOnPhone;
+  expect([first?.accountId, second?.slot]).toEqual([relayAccountId, slot]);
+  if (second) await phone.app.accounts.removeAccountFromPhone(second);
+  expect([...(await stored(phone.platform)).keys()].filter((where) => where.includes(slot))).toEqual([]);
+  await phone.app.accounts.switchToAccount(first?.slot ?? "");
+  await phone.clock.settle();
+  expect([phone.app.relayAccountId, phone.app.connection.channelJoined]).toEqual([relayAccountId, true]);
+});
+
+test("an account is deleted at the relay before it is here, and only with its PIN", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { accountPin, accounts, onboarding } = phone.app;
+  const words = onboarding.recoveryPhrase.join(" ");
+  expect(await accountPin.setVelmuraPin("314159")).toBeUndefined();
+  accountPin.accountPinSet = false;
+  expect(await accounts.deleteAccountEverywhere()).toBe("Enter your Velmura PIN.");
+  expect(accountPin.accountPinSet).toBe(true);
+  expect(await accounts.deleteAccountEverywhere({ pin: "271828" })).toContain("not right");
+  expect(onboarding.onboarded).toBe(true);
+
+  expect(await accounts.deleteAccountEverywhere({ pin: "314159" })).toBeUndefined();
+  expect(phone.app.onboarding.onboarded).toBe(false);
+  expect(await phone.app.accounts.deleteAccountEverywhere()).toContain("no account session");
+  expect(await phone.app.recovery.restoreFromPhrase(words)).toBe(unknownIdentity);
+});
+
+test("calls end first, as long as the other side can be told", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const told: boolean[] = [];
+  for (const leave of ["teardownSession", "addAccountFromSignedIn", "deleteIdentity"] as const) {
+    await phone.program.accountSlots.setActive("", true);
+    await phone.program.restart();
+    await phone.clock.settle();
+    const { accounts, connection, notices } = phone.app;
+    const ends: boolean[] = [];
+    Object.assign(notices, { hangUp: () => ends.push(connection.channelJoined) });
+    await accounts[leave]();
+    told.push(ends[0] ?? false);
+  }
+  expect(told).toEqual([true, true, true]);
+});
+
+test("a new account begins on the relay that the directory names, and stays there", async () => {
+  const [phone] = await phones(1);
+  const { accounts, connection, relay } = phone.app;
+  const cells = ["cell7", "cell8"];
+  const acdBootstrap = async () => {
+    const cellId = cells.shift();
+    return { cellId, endpoint: `relay.${cellId}.velmura.invalid`, why: "ok" };
+  };
+  Object.assign(relay, { acdBootstrap });
+  await accounts.acdPlace();
+  await accounts.acdPlace();
+  expect(connection.relayUrl).toBe("https://relay.cell7.velmura.invalid");
+  await phone.restart();
+  expect(phone.app.connection.relayUrl).toBe("https://relay.cell7.velmura.invalid");
+});

@@ -1,0 +1,165 @@
+import { Family } from "#core/family.ts";
+import { linkV3 } from "#crypto/devices/device-link.ts";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { forgetSeed } from "#crypto/identity/word-keys.ts";
+import { withoutWords } from "#features/security/words/recovery.ts";
+import type { RelayBetaFull } from "#net/api/relay-errors.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { AccountEntry } from "#storage/account-entry.ts";
+import { signedOut } from "#storage/account-slots.ts";
+import { deleteAccountEverywhere, deleteIdentity, showWhatIsLeft } from "./account-removal.ts";
+import { eraseAccount } from "./erase-account.ts";
+
+/** How long a relay isn't asked again that had no seat left. */
+const betaFullPause = 30 * 60_000;
+
+/** The accounts on this computer: changing between them, adding and wiping them. */
+export class Accounts extends Family {
+  /** How many seats the relay has, once it said that all of them are taken. */
+  betaFullCap: number | undefined;
+  #betaFullAt = 0;
+  #deletion: Promise<void> | undefined;
+
+  /** What this device holds of the account: made from the words, or else from what a linked device was given. */
+  async storedIdentity(): Promise<VelmuraIdentity | undefined> {
+    const { secureStore } = this.app;
+    const words = await secureStore.mnemonic.read();
+    if (words) return VelmuraIdentity.fromMnemonic(words);
+    const linked = await secureStore.linkedSecrets.read();
+    if (!linked) return undefined;
+    try {
+      return linkV3.identityOf(linked);
+    } catch (error) {
+      this.app.log("security", "linked_secrets_bad", { e: shortId(String(error)) });
+      return undefined;
+    }
+  }
+
+  /** For the lock: the account stays, but nobody can read or send anything until its keys and its history are back. */
+  async teardownSession(): Promise<void> {
+    const { connection, log, sessions, storeBoot } = this.app;
+    await this.app.hangUp();
+    connection.disconnect();
+    connection.channelIdentity = undefined;
+    this.app.identity = undefined;
+    forgetSeed();
+    sessions.forgetLive();
+    await this.app.aside("lock_close_fail", storeBoot.closeStore());
+    log("security", "locked", { store: "closed", keys: "dropped" });
+    this.app.changed();
+  }
+
+  /** In the order in which they were first remembered. */
+  get accountsOnPhone(): readonly AccountEntry[] {
+    return this.app.program.accountSlots.entries;
+  }
+
+  /** So that it can be chosen once somebody else is signed in. */
+  async rememberAccount(): Promise<void> {
+    const { ended, handles, program, relayAccountId: accountId, slot } = this.app;
+    // One that was taken off the computer isn't listed again by what still went on in it.
+    if (!ended.aborted) await program.accountSlots.remember({ slot, accountId, handle: handles.myHandle });
+  }
+
+  /** Leaves this one as it is, and opens another. Whoever asks has seen that it is the user's own. */
+  async switchToAccount(slot: string): Promise<void> {
+    const { log, program } = this.app;
+    log("lifecycle", "account_switch");
+    await program.accountSlots.setActive(slot, true);
+    await program.restart();
+  }
+
+  async switchFromSignedIn(slot: string): Promise<void> {
+    if (slot === this.app.slot) return;
+    await this.leaveSignedIn();
+    await this.switchToAccount(slot);
+  }
+
+  /** Opens an empty place, where the terms come first. */
+  addAccount(): Promise<void> {
+    return this.switchToAccount(this.app.program.accountSlots.newSlot());
+  }
+
+  async addAccountFromSignedIn(): Promise<void> {
+    await this.leaveSignedIn();
+    await this.addAccount();
+  }
+
+  async leaveSignedIn(): Promise<void> {
+    const { log, onboarding, slot } = this.app;
+    if (slot === signedOut) return;
+    if (onboarding.onboarded) await this.rememberAccount();
+    log("lifecycle", "account_leave");
+  }
+
+  /** What the account keeps here stays, sealed, until its user comes back. Gives why it can't be left. */
+  async logOut(): Promise<string | undefined> {
+    const { devices, log, program, secureStore, slot } = this.app;
+    if (!(await secureStore.mnemonic.read())) {
+      return devices.linkedWithoutWords ? withoutWords : "There is no account to log out of.";
+    }
+    await this.rememberAccount();
+    log("lifecycle", "account_logout");
+    await program.accountSlots.setActive(slot, false);
+    await program.restart();
+    return undefined;
+  }
+
+  /**
+   * Takes the account off this computer, with or without a connection. Afterwards the application is open anew, as
+   * `program.app`, and begins with the terms. There the user is told when something couldn't be deleted.
+   */
+  deleteIdentity(): Promise<void> {
+    this.#deletion ??= deleteIdentity(this.app);
+    return this.#deletion;
+  }
+
+  /** For somebody who may not sign up on a computer. The application that opens knows nothing of the refusal. */
+  startAgainAfterDesktopRefusal(): Promise<void> {
+    return this.deleteIdentity();
+  }
+
+  /** Deletes the account at the relay, and then here. Gives why it didn't work. */
+  deleteAccountEverywhere({ pin }: { pin?: string } = {}): Promise<string | undefined> {
+    return deleteAccountEverywhere(this.app, pin);
+  }
+
+  /** For one that isn't open. */
+  async removeAccountFromPhone({ slot }: AccountEntry): Promise<void> {
+    const { program } = this.app;
+    const allGone = await eraseAccount(program, slot);
+    this.app.changed();
+    if (this.accountsOnPhone.length === 0) await program.restart();
+    if (!allGone) showWhatIsLeft(program);
+  }
+
+  get betaFullHold(): boolean {
+    return this.betaFullCap !== undefined && this.app.clock.now() - this.#betaFullAt < betaFullPause;
+  }
+
+  noteBetaFull({ cap }: RelayBetaFull): void {
+    const { clock, connection } = this.app;
+    this.betaFullCap = cap;
+    this.#betaFullAt = clock.now();
+    connection.setStatus("offline");
+    this.app.log("relay", "beta_full", { cap });
+  }
+
+  clearBetaFull(): void {
+    if (this.betaFullCap === undefined) return;
+    this.betaFullCap = undefined;
+    this.app.log("relay", "beta_seat_taken");
+  }
+
+  /** A new account may belong on another relay than the one that the program knows. */
+  async acdPlace(): Promise<void> {
+    const { connection, program, relay, secureStore } = this.app;
+    const { log } = program.platform;
+    if (connection.relayUrl !== program.build.relay) return log("acd", "skip", { why: "relay_already_set" });
+    const { cellId, endpoint, why } = await relay.acdBootstrap();
+    if (!endpoint) return log("acd", "fallback", { why });
+    connection.relayUrl = `https://${endpoint}`;
+    await secureStore.relayUrl.save(connection.relayUrl);
+    log("acd", "placed", { cell: cellId, host: endpoint });
+  }
+}

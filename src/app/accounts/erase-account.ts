@@ -1,0 +1,54 @@
+import { logError } from "#platform/log-error.ts";
+import type { Platform } from "#platform/platform.ts";
+import { historyNames } from "#storage/history/names.ts";
+import { SecureStore } from "#storage/secure-store.ts";
+import { VelmuraStorage } from "#storage/velmura-storage.ts";
+import type { Program } from "../program.ts";
+import { cancelTasks } from "../tasks.ts";
+
+/** A program that is just being opened has these already. */
+type Parts = Pick<Program, "accountSlots" | "bootHint" | "build" | "platform">;
+
+/**
+ * Takes all that an account keeps off this computer; it must not be open. Each step is taken, whatever became of the
+ * others. The keys go first: what can't be deleted then can't be read any more either. The next start does what is left
+ * when this is interrupted. False when something couldn't be deleted.
+ */
+export async function eraseAccount(
+  { accountSlots, bootHint, build, platform }: Parts,
+  slot: string,
+): Promise<boolean> {
+  const secureStore = new SecureStore(platform, build.flavour, slot);
+  // The next account there begins on the same relay.
+  const kept = slot === accountSlots.scope ? { but: secureStore.relayUrl.name } : {};
+  const steps: Record<string, () => Promise<void>> = {
+    start: () => accountSlots.startLeaving(slot),
+    keys: () => secureStore.clear(kept),
+    files: () => new VelmuraStorage(platform, slot).wipeAll(),
+    history: () => eraseHistory(platform, slot),
+    tasks: () => cancelTasks(platform.tasks, slot),
+    hint: () => bootHint.forget(slot),
+    entry: () => accountSlots.forget(slot),
+  };
+  let allGone = true;
+  for (const [at, step] of Object.entries(steps)) {
+    try {
+      await step();
+    } catch (error) {
+      allGone = false;
+      logError(platform.log, "erase_fail", error, { at });
+    }
+  }
+  return allGone;
+}
+
+/** With what lies beside the files, and with those that were set aside since they couldn't be read. */
+async function eraseHistory({ files }: Platform, slot: string): Promise<void> {
+  const names = Object.values(historyNames(slot));
+  const own = (await files.list(files.support)).filter(({ name }) =>
+    names.some((history) => name.startsWith(history)),
+  );
+  const removals = own.map(({ name }) => files.remove(`${files.support}/${name}`));
+  for (const removal of await Promise.allSettled(removals))
+    if (removal.status === "rejected") throw removal.reason;
+}

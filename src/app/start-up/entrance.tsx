@@ -1,0 +1,129 @@
+import { type ReactNode, useCallback, useEffect, useState, useSyncExternalStore } from "react";
+import { answerPinAsks } from "#features/security/pin/pin-ask-page.tsx";
+import { logError } from "#platform/log-error.ts";
+import { type Apart, arrive, tryAgain } from "#platform/page/arrival.ts";
+import { AppScope, useApp } from "#ui/app-scope.tsx";
+import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { Lang } from "#ui/language/lang.ts";
+import { LangScope } from "#ui/language/lang-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { appThemes } from "#ui/theme/palettes.ts";
+import { AppTheme } from "#ui/theme/themed.tsx";
+import { Program } from "../program.ts";
+import { followBrowser } from "../window/browser-back.tsx";
+import { Layers } from "../window/layers.tsx";
+import styles from "./entrance.module.css";
+import { Splash } from "./launch-overlay.tsx";
+
+declare global {
+  interface Window {
+    /** Only in a build for tests. */
+    velmura?: Program;
+  }
+}
+
+/** The application, or in its place the reason why this page has none. */
+export function Entrance() {
+  const [here, setHere] = useState<Program | Apart | Error>();
+  // It outlives the program, so that a window speaks no other language when it is left.
+  const [lang, setLang] = useState(() => new Lang());
+
+  const enter = useCallback(async (insists: boolean) => {
+    const startedAt = Date.now();
+    const arrived = await arrive(insists).catch((error: Error) => error);
+    if (arrived instanceof Error || typeof arrived === "string") return setHere(arrived);
+    const program = await Program.open(arrived.platform, arrived.build, { startedAt }).catch(
+      (error: Error) => error,
+    );
+    setHere(program);
+    arrived.ended.then(setHere);
+    if (program instanceof Error) return;
+    if (arrived.build.testing) window.velmura = program;
+    setLang(program.lang);
+    arrived.ended.then(() => program.stop());
+    // A connection that ends meanwhile is no news: the page shows it.
+    await program.start().catch((error) => logError(arrived.platform.log, "start", error));
+  }, []);
+
+  useEffect(() => void enter(false), [enter]);
+  useEffect(() => (here === "alone" ? tryAgain(() => enter(false)) : undefined), [here, enter]);
+
+  return (
+    <LangScope lang={lang}>
+      {here instanceof Program ? (
+        <Open program={here} />
+      ) : (
+        <AppTheme spec={appThemes[0]} mode="system">
+          {here ? <Cover why={here} takeOver={() => enter(true)} /> : <Splash />}
+        </AppTheme>
+      )}
+    </LangScope>
+  );
+}
+
+function Open({ program }: { program: Program }) {
+  useEffect(() => followBrowser(program), [program]);
+  const app = useSyncExternalStore(
+    (draw) => program.listen(draw),
+    () => program.app,
+  );
+  useEffect(() => answerPinAsks(app), [app]);
+  useEffect(() => app.lifecycle.follow(), [app]);
+  useEffect(() => void app.aside("links_fail", app.deepLinks.initDeepLinks()), [app]);
+  return (
+    <AppScope key={program.openings} app={app}>
+      <Look>
+        <Layers />
+      </Look>
+    </AppScope>
+  );
+}
+
+/** As the user has chosen it. */
+function Look({ children }: { children: ReactNode }) {
+  const look = useApp(({ appearance: { appTheme, chatSkin, surfaceSkin }, settings }) => ({
+    ...{ chatSkin, surfaceSkin },
+    spec: appTheme,
+    mode: settings.themeMode,
+  }));
+  return <AppTheme {...look}>{children}</AppTheme>;
+}
+
+function Cover({ why, takeOver }: { why: Apart | Error; takeOver: () => void }) {
+  return (
+    <main className={styles.cover}>
+      {why instanceof Error && (
+        <>
+          <Text as="h1">Velmura could not start</Text>
+          <Text as="p" verbatim>
+            {why.message}
+          </Text>
+        </>
+      )}
+      {why === "elsewhere" && (
+        <>
+          <Text as="h1">Velmura is open in another window</Text>
+          <Text as="p">It can only be used in one window at a time.</Text>
+          <div className={styles.way}>
+            <VelmuraButton label="Use it here" onPressed={takeOver} />
+          </div>
+        </>
+      )}
+      {why === "alone" && (
+        <>
+          <Text as="h1">Velmura isn't running</Text>
+          <Text as="p">This window goes on by itself as soon as it is.</Text>
+        </>
+      )}
+      {why === "stranger" && (
+        <>
+          <Text as="h1">This window can't come in</Text>
+          <Text as="p">
+            Velmura was started anew, or this address has been used before. Go on in the window that it
+            opened.
+          </Text>
+        </>
+      )}
+    </main>
+  );
+}

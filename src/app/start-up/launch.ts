@@ -1,0 +1,56 @@
+import { Family } from "#core/family.ts";
+
+/** How long the picture stays at least, in milliseconds. */
+const shortest = { onboarded: 900, newcomer: 1200, tapped: 400 };
+
+/** By then the chats have to come by themselves. */
+const longest = 6000;
+
+const fade = 220;
+
+/** Keeps the launch picture over the window until there is something to see, so that a start doesn't flicker. */
+export class Launch extends Family {
+  phase: "shown" | "fading" | "gone" = "shown";
+  #tapped = false;
+  #look = () => {};
+
+  /** The picture is there. Gives what ends the waiting. */
+  begin(): () => void {
+    const { clock } = this.app;
+    const since = clock.steady();
+    this.#look = () => this.#mayGo(clock.steady() - since);
+    const endListening = this.app.listen(this.#look);
+    const timer = clock.every(50, this.#look);
+    return () => {
+      timer.stop();
+      endListening();
+    };
+  }
+
+  /** The user doesn't want to wait. */
+  tap(): void {
+    this.#tapped = true;
+    this.#look();
+  }
+
+  #mayGo(ms: number): void {
+    const why = this.phase === "shown" && this.#reasonToGo(ms);
+    if (!why) return;
+    this.phase = "fading";
+    this.app.log("lifecycle", "splash_done", { why, ms: Math.round(ms) });
+    this.app.clock.after(fade, () => {
+      this.phase = "gone";
+      this.app.changed();
+    });
+    this.app.changed();
+  }
+
+  #reasonToGo(ms: number): "ready" | "tap" | "cap" | undefined {
+    const { onboarding, start, storeBoot } = this.app;
+    if (!start.bootstrapped) return undefined;
+    if (ms >= longest) return "cap";
+    if (!storeBoot.dataReady) return undefined;
+    if (ms >= (onboarding.onboarded ? shortest.onboarded : shortest.newcomer)) return "ready";
+    return this.#tapped && ms >= shortest.tapped ? "tap" : undefined;
+  }
+}

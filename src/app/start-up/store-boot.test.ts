@@ -1,0 +1,72 @@
+import { expect, test } from "vitest";
+import { shaHex } from "#crypto/primitives/primitives.ts";
+import { heard, historyKey } from "#test/history.ts";
+import { phones } from "#test/phone.ts";
+
+const words = "abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon abandon about";
+
+test("a start brings the chats back, with the key that they were last kept under", async () => {
+  const [phone] = await phones(1);
+  expect(phone.app.storeBoot.dataReady).toBe(true);
+  await phone.app.secureStore.mnemonic.save(words);
+  await phone.app.secureStore.wordsDbKey.save(JSON.stringify({ for: shaHex(words), key: historyKey }));
+  await Promise.all([phone.app.storeBoot.initStore(), phone.app.storeBoot.initStore()]);
+  phone.app.conversations.create({ id: "c1", nickname: "Ada", handle: "velmura:ada", online: false });
+  await phone.app.messageStore.insertMessage("c1", heard("one", 1));
+
+  await phone.restart();
+  const { conversations, messageStore, storeBoot } = phone.app;
+  expect([storeBoot.dataReady, storeBoot.storeSettled]).toEqual([true, true]);
+  expect(conversations.byId("c1")?.messages).toMatchObject([{ text: "one" }]);
+  expect(phone.log.filter((line) => line.includes("store_path"))).toHaveLength(2);
+  await messageStore.close();
+  expect(await messageStore.open(historyKey, 0)).toMatchObject({ open: true, reset: false });
+});
+
+test("the lock closes the history at once, and it can be opened again while the last reading still goes on", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { conversations, messageStore, storeBoot, officialChat } = phone.app;
+  await storeBoot.closeStore();
+  let goOn = () => {};
+  const asleep = new Promise<void>((resolve) => {
+    goOn = resolve;
+  });
+  officialChat.storeOpened = () => asleep;
+  const first = storeBoot.initStore();
+  await phone.clock.settle();
+  await storeBoot.closeStore();
+  expect([storeBoot.isOpen, await messageStore.walHealth()]).toEqual([false, undefined]);
+  const second = storeBoot.initStore();
+  goOn();
+  await Promise.all([first, second]);
+  expect([storeBoot.isOpen, storeBoot.storeSettled, conversations.all.length > 0]).toEqual([
+    true,
+    true,
+    true,
+  ]);
+});
+
+test("each account on a computer has a quiet history of its own, which goes with it", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { accountSlots } = phone.program;
+  await accountSlots.setActive("b", true);
+  await phone.program.restart();
+  await phone.register();
+  expect(phone.log.filter((line) => line.includes("store_b_created"))).toHaveLength(2);
+
+  const { files } = phone.platform;
+  const histories = async () =>
+    (await files.list(files.support))
+      .map(({ name }) => name)
+      .filter((name) => name.endsWith(".db"))
+      .sort();
+  expect(await histories()).toEqual(["-b", "", "_b-b", "_b"].map((end) => `velmura_messages${end}.db`));
+  await phone.app.accounts.deleteIdentity();
+  expect(await histories()).toEqual(["", "_b"].map((end) => `velmura_messages${end}.db`));
+});
+
+test("what the history couldn't keep is in the log", async () => {
+  const [phone] = await phones(1);
+  expect(await phone.app.messageStore.insertMessage("c1", heard("one", 1))).toBe(false);
+  expect(phone.log.join("\n")).toContain('"op":"insertMessage"');
+});

@@ -1,0 +1,138 @@
+import { Family } from "#core/family.ts";
+import { readJsonObject } from "#core/json.ts";
+import { Serial } from "#core/serial.ts";
+import { deriveDbKey } from "#crypto/identity/word-keys.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Opening } from "#storage/history/opening.ts";
+
+/** How long the start waits for the history before it shows itself without. */
+const patience = 12_000;
+
+/** How long one family may keep the others, and what arrives, waiting. */
+const longestFilling = 60_000;
+
+/** Opens the encrypted history and brings the chats back from it. */
+export class StoreBoot extends Family {
+  /** The chats are there, or won't be for now. It stays so. */
+  dataReady = false;
+  /** No reading of the history is under way, and there was one. */
+  storeSettled = false;
+  /** A newer Velmura wrote the history: the version of its tables. */
+  dbFromFuture: number | undefined;
+  /** The chats are there, and what is written is kept. */
+  isOpen = false;
+  #turns = new Serial();
+  #reading: Promise<void> | undefined;
+
+  async load(): Promise<void> {
+    await this.app.messageStore.onError((op, err) => this.app.log("error", "db_write_fail", { op, err }));
+  }
+
+  /** The start's own way in: it doesn't wait for ever. */
+  async bootInitStore(): Promise<void> {
+    const { clock, ended, log } = this.app;
+    try {
+      await clock.within(patience, () => this.openStore());
+      log("lifecycle", "boot_store_ok");
+    } catch (error) {
+      if (ended.aborted) return;
+      logError(log, "boot_store_timeout", error);
+    }
+    this.publishDataReady();
+  }
+
+  /** Done as soon as the chats are there. False when they can't be read. */
+  async openStore(): Promise<boolean> {
+    this.app.aside("store_boot_fail", this.initStore());
+    await this.#turns.idle();
+    return this.isOpen;
+  }
+
+  /** Opens the history and fills the application from it. Whoever asks meanwhile waits for the same reading. */
+  initStore(): Promise<void> {
+    if (this.#reading) return this.#reading;
+    const reading = this.#read().finally(() => {
+      // The lock may have closed the history, and the next reading be under way.
+      if (this.#reading !== reading) return;
+      this.#reading = undefined;
+      this.storeSettled = true;
+      this.app.changed();
+    });
+    this.#reading = reading;
+    return reading;
+  }
+
+  /** For the lock: nothing more can be read until `initStore`, and no chat stays in memory. */
+  closeStore(): Promise<void> {
+    this.#reading = undefined;
+    return this.#turns.run(async () => {
+      await this.app.aside("delete_fail", this.app.messages.commitPendingDelete());
+      this.isOpen = false;
+      this.storeSettled = false;
+      this.app.conversations.all = [];
+      this.app.connection.holdInbox();
+      await this.app.messageStore.close();
+    });
+  }
+
+  publishDataReady(): void {
+    if (this.dataReady) return;
+    this.dataReady = true;
+    this.app.log("lifecycle", "data_ready", { convos: this.app.conversations.all.length });
+    this.app.changed();
+  }
+
+  /** Nothing before there is an account. */
+  async dbKeyFor(): Promise<string | undefined> {
+    const { secureStore } = this.app;
+    const words = await secureStore.mnemonic.read();
+    if (words) return this.dbKeyFromWords(words);
+    return (await secureStore.linkedSecrets.read()) ? secureStore.dbKey.read() : undefined;
+  }
+
+  /** An account that has moved to new words keeps the history under the key of the old ones. */
+  async dbKeyFromWords(words: string): Promise<string> {
+    const kept = readJsonObject((await this.app.secureStore.wordsDbKey.read()) ?? "");
+    const fits = typeof kept?.key === "string" && kept.for === shaHex(words.trim());
+    return fits ? (kept.key as string) : deriveDbKey(words);
+  }
+
+  async #read(): Promise<void> {
+    const { clock, connection } = this.app;
+    if (!(await this.#turns.run(() => this.#open()))) return;
+    await this.app.aside(
+      "drain_store_unsettled",
+      clock.within(longestFilling, () => this.app.announce("storeOpened")),
+    );
+    if (this.isOpen) connection.drainPreHydrationInbox();
+  }
+
+  /** False when there is nothing new to read. */
+  async #open(): Promise<boolean> {
+    const { chatHistory, clock, conversations, ended, log, messageStore, outgoing } = this.app;
+    const key = await this.dbKeyFor();
+    if (this.isOpen || !key || ended.aborted) return false;
+    const opening = await messageStore.open(key, clock.now());
+    this.#note(opening);
+    if (!opening.open) return false;
+    await messageStore.migrateLegacySavedToFocus();
+    // Before the chats are there to be written in.
+    await outgoing.reseedCounters();
+    if (await messageStore.isEmpty()) await messageStore.seedAll(conversations.all);
+    else conversations.all = await messageStore.loadConversations(chatHistory.messageOrder === "received");
+    this.isOpen = true;
+    log("lifecycle", "store_rows", { convos: conversations.all.length });
+    this.app.changed();
+    return true;
+  }
+
+  #note({ path, existed, reset, error, futureVersion }: Opening): void {
+    const parts = path.split("/").filter(Boolean);
+    const p = parts.length > 3 ? parts.slice(-3).join("/") : path;
+    this.app.log("lifecycle", "store_path", { p, existed, ...(reset && { reset }), err: error });
+    if (futureVersion === undefined) return;
+    this.dbFromFuture = futureVersion;
+    this.app.log("lifecycle", "db_from_future", { v: futureVersion });
+  }
+}

@@ -1,0 +1,51 @@
+import type { Program } from "../program.ts";
+import { isLayerCovered } from "./layers.tsx";
+
+/**
+ * Each page has an entry in the browser's history, so that its way back leads from page to page. Escape leads the same
+ * way.
+ */
+export function followBrowser(program: Program, isHidden = isLayerCovered): () => void {
+  const depth = () => (history.state as { depth?: number } | null)?.depth ?? 0;
+  // Moves through the history take a while, and until then it tells its old place.
+  let moving = false;
+  const match = () => {
+    if (moving) return;
+    const wanted = program.app.pages.depth;
+    for (let at = depth(); at < wanted; at++) history.pushState({ depth: at + 1 }, "");
+    moving = depth() > wanted;
+    if (moving) history.go(wanted - depth());
+  };
+  const arrive = () => {
+    if (!moving) goBack(program, depth(), isHidden);
+    moving = false;
+    match();
+  };
+  let endApp = program.app.listen(match);
+  const endProgram = program.listen(() => {
+    endApp();
+    endApp = program.app.listen(match);
+    match();
+  });
+  // Whatever takes the key for itself doesn't let it come up to here.
+  const leave = ({ key, repeat, isComposing }: KeyboardEvent) => {
+    if (key === "Escape" && !repeat && !isComposing) goBack(program, program.app.pages.depth - 1, isHidden);
+  };
+  window.addEventListener("popstate", arrive);
+  window.addEventListener("keydown", leave);
+  match();
+  return () => {
+    window.removeEventListener("keydown", leave);
+    window.removeEventListener("popstate", arrive);
+    endProgram();
+    endApp();
+  };
+}
+
+/** Closes pages from the top, down to this many; what lies under the lock stays. */
+function goBack({ app }: Program, depth: number, isHidden: typeof isLayerCovered): void {
+  for (;;) {
+    const { top } = app.pages;
+    if (!top || app.pages.depth <= depth || isHidden(app, top.layer) || !app.pages.back()) return;
+  }
+}

@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import { inviteUri, inviteWebUri } from "#features/people/invites/invite-link.ts";
+import { phones } from "#test/phone.ts";
+
+const ann = { accountId: "aaaaaaaa-0000-4000-8000-000000000001", handle: "Ann12" };
+const bob = { accountId: "bbbbbbbb-0000-4000-8000-000000000002" };
+const carol = "cccccccc-0000-4000-8000-000000000003";
+
+test("of the invites that come while the chats are closed the last one is taken, once", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { contacts, deepLinks, invites, snacks, storeBoot } = phone.app;
+  await storeBoot.closeStore();
+  const handled = [bob, ann, ann].map((invite) => deepLinks.handleUri(inviteUri(invite)));
+  await phone.clock.settle();
+  expect(snacks.shown).toBeUndefined();
+  await storeBoot.initStore();
+  await Promise.all(handled);
+  expect([ann, bob].map(({ accountId }) => contacts.hasContact(accountId))).toEqual([true, false]);
+
+  const told = async (link: string) => {
+    await deepLinks.handleUri(link);
+    return snacks.shown?.message;
+  };
+  expect(await told(inviteUri(ann))).toEqual(["You already have a chat with :{0}.", "Ann12"]);
+  expect(await told(invites.myInviteUri() ?? "")).toContain("That's your own invite link");
+  const added = "Added this contact — say hello";
+  expect(await told(inviteWebUri(bob, "velmura.example"))).toBe(added);
+  // Somebody's public profile is no invite.
+  expect(await told(`velmura://post?h=carol&a=${carol}`)).toBe(added);
+  expect(contacts.hasContact(carol)).toBe(false);
+});
+
+test("an invite leads a newcomer to an account first", async () => {
+  const [{ app }] = await phones(1);
+  await app.deepLinks.handleUri(inviteUri(ann));
+  expect(app.onboarding.pendingInvite).toMatchObject(ann);
+});

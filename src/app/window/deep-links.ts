@@ -1,0 +1,55 @@
+import { Family } from "#core/family.ts";
+import { parseInvite, type VelmuraInvite } from "#features/people/invites/invite-link.ts";
+import type { Words } from "#ui/language/lang.ts";
+import type { SnackKind } from "#ui/over/snacks.ts";
+
+/** These lead to what is shared or public. */
+const otherLinks = /^velmura:\/\/(share|echo|post)\b/i;
+
+/** Takes links that the user opened in another program. */
+export class DeepLinks extends Family {
+  #deferred: string | undefined;
+
+  /** For the window, once it is there. */
+  async initDeepLinks(): Promise<void> {
+    await this.app.program.platform.deepLinks.follow((link) =>
+      this.app.aside("link_fail", this.handleUri(link)),
+    );
+  }
+
+  /** Waits for the chats; of several links that wait, only the last one counts. */
+  async handleUri(link: string): Promise<void> {
+    const { storeBoot } = this.app;
+    const invite = otherLinks.test(link) ? undefined : parseInvite(link);
+    if (!invite) return;
+    if (!storeBoot.storeSettled) {
+      this.#deferred = link;
+      await this.app.until(() => storeBoot.storeSettled);
+      if (this.#deferred !== link) return;
+      this.#deferred = undefined;
+    }
+    await this.#accept(invite);
+  }
+
+  async #accept(invite: VelmuraInvite): Promise<void> {
+    const { contacts, onboarding, relayAccountId } = this.app;
+    const { accountId, handle } = invite;
+    if (!onboarding.onboarded) {
+      onboarding.pendingInvite = invite;
+    } else if (accountId === relayAccountId || accountId === onboarding.anonId) {
+      this.#showNotice("info", "That's your own invite link — share it with a friend instead.");
+    } else if (contacts.hasContact(accountId)) {
+      if (handle) this.#showNotice("info", ["You already have a chat with :{0}.", handle]);
+      else this.#showNotice("info", "You already have a chat with this contact.");
+    } else {
+      const problem = await contacts.addContactFromInvite(invite);
+      if (problem) this.#showNotice("error", problem);
+      else if (handle) this.#showNotice("success", ["Added :{0} — say hello", handle]);
+      else this.#showNotice("success", "Added this contact — say hello");
+    }
+  }
+
+  #showNotice(kind: SnackKind, message: Words): void {
+    this.app.snacks.showVelmuraSnack(message, { kind });
+  }
+}

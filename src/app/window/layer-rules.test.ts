@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { phones } from "#test/phone.ts";
+import { layersOf } from "./layer-rules.ts";
+
+test("what covers the window tells nothing of the account over its lock, nor to whoever looks at the quiet session", async () => {
+  const [{ app }] = await phones(1, { registered: true });
+  const { accountPin, accounts, appLock, devices, connection, onboarding, quiet } = app;
+  const above = () => layersOf(app).filter((name) => name !== "main" && name !== "launch");
+  expect(layersOf(app)).toEqual(["main", "tour", "launch"]);
+
+  accountPin.pinSetupDue = true;
+  expect(above()).toEqual(["tour"]);
+  onboarding.tourSeen = true;
+  expect(above()).toEqual(["pinSetUp"]);
+  accountPin.deferPinSetup();
+  expect(above()).toEqual([]);
+  Object.assign(accountPin, { pinMustChange: true, pinResetWaitUntil: 1 });
+  connection.signInNeeded = true;
+  expect(above()).toEqual(["securityAlert", "pinResetWait"]);
+  Object.assign(connection, { signInNeeded: false, numberVerifyDue: true, upgradeRequired: true });
+  Object.assign(onboarding, { regionUnavailable: true, desktopSignupClosed: true });
+  accountPin.raise([{ id: 1, kind: "pin_changed", at: 1, detail: {} }]);
+  accounts.betaFullCap = 100;
+  devices.deviceBlocked = true;
+  const ofRelay = ["signUpFull", "desktopSignUpClosed", "regionClosed", "update"];
+  expect(above()).toEqual([...ofRelay, "pinSetUp", "securityAlert", "held", "numberCheck", "pinResetWait"]);
+
+  Object.assign(appLock, { appLockEnabled: true, locked: true });
+  expect(above()).toEqual(["lock", ...ofRelay, "held", "pinResetWait"]);
+  appLock.locked = false;
+  quiet.decoyActive = true;
+  expect(above()).toEqual(ofRelay);
+});

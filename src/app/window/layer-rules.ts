@@ -1,0 +1,59 @@
+import { type LayerName, layerOrder } from "#core/layer-order.ts";
+import type { AppState } from "../app-state.ts";
+
+/** When each of them is there. */
+const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
+  // Nothing of the chats is drawn behind the lock, and what was open above them is closed.
+  main: (app) => !isLockShown(app),
+  lock: isLockShown,
+  tour: (app) => isTourDue(app) && !isLockShown(app),
+  signUpFull: ({ accounts }) => accounts.betaFullCap !== undefined,
+  desktopSignUpClosed: ({ onboarding }) => onboarding.desktopSignupClosed,
+  regionClosed: ({ onboarding }) => onboarding.regionUnavailable,
+  update: ({ connection }) => connection.upgradeRequired,
+  pinSetUp: (app) => isAccountShown(app) && !isLockShown(app) && needsPin(app) && !isSignedOut(app),
+  securityAlert: (app) =>
+    isAccountShown(app) &&
+    !isLockShown(app) &&
+    (!!app.accountPin.securityAlert || app.connection.signInNeeded),
+  held: (app) => isAccountShown(app) && isHeld(app),
+  numberCheck: (app) => isAccountShown(app) && !isLockShown(app) && app.connection.numberVerifyDue,
+  pinResetWait: (app) => isAccountShown(app) && app.accountPin.pinResetWaitUntil !== undefined,
+  launch: ({ launch }) => launch.phase !== "gone",
+};
+
+/** What lies over the window now, from the bottom up. */
+export function layersOf(app: AppState): LayerName[] {
+  return layerOrder.filter((name) => rules[name]?.(app));
+}
+
+/** Without its keys nobody could open the lock, and what is shown in the place of the account tells nothing. */
+function isLockShown({ appLock, onboarding, start }: AppState): boolean {
+  const isClosed = appLock.appLockEnabled && appLock.locked;
+  return start.bootstrapped && onboarding.onboarded && isClosed && !start.keysOutOfReach;
+}
+
+/** Whoever looks at the quiet session isn't told how the real account is. */
+function isAccountShown({ onboarding, quiet, start }: AppState): boolean {
+  return start.bootstrapped && onboarding.onboarded && !quiet.decoyActive;
+}
+
+function isTourDue({ connection, onboarding, start }: AppState): boolean {
+  return start.bootstrapped && onboarding.onboarded && !onboarding.tourSeen && !connection.upgradeRequired;
+}
+
+function needsPin({ accountPin, onboarding, settings }: AppState): boolean {
+  const { pinMustChange, pinSetupDue, pinSetupDeferred } = accountPin;
+  const isDue = pinSetupDue && !pinSetupDeferred && settings.connectedMode;
+  return onboarding.tourSeen && (pinMustChange || isDue);
+}
+
+/** The relay takes no PIN from such a device, and the gate would hide the question that lets it back in. */
+function isSignedOut({ accountPin, connection }: AppState): boolean {
+  return accountPin.asking || connection.signInNeeded || accountPin.waitsForReset;
+}
+
+/** The relay lets this device in no more, or not yet. */
+function isHeld({ devices, connection }: AppState): boolean {
+  return connection.eraseAt !== undefined || devices.deviceBlocked || devices.approvalRequest !== undefined;
+}

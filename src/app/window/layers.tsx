@@ -1,0 +1,92 @@
+import type { ComponentType, ReactNode } from "react";
+import { type LayerName, layerOrder } from "#core/layer-order.ts";
+import { TourOverlay } from "#features/home/tour-overlay.tsx";
+import { LockScreen } from "#features/security/lock/lock-screen.tsx";
+import { PinSetupGate } from "#features/security/pin/pin-setup-gate.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { showFailure } from "#ui/attempt.ts";
+import { Place } from "#ui/over/place.ts";
+import { Reach } from "#ui/reach.tsx";
+import { AmbientBackground } from "#ui/theme/ambient-background.tsx";
+import { useMedia } from "#ui/use-media.ts";
+import type { AppState } from "../app-state.ts";
+import { FirstScreen } from "../start-up/first-screen.tsx";
+import { LaunchOverlay, Splash } from "../start-up/launch-overlay.tsx";
+import { FaultBoundary } from "./fault-boundary.tsx";
+import { layersOf } from "./layer-rules.ts";
+import styles from "./layers.module.css";
+import { PageStack } from "./page-stack.tsx";
+
+/** A feature adds its screen; when and where it is shown is settled already. */
+const screens: Partial<Record<LayerName, ComponentType>> = {
+  main: FirstScreen,
+  lock: LockScreen,
+  tour: TourOverlay,
+  pinSetUp: PinSetupGate,
+  launch: LaunchOverlay,
+};
+
+/** Cards and pills, and the picture that goes by itself: what lies below can be used. */
+const small: ReadonlySet<LayerName> = new Set(["securityAlert", "launch", "duressRecording"]);
+
+export function Layers() {
+  // Of an account that is being left, nothing is shown until the next one is there.
+  return useApp(({ ended }) => ended.aborted) ? <Splash /> : <ShownLayers />;
+}
+
+function ShownLayers() {
+  const app = useAppState();
+  const shown = useApp(shownLayers);
+  const covering = useApp(topCover);
+  return shown.map((name) => {
+    const Screen = screens[name] as ComponentType;
+    const covered = isBelow(name, covering);
+    if (small.has(name)) {
+      return (
+        <div key={name} className={styles.small} inert={covered}>
+          <FaultBoundary onFault={(error) => showFailure(new Place(app), "react", error)}>
+            <Screen />
+          </FaultBoundary>
+        </div>
+      );
+    }
+    const pages = <PageStack layer={name} Screen={Screen} />;
+    return (
+      <Reach key={name} className={styles.layer} data-layer={name} covered={covered}>
+        {name === "main" ? <MainBackground>{pages}</MainBackground> : pages}
+      </Reach>
+    );
+  });
+}
+
+function MainBackground({ children }: { children: ReactNode }) {
+  const still = useMedia("(prefers-reduced-motion: reduce)");
+  const { calm, spares } = useApp(({ power, settings }) => ({
+    calm: settings.calmMode,
+    spares: power.lowPowerEffective,
+  }));
+  return (
+    <AmbientBackground still={still || calm || spares} calm={calm}>
+      {children}
+    </AmbientBackground>
+  );
+}
+
+/** Whether something above this layer takes the whole window. */
+export function isLayerCovered(app: AppState, layer: LayerName): boolean {
+  return isBelow(layer, topCover(app));
+}
+
+function shownLayers(app: AppState): LayerName[] {
+  return layersOf(app).filter((name) => screens[name]);
+}
+
+/** Until there is an account to look at, nothing can be used below the picture either. */
+function topCover(app: AppState): LayerName {
+  if (!app.start.bootstrapped) return "launch";
+  return shownLayers(app).findLast((name) => !small.has(name)) ?? "main";
+}
+
+function isBelow(layer: LayerName, other: LayerName): boolean {
+  return layerOrder.indexOf(layer) < layerOrder.indexOf(other);
+}

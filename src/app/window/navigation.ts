@@ -1,0 +1,77 @@
+import { Family } from "#core/family.ts";
+import { tabs } from "#features/home/home.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Conversation } from "#records/conversation.ts";
+
+/** Whoever asked for a chat longer ago no longer expects it. */
+const patience = 60_000;
+
+/** Where the user is, and where links, notices and shared things ask to lead. */
+export class Navigation extends Family {
+  /** The chat on the screen, by its id. */
+  openChatId: string | undefined;
+  /** Asks the home screen for its Data tab. */
+  navToData = false;
+  /** By its id, or by the account that it is with. */
+  #openTarget: { chat: string; at: number } | undefined;
+  #jumpWire: string | undefined;
+  #toChats = false;
+
+  /** The tab of the home screen that is in front; to others the shop is 5. */
+  get homeTab(): number {
+    const { tab } = this.app.home;
+    return tab === tabs.shop ? 5 : tab;
+  }
+
+  /** Leads from any page to the list of chats. */
+  goHome(): void {
+    this.#toChats = true;
+    this.app.log("nav", "home_mark");
+    this.app.pages.closeLayer("main");
+    this.app.changed();
+  }
+
+  /** Asks the home screen to open a chat, at a message when its wire id is given. */
+  openChatAt(chat: string, { jumpWire }: { jumpWire?: string | undefined } = {}): void {
+    this.#openTarget = { chat, at: this.app.clock.now() };
+    this.#jumpWire = jumpWire;
+    this.#toChats = true;
+    this.app.log("nav", "chat_at", { jump: jumpWire !== undefined });
+    this.app.changed();
+  }
+
+  /** A chat that isn't loaded yet may still come. */
+  takeNavToConvo(): Conversation | undefined {
+    const target = this.#openTarget;
+    if (!target) return undefined;
+    const { clock, conversations, log } = this.app;
+    if (clock.now() - target.at > patience) {
+      this.#openTarget = undefined;
+      log("notif", "open_target_expired", { to: shortId(target.chat) });
+      return undefined;
+    }
+    const found = conversations.byAccount(target.chat) ?? conversations.byId(target.chat);
+    if (found) this.#openTarget = undefined;
+    return found;
+  }
+
+  /** The id of the message to show in the chat that was opened. */
+  takeNavJumpMessage({ messages }: Conversation): string | undefined {
+    const wire = this.#jumpWire;
+    this.#jumpWire = undefined;
+    return wire && messages.find(({ wireId }) => wireId === wire)?.id;
+  }
+
+  takeNavToData(): boolean {
+    const asked = this.navToData;
+    this.navToData = false;
+    return asked;
+  }
+
+  /** Whether the home screen is asked to show the list of chats. */
+  takeNavToChats(): boolean {
+    const asked = this.#toChats;
+    this.#toChats = false;
+    return asked;
+  }
+}

@@ -1,0 +1,185 @@
+import { asObject } from "#core/json.ts";
+import { readBase64, utf8 } from "../primitives/encoding.ts";
+import { shaHex } from "../primitives/primitives.ts";
+import { pqSignedBy, signedBy } from "../primitives/signed-by.ts";
+import { type DeviceListParts, deviceCertMsg } from "./device-cert.ts";
+
+const ctxCert = "velmura/devcert/v1";
+const ctxList = "velmura/devlist/v1";
+
+/** A signed text as the relay or a peer sends it: nothing in it is certain yet. */
+export interface SignedText {
+  readonly msg?: unknown;
+  readonly sig_ed?: unknown;
+  readonly sig_pq?: unknown;
+}
+
+export interface SignedCert extends SignedText {
+  readonly dkem?: unknown;
+}
+
+/** One device of an account, as the relay tells of it. */
+export interface DeviceRow {
+  readonly device_id?: unknown;
+  readonly cert?: unknown;
+  readonly spk?: unknown;
+}
+
+/** The account's signing keys that this device already knows, as base64. */
+export interface AccountKeys {
+  readonly ed?: string | undefined;
+  readonly pq?: string | undefined;
+}
+
+/** What a session with one device of a peer needs. */
+export interface DeviceKeys {
+  readonly dik: string;
+  readonly dkem: string;
+  /** Hash of its certificate. */
+  readonly ch: string;
+}
+
+/** Nothing unless it has all of them. */
+export function readDeviceKeys(value: unknown): DeviceKeys | undefined {
+  const { dik, dkem, ch } = asObject(value) ?? {};
+  const isWhole = typeof dik === "string" && typeof dkem === "string" && typeof ch === "string";
+  return isWhole ? { dik, dkem, ch } : undefined;
+}
+
+export type ListRefusal = "withheld" | "parse" | "account" | "sig" | "rollback";
+export type DeviceRefusal =
+  | "no_key"
+  | "revoked"
+  | "unlisted"
+  | "no_cert"
+  | "cert_not_listed"
+  | "cert_parse"
+  | "dkem"
+  | "expired"
+  | "cert_sig"
+  | "spk_mismatch";
+
+export interface DeviceTrustResult {
+  /** The signed prekeys of the accepted devices, as their certificates name them. */
+  readonly spks: Map<string, string>;
+  readonly keys: Map<string, DeviceKeys>;
+  readonly verdicts: Map<string, DeviceRefusal>;
+  /** The list in force. Its text is to be pinned. */
+  readonly list?: DeviceListParts | undefined;
+  readonly listText?: string | undefined;
+  /** Why the offered list was not taken. */
+  readonly why?: ListRefusal | undefined;
+}
+
+export interface DeviceTrustInput {
+  readonly account: string;
+  readonly list?: SignedText | undefined;
+  readonly devices: readonly DeviceRow[];
+  /** The newest list that was accepted before. */
+  readonly pinned?: string | undefined;
+  readonly keys: AccountKeys;
+  /** Seconds. */
+  readonly now: number;
+}
+
+/** Decides which devices belong to an account. The relay that tells of them isn't trusted. */
+export const deviceTrust = { ctxCert, ctxList, evaluate, judgeCert, inband, narrow, signed };
+
+function evaluate(input: DeviceTrustInput): DeviceTrustResult {
+  const spks = new Map<string, string>();
+  const keys = new Map<string, DeviceKeys>();
+  const verdicts = new Map<string, DeviceRefusal>();
+  const { list, listText, why } = listInForce(input);
+  if (!list) return { spks, keys, verdicts, why };
+
+  for (const row of input.devices) {
+    const id = row.device_id;
+    if (typeof id !== "string" || id === "") continue;
+    const verdict = judge(id, row, list, input);
+    if (typeof verdict === "string") {
+      verdicts.set(id, verdict);
+    } else {
+      spks.set(id, verdict.spk);
+      keys.set(id, verdict.keys);
+    }
+  }
+  return { spks, keys, verdicts, list, listText, why };
+}
+
+/** A list once accepted stays until a valid one comes that isn't older. */
+function listInForce({ account, list, pinned, keys }: DeviceTrustInput) {
+  const known = pinned === undefined ? undefined : deviceCertMsg.parseList(pinned);
+  const keep = (why?: ListRefusal) => ({ list: known, listText: known && pinned, why });
+  if (!list) return keep(known && "withheld");
+  const text = textOf(list);
+  const offered = deviceCertMsg.parseList(text);
+  if (!offered) return keep("parse");
+  if (offered.account !== account.toLowerCase()) return keep("account");
+  if (!signed(list, ctxList, keys)) return keep("sig");
+  if (known && offered.seq < known.seq) return keep("rollback");
+  return { list: offered, listText: text, why: undefined };
+}
+
+function judge(
+  id: string,
+  { cert, spk }: DeviceRow,
+  list: DeviceListParts,
+  { account, keys, now }: DeviceTrustInput,
+): DeviceRefusal | { spk: string; keys: DeviceKeys } {
+  if (!keys.ed) return "no_key";
+  if (list.revoked.has(id)) return "revoked";
+  const ch = list.certs.get(id);
+  if (ch === undefined) return "unlisted";
+  if (typeof cert !== "object" || cert === null) return "no_cert";
+  const text = textOf(cert);
+  if (shaHex(text) !== ch) return "cert_not_listed";
+  const parts = deviceCertMsg.parseCert(text);
+  if (parts?.account !== account.toLowerCase() || parts.deviceId !== id) return "cert_parse";
+  const { dkem } = cert as SignedCert;
+  const kem = readBase64(dkem);
+  if (!kem || deviceCertMsg.hex(kem) !== parts.kemHash) return "dkem";
+  if (now >= parts.expiresAt) return "expired";
+  if (!signed(cert, ctxCert, keys)) return "cert_sig";
+  if (spk && spk !== parts.signedPrekey) return "spk_mismatch";
+  return { spk: parts.signedPrekey, keys: { dik: parts.identityKey, dkem: dkem as string, ch } };
+}
+
+/** Judges the certificate that a device shows of itself. Nothing when it is good under the pinned list. */
+function judgeCert(
+  cert: SignedCert,
+  input: Omit<DeviceTrustInput, "list" | "devices">,
+): DeviceRefusal | "no_list" | undefined {
+  const id = deviceCertMsg.parseCert(textOf(cert))?.deviceId;
+  if (id === undefined) return "cert_parse";
+  const { list, spks, verdicts } = evaluate({ ...input, devices: [{ device_id: id, cert }] });
+  if (!list) return "no_list";
+  return spks.has(id) ? undefined : (verdicts.get(id) ?? "unlisted");
+}
+
+/** Reads a list that a peer sent inside a message; nothing unless it is good and newer than the known one. */
+function inband(
+  account: string,
+  list: SignedText,
+  knownSeq: number,
+  keys: AccountKeys,
+): DeviceListParts | undefined {
+  const parts = deviceCertMsg.parseList(textOf(list));
+  if (parts?.account !== account.toLowerCase() || parts.seq <= knownSeq) return undefined;
+  return signed(list, ctxList, keys) ? parts : undefined;
+}
+
+/** What is kept by device, without the devices that the list no longer has. */
+function narrow<T>({ certs, revoked }: DeviceListParts, byDevice: ReadonlyMap<string, T>): Map<string, T> {
+  return new Map([...byDevice].filter(([id]) => certs.has(id) && !revoked.has(id)));
+}
+
+/** Once an account's ML-DSA key is known, its Ed25519 signature alone no longer counts. */
+function signed(statement: SignedText, context: string, { ed, pq }: AccountKeys): boolean {
+  const message = utf8(textOf(statement));
+  if (!signedBy(ed, statement.sig_ed, message)) return false;
+  return !pq || pqSignedBy(pq, statement.sig_pq, message, context);
+}
+
+function textOf({ msg }: SignedText): string {
+  return typeof msg === "string" ? msg : "";
+}

@@ -1,0 +1,187 @@
+import { asText } from "#core/json.ts";
+import { JsonObject } from "#core/json-object.ts";
+import { fromBase64, readBase64, toBase64, utf8 } from "../primitives/encoding.ts";
+import { hmacSha256 } from "../primitives/primitives.ts";
+
+const keySize = 32;
+const tagSize = 8;
+/** How far beyond the last opened message a chain looks ahead. */
+const windowSize = 64;
+const mostSkipped = 512;
+/** A sender starts a new chain after this many messages. */
+const longestChain = 2_000;
+
+/** The own chain of one group: what this device writes there is sealed with its keys, one after the other. */
+export interface GroupChainOut {
+  readonly gid: string;
+  readonly kid: string;
+  /** What members are handed. */
+  readonly ck0: Uint8Array;
+  ck: Uint8Array;
+  /** Index of the next message. */
+  n: number;
+  /** Ed25519, for this chain only. */
+  readonly sk: Uint8Array;
+  readonly spk: Uint8Array;
+  readonly roster: string;
+  readonly at: number;
+  /** Accounts that have it. */
+  readonly to: Set<string>;
+}
+
+interface ChainIn {
+  readonly gid: string;
+  readonly from: string;
+  /** The sender's device, when it named itself. */
+  readonly dev?: string | undefined;
+  readonly kid: string;
+  readonly ck0: Uint8Array;
+  readonly spk: Uint8Array;
+}
+
+/** The chain of another member's device. */
+export class GroupChainIn implements ChainIn {
+  readonly gid: string;
+  readonly from: string;
+  readonly dev: string | undefined;
+  readonly kid: string;
+  readonly ck0: Uint8Array;
+  readonly spk: Uint8Array;
+  /** Made from `ck0`, so it stays the same while the chain moves. */
+  readonly tk: Uint8Array;
+  /** Where a search found a message beyond the window. */
+  #sought: number | undefined;
+  /** Made once: in a large group many unused chains are asked for each message. */
+  #farTags: BigUint64Array | undefined;
+
+  private constructor(
+    chain: ChainIn,
+    private ck: Uint8Array,
+    private next = 0,
+    private readonly skipped = new Map<number, Uint8Array>(),
+  ) {
+    this.gid = chain.gid;
+    this.from = chain.from;
+    this.dev = chain.dev;
+    this.kid = chain.kid;
+    this.ck0 = chain.ck0;
+    this.spk = chain.spk;
+    this.tk = tagKey(chain.ck0);
+  }
+
+  static fromDistribution(gid: string, from: string, gsk: unknown): GroupChainIn {
+    const { kid, ck, spk, dev } = new JsonObject(gsk).fields;
+    const [ck0, signing] = [readBase64(ck), readBase64(spk)];
+    if (typeof kid !== "string" || ck0?.length !== keySize || signing?.length !== keySize) {
+      throw new Error("gsk");
+    }
+    return new GroupChainIn({ gid, from, dev: asText(dev) || undefined, kid, ck0, spk: signing }, ck0);
+  }
+
+  static fromJson(value: unknown): GroupChainIn {
+    const json = new JsonObject(value);
+    const key = (name: string) => fromBase64(json.text(name));
+    const skipped = Object.entries(json.get("sk") ?? {});
+    return new GroupChainIn(
+      {
+        gid: json.text("gid"),
+        from: json.text("from"),
+        dev: json.textOrNone("dev"),
+        kid: json.text("kid"),
+        ck0: key("ck0"),
+        spk: key("spk"),
+      },
+      key("ck"),
+      json.integer("next"),
+      new Map(skipped.map(([index, messageKey]) => [Number(index), fromBase64(messageKey)])),
+    );
+  }
+
+  toJson() {
+    const { gid, from, dev, kid, ck0, spk, ck, next, skipped } = this;
+    return {
+      gid,
+      from,
+      ...(dev !== undefined && { dev }),
+      kid,
+      ck0: toBase64(ck0),
+      spk: toBase64(spk),
+      ck: toBase64(ck),
+      next,
+      sk: Object.fromEntries([...skipped].map(([index, messageKey]) => [index, toBase64(messageKey)])),
+    };
+  }
+
+  /** The indexes that can still be opened. */
+  expected(): number[] {
+    const ahead = Array.from({ length: windowSize }, (_, step) => this.next + step);
+    return [...this.skipped.keys(), ...ahead];
+  }
+
+  /**
+   * Finds a message that lies beyond the window of a chain which was handed over late. Its key is there from then
+   * on; the chain moves when the message has been opened, and by nothing else.
+   */
+  seek(tag: Uint8Array): number | undefined {
+    if (this.next > 0) return undefined;
+    this.#farTags ??= BigUint64Array.from({ length: longestChain - windowSize }, (_, step) =>
+      numberOf(ctag(this.tk, windowSize + step)),
+    );
+    const step = this.#farTags.indexOf(numberOf(tag));
+    if (step < 0) return undefined;
+    this.#sought = windowSize + step;
+    return this.#sought;
+  }
+
+  keyFor(index: number): Uint8Array | undefined {
+    const kept = this.skipped.get(index);
+    if (kept) return kept;
+    if (index < this.next) return undefined;
+    if (index >= this.next + windowSize && index !== this.#sought) return undefined;
+    let { ck } = this;
+    for (let at = this.next; at < index; at++) ck = nextChain(ck);
+    return messageKey(ck);
+  }
+
+  /** Notes that a message was opened. The keys of those before it are kept for when they come. */
+  consume(index: number): void {
+    if (this.skipped.delete(index) || index < this.next) return;
+    for (; this.next < index; this.next++) {
+      this.skipped.set(this.next, messageKey(this.ck));
+      this.ck = nextChain(this.ck);
+    }
+    this.ck = nextChain(this.ck);
+    this.next++;
+    this.#farTags = undefined;
+    const oldest = [...this.skipped.keys()].sort((a, b) => a - b);
+    for (const lost of oldest.slice(0, -mostSkipped)) this.skipped.delete(lost);
+  }
+}
+
+/** By which the relay's envelopes are told apart without naming the group. */
+export function gtag(gid: string): Uint8Array {
+  return hmacSha256(utf8(gid), utf8("velmura/gs1/g")).subarray(0, tagSize);
+}
+
+export function tagKey(ck0: Uint8Array): Uint8Array {
+  return hmacSha256(ck0, utf8("velmura/gs1/t"));
+}
+
+/** Names one message of a chain to those who have the chain. */
+export function ctag(tk: Uint8Array, index: number): Uint8Array {
+  const number = new DataView(new ArrayBuffer(8));
+  number.setBigUint64(0, BigInt(index));
+  return hmacSha256(tk, new Uint8Array(number.buffer)).subarray(0, tagSize);
+}
+
+export function messageKey(ck: Uint8Array): Uint8Array {
+  return hmacSha256(ck, Uint8Array.of(1));
+}
+
+export function nextChain(ck: Uint8Array): Uint8Array {
+  return hmacSha256(ck, Uint8Array.of(2));
+}
+
+function numberOf(tag: Uint8Array): bigint {
+  return new DataView(tag.buffer, tag.byteOffset, tagSize).getBigUint64(0);
+}

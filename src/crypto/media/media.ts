@@ -1,0 +1,51 @@
+import { fromBase64, toBase64 } from "../primitives/encoding.ts";
+import { NativeAes } from "../primitives/native-aes.ts";
+import { concatBytes, randomBytes } from "../primitives/primitives.ts";
+import { decodeMediaKey, type MediaV2Key } from "./media-key.ts";
+import { type FileWork, openedChunks, type Reader, sealMediaFile, type Writer } from "./media-v2.ts";
+
+const nonceSize = 12;
+const tagSize = 16;
+
+/** Seals a picture or another blob in one piece, under a fresh key. */
+export async function sealMedia(plain: Uint8Array): Promise<{ blob: Uint8Array; keyB64: string }> {
+  const keyB64 = toBase64(randomBytes(32));
+  return { blob: await sealMediaWithKey(plain, keyB64), keyB64 };
+}
+
+export async function sealMediaWithKey(plain: Uint8Array, keyB64: string): Promise<Uint8Array> {
+  const aes = await NativeAes.of(fromBase64(keyB64));
+  const nonce = randomBytes(nonceSize);
+  return concatBytes(nonce, await aes.seal(nonce, plain));
+}
+
+/** Opens what is held in memory, in one piece or in chunks: the key text tells. */
+export async function openMedia(blob: Uint8Array, keyText: string): Promise<Uint8Array> {
+  const chunked = decodeMediaKey(keyText);
+  if (chunked) return openChunked(blob, chunked);
+  if (blob.length < nonceSize + tagSize) throw new Error("blob too short");
+  const aes = await NativeAes.of(fromBase64(keyText));
+  return aes.open(blob.subarray(0, nonceSize), blob.subarray(nonceSize));
+}
+
+/** Seals anew in chunks what was sealed in one piece and turned out too large for one request. */
+export async function toParts(
+  sealed: Reader,
+  keyText: string,
+  parts: Writer,
+  work?: FileWork,
+): Promise<MediaV2Key> {
+  if (decodeMediaKey(keyText)) throw new Error("already sealed in parts");
+  const plain = await openMedia(await sealed.read(0, sealed.size), keyText);
+  return sealMediaFile(inMemory(plain), parts, work);
+}
+
+async function openChunked(blob: Uint8Array, key: MediaV2Key): Promise<Uint8Array> {
+  const chunks: Uint8Array[] = [];
+  for await (const chunk of openedChunks(inMemory(blob), key)) chunks.push(chunk);
+  return concatBytes(...chunks);
+}
+
+function inMemory(bytes: Uint8Array): Reader {
+  return { size: bytes.length, read: async (from, length) => bytes.subarray(from, from + length) };
+}

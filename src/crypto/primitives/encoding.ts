@@ -1,0 +1,51 @@
+import { base64, base64urlnopad, hex } from "@scure/base";
+import { orNone } from "#core/or-none.ts";
+
+const encoder = new TextEncoder();
+const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
+
+export function utf8(text: string): Uint8Array<ArrayBuffer> {
+  return encoder.encode(text);
+}
+
+/** What may be given as text counts as its UTF-8. */
+export function asBytes(data: string | Uint8Array): Uint8Array {
+  return typeof data === "string" ? utf8(data) : data;
+}
+
+/** Fails on bytes that are no text. */
+export function fromUtf8(bytes: Uint8Array): string {
+  return decoder.decode(bytes);
+}
+
+export function toBase64(bytes: Uint8Array): string {
+  return base64.encode(bytes);
+}
+
+/** Standard alphabet with "=" at the end; fails on anything else. */
+export function fromBase64(text: string): Uint8Array {
+  return base64.decode(text);
+}
+
+/** Nothing for what isn't base64, as when it comes from outside. */
+export function readBase64(value: unknown): Uint8Array | undefined {
+  return typeof value === "string" ? orNone(() => base64.decode(value)) : undefined;
+}
+
+/** Base64 with the URL-safe alphabet and no "=" at the end. */
+export function b64u(bytes: Uint8Array): string {
+  return base64urlnopad.encode(bytes);
+}
+
+/** Reads it back, with or without "="; fails on any other text. */
+export function unb64u(text: string): Uint8Array {
+  return base64urlnopad.decode(text.trim().replace(/=+$/, ""));
+}
+
+export function toHex(bytes: Uint8Array): string {
+  return hex.encode(bytes);
+}
+
+export function fromHex(text: string): Uint8Array {
+  return hex.decode(text);
+}

@@ -1,0 +1,79 @@
+import type { Timer } from "#platform/clock.ts";
+import type { Visit } from "./visit.ts";
+
+/** While messages pour in, they are marked this often, and not one by one. */
+const pause = 100;
+
+/** While a chat is in sight: it is the open one, what the user can have seen is read, and what expires goes on time. */
+export class Attention {
+  #shown = false;
+  #resting = false;
+  #missed = false;
+  #expiry: { at: number; timer: Timer } | undefined;
+
+  constructor(private readonly visit: Visit) {}
+
+  /** Nothing lies over the chat, until what this gives is called. */
+  show(): () => void {
+    const { navigation, program } = this.visit.app;
+    const { id } = this.visit.conversation.contact;
+    const ends = [
+      this.visit.app.listen(() => this.#lookSoon()),
+      program.platform.front.follow(() => this.#lookSoon()),
+    ];
+    this.#shown = true;
+    navigation.openChatId = id;
+    this.#lookSoon();
+    return () => {
+      for (const end of ends) end();
+      this.#shown = false;
+      if (navigation.openChatId === id) navigation.openChatId = undefined;
+    };
+  }
+
+  #lookSoon(): void {
+    this.#missed = this.#resting;
+    if (this.#resting) return;
+    this.#resting = true;
+    this.visit.clock.after(pause, () => {
+      this.#resting = false;
+      if (this.#missed) this.#lookSoon();
+    });
+    // Not at once: whoever announces a message is about to store it, with the count of unread ones as it was.
+    queueMicrotask(() => this.#look());
+  }
+
+  #look(): void {
+    const { app, conversation } = this.visit;
+    // A chat that was deleted, or closed by the lock, is drawn for one more frame.
+    if (!this.#shown || !app.conversations.all.includes(conversation)) return;
+    this.#showScreenshotAlert();
+    this.#awaitExpiry();
+    if (!app.program.platform.front.inFront) return;
+    app.readMarks.markSeen(conversation);
+    app.readMarks.markRead(conversation);
+  }
+
+  /** The regular sweep would leave a message of ten seconds there for up to thirty. */
+  #awaitExpiry(): void {
+    const { app, clock, conversation } = this.visit;
+    const at = conversation.messages.reduce(
+      (first, { expiresAt }) => (expiresAt > 0 ? Math.min(first, expiresAt) : first),
+      Infinity,
+    );
+    if (at === Infinity || at === this.#expiry?.at) return;
+    this.#expiry?.timer.stop();
+    this.#expiry = { at, timer: clock.at(at, () => app.disappearing.sweepExpiredMessages()) };
+  }
+
+  #showScreenshotAlert(): void {
+    const { contacts, controls } = this.visit.app;
+    const { contact } = this.visit.conversation;
+    if (!contact.accountId || controls.screenshotAlert !== contact.accountId) return;
+    controls.screenshotAlert = undefined;
+    this.visit.snack([
+      "{0} may have screenshotted your protected message.",
+      contacts.contactDisplay(contact),
+    ]);
+  }
+}

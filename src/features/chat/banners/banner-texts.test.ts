@@ -1,0 +1,30 @@
+import { expect, test } from "vitest";
+import { newConversation } from "#records/conversation.ts";
+import { newGroup } from "#records/group.ts";
+import { phones } from "#test/phone.ts";
+import { archivedBy, readOnlyNotice } from "./banner-texts.ts";
+
+const groupOf = (members: string[], ended = false) =>
+  newConversation({ id: "g:1", nickname: "Choir", handle: "", online: false }, 0, [], {
+    group: newGroup("1", "Choir", members, [], 1, "a", { ended }),
+  });
+
+test("a group names each archive of its members once", async () => {
+  const [{ app }] = await phones(1);
+  for (const [member, organisation] of Object.entries({ a: "Zinc Ltd", b: "Acme", c: "Zinc Ltd" }))
+    app.chatSettings.learnArchive(member, organisation);
+  expect(archivedBy(app, groupOf(["a", "b", "c", "d"]))).toBe("Acme, Zinc Ltd");
+  expect(archivedBy(app, groupOf(["d"]))).toBeUndefined();
+});
+
+test("only a member of a group that goes on may write there", async () => {
+  const [{ app }] = await phones(1, { registered: true });
+  const me = app.relayAccountId ?? "";
+  expect(
+    [groupOf([me]), groupOf(["a"]), groupOf(["a"], true)].map((chat) => readOnlyNotice(app, chat)),
+  ).toEqual([
+    undefined,
+    "You are no longer a member of this group.",
+    "This group has ended — read-only history.",
+  ]);
+});

@@ -1,0 +1,31 @@
+import type { AppState } from "#core/hall.ts";
+import type { ReachVerdict } from "#net/health/reach-probe.ts";
+import type { Conversation } from "#records/conversation.ts";
+
+/** The organisations that keep what is written here. */
+export function archivedBy({ chatSettings }: AppState, { contact, group }: Conversation): string | undefined {
+  if (!group) return chatSettings.archivedBy(contact.accountId);
+  const labels = new Set(group.members.flatMap((member) => chatSettings.archivedBy(member) ?? []));
+  return [...labels].sort().join(", ") || undefined;
+}
+
+export function connectionText(verdict: ReachVerdict | undefined): string {
+  switch (verdict) {
+    case "relayDown":
+      return "Velmura’s relay is not answering right now — your connection is fine. Messages will send as soon as it is back.";
+    case "likelyBlocked":
+      return "Velmura can’t be reached, but your internet looks fine — this network may be blocking it. Messages will send when a path opens.";
+    default:
+      return "Reconnecting to relay — messages will send once you’re back online.";
+  }
+}
+
+/** Why the user can't write in this group; nothing where they can. */
+export function readOnlyNotice(
+  { relayAccountId = "" }: AppState,
+  { group }: Conversation,
+): string | undefined {
+  if (group?.ended) return "This group has ended — read-only history.";
+  if (group && !group.members.includes(relayAccountId)) return "You are no longer a member of this group.";
+  return undefined;
+}

@@ -1,0 +1,120 @@
+import type { PageProps } from "#core/pages.ts";
+import { type Extent, undoLasts } from "#features/messaging/messages/messages.ts";
+import { isFocus } from "#records/conversation.ts";
+import type { Words } from "#ui/language/lang.ts";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { SheetLine } from "#ui/over/sheet-line.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { Text, worded } from "#ui/text/text.tsx";
+import type { Target } from "../bubble-props.ts";
+import styles from "./delete.module.css";
+import { menuItem } from "./menu-items.ts";
+import { showGone } from "./show-gone.ts";
+import { type DeleteKey, deleteOptionsFor } from "./what-applies.ts";
+
+type Doomed = Pick<Target, "conversation" | "message">;
+
+interface Question {
+  title: string;
+  body: string;
+  /** Who keeps their copy all the same. */
+  note?: Words | undefined;
+}
+
+export const deleteOptions = {
+  me: { ...menuItem.delete_me, danger: false },
+  peer: { ...menuItem.delete_peer, danger: false },
+  both: { ...menuItem.delete_both, danger: true },
+};
+
+/** Deletes after asking; with `force`, it asks also those who didn't want to be asked any more. True when it did. */
+export async function runDelete(
+  here: Place,
+  doomed: Doomed,
+  key: DeleteKey,
+  { force = false, ...extent }: { force?: boolean } & Extent = {},
+): Promise<boolean> {
+  const { messages } = here.app;
+  const { conversation, message } = doomed;
+  if (!(await confirmDelete(here, questionFor(here, doomed, key), force)) || here.gone) return false;
+  if (key === "peer") await messages.deleteForThem(conversation, message, extent);
+  else if (key === "both") await messages.unsend(conversation, message, extent);
+  else {
+    await messages.deleteForMe(conversation, message, extent);
+    const action = { label: "Undo", run: () => undo(here) };
+    if (!here.gone) showVelmuraSnack(here, "Deleted for you", { action, duration: undoLasts });
+  }
+  return true;
+}
+
+async function undo(here: Place): Promise<void> {
+  if (!(await here.app.messages.undoDeleteForMe())) showGone(here);
+}
+
+/** For one item that is looked at by itself: the rest of its album stays. */
+export async function deleteFlowFor(here: Place, doomed: Doomed): Promise<boolean> {
+  const keys = deleteOptionsFor(doomed.conversation, doomed.message);
+  const how = { title: "Delete message", menu: true };
+  const key =
+    keys.length < 2
+      ? "me"
+      : await showVelmuraSheet<{ keys: DeleteKey[] }, DeleteKey>(here, Options, { keys }, how);
+  return key !== undefined && !here.gone && runDelete(here, doomed, key, { force: true, single: true });
+}
+
+function Options({ keys, close }: { keys: DeleteKey[] } & PageProps<DeleteKey>) {
+  return keys.map((key) => {
+    const { icon, label, danger } = deleteOptions[key];
+    return <SheetLine key={key} {...{ icon, label, danger }} onTap={() => close(key)} />;
+  });
+}
+
+function questionFor({ app }: Place, { conversation, message }: Doomed, key: DeleteKey): Question {
+  if (key === "me")
+    return {
+      title: "Delete for me?",
+      body: isFocus(conversation.contact)
+        ? "It is removed from this Reruv. You get a moment to undo."
+        : "It disappears from this device only — the other person keeps their copy. You get a moment to undo.",
+    };
+  const note = app.originals.keepsOriginalNote(conversation, message);
+  if (key === "peer")
+    return {
+      title: "Delete to Peer?",
+      body: "Their copy is removed and yours stays. This cannot be undone, though a backup made earlier may still hold it.",
+      note,
+    };
+  return {
+    title: "Delete to Both?",
+    body: "It is removed from your device and theirs. If they have already read it, you cannot unsee it for them. This cannot be undone, though a backup made earlier may still hold it.",
+    note,
+  };
+}
+
+async function confirmDelete(here: Place, { note, ...question }: Question, force: boolean): Promise<boolean> {
+  const { app } = here;
+  if (!force && !app.settings.confirmDeletes) return true;
+  let lastTime = false;
+  const extra = (
+    <>
+      {note && <Text {...worded(note)} as="p" className={styles.note} data-testid="delete-kept-note" />}
+      {!force && (
+        <label className={styles.box}>
+          <input
+            type="checkbox"
+            onChange={({ target }) => {
+              lastTime = target.checked;
+            }}
+          />
+          <Text>Don’t ask me again</Text>
+        </label>
+      )}
+    </>
+  );
+  const look = { icon: "deleteOutline", confirmLabel: "Delete", danger: true } as const;
+  const confirmed = await velmuraConfirm(here, { ...question, ...look, extra });
+  if (confirmed && lastTime) app.aside("confirm_deletes_fail", app.settings.set("confirmDeletes", false));
+  return confirmed;
+}

@@ -1,0 +1,20 @@
+import { isGone } from "#records/conversation.ts";
+import type { Place } from "#ui/over/place.ts";
+import { velmuraPrompt } from "#ui/over/prompt.tsx";
+import type { Target } from "../bubble-props.ts";
+import { showGone } from "./show-gone.ts";
+
+export async function editDialog(here: Place, { conversation, message }: Target): Promise<void> {
+  const { messages, originals } = here.app;
+  const text = await velmuraPrompt(here, {
+    icon: "edit",
+    title: "Edit message",
+    note: originals.keepsOriginalNote(conversation, message),
+    initial: message.text,
+    maxLines: 6,
+    capitalization: "sentences",
+  });
+  if (text === undefined || here.gone) return;
+  if (isGone(conversation, message)) return showGone(here);
+  await messages.editMessage(conversation, message, text);
+}

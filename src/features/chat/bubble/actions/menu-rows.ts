@@ -1,0 +1,83 @@
+import type { AppState } from "#core/hall.ts";
+import { isProvable } from "#features/people/reports/evidence.ts";
+import { isFocus } from "#records/conversation.ts";
+import { canCopy } from "#records/message.ts";
+import type { Place } from "#ui/over/place.ts";
+import type { Target } from "../bubble-props.ts";
+import { deleteOptions, runDelete } from "./delete.tsx";
+import { editDialog } from "./edit.ts";
+import { exportEvidence } from "./export-evidence.ts";
+import { type MessageMenuItem, menuItem } from "./menu-items.ts";
+import { showMessageInfo } from "./message-info.tsx";
+import { canEditMessage, copyKindOf, type DeleteKey, deleteOptionsFor } from "./what-applies.ts";
+
+export interface MenuRow extends MessageMenuItem {
+  readonly danger?: boolean;
+  readonly applies: (target: Target, app: AppState) => boolean;
+  /** The menu has closed by then. */
+  readonly run: (here: Place, target: Target) => unknown;
+}
+
+/** The menu of a message, from top to bottom. A feature adds its row. */
+const menuRows: readonly MenuRow[] = [
+  {
+    // There is no switch for this one.
+    key: "resend",
+    label: "Resend",
+    icon: "refresh",
+    applies: ({ message }, { outbox }) => outbox.canResendUndelivered(message),
+    run: ({ app }, { conversation, message }) => app.outbox.resendUndelivered(conversation, message),
+  },
+  { ...menuItem.reply, applies: () => true, run: (_, { message, onReply }) => onReply(message) },
+  {
+    ...menuItem.copy,
+    applies: ({ message }) => copyKindOf(message) && canCopy(message),
+    run: ({ app }, { message }) => app.program.platform.desk.copy(message.text),
+  },
+  {
+    ...menuItem.edit,
+    applies: ({ conversation, message }) => canEditMessage(message, conversation),
+    run: editDialog,
+  },
+  pinRow(false),
+  { ...pinRow(true), label: "Unpin", icon: "pushPin" },
+  {
+    ...menuItem.info,
+    applies: ({ conversation, message }) => !message.system && !isFocus(conversation.contact),
+    run: showMessageInfo,
+  },
+  { ...menuItem.evidence, applies: offersEvidence, run: exportEvidence },
+  deleteRow("me"),
+  deleteRow("peer"),
+  deleteRow("both"),
+];
+
+export function menuRowsFor(app: AppState, target: Target): MenuRow[] {
+  return menuRows.filter(({ key, applies }) => app.settings.menuShows(key) && applies(target, app));
+}
+
+function pinRow(pinned: boolean): MenuRow {
+  return {
+    ...menuItem.pin,
+    applies: ({ conversation, message }, { messagePins }) =>
+      !message.system && !message.viewOnce && messagePins.isPinned(conversation, message) === pinned,
+    run: ({ app }, { conversation, message }) => app.messagePins.togglePin(conversation, message),
+  };
+}
+
+function deleteRow(key: DeleteKey): MenuRow {
+  return {
+    ...deleteOptions[key],
+    applies: ({ conversation, message }) => deleteOptionsFor(conversation, message).includes(key),
+    run: (here, target) => runDelete(here, target, key),
+  };
+}
+
+function offersEvidence(
+  { conversation: { contact, group }, message }: Target,
+  { contacts }: AppState,
+): boolean {
+  const saysSomething = message.mediaKind !== "none" || message.text !== "";
+  const isPrivate = !isFocus(contact) && !group?.echo && !contacts.isOfficial(contact.accountId);
+  return isProvable(message) && saysSomething && isPrivate;
+}

@@ -1,0 +1,71 @@
+import { expect, test } from "vitest";
+import { type Message, noCopy } from "#records/message.ts";
+import { chat, heard, person } from "#test/history.ts";
+import { phones } from "#test/phone.ts";
+import { Lang } from "#ui/language/lang.ts";
+import { infoTime, stationsOf } from "./info-times.ts";
+import { menuRowsFor } from "./menu-rows.ts";
+import { reactionLabel } from "./reactions.ts";
+import { firstReceiptBucket, receiptBuckets } from "./receipt-roster.ts";
+import { swipeActionOf } from "./what-applies.ts";
+
+test("the menu and the swipe offer what applies to a message, and the menu nothing that is switched off", async () => {
+  const [{ app }] = await phones(1);
+  const offer = (more: Partial<Message>, contact = person("c")) => {
+    const [conversation, message] = [chat(contact), heard("hi", app.clock.now(), more)];
+    const rows = menuRowsFor(app, { conversation, message, onReply() {} });
+    return `${rows.map(({ key }) => key).join(" ")} | ${swipeActionOf(message, conversation)}`;
+  };
+  const forgotten = { mine: true, status: "sent", ts: 1, sentAt: 1 } as const;
+  const cases: [Partial<Message>, string][] = [
+    [{}, "reply copy pin info evidence delete_me | deleteForMe"],
+    [{ perms: noCopy }, "reply pin info evidence delete_me | deleteForMe"],
+    [{ viewOnce: true }, "reply info delete_me | deleteForMe"],
+    [{ mediaKind: "pay" }, "reply pin info delete_me | deleteForMe"],
+    [{ mine: true }, "reply copy edit pin info delete_me delete_peer delete_both | edit"],
+    [{ mine: true, wireId: undefined }, "reply copy edit pin info delete_me delete_both | edit"],
+    [
+      { mine: true, mediaKind: "image", text: " " },
+      "reply pin info delete_me delete_peer delete_both | none",
+    ],
+    [forgotten, "resend reply copy edit pin info delete_me delete_peer delete_both | edit"],
+  ];
+  for (const [message, offered] of cases) expect(offer(message)).toBe(offered);
+  expect(offer({ mine: true }, person("f:notes"))).toBe("reply copy pin delete_me | none");
+  expect(offer({}, person("c", app.program.build.official.accountId))).not.toContain("evidence");
+
+  for (const key of ["reply", "copy", "edit", "pin", "info", "delete_me", "delete_peer", "delete_both"])
+    await app.settings.setMenuItem(key, false);
+  expect(offer(forgotten)).toBe("resend | edit");
+});
+
+test("the reactions of a group are counted in the order in which they came", () => {
+  const reactionsBy = new Map(Object.entries({ a: "❤️", b: "👍", c: "❤️" }));
+  expect(reactionLabel(heard("hi", 1, { reactionsBy, reaction: "😂" }))).toBe("❤️2 👍");
+});
+
+test("the times of a message tell what is yet to come from what nobody noted", () => {
+  const told = (more: Partial<Message>) =>
+    stationsOf(heard("hi", new Date(2024, 2, 5, 21, 7).getTime(), more)).map(
+      ([label, time]) => `${label}: ${infoTime(time, new Lang())}`,
+    );
+  expect(told({ mine: true, sentAt: undefined, deliveredAt: 0 })).toEqual([
+    "Sent: Tue 5 Mar, 9:07 PM",
+    "Delivered: Not recorded",
+    "Read: Not yet",
+  ]);
+  expect(told({ sentAt: new Date(2024, 2, 4, 0, 30).getTime() })).toEqual([
+    "Sent: Mon 4 Mar, 12:30 AM",
+    "Received: Tue 5 Mar, 9:07 PM",
+    "Seen: Not yet",
+  ]);
+});
+
+test.each([
+  ["abcd", "ab", "bc", { pending: ["d"], delivered: ["a"], seen: ["b", "c"] }, "seen"],
+  ["ab", "b", "x", { pending: ["a"], delivered: ["b"], seen: [] }, "delivered"],
+  ["", "", "", { pending: [], delivered: [], seen: [] }, "pending"],
+])("of the members '%s', '%s' have got it and '%s' have seen it", (members, got, seen, roster, first) => {
+  const sorted = receiptBuckets([...members], new Set(got), new Set(seen));
+  expect([sorted, firstReceiptBucket(sorted)]).toEqual([roster, first]);
+});

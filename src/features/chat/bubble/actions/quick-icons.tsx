@@ -1,0 +1,38 @@
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { GradientIcon } from "#ui/elements/gradient.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { TipButton } from "#ui/over/tip-button.tsx";
+import { useChatPlace } from "../../visit-scope.tsx";
+import type { Target } from "../bubble-props.ts";
+import { type MessageMenuItem, menuItem } from "./menu-items.ts";
+import styles from "./quick-icons.module.css";
+import { pickReaction } from "./reaction-row.tsx";
+
+/** In this order, whichever was switched on first. */
+const shortcuts: readonly (MessageMenuItem & { run: (here: Place, target: Target) => unknown })[] = [
+  { ...menuItem.react, label: "React", run: pickReaction },
+  { ...menuItem.reply, run: (_, { message, onReply }) => onReply(message) },
+];
+
+/** What the user wants to have beside each message. */
+export function QuickIcons({ target }: { target: Target }) {
+  const here = useChatPlace();
+  const chosen = useApp(({ settings }) => settings.quickActions);
+  const shown = shortcuts.filter(({ key }) => chosen.has(key));
+  if (shown.length === 0) return null;
+  return (
+    <div className={styles.icons}>
+      {shown.map(({ key, label, icon, run }) => (
+        <TipButton
+          key={key}
+          label={label}
+          className={styles.icon}
+          onClick={() => attempt(here, () => run(here, target))}
+        >
+          <GradientIcon name={icon} size={18} />
+        </TipButton>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,30 @@
+import { isOwnText } from "#features/messaging/messages/messages.ts";
+import { type Conversation, isFocus } from "#records/conversation.ts";
+import type { MediaKind, Message } from "#records/message.ts";
+
+export type DeleteKey = "me" | "peer" | "both";
+
+/** What a swipe to the left does. */
+export type BubbleSwipeAction = "edit" | "deleteForMe" | "none";
+
+/** The texts of all other kinds are cards, which nobody has written. */
+const writtenKinds: readonly MediaKind[] = ["none", "image", "video", "file"];
+
+/** Whether it has a text to copy. Its sender may still have forbidden that. */
+export function copyKindOf({ deleted, mediaKind, text, viewOnce }: Message): boolean {
+  return !deleted && !viewOnce && text.trim() !== "" && writtenKinds.includes(mediaKind);
+}
+
+export function canEditMessage(message: Message, { contact }: Conversation): boolean {
+  return isOwnText(message) && !message.system && !isFocus(contact);
+}
+
+export function deleteOptionsFor({ contact }: Conversation, { deleted, mine, wireId }: Message): DeleteKey[] {
+  if (!mine || deleted || isFocus(contact)) return ["me"];
+  return wireId ? ["me", "peer", "both"] : ["me", "both"];
+}
+
+export function swipeActionOf(message: Message, conversation: Conversation): BubbleSwipeAction {
+  if (message.deleted || !message.mine) return "deleteForMe";
+  return canEditMessage(message, conversation) ? "edit" : "none";
+}

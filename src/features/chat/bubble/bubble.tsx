@@ -1,0 +1,110 @@
+import { memo } from "react";
+import { isExpired } from "#net/channel/relay-retention.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { calendarDays } from "#ui/language/time-labels.ts";
+import type { Place } from "#ui/over/place.ts";
+import { TipButton } from "#ui/over/tip-button.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { BubbleScope } from "#ui/theme/themed.tsx";
+import { LinkCard } from "../link-card.tsx";
+import { useChatPlace } from "../visit-scope.tsx";
+import { showActions } from "./actions/action-sheet.tsx";
+import { QuickIcons } from "./actions/quick-icons.tsx";
+import { reactionLabel } from "./actions/reactions.ts";
+import { SwipeWrap } from "./actions/swipe-wrap.tsx";
+import { Body, showsText } from "./bodies.tsx";
+import styles from "./bubble.module.css";
+import type { BubbleProps } from "./bubble-props.ts";
+import { Footer } from "./footer.tsx";
+import { useFrameGestures } from "./frame-gestures.ts";
+import { Marks } from "./marks.tsx";
+import { MentionText } from "./mention-text.tsx";
+import { openExternalLink } from "./open-link.ts";
+import { SystemPill } from "./system-pill.tsx";
+
+/** One row of a conversation. It follows its messages by itself, so the list needn't draw it again for them. */
+export const Bubble = memo(function Bubble(row: BubbleProps) {
+  const { message, album, selecting } = row;
+  const here = useChatPlace();
+  // Hundreds of these run at every change: all that a bubble shows and that can change without its message.
+  const { stuck } = useApp(({ chatHistory, clock, outbox }) => {
+    const [time, now] = [chatHistory.orderTime(message), clock.now()];
+    return {
+      rev: album?.reduce((sum, { rev }) => sum + rev, 0) ?? message.rev,
+      time,
+      today: calendarDays(time, now) === 0,
+      expired: isExpired(message, now),
+      stuck: outbox.outboxStuck(message),
+    };
+  });
+  const { deleted, id, mine, reaction, reactionsBy, system, text } = message;
+  if (system) return <SystemPill text={text} />;
+  const reacted = !deleted && (reaction !== undefined || reactionsBy.size > 0);
+  return (
+    <div className={styles.row} data-testid={`bubble-${id}`}>
+      <SwipeWrap target={row}>
+        <div className={mine ? styles.sent : styles.received}>
+          <div className={styles.line}>
+            <div className={styles.host} data-reacted={reacted} data-inline={showsText(message)}>
+              <BubbleScope side={mine ? "sent" : "received"}>
+                <Frame here={here} row={row} />
+              </BubbleScope>
+              {!deleted && !selecting && (
+                <TipButton
+                  label="Message menu"
+                  className={styles.chevron}
+                  data-testid={`bubble-chevron-${id}`}
+                  onClick={() => showActions(here, row)}
+                >
+                  <Icon name="expandMore" size={14} />
+                </TipButton>
+              )}
+            </div>
+            {!deleted && <QuickIcons target={row} />}
+          </div>
+          {reacted && (
+            <Text verbatim maxLines={1} className={styles.reactions}>
+              {reactionLabel(message)}
+            </Text>
+          )}
+          {stuck && (
+            <button
+              type="button"
+              className={styles.stuck}
+              data-testid={`not-sent-${id}`}
+              onClick={() => here.app.outbox.retryStuck(message)}
+            >
+              <Icon name="errorOutline" size={15} />
+              <Text>Not sent · Try again</Text>
+            </button>
+          )}
+        </div>
+      </SwipeWrap>
+    </div>
+  );
+});
+
+function Frame({ here, row }: { here: Place; row: BubbleProps }) {
+  const { message, conversation, album, highlighted, searchHit } = row;
+  const { deleted, linkPreview, viewOnce } = message;
+  const footer = <Footer message={message} album={album} />;
+  const inline = showsText(message);
+  return (
+    <div
+      className={styles.frame}
+      data-kind={message.mediaKind}
+      data-highlighted={highlighted}
+      data-hit={searchHit}
+      {...useFrameGestures(here, row)}
+    >
+      <Marks {...row} />
+      <Body {...row} />
+      {inline && <MentionText message={message} conversation={conversation} footer={footer} />}
+      {linkPreview && !deleted && !viewOnce && (
+        <LinkCard preview={linkPreview} onTap={() => openExternalLink(here, linkPreview.url)} />
+      )}
+      {!inline && <div className={styles.below}>{footer}</div>}
+    </div>
+  );
+}

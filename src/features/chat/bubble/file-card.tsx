@@ -1,0 +1,57 @@
+import type { Message } from "#records/message.ts";
+import { Icon } from "#ui/elements/icon.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { Text } from "#ui/text/text.tsx";
+import styles from "./file-card.module.css";
+import { fileLine, fmtBytes, type MediaState } from "./media-texts.ts";
+
+const signs = { local: "description", gone: "cloudOff", held: "download", coming: "downloading" } as const;
+
+interface FileCardProps {
+  message: Message;
+  state: MediaState;
+  /** From 0 to 1, while the file is on its way. */
+  progress?: number | undefined;
+  onTap?: (() => void) | undefined;
+}
+
+/** A file in a bubble. */
+export function FileCard({ message, state, progress, onTap }: FileCardProps) {
+  const { mediaName } = message;
+  const Card = onTap ? "button" : "div";
+  return (
+    <Card className={styles.card} {...(onTap && { type: "button", onClick: onTap })}>
+      <Icon name={signs[state]} size={30} />
+      <span className={styles.words}>
+        <Text verbatim={mediaName !== undefined} maxLines={2} className={styles.name}>
+          {mediaName ?? "File"}
+        </Text>
+        <Text className={styles.line}>{fileLine(message, state, progress)}</Text>
+      </span>
+    </Card>
+  );
+}
+
+interface PendingOrGoneProps {
+  state: Exclude<MediaState, "local">;
+  size: number | undefined;
+  onFetch: () => void;
+}
+
+/** In the place of a picture that isn't here, in the colour of the text around it. */
+export function PendingOrGone({ state, size = 0, onFetch }: PendingOrGoneProps) {
+  if (state === "coming")
+    return (
+      <span className={styles.coming}>
+        <ProgressRing size={22} label="Downloading" />
+      </span>
+    );
+  const gone = state === "gone";
+  return (
+    <button type="button" className={styles.pending} onClick={onFetch}>
+      <Icon name={signs[state]} size={22} />
+      {(gone || size > 0) && <Text className={styles.what}>{gone ? "Unavailable" : fmtBytes(size)}</Text>}
+      <Text>{gone ? "Tap to retry" : "Tap to download"}</Text>
+    </button>
+  );
+}

@@ -1,0 +1,64 @@
+import { isFocus } from "#records/conversation.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { tr } from "#ui/language/tr.ts";
+import { Text } from "#ui/text/text.tsx";
+import type { BubbleProps } from "./bubble-props.ts";
+import { HandleAvatar } from "./handle-avatar.tsx";
+import styles from "./marks.module.css";
+import { ReplyQuoteThumb } from "./reply-quote-thumb.tsx";
+
+const manyHops = 5;
+/** More than two lines hold in any window. */
+const longestQuote = 1000;
+
+/** What stands above the content of a message: where it comes from, and what it answers. */
+export function Marks({ message, conversation, onJumpTo }: BubbleProps) {
+  const { deleted, filedFromLabel, forwardHops, mine, replyToText, replyToWire, senderId, viewOnce } =
+    message;
+  const sender = conversation.group && !mine && senderId !== undefined && <Sender account={senderId} />;
+  if (deleted) return sender;
+  return (
+    <>
+      {forwardHops > 0 && (
+        <span className={styles.forwarded}>
+          <Icon name={forwardHops >= manyHops ? "fastForward" : "forward"} size={13} />
+          <Text>{forwardHops >= manyHops ? "Forwarded many times" : "Forwarded"}</Text>
+        </span>
+      )}
+      {sender}
+      {isFocus(conversation.contact) && filedFromLabel !== undefined && <Name label={filedFromLabel} />}
+      {replyToText !== undefined && (
+        <button type="button" className={styles.quote} onClick={() => onJumpTo(replyToWire)}>
+          {replyToWire !== undefined && (
+            <ReplyQuoteThumb conversation={conversation} quoted={replyToWire} testId="reply-quote-thumb" />
+          )}
+          <Text verbatim maxLines={2} dir="auto">
+            {replyToText.slice(0, longestQuote)}
+          </Text>
+        </button>
+      )}
+      {viewOnce && mine && (
+        <span className={styles.once}>
+          <Icon name="localFireDepartment" size={13} />
+          <Text>{tr("view_once")}</Text>
+        </span>
+      )}
+    </>
+  );
+}
+
+function Sender({ account }: { account: string }) {
+  return <Name label={useApp(({ contacts }) => contacts.groupSenderLabel(account))} />;
+}
+
+function Name({ label }: { label: string }) {
+  return (
+    <span className={styles.name}>
+      <HandleAvatar label={label} size={16} />
+      <Text verbatim maxLines={1}>
+        {label}
+      </Text>
+    </span>
+  );
+}

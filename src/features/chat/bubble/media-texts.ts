@@ -1,0 +1,34 @@
+import type { Message } from "#records/message.ts";
+
+const mebibyte = 1_048_576;
+
+/** Why the file of a message isn't here, or that it is. */
+export type MediaState = "local" | "held" | "gone" | "coming";
+
+export function fmtBytes(size: number | undefined): string {
+  if (size === undefined) return "";
+  if (size < 1024) return `${size} B`;
+  return size < mebibyte ? `${Math.round(size / 1024)} KB` : `${(size / mebibyte).toFixed(1)} MB`;
+}
+
+export function heldLabel(size = 0): string {
+  return size > 0
+    ? `${fmtBytes(size)} · on mobile data — tap to download`
+    : "On mobile data — tap to download";
+}
+
+/** Below the name of a file. `progress` goes from 0 to 1 while the file is on its way. */
+export function fileLine(
+  { mine, mediaSize }: Pick<Message, "mine" | "mediaSize">,
+  state: MediaState,
+  progress?: number,
+): string {
+  const size = fmtBytes(mediaSize);
+  if (progress !== undefined) {
+    const percent = Math.floor(Math.min(Math.max(progress * 100, 0), 100));
+    return `${mine ? "Sending" : "Downloading"}… ${percent}% · ${size}`;
+  }
+  if (state === "local") return size;
+  if (state === "gone") return "Unavailable · tap to retry";
+  return state === "held" ? heldLabel(mediaSize) : `Downloading… ${size}`;
+}

@@ -1,0 +1,80 @@
+import { isAudioNoteMessage } from "#records/audio-note.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { MediaKind, Message } from "#records/message.ts";
+
+/** What is answered is somebody's picture, and no message. */
+export function isProfilePhotoWire(target: string): boolean {
+  return target === "pfp-reply" || /^pfp:./s.test(target);
+}
+
+const kindNames = {
+  voice: "Voice message",
+  location: "Location",
+  pay: "Payment request",
+  sticker: "Sticker",
+  poll: "Poll",
+  contact: "Contact",
+  expression: "Reaction",
+  callSchedule: "VidovAr",
+  callLog: "Call",
+};
+
+/** What a reply carries of the message that it answers. */
+export function replyQuoteSnippet(message: Message): string {
+  const { contentType, linkPreview, mediaKind, mediaName = "", text } = message;
+  if (message.deleted) return "message";
+  if (isProfilePhotoWire(message.id)) return text;
+  if (message.viewOnce) return "View once message";
+  const written = text.trim() === "" ? undefined : text;
+  switch (mediaKind) {
+    case "none":
+      return written ?? (linkPreview ? `Link ${linkPreview.host}` : "message");
+    case "image":
+      return written ?? (contentType === "image/gif" ? "GIF" : "Photo");
+    case "video":
+      return written ?? "Video";
+    case "file":
+      return (
+        written ?? (isAudioNoteMessage(message) ? "Voice message" : `Document ${mediaName.trim()}`.trim())
+      );
+    default:
+      return kindNames[mediaKind];
+  }
+}
+
+interface QuoteIndex {
+  /** How the loaded messages stood when it was made. */
+  stamp: readonly unknown[];
+  messages: Map<string, Message>;
+}
+
+/** Every quote in sight asks at every change. */
+const quoteIndexes = new WeakMap<Conversation, QuoteIndex>();
+
+/** Among the loaded ones, by its id or its wire id. */
+export function quotedMessageFor(conversation: Conversation, key: string): Message | undefined {
+  const { messages: loaded, rev } = conversation;
+  const stamp = [rev, loaded.length, loaded[0], loaded.at(-1)];
+  const known = quoteIndexes.get(conversation);
+  if (known?.stamp.every((part, at) => part === stamp[at])) return known.messages.get(key);
+  const messages = new Map<string, Message>();
+  for (const message of loaded) messages.set(message.id, message).set(message.wireId ?? message.id, message);
+  quoteIndexes.set(conversation, { stamp, messages });
+  return messages.get(key);
+}
+
+/** The bytes of a picture, or what a sign stands for. */
+export type QuoteThumb =
+  Uint8Array | "avatar" | "flashEnded" | Extract<MediaKind, "image" | "video" | "sticker">;
+
+/** What is shown beside a quote. It follows the answered message, where the quote's text stays as it was. */
+export function replyQuoteThumb(conversation: Conversation, of: Message | string): QuoteThumb | undefined {
+  const target = typeof of === "string" ? of : of.id;
+  if (isProfilePhotoWire(target)) return "avatar";
+  if (target.startsWith("story:")) return "flashEnded";
+  const message = typeof of === "string" ? quotedMessageFor(conversation, of) : of;
+  if (!message || message.deleted || message.viewOnce) return undefined;
+  const { linkPreview, mediaKind } = message;
+  if (mediaKind === "none") return linkPreview?.image;
+  return mediaKind === "image" || mediaKind === "video" || mediaKind === "sticker" ? mediaKind : undefined;
+}

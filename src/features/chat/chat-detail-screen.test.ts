@@ -1,0 +1,89 @@
+import { expect, test, vi } from "vitest";
+import { friendOf, inChat, inWindow } from "#test/at-home.ts";
+
+vi.setConfig({ testTimeout: 120_000 });
+
+const soon = { timeout: 30_000 };
+
+test("two people write to each other, and the way back ends a selection before it leaves the pane", async () => {
+  const { friend, page } = await inChat({ width: 1200, height: 700 });
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName), soon).toBe("TEXTAREA");
+  await page.keyboard.type("Good morning");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => friend.chat.messages.map(({ text }) => text), soon).toEqual(["Good morning"]);
+  friend.say("And to you");
+  await page.getByTestId("message-list").getByText("And to you").waitFor();
+  await expect.poll(() => friend.chat.messages.at(-1)?.status, soon).toBe("read");
+
+  const bar = page.getByTestId("chat-selection-bar");
+  const unsend = () =>
+    Promise.all(friend.chat.messages.map((one) => friend.app.messages.unsend(friend.chat, one)));
+  for (const end of [() => page.keyboard.press("Escape"), () => page.goBack(), unsend]) {
+    await page.getByRole("checkbox", { name: "Select message" }).last().press("Space");
+    await bar.waitFor();
+    await page.waitForFunction(() => history.state?.depth === 1);
+    await end();
+    await bar.waitFor({ state: "detached" });
+    await page.waitForFunction(() => !history.state?.depth);
+    expect(await inWindow(page, ({ navigation }) => navigation.openChatId)).toBe(friend.chatId);
+  }
+  await page.keyboard.press("Escape");
+  await page.getByTestId("detail-placeholder").waitFor();
+});
+
+test("a chat under another one isn't read, and one that is deleted or locked away closes", async () => {
+  const home = await inChat({ width: 390, height: 700 });
+  const { friend, page } = home;
+  const other = await friendOf(home, "Cem");
+  const state = () =>
+    inWindow(
+      page,
+      (app, id) => [app.navigation.openChatId, app.conversations.byId(id)?.unread],
+      friend.chatId,
+    );
+  await inWindow(
+    page,
+    ({ conversations, pages }, id) => {
+      for (const { View } of pages.stack)
+        pages.open<object, unknown>(View, { conversation: conversations.byId(id) });
+    },
+    other.chatId,
+  );
+  await expect.poll(state, soon).toEqual([other.chatId, 0]);
+  friend.say("Anybody?");
+  await expect.poll(() => friend.chat.messages.at(-1)?.status, soon).toBe("delivered");
+  expect(await state()).toEqual([other.chatId, 1]);
+
+  await inWindow(
+    page,
+    async ({ conversations }, id) => {
+      const chat = conversations.byId(id);
+      if (chat) await conversations.deleteConversation(chat);
+    },
+    other.chatId,
+  );
+  await expect.poll(state, soon).toEqual([friend.chatId, 0]);
+  await expect.poll(() => page.getByTestId("chat-screen").count(), soon).toBe(1);
+
+  await page.getByRole("checkbox", { name: "Select message" }).press("Space");
+  await page.waitForFunction(() => history.state?.depth === 2);
+  await page.goBack();
+  await page.getByTestId("chat-selection-bar").waitFor({ state: "detached" });
+  await page.waitForFunction(() => history.state?.depth === 1);
+  expect(await state()).toEqual([friend.chatId, 0]);
+  await page.goBack();
+  await expect.poll(state, soon).toEqual([undefined, 0]);
+  await page.getByTestId("chat-screen").waitFor({ state: "detached" });
+
+  await page.getByTestId(`chat-${friend.chatId}`).click();
+  await page.getByRole("checkbox", { name: "Select message" }).press("Space");
+  await page.waitForFunction(() => history.state?.depth === 2);
+  await inWindow(page, async ({ appLock }) => {
+    await appLock.setAppPin("482917");
+    await appLock.setAppLockEnabled(true);
+    await appLock.lockNow();
+  });
+  await page.getByTestId("chat-screen").waitFor({ state: "detached" });
+  await page.waitForFunction(() => !history.state?.depth);
+  expect(await state()).toEqual([undefined, undefined]);
+});

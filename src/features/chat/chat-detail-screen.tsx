@@ -1,0 +1,82 @@
+import { useEffect, useMemo } from "react";
+import type { PageProps } from "#core/pages.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { Place } from "#ui/over/place.ts";
+import { useInSight } from "#ui/reach.tsx";
+import { ChatBackdrop } from "#ui/theme/chat-backdrop.tsx";
+import { useWayBack } from "#ui/use-way-back.ts";
+import { ChatBanners } from "./banners/chat-banners.tsx";
+import { ChatBottom } from "./banners/chat-bottom.tsx";
+import styles from "./chat-detail-screen.module.css";
+import { ChatHeader } from "./header/chat-header.tsx";
+import { MessageList } from "./list/message-list.tsx";
+import { HitsBar } from "./search/hits-bar.tsx";
+import { SelectionBar } from "./selection/selection-bar.tsx";
+import { type Drafts, Visit } from "./visit.ts";
+import { useVisit, useVisitState, VisitScope } from "./visit-scope.tsx";
+
+export interface ChatDetailProps {
+  conversation: Conversation;
+  /** The next message answers this one. */
+  replyTo?: Message | undefined;
+  /** The id of the message at which it opens. */
+  jumpToId?: string | undefined;
+  drafts?: Drafts | undefined;
+}
+
+/** One conversation, as a page or beside the list of chats. */
+export function ChatDetailScreen({
+  conversation,
+  replyTo,
+  jumpToId,
+  drafts,
+  close,
+}: ChatDetailProps & Partial<PageProps>) {
+  const app = useAppState();
+  const visit = useMemo(() => new Visit(app, conversation, drafts), [app, conversation, drafts]);
+  const inSight = useInSight();
+  const deleted = useApp(({ conversations }) => !conversations.all.includes(conversation));
+
+  useEffect(() => {
+    app.aside("sweep_fail", app.disappearing.sweepExpiredMessages());
+    return () => visit.leave();
+  }, [app, visit]);
+  useEffect(() => (inSight ? visit.attention.show() : undefined), [visit, inSight]);
+  useEffect(() => {
+    if (replyTo) visit.draft.armReply(replyTo);
+  }, [visit, replyTo]);
+  useEffect(() => {
+    if (jumpToId) attempt(new Place(app), () => visit.hits.jumpToMessageId(jumpToId));
+  }, [app, visit, jumpToId]);
+  useEffect(() => {
+    if (deleted) close?.();
+  }, [deleted, close]);
+
+  return (
+    <VisitScope key={conversation.contact.id} value={visit}>
+      <div className={styles.screen} data-testid="chat-screen">
+        <TopBar />
+        <div className={styles.body}>
+          <ChatBackdrop>
+            <div className={styles.column}>
+              <HitsBar />
+              <ChatBanners />
+              <MessageList />
+              <ChatBottom />
+            </div>
+          </ChatBackdrop>
+        </div>
+      </div>
+    </VisitScope>
+  );
+}
+
+function TopBar() {
+  const { selection } = useVisitState();
+  const selecting = useVisit(() => selection.selecting);
+  useWayBack(selecting, () => selection.clearPicks());
+  return selecting ? <SelectionBar /> : <ChatHeader />;
+}

@@ -1,0 +1,91 @@
+import {
+  type KeyboardEvent,
+  type RefObject,
+  type SyntheticEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+} from "react";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { tr } from "#ui/language/tr.ts";
+import { useInReach } from "#ui/reach.tsx";
+import { useVisit, useVisitState } from "../visit-scope.tsx";
+import { takeKey } from "./field-keys.ts";
+import styles from "./message-field.module.css";
+
+/** What some browsers report for the key that ends a composition, after they have ended it. */
+const composingKey = 229;
+
+/** The text of the next message. It grows to five lines. */
+export function MessageField({ suggestionsId }: { suggestionsId: string }) {
+  const { draft } = useVisitState();
+  const { text, marked, suggesting } = useVisit(({ draft: { mentions, text } }) => ({
+    text,
+    marked: mentions.marked,
+    suggesting: mentions.items.length > 0,
+  }));
+  const hint = useLang().tx(tr("message_hint"));
+  const field = useRef<HTMLTextAreaElement>(null);
+  useCursor(field);
+
+  // A draft goes on at its end.
+  useLayoutEffect(() => {
+    field.current?.scrollTo(0, field.current.scrollHeight);
+  }, []);
+
+  // A text that wasn't typed, such as a mention, brings its own place for the cursor.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the browser moves the cursor with each new text
+  useLayoutEffect(() => {
+    const { caret } = draft;
+    if (caret !== undefined && field.current?.selectionEnd !== caret)
+      field.current?.setSelectionRange(caret, caret);
+  }, [draft, text]);
+
+  function follow({ currentTarget }: SyntheticEvent<HTMLTextAreaElement>): void {
+    draft.type(currentTarget.value, currentTarget.selectionStart, currentTarget.selectionEnd);
+  }
+
+  /** It may be reported with the very key that has sent the text, while the field still shows that. */
+  function select(event: SyntheticEvent<HTMLTextAreaElement>): void {
+    if (event.currentTarget.value === draft.text) follow(event);
+  }
+
+  function press(key: KeyboardEvent): void {
+    if (key.nativeEvent.isComposing || key.keyCode === composingKey || !takeKey(draft, key)) return;
+    key.preventDefault();
+    key.stopPropagation();
+  }
+
+  return (
+    <div className={styles.field} data-text={text}>
+      <textarea
+        ref={field}
+        rows={1}
+        dir="auto"
+        autoCapitalize="sentences"
+        enterKeyHint="send"
+        placeholder={hint}
+        aria-label={hint}
+        aria-autocomplete="list"
+        aria-controls={suggesting ? suggestionsId : undefined}
+        aria-activedescendant={marked === undefined ? undefined : `${suggestionsId}-${marked}`}
+        value={text}
+        onChange={follow}
+        onSelect={select}
+        onKeyDown={press}
+      />
+    </div>
+  );
+}
+
+/** Takes the cursor when the draft asks for it, and at the start unless a keyboard would rise over the chat. */
+function useCursor(field: RefObject<HTMLElement | null>): void {
+  const asked = useVisit(({ draft }) => draft.focusAsked);
+  const inReach = useInReach();
+  const given = useRef<number>(undefined);
+  useEffect(() => {
+    if (!inReach || given.current === asked) return;
+    given.current = asked;
+    if (asked > 0 || !matchMedia("(pointer: coarse)").matches) field.current?.focus({ preventScroll: true });
+  }, [field, asked, inReach]);
+}

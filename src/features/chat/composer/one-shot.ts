@@ -1,0 +1,55 @@
+import { isGone } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { replyQuoteSnippet } from "../bubble/reply-quote.ts";
+import type { Visit } from "../visit.ts";
+
+/** What a message says of the one that it answers. */
+export interface ReplyRef {
+  /** Its words, in one line. */
+  readonly reply: string;
+  /** Its wire id, or without one its id here. */
+  readonly rw: string;
+}
+
+export interface OneShotOptions {
+  readonly replyTo: Message | undefined;
+  readonly viewOnce: boolean;
+  /** Seconds; with 0 the timer of the chat holds. */
+  readonly msgTtlSec: number;
+}
+
+const nothingArmed: OneShotOptions = { replyTo: undefined, viewOnce: false, msgTtlSec: 0 };
+
+/** What holds for the next message and for no other. */
+export class OneShot {
+  armed = nothingArmed;
+
+  constructor(private readonly visit: Visit) {}
+
+  get isArmed(): boolean {
+    const { msgTtlSec, viewOnce } = this.armed;
+    return viewOnce || msgTtlSec > 0 || this.reply !== undefined;
+  }
+
+  /** None once that message is gone: its words would live on in the quote. */
+  get reply(): ReplyRef | undefined {
+    const { replyTo } = this.armed;
+    if (!replyTo || isGone(this.visit.conversation, replyTo)) return undefined;
+    return { reply: replyQuoteSnippet(replyTo), rw: replyTo.wireId ?? replyTo.id };
+  }
+
+  arm(options: Partial<OneShotOptions>): void {
+    this.armed = { ...this.armed, ...options };
+    if ("viewOnce" in options) this.visit.draft.card.watch();
+    this.visit.changed();
+  }
+
+  /** Gives all of it to one message, in the words of those who send. */
+  take() {
+    const { armed, reply } = this;
+    this.armed = nothingArmed;
+    this.visit.changed();
+    const msgTtlSec = armed.msgTtlSec || undefined;
+    return { viewOnce: armed.viewOnce, msgTtlSec, replyToText: reply?.reply, replyToWire: reply?.rw };
+  }
+}

@@ -1,0 +1,91 @@
+import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
+import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp } from "#ui/app-scope.tsx";
+import { HandleName } from "#ui/avatars/handle-name.tsx";
+import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { Fitted } from "#ui/text/fitted.tsx";
+import { Text, worded } from "#ui/text/text.tsx";
+import { useTwoPane } from "#ui/two-pane.tsx";
+import { useSetting } from "#ui/use-setting.ts";
+import { ChatMenuButton } from "../menu/chat-menu-button.tsx";
+import { useVisitState } from "../visit-scope.tsx";
+import styles from "./chat-header.module.css";
+import { subtitleOf } from "./subtitle.ts";
+
+/** Whom the chat is with, and its menu. */
+export function ChatHeader() {
+  const { conversation } = useVisitState();
+  return (
+    <VelmuraAppBar
+      tall
+      home={false}
+      leading={useTwoPane() && <ListToggle />}
+      title={<Title conversation={conversation} />}
+      actions={<ChatMenuButton />}
+      testId="chat-header"
+    />
+  );
+}
+
+/** Beside the list there is no way back; the list can make room instead. */
+function ListToggle() {
+  const [hidden, setHidden] = useSetting("desktopListHidden");
+  return (
+    <IconButton
+      icon={hidden ? "chevronRight" : "chevronLeft"}
+      size={24}
+      label={hidden ? "Show the chat list" : "Hide the chat list"}
+      onClick={() => setHidden(!hidden)}
+    />
+  );
+}
+
+function Title({ conversation }: { conversation: Conversation }) {
+  const { name, timer, official, verified, starred, ...avatar } = useApp((app) => {
+    const { contact, group } = conversation;
+    return {
+      name: app.contacts.contactDisplay(contact),
+      timer: app.disappearing.disappearForId(contact.id),
+      official: app.contacts.isOfficial(contact.accountId),
+      verified: app.peerKeys.isVerified(contact.accountId),
+      starred: app.chatSettings.isStarred(contact.id),
+      avatarPath: group?.avatarPath,
+      group: isGroup(contact),
+      focus: isFocus(contact),
+      online: contact.online && !isGroup(contact),
+    };
+  });
+  const subtitle = useApp((app) => subtitleOf(app, conversation));
+  return (
+    <span className={styles.title}>
+      <InitialsAvatar size={36} official={official} {...avatar} />
+      <span className={styles.lines}>
+        <span className={styles.nameLine}>
+          <HandleName {...{ verified, starred, official }} size={15} gap={5}>
+            <Text verbatim maxLines={1} className={styles.name} data-official={official}>
+              {name}
+            </Text>
+          </HandleName>
+          {timer > 0 && (
+            <span className={styles.timer}>
+              <Icon name="timer" size={14} />
+              <Text>{disappearLabel(timer)}</Text>
+            </span>
+          )}
+        </span>
+        {subtitle && (
+          <Fitted from="start">
+            <Text
+              {...worded(subtitle)}
+              className={styles.subtitle}
+              data-online={avatar.online && !official}
+            />
+          </Fitted>
+        )}
+      </span>
+    </span>
+  );
+}

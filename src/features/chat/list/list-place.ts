@@ -1,0 +1,130 @@
+import type { Timer } from "#platform/clock.ts";
+import { logError } from "#platform/log-error.ts";
+import { contains, type DisplayRow, MediaAlbum } from "#records/media-album.ts";
+import type { Message } from "#records/message.ts";
+import type { Visit } from "../visit.ts";
+import { floatingDateLabelFor } from "./date-label.ts";
+
+/** What draws the rows. */
+export interface ListView {
+  /** Gives whether it came there: the row may go, or the user be led elsewhere meanwhile. */
+  reveal(row: DisplayRow): Promise<boolean>;
+  toNewest(): void;
+}
+
+/** Where the view stands, in pixels. */
+export interface Position {
+  fromNewest: number;
+  fromOldest: number;
+  topmost: DisplayRow | undefined;
+}
+
+const farAway = 300;
+const nearOldest = 600;
+const highlightLasts = 1400;
+/** How many pages are read for one jump. */
+const mostPages = 60;
+
+/** The rows of the conversation, and where among them the user is led. */
+export class ListPlace {
+  view: ListView | undefined;
+  /** The user is far from the newest message. */
+  showJump = false;
+  floatingDate: string | undefined;
+  highlightId: string | undefined;
+  #highlightEnd: Timer | undefined;
+  #rows: { rev: number; all: readonly DisplayRow[] } | undefined;
+  #paging = false;
+
+  constructor(private readonly visit: Visit) {}
+
+  /** Oldest first; the same list for as long as the conversation hasn't changed. */
+  get rows(): readonly DisplayRow[] {
+    const { messages, rev } = this.visit.conversation;
+    if (this.#rows?.rev !== rev) this.#rows = { rev, all: MediaAlbum.rows(messages) };
+    return this.#rows.all;
+  }
+
+  /** The view tells this after each drawing as well, so that rows which don't fill it get a page too. */
+  onScroll({ fromNewest, fromOldest, topmost }: Position): void {
+    const { chatHistory, clock } = this.visit.app;
+    const far = fromNewest > farAway;
+    const time = far && topmost ? chatHistory.orderTime(topmost.message) : undefined;
+    const date = time === undefined ? undefined : floatingDateLabelFor(time, clock.now());
+    if (far !== this.showJump || date !== this.floatingDate) {
+      this.showJump = far;
+      this.floatingDate = date;
+      this.visit.changed();
+    }
+    if (fromOldest <= nearOldest) this.#loadPage();
+  }
+
+  async #loadPage(): Promise<void> {
+    const { app, conversation } = this.visit;
+    if (this.#paging || conversation.historyComplete) return;
+    this.#paging = true;
+    await app.chatHistory.loadOlderMessages(conversation).catch((error) => {
+      logError(app.log, "older_page_fail", error);
+    });
+    this.#paging = false;
+  }
+
+  /** Pages older messages in until there are enough, or no more. Gives whether the user is still here. */
+  async loadUntil(enough: () => boolean): Promise<boolean> {
+    const { app, conversation, ended } = this.visit;
+    await app.chatHistory.loadWindow(conversation);
+    for (let page = 0; page < mostPages; page++) {
+      if (ended.aborted || conversation.historyComplete || enough()) break;
+      await app.chatHistory.loadOlderMessages(conversation);
+    }
+    return !ended.aborted;
+  }
+
+  scrollToBottom(): void {
+    this.view?.toNewest();
+  }
+
+  /** To a loaded message, by its id or its wire id, or to whatever else a quote may stand for. */
+  async jumpToMessage(id: string | undefined): Promise<void> {
+    if (!id || /^pfp(-reply$|:.)/.test(id)) return;
+    if (id.startsWith("story:")) return this.visit.snack("That Vazad has ended.");
+    const row = this.rows.find((one) => contains(one, id));
+    if (!row) return this.showMissing(id);
+    if (await this.view?.reveal(row)) this.#flash(row.message.id);
+  }
+
+  /** For a message that can't be shown. */
+  showMissing(id: string): void {
+    const { historyComplete, messages, removed } = this.visit.conversation;
+    const gone = historyComplete || removed.has(id) || messages.some((one) => one.id === id && one.deleted);
+    this.visit.snack(
+      gone
+        ? "That message is no longer in this chat."
+        : "That message is further back than what is loaded here.",
+    );
+  }
+
+  /** To the message that is nearest to this time; of two, the older. */
+  async scrollToDate(time: number): Promise<void> {
+    const { app, conversation } = this.visit;
+    // The first message that is loaded may be a late one from long ago, with a gap after it.
+    if (!(await this.loadUntil(() => (conversation.pagedTo?.at ?? Infinity) <= time))) return;
+    if (conversation.messages.length === 0) return this.visit.snack("No messages in this chat yet.");
+    const distance = (message: Message) => Math.abs(app.chatHistory.orderTime(message) - time);
+    const nearest = conversation.messages.reduce((best, one) =>
+      distance(one) < distance(best) ? one : best,
+    );
+    await this.jumpToMessage(nearest.id);
+  }
+
+  highlight(id: string | undefined): void {
+    this.#highlightEnd?.stop();
+    this.highlightId = id;
+    this.visit.changed();
+  }
+
+  #flash(id: string): void {
+    this.highlight(id);
+    this.#highlightEnd = this.visit.clock.after(highlightLasts, () => this.highlight(undefined));
+  }
+}

@@ -1,0 +1,184 @@
+import { createRef } from "react";
+import { flushSync } from "react-dom";
+import { type DisplayRow, rowKey } from "#records/media-album.ts";
+import type { ListView, Position } from "./list-place.ts";
+import { RowLayout, type Span } from "./row-layout.ts";
+
+/** How much is drawn above and below what is in sight. */
+const reserve = 600;
+/** Whoever is this near to the newest end stays at it. */
+const atEnd = 2;
+/** Where a jump puts its row: 0 is the lower edge, 1 the upper. */
+const alignment = 0.35;
+
+/** The rows of one drawing. */
+export interface Drawing extends Span {
+  rows: readonly DisplayRow[];
+  keys: readonly string[];
+}
+
+/**
+ * Decides which rows are drawn, measures them, and keeps the reader's place when they change. The box scrolls from its
+ * lower end, so the browser itself stays at the newest message, and only a change below the reader needs making up for.
+ *
+ * A turn of the wheel is cut short when the box is scrolled from here, or its content changes its height. So the empty
+ * room above and below the drawn rows takes up what it can, and neither happens for every row that is measured.
+ */
+export class Scroller implements ListView {
+  readonly box = createRef<HTMLElement>();
+  readonly content = createRef<HTMLDivElement>();
+  readonly rows = createRef<HTMLDivElement>();
+  readonly foot = createRef<HTMLDivElement>();
+  readonly #layout = new RowLayout();
+  #drawn: Drawing = { rows: [], keys: [], from: 0, to: 0, above: 0, below: 0 };
+  /** From the newest end, as it was last seen. */
+  #offset = 0;
+  #height = window.innerHeight;
+  /** The browser scrolls by whole pixels; what it leaves would add up. */
+  #rest = 0;
+  /** What the room below the drawn rows has more than its rows count for. */
+  #slack = 0;
+  #contentHeight = 0;
+  #glides = 0;
+  /** What had the cursor among the rows before this drawing. */
+  #focused: Element | null = null;
+
+  constructor(
+    private readonly redraw: () => void,
+    private readonly onMoved: (position: Position) => void,
+  ) {}
+
+  plan(rows: readonly DisplayRow[]): Drawing {
+    const keys = rows === this.#drawn.rows ? this.#drawn.keys : rows.map(rowKey);
+    const offset = this.#offset + this.#shift(keys);
+    this.#focused = this.rows.current?.contains(document.activeElement) ? document.activeElement : null;
+    return { rows, keys, ...this.#layout.between(keys, offset - reserve, offset + this.#height + reserve) };
+  }
+
+  /** After each drawing, before it is seen. */
+  drew(drawing: Drawing): void {
+    this.#drawn = drawing;
+    // The cursor stays in the list when its row is scrolled away or goes.
+    if (this.#focused?.isConnected === false) this.box.current?.focus({ preventScroll: true });
+    this.#look();
+  }
+
+  /** At once, or a pull at the scroll bar would show an empty frame. */
+  readonly scrolled = (): void => flushSync(() => this.#look());
+
+  /** Follows what changes its size without being drawn anew. Gives what ends it. */
+  watch(): () => void {
+    const observer = new ResizeObserver(() => {
+      this.#keepPlace();
+      // Rows that were drawn now would change sizes while the browser is still telling of them.
+      requestAnimationFrame(this.scrolled);
+    });
+    for (const { current } of [this.box, this.rows, this.foot]) if (current) observer.observe(current);
+    return () => observer.disconnect();
+  }
+
+  toNewest(): void {
+    this.#glide(250, () => 0);
+  }
+
+  reveal(row: DisplayRow): Promise<boolean> {
+    const key = rowKey(row);
+    return this.#glide(260, () => {
+      const top = this.#layout.topOf(this.#drawn.keys, key);
+      // Of a row that is higher than the view, its beginning.
+      const height = Math.min(this.#layout.heightOf(key), this.#height);
+      return top === undefined ? undefined : top - height - alignment * (this.#height - height);
+    });
+  }
+
+  #shift(keys: readonly string[]): number {
+    return this.#offset > atEnd ? this.#layout.shift(keys) : 0;
+  }
+
+  #look(): void {
+    const position = this.#keepPlace();
+    if (!position) return;
+    const { from, to } = this.plan(this.#drawn.rows);
+    if (from !== this.#drawn.from || to !== this.#drawn.to) this.redraw();
+    else this.onMoved(position);
+  }
+
+  #keepPlace(): Position | undefined {
+    const [box, foot] = [this.box.current, this.foot.current];
+    if (!box?.clientHeight || !foot) return undefined;
+    const { from, keys, rows } = this.#drawn;
+    this.#height = box.clientHeight;
+    this.#layout.foot = heightOf(foot) + this.#slack;
+    for (const [index, row] of [...(this.rows.current?.children ?? [])].entries())
+      this.#layout.measured(keys[from + index] ?? "", heightOf(row));
+
+    this.#offset = -box.scrollTop;
+    this.#makeUp(this.#shift(keys), box, foot);
+    const fromNewest = this.#offset;
+    const topmost = rows[this.#layout.mark(keys, fromNewest, fromNewest + this.#height)];
+    return { fromNewest, fromOldest: farthest(box) - fromNewest, topmost };
+  }
+
+  #makeUp(shift: number, box: HTMLElement, foot: HTMLElement): void {
+    const { below } = this.#drawn;
+    const away = this.#offset > atEnd;
+    const slack = away && Math.min(below, below + this.#slack - shift) > reserve ? this.#slack - shift : 0;
+    const wanted = this.#offset + (away ? shift + slack - this.#slack + this.#rest : 0);
+    this.#layout.foot += slack - this.#slack;
+    this.#slack = slack;
+    foot.style.marginBottom = `${slack}px`;
+    this.#fitContent();
+    if (Math.abs(wanted + box.scrollTop) >= 1) box.scrollTop = -wanted;
+    this.#offset = -box.scrollTop;
+    this.#rest = Math.abs(wanted - this.#offset) < 1 ? wanted - this.#offset : 0;
+  }
+
+  /** The nearer the oldest row is, the more exactly. */
+  #fitContent(): void {
+    const { above, keys } = this.#drawn;
+    const height = Math.ceil(this.#layout.topOf(keys, keys[0] ?? "") ?? this.#layout.foot);
+    if (!this.content.current || Math.abs(height - this.#contentHeight) <= above / 2) return;
+    this.#contentHeight = height;
+    this.content.current.style.height = `${height}px`;
+  }
+
+  /** The goal is asked for in each frame, since the rows on the way are measured only now. */
+  async #glide(duration: number, goal: () => number | undefined): Promise<boolean> {
+    const glide = ++this.#glides;
+    const still = matchMedia("(prefers-reduced-motion: reduce)").matches;
+    let start: { at: number; away: number } | undefined;
+    let left = 1;
+    for (let tries = 0; tries < 8; ) {
+      // The last corrections wait for no frame, or they would take back what the user scrolls meanwhile.
+      const now = left > 0 ? await new Promise(requestAnimationFrame) : Infinity;
+      const box = this.box.current;
+      if (!box || glide !== this.#glides) return false;
+      // The page with the goal may have come since the last drawing.
+      if (!start) flushSync(this.redraw);
+      const wanted = goal();
+      if (wanted === undefined) return false;
+      const end = within(wanted, 0, farthest(box));
+      const away = -box.scrollTop - end;
+      // Of a long way only the last screenful is shown.
+      start ??= { at: now, away: within(away, -this.#height, this.#height) };
+      left = still ? 0 : Math.max(0, 1 - (now - start.at) / duration);
+      if (Math.abs(away) < 1 && (left === 0 || Math.abs(start.away) < 1)) break;
+      if (left === 0) tries++;
+      box.scrollTop = -(end + start.away * left ** 2);
+      this.scrolled();
+    }
+    return true;
+  }
+}
+
+function heightOf(element: Element): number {
+  return element.getBoundingClientRect().height;
+}
+
+function farthest({ scrollHeight, clientHeight }: Element): number {
+  return scrollHeight - clientHeight;
+}
+
+function within(value: number, least: number, most: number): number {
+  return Math.max(least, Math.min(most, value));
+}

@@ -1,0 +1,31 @@
+import type { AppState } from "#core/hall.ts";
+import { showBlockSheet } from "#features/people/contacts/block-sheet.tsx";
+import type { Conversation } from "#records/conversation.ts";
+import type { Place } from "#ui/over/place.ts";
+import { showRenameDialog } from "./rename-dialog.ts";
+
+/** The chat that something is done with, and where the user has asked for it. */
+export interface Asked {
+  here: Place;
+  app: AppState;
+  conversation: Conversation;
+}
+
+export type Actions<Given = Asked> = Record<string, (asked: Given) => unknown>;
+
+/** For what is done with a person. In a chat without an account it does nothing. */
+export function withAccount(action: (asked: Asked, accountId: string) => unknown): (asked: Asked) => unknown {
+  return (asked) => {
+    const { accountId } = asked.conversation.contact;
+    return accountId && action(asked, accountId);
+  };
+}
+
+/** What is the same from a row of the list and from inside the chat. */
+export const chatActions = {
+  star: ({ app, conversation }) => app.chatSettings.toggleStar(conversation),
+  mute: ({ app, conversation }) => app.chatSettings.toggleMute(conversation),
+  // The name of a group isn't the user's alone to change.
+  rename: ({ here, conversation }) => conversation.group || showRenameDialog(here, conversation),
+  block: withAccount(({ here }, accountId) => showBlockSheet(here, accountId)),
+} satisfies Actions;

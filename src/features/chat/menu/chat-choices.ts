@@ -1,0 +1,78 @@
+import type { AppState } from "#core/hall.ts";
+import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
+import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
+import { tr } from "#ui/language/tr.ts";
+import type { MenuItem } from "#ui/over/popup-menu.tsx";
+import type { RowAction } from "./chat-actions-sheet.tsx";
+import type { Choice } from "./choice-sheet.tsx";
+import type { MenuAction } from "./on-menu.ts";
+
+/** What a row of the list of chats offers. A notebook offers nothing. */
+export function rowChoices(app: AppState, conversation: Conversation): Choice<RowAction>[] {
+  const { blocks, chatSettings, contacts } = app;
+  const { id, accountId } = conversation.contact;
+  const star: Choice<RowAction> = chatSettings.isStarred(id)
+    ? { value: "star", icon: "star", label: "Unstar" }
+    : { value: "star", icon: "starOutline", label: "Star" };
+  const mute = muteChoice(app, conversation);
+  const remove = { value: "delete", icon: "deleteOutline", label: "Delete chat", danger: true } as const;
+  if (isGroup(conversation.contact)) return [star, mute, remove];
+  if (!accountId) return [];
+
+  const official = contacts.isOfficial(accountId);
+  const blocked = blocks.isBlocked(accountId);
+  const archived = chatSettings.isArchived(accountId);
+  return offered<Choice<RowAction>>([
+    conversation.unread > 0 && { value: "read", icon: "doneAll", label: "Mark as read" },
+    star,
+    !official && { value: "rename", icon: "edit", label: "Edit name" },
+    mute,
+    !blocked && !archived && !official && { value: "archive", icon: "archive", label: "Archive" },
+    !blocked && archived && { value: "unarchive", icon: "unarchive", label: "Unarchive" },
+    !blocked && { value: "export", icon: "iosShare", label: "Export chat" },
+    !official && { value: "block", icon: "block", label: blocked ? "Blocked · options" : "Block" },
+    !official && remove,
+  ]);
+}
+
+/** What the menu in the header of a chat offers. */
+export function menuEntries(app: AppState, conversation: Conversation): MenuItem<MenuAction>[] {
+  const { contact, group } = conversation;
+  const { accountId } = contact;
+  const inGroup = isGroup(contact);
+  return offered<MenuItem<MenuAction>>([
+    { value: "search", icon: "search", label: isFocus(contact) ? "Search Reruv" : "Search chat" },
+    { value: "scrollto", icon: "today", label: "Scroll To" },
+    accountId !== undefined && !app.contacts.isOfficial(accountId) && protectEntry(app, accountId),
+    group?.admins.includes(app.relayAccountId ?? "") && disappearEntry(app, conversation),
+    inGroup && { value: "clear", icon: "cleaningServices", label: tr("clear_chat") },
+    (inGroup || accountId !== undefined) && muteChoice(app, conversation),
+    inGroup && { value: "delete", icon: "deleteOutline", label: tr("delete_chat"), tone: "danger" },
+  ]).map((entry) => ({ tone: "accent", ...entry }));
+}
+
+function muteChoice(
+  { chatSettings }: AppState,
+  { contact }: Conversation,
+): Choice<"mute"> & MenuItem<"mute"> {
+  return chatSettings.isMutedChat(contact.id)
+    ? { value: "mute", icon: "notificationsActive", label: "Unmute notifications" }
+    : { value: "mute", icon: "notificationsOff", label: "Mute notifications" };
+}
+
+function protectEntry({ protection }: AppState, accountId: string): MenuItem<"protect"> {
+  return protection.protectedByMe.has(accountId)
+    ? { value: "protect", icon: "shield", tone: "brand", label: "Enable Screen Shot" }
+    : { value: "protect", icon: "shieldOutlined", label: "Disable Screen Shot" };
+}
+
+function disappearEntry({ disappearing }: AppState, { contact }: Conversation): MenuItem<"disappear"> {
+  const seconds = disappearing.disappearForId(contact.id);
+  return seconds > 0
+    ? { value: "disappear", icon: "timer", tone: "brand", label: `Disappearing: ${disappearLabel(seconds)}` }
+    : { value: "disappear", icon: "timerOutlined", label: "Disappearing messages" };
+}
+
+function offered<Line>(lines: (Line | false | undefined)[]): Line[] {
+  return lines.filter((line): line is Line => Boolean(line));
+}

@@ -1,0 +1,19 @@
+import type { Conversation } from "#records/conversation.ts";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+
+/** Deletes a chat from the list, once the user has said that they mean it. */
+export async function confirmDeleteChat(here: Place, conversation: Conversation): Promise<void> {
+  const { contacts, conversations } = here.app;
+  const confirmed = await velmuraConfirm(here, {
+    icon: "delete",
+    title: "Delete chat",
+    body: [
+      "This removes your local history with {0} on this device. It can’t be undone. Your keys and the :Handle stay intact.",
+      contacts.contactDisplay(conversation.contact),
+    ],
+    confirmLabel: "Delete",
+    danger: true,
+  });
+  if (confirmed) await conversations.deleteConversation(conversation);
+}

@@ -1,0 +1,52 @@
+import { logError } from "#platform/log-error.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { type Choice, showChoices } from "./choice-sheet.tsx";
+
+type ExportForm = "txt" | "enc";
+
+const choices: Choice<ExportForm>[] = [
+  {
+    value: "txt",
+    icon: "description",
+    label: "Readable transcript (.txt)",
+    subtitle: "Plain text you can read anywhere",
+  },
+  {
+    value: "enc",
+    icon: "lock",
+    label: "Encrypted archive (.velmura)",
+    subtitle: "Restore later via Settings → Import from file",
+  },
+];
+
+const forms = {
+  txt: { write: "exportChatTranscript", type: "text/plain" },
+  enc: { write: "exportChatArchive", type: "application/octet-stream" },
+} as const;
+
+/** Asks in which form the user wants to take a chat along. */
+export async function showExportChooser(here: Place, conversation: Conversation): Promise<void> {
+  const form = await showChoices(here, { title: "Export chat", choices });
+  if (form) await exportChat(here, conversation, form);
+}
+
+/** Hands the chat over as a file, and keeps no copy of it. */
+export async function exportChat(here: Place, conversation: Conversation, form: ExportForm): Promise<void> {
+  const { chatExport, log, program, storage } = here.app;
+  const { desk, files } = program.platform;
+  const { write, type } = forms[form];
+  const path = await chatExport[write](conversation);
+  if (!path) {
+    if (!here.gone) showVelmuraSnack(here, "Could not export this chat.", { kind: "error" });
+    return;
+  }
+  try {
+    const file = { name: path.slice(path.lastIndexOf("/") + 1), type, bytes: await files.read(path) };
+    // The lock may have come down meanwhile.
+    if (!here.gone) await desk.handOver([file]).catch((error) => logError(log, "chat_share", error));
+  } finally {
+    await storage.disposeTmp(path);
+  }
+}

@@ -1,0 +1,93 @@
+import { tr } from "#ui/language/tr.ts";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showDisappearingSheet } from "../composer/disappearing-sheet.tsx";
+import { showScrollToDatePicker } from "../search/date-sheet.tsx";
+import { showSearchSheet } from "../search/search-sheet.tsx";
+import type { Visit } from "../visit.ts";
+import { type Actions, type Asked, chatActions, withAccount } from "./chat-actions.ts";
+
+interface InChat extends Asked {
+  visit: Visit;
+}
+
+const actions = {
+  ...chatActions,
+  search: ({ here, visit }) => showSearchSheet(here, visit),
+  scrollto: ({ here, visit }) => showScrollToDatePicker(here, visit),
+  disappear: ({ here, conversation }) => showDisappearingSheet(here, conversation),
+  protect: withAccount(toggleProtection),
+  delete_edit: withAccount(toggleDeleteEdit),
+  gallery: withAccount(toggleGallery),
+  clear: clearChat,
+  delete: deleteChat,
+} satisfies Actions<InChat>;
+
+export type MenuAction = keyof typeof actions;
+
+/** Does what the user has chosen for the open chat. */
+export async function onMenu(here: Place, visit: Visit, value: MenuAction): Promise<void> {
+  const { app, conversation } = visit;
+  await actions[value]({ here, app, conversation, visit });
+}
+
+/** The sentences that explain a switch take a while to read. */
+function showDone(here: Place, notice: string): void {
+  if (!here.gone) showVelmuraSnack(here, notice, { duration: Math.max(4000, notice.length * 50) });
+}
+
+async function toggleProtection({ here, app, conversation }: Asked, accountId: string): Promise<void> {
+  const on = !app.protection.protectedByMe.has(accountId);
+  await app.protection.setProtectByHand(conversation, on);
+  showDone(
+    here,
+    on
+      ? "Screenshot protection on — their app is asked to block screenshots and screen recording. Velmura on a computer can’t block or notice them, and a camera can still photograph the screen."
+      : "Screenshot protection off for this chat.",
+  );
+}
+
+async function toggleDeleteEdit({ here, app, conversation }: Asked, accountId: string): Promise<void> {
+  const on = app.originals.keepsOriginalsFrom(accountId);
+  await app.originals.setPeerMayDeleteEdit(conversation, on);
+  showDone(
+    here,
+    on
+      ? "Delete & Edit on — their deletes and edits change your copy too."
+      : "Delete & Edit off — you keep the original of what they send you. Their app tells them.",
+  );
+}
+
+async function toggleGallery({ here, app }: Asked, accountId: string): Promise<void> {
+  const on = !app.chatSettings.savesToGallery(accountId);
+  await app.chatSettings.setSaveToGalleryFor(accountId, on);
+  showDone(
+    here,
+    on
+      ? "On for this chat — what arrives here is saved to your gallery."
+      : "Off for this chat — what arrives here stays sealed inside Velmura.",
+  );
+}
+
+async function clearChat({ here, app, conversation, visit }: InChat): Promise<void> {
+  if (!(await confirm(here, "clear_chat"))) return;
+  visit.hits.clearHits();
+  await app.conversations.clearChat(conversation);
+}
+
+/** Its page or pane closes by itself, so another chat to which the user has gone on stays. */
+async function deleteChat({ here, app, conversation }: Asked): Promise<void> {
+  if (await confirm(here, "delete_chat")) await app.conversations.deleteConversation(conversation);
+}
+
+function confirm(here: Place, what: "clear_chat" | "delete_chat"): Promise<boolean> {
+  return velmuraConfirm(here, {
+    icon: what === "clear_chat" ? "cleaningServices" : "deleteOutline",
+    title: tr(what),
+    body: tr(`${what}_confirm`),
+    confirmLabel: tr(what),
+    cancelLabel: tr("cancel"),
+    danger: true,
+  });
+}

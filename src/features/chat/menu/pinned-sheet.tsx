@@ -1,0 +1,76 @@
+import type { Conversation } from "#records/conversation.ts";
+import { type Message, preview, previewIsLabel } from "#records/message.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { SurfaceCard } from "#ui/elements/cards.tsx";
+import { GradientIcon } from "#ui/elements/gradient.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { formatTime } from "#ui/language/time-labels.ts";
+import type { Place } from "#ui/over/place.ts";
+import { SheetGrabber, showVelmuraModal } from "#ui/over/sheets.tsx";
+import { scrollable } from "#ui/scrollable.ts";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import styles from "./pinned-sheet.module.css";
+
+export function showPinnedSheet(here: Place, conversation: Conversation): Promise<unknown> {
+  return showVelmuraModal(here, PinnedSheet, { conversation });
+}
+
+/** What the user has pinned in a chat, the newest first. */
+function PinnedSheet({ conversation }: { conversation: Conversation }) {
+  const pinned = useApp(({ messagePins }) => messagePins.pinnedIn(conversation).toReversed());
+  return (
+    <div className={styles.sheet}>
+      <SheetGrabber />
+      <header className={styles.top}>
+        <h2>
+          <GradientIcon name="pushPin" size={20} />
+          <Text>Pinned in this chat</Text>
+        </h2>
+        <Text as="p">
+          Only you can see these. The other person is not told, and can pin something different.
+        </Text>
+      </header>
+      {pinned.length === 0 ? (
+        <Text as="p" className={styles.empty}>
+          Nothing pinned yet.
+        </Text>
+      ) : (
+        <ul ref={scrollable} className={styles.cards}>
+          {pinned.map((message) => (
+            <li key={message.id}>
+              <PinnedCard {...{ conversation, message }} />
+            </li>
+          ))}
+        </ul>
+      )}
+    </div>
+  );
+}
+
+function PinnedCard({ conversation, message }: { conversation: Conversation; message: Message }) {
+  const { chatHistory, clock, contacts, messagePins } = useAppState();
+  const lang = useLang();
+  useApp(() => message.rev);
+  const unpin = useAction(() => messagePins.togglePin(conversation, message));
+  const sender = conversation.group
+    ? contacts.groupSenderLabel(message.senderId)
+    : contacts.contactDisplay(conversation.contact);
+  const time = formatTime(chatHistory.orderTime(message), clock.now(), lang);
+  return (
+    <SurfaceCard inset="10px 4px 10px 14px">
+      <div className={styles.card}>
+        <div className={styles.texts}>
+          <Text as="p" verbatim={!previewIsLabel(message)} maxLines={6} className={styles.preview}>
+            {preview(message)}
+          </Text>
+          <Text as="p" verbatim maxLines={1} className={styles.from}>
+            {`${message.mine ? lang.tx("You") : sender} · ${time}`}
+          </Text>
+        </div>
+        <IconButton icon="pushPin" size={18} label="Unpin" className={styles.unpin} onClick={unpin.run} />
+      </div>
+    </SurfaceCard>
+  );
+}

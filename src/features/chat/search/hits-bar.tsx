@@ -1,0 +1,40 @@
+import { attempt } from "#ui/attempt.ts";
+import { VelmuraCapsule } from "#ui/elements/capsule.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { useVisit, useVisitState } from "../visit-scope.tsx";
+import styles from "./hits-bar.module.css";
+
+/** Leads from one result of a search to the next, while there are any. */
+export function HitsBar() {
+  const here = usePlace();
+  const { hits } = useVisitState();
+  const { count, index } = useVisit(() => ({ count: hits.all.length, index: hits.hitIndex }));
+  if (count === 0) return null;
+  return (
+    <div className={styles.bar} data-testid="search-hits-bar">
+      <VelmuraCapsule
+        compact
+        icon="arrowUpward"
+        label="Previous"
+        enabled={index > 0}
+        onTap={() => attempt(here, () => hits.stepHit(-1))}
+        testId="search-hits-prev"
+      />
+      <VelmuraCapsule
+        compact
+        icon="arrowDownward"
+        label="Next"
+        enabled={index < count - 1}
+        onTap={() => attempt(here, () => hits.stepHit(1))}
+        testId="search-hits-next"
+      />
+      <VelmuraCapsule
+        compact
+        icon="close"
+        label="Clear"
+        onTap={() => hits.clearHits()}
+        testId="search-hits-clear"
+      />
+    </div>
+  );
+}

@@ -1,0 +1,75 @@
+import { useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { useAppState } from "#ui/app-scope.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraCapsule } from "#ui/elements/capsule.tsx";
+import { CardNote } from "#ui/elements/cards.tsx";
+import { GradientIcon } from "#ui/elements/gradient.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { SheetCloseButton } from "#ui/over/corner-close.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { VelmuraSearchField } from "#ui/text/search-field.tsx";
+import { useAction } from "#ui/use-action.ts";
+import type { Visit } from "../visit.ts";
+import styles from "./sheets.module.css";
+
+interface SearchSheetProps {
+  conversation: Conversation;
+}
+
+/** Asks what to look for in the whole history of the chat, and shows what was found in its list. */
+export async function showSearchSheet(here: Place, { conversation, hits }: Visit): Promise<void> {
+  const found = await showVelmuraModal<SearchSheetProps, Message[]>(here, SearchSheet, { conversation });
+  if (found) await hits.showHits(found);
+}
+
+function SearchSheet({ conversation, close }: SearchSheetProps & PageProps<Message[]>) {
+  const { chatHistory } = useAppState();
+  const [query, setQuery] = useState("");
+  const [note, setNote] = useState<string>();
+  const { busy, run } = useAction(async () => {
+    if (!query.trim()) return setNote("Type what to look for first.");
+    setNote(undefined);
+    const found = await chatHistory.searchChat(conversation, query.trim());
+    if (found.length > 0) close(found);
+    else setNote("No matches in this chat.");
+  });
+
+  function type(text: string): void {
+    setQuery(text);
+    setNote(undefined);
+  }
+
+  return (
+    <div className={styles.search}>
+      <div className={styles.top}>
+        <h2 aria-label={useLang().tx("Search")}>
+          <GradientIcon name="search" size={22} />
+        </h2>
+        <VelmuraCapsule label="Text" selected onTap={() => setNote(undefined)} testId="search-mode-text" />
+        <span className={styles.close}>
+          <SheetCloseButton />
+        </span>
+      </div>
+      <VelmuraSearchField
+        hint="Search messages and attachment names"
+        value={query}
+        onChange={type}
+        onSubmit={run}
+        autofocus
+        testId="search-text-field"
+      />
+      {note && (
+        <div role="alert" data-testid="search-note">
+          <CardNote text={note} />
+        </div>
+      )}
+      <VelmuraButtonBar fullWidth note="Search is on-device only — the relay never sees it.">
+        <VelmuraButton label="Search" busy={busy} onPressed={run} testId="search-go" />
+      </VelmuraButtonBar>
+    </div>
+  );
+}

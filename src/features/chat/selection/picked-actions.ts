@@ -1,0 +1,75 @@
+import { isFocus } from "#records/conversation.ts";
+import { messagesOf } from "#records/media-album.ts";
+import type { IconName } from "#ui/elements/icon.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import type { Visit } from "../visit.ts";
+import { pickedTexts } from "./picked-texts.ts";
+
+interface PickedAction {
+  readonly id: string;
+  readonly label: string;
+  readonly icon: IconName;
+  readonly danger?: boolean;
+  readonly applies?: (visit: Visit) => boolean;
+  /** One that finds nothing to do leaves the picks, so that the user can change them. */
+  readonly run: (here: Place, visit: Visit) => Promise<void>;
+}
+
+/** What can be done with the picked rows, in the order of the bar. A feature adds its own. */
+export const pickedActions: readonly PickedAction[] = [
+  {
+    id: "share",
+    label: "Share",
+    icon: "iosShare",
+    applies: ({ app }) => app.program.platform.can.share,
+    run: sharePicked,
+  },
+  { id: "copy", label: "Copy", icon: "contentCopy", run: copyPicked },
+  { id: "delete", label: "Delete for me", icon: "deleteSweepOutlined", danger: true, run: deletePicked },
+];
+
+async function sharePicked(here: Place, { app, selection }: Visit): Promise<void> {
+  const { lang, platform } = app.program;
+  const { texts, note } = pickedTexts(selection.pickedRows.flatMap(messagesOf), "shared", lang);
+  if (texts.length === 0)
+    return showVelmuraSnack(here, note ? ["Nothing shared: {0}", note] : "Nothing here can be shared.");
+  selection.clearPicks();
+  if (note) showVelmuraSnack(here, ["{0}", note]);
+  await app.aside("share_fail", platform.desk.share({ text: texts.join("\n\n") }));
+}
+
+async function copyPicked(here: Place, { app, selection }: Visit): Promise<void> {
+  const { lang, platform } = app.program;
+  const leads = selection.pickedRows.map(({ message }) => message);
+  const { texts, note } = pickedTexts(leads, "copied", lang);
+  if (texts.length === 0)
+    return showVelmuraSnack(here, note ? ["Nothing copied: {0}", note] : "There is no text to copy.");
+  await platform.desk.copy(texts.join("\n\n"));
+  selection.clearPicks();
+  const copied = lang.plural(texts.length, "Copied", `Copied ${texts.length} messages`);
+  showVelmuraSnack(here, ["{0}", note ? `${copied} · ${note}` : copied], { kind: "success" });
+}
+
+/** At once and for good: only a single message can be brought back. */
+async function deletePicked(here: Place, { app, conversation, selection }: Visit): Promise<void> {
+  const rows = selection.pickedRows;
+  if (rows.length === 0) return;
+  const one = rows.length === 1;
+  const fate = isFocus(conversation.contact)
+    ? `${one ? "It is" : "They are"} removed from this Reruv.`
+    : `${one ? "It disappears" : "They disappear"} from this device only — the other person keeps their copy.`;
+  const confirmed = await velmuraConfirm(here, {
+    icon: "deleteOutline",
+    title: one ? "Delete for me?" : `Delete ${rows.length} messages for me?`,
+    body: `${fate} This cannot be undone.`,
+    confirmLabel: "Delete",
+    danger: true,
+  });
+  if (!confirmed || here.gone) return;
+  const deleted = rows.map(({ message }) => app.messages.deleteForMe(conversation, message));
+  selection.clearPicks();
+  await Promise.all([...deleted, app.messages.commitPendingDelete()]);
+  showVelmuraSnack(here, one ? "Deleted for you" : `${rows.length} deleted for you`, { kind: "success" });
+}

@@ -1,0 +1,55 @@
+import { type ReactNode, useId } from "react";
+import type { DisplayRow } from "#records/media-album.ts";
+import { Icon } from "#ui/elements/icon.tsx";
+import { useLongPress } from "#ui/gestures/long-press.ts";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { useVisit, useVisitState } from "../visit-scope.tsx";
+import styles from "./selectable.module.css";
+
+interface SelectableProps {
+  row: DisplayRow;
+  children: ReactNode;
+}
+
+/** A row that can be picked, unless it is a notice of the application. */
+export function Selectable(props: SelectableProps) {
+  return props.row.message.system ? props.children : <PickableRow {...props} />;
+}
+
+/** Its mark is always there, out of sight, so that the keyboard has a way to the first pick. */
+function PickableRow({ row, children }: SelectableProps) {
+  const { id } = row.message;
+  const { selection } = useVisitState();
+  const { picked, selecting } = useVisit(() => ({
+    picked: selection.picked.has(id),
+    selecting: selection.selecting,
+  }));
+  const toggle = () => selection.toggleRow(row);
+  const bubble = useId();
+  return (
+    <div
+      className={styles.row}
+      data-selecting={selecting}
+      data-picked={picked}
+      data-testid={`select-row-${id}`}
+    >
+      <input
+        type="checkbox"
+        checked={picked}
+        aria-label={useLang().tx("Select message")}
+        aria-describedby={bubble}
+        onChange={toggle}
+        {...useLongPress(toggle)}
+      />
+      <span
+        className={styles.slot}
+        data-testid={selecting ? `${picked ? "picked" : "unpicked"}-${id}` : undefined}
+      >
+        <Icon name={picked ? "checkCircle" : "radioButtonUnchecked"} size={21} />
+      </span>
+      <div id={bubble} className={styles.bubble} inert={selecting}>
+        {children}
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,62 @@
+import { expect, test, vi } from "vitest";
+import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
+import { snackLasts } from "#ui/over/snacks.ts";
+
+vi.setConfig({ testTimeout: 120_000 });
+
+test("rows are picked by pointer, keyboard and finger, copied in their order, shared, and deleted for good", async () => {
+  const { friend, page } = await inChat();
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await holdTimers(page, snackLasts);
+  const row = (text: string) => page.getByTestId(/^select-row-/).filter({ hasText: text });
+  const counted = (count: number) => page.getByText(`${count} selected`).waitFor();
+  const bar = page.getByTestId("chat-selection-bar");
+  for (const text of ["one", "two", "three"]) {
+    friend.say(text);
+    await row(text).waitFor();
+  }
+
+  // Letting go of a long press is no tap, neither the one that begins it all nor a later one.
+  for (const [index, text] of ["three", "one"].entries()) {
+    await (index === 0 ? row(text).getByText(text) : row(text)).hover();
+    await page.mouse.down();
+    await counted(index + 1);
+    await page.mouse.up();
+  }
+  await row("two").click();
+  await counted(3);
+  await row("two").click({ button: "right" });
+  await counted(2);
+  await page.getByTestId("select-copy").click();
+  await page.getByText("Copied 2 messages").waitFor();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("one\n\nthree");
+  await bar.waitFor({ state: "detached" });
+
+  await row("one").getByRole("checkbox").press("Space");
+  await counted(1);
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Space");
+  await counted(2);
+  await page.getByTestId("select-delete").press("Enter");
+  await page.getByRole("heading", { name: "Delete 2 messages for me?" }).waitFor();
+  await page.getByRole("button", { name: "Delete", exact: true }).click();
+  await page.getByText("2 deleted for you").waitFor();
+  await bar.waitFor({ state: "detached" });
+  const stored = await inWindow(page, (app, id) => app.messageStore.loadAllMessages(id), friend.chatId);
+  expect(stored).toMatchObject([{ text: "three" }]);
+
+  await inWindow(page, ({ program: { platform } }) => {
+    Object.assign(platform.can, { share: true });
+    navigator.share = ({ text = "" } = {}) => navigator.clipboard.writeText(`shared: ${text}`);
+  });
+  const tools = await page.context().newCDPSession(page);
+  await tools.send("Emulation.setTouchEmulationEnabled", { enabled: true });
+  await row("three").getByText("three").hover();
+  const { x = 0, y = 0 } = (await row("three").getByText("three").boundingBox()) ?? {};
+  await tools.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints: [{ x: x + 9, y: y + 9 }] });
+  await counted(1);
+  await tools.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+  await page.getByTestId("select-share").click();
+  await bar.waitFor({ state: "detached" });
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("shared: three");
+});

@@ -1,0 +1,54 @@
+import { ChangeNotifier } from "#core/change-notifier.ts";
+import type { AppState } from "#core/hall.ts";
+import { AccountClock, type Clock } from "#platform/clock.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Words } from "#ui/language/lang.ts";
+import { Attention } from "./attention.ts";
+import { Draft } from "./composer/draft.ts";
+import { ListPlace } from "./list/list-place.ts";
+import { Hits } from "./search/hits.ts";
+import { Selection } from "./selection/selection.ts";
+
+/** What was typed and not sent, by the ids of the chats. */
+export type Drafts = Map<string, string>;
+
+/** What every part of a visit stands on; set before the first one is built. */
+class VisitBase extends ChangeNotifier {
+  protected readonly end = new AbortController();
+  /** Fires when the user has left the chat. */
+  readonly ended = this.end.signal;
+  /** Its timers end with the visit. What has to outlive it takes `app.clock`. */
+  readonly clock: Clock;
+
+  constructor(
+    readonly app: AppState,
+    readonly conversation: Conversation,
+    /** Without them, what was typed goes with the visit. */
+    readonly drafts?: Drafts,
+  ) {
+    super();
+    this.clock = new AccountClock(app.clock, (error) => logError(app.log, "timer", error), this.ended);
+  }
+}
+
+/**
+ * One stay in a conversation: all that its screen holds, and nothing of how that is drawn. It is a small hall like
+ * `AppState`, with changes of its own, so that a key press is no news to the rest of the window.
+ */
+export class Visit extends VisitBase {
+  readonly attention = new Attention(this);
+  readonly list = new ListPlace(this);
+  readonly hits = new Hits(this);
+  readonly draft = new Draft(this);
+  readonly selection = new Selection(this);
+
+  /** Tells the user, unless they have left meanwhile. */
+  snack(words: Words): void {
+    if (!this.ended.aborted) this.app.snacks.showVelmuraSnack(words);
+  }
+
+  leave(): void {
+    this.end.abort();
+  }
+}

@@ -1,0 +1,72 @@
+import type { AppState } from "#core/hall.ts";
+import { asObjects, asText } from "#core/json.ts";
+import { deviceSpk } from "#crypto/devices/device-spk.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Json } from "#records/message.ts";
+
+/**
+ * Tells peers which devices the account has; all who may know, unless it is told whom. Gives whether there was a way
+ * to do so.
+ */
+export async function sendDeviceSet(app: AppState, toPeer?: string): Promise<boolean> {
+  const { blocks, controls, conversations, devices, log, relayChannel, requests } = app;
+  const entries = devices.ownDevices
+    .filter(({ device_pub, blocked }) => device_pub && !blocked)
+    .map(({ device_id, device_pub, is_primary, spk, spk_sig }) => ({
+      ...{ id: device_id, pub: device_pub, primary: is_primary },
+      ...{ spk, spk_sig },
+    }));
+  if (!relayChannel || entries.length === 0) return false;
+  const chats = conversations.all.filter(({ contact: { accountId } }) => {
+    if (!accountId || (toPeer && toPeer !== accountId)) return false;
+    // They would learn that somebody is here, and on what.
+    return !requests.isRequest(accountId) && !blocks.isBlocked(accountId);
+  });
+  if (chats.length === 0) return true;
+
+  const own = await ownPrekey(app).catch(() => undefined);
+  const body: Json = { op: "devlist", devices: entries, sdev: devices.deviceId, ...own };
+  for (const chat of chats) await app.aside("devlist_fail", controls.sendControl(chat, body));
+  log("device", "devlist_sent", { n: entries.length, peers: chats.length, spk: own !== undefined });
+  return true;
+}
+
+/** This device's signed prekey, as the account vouches for it. */
+async function ownPrekey({ devices, identity }: AppState): Promise<Json | undefined> {
+  const { deviceId } = devices;
+  if (!identity || !deviceId) return undefined;
+  const spk = toBase64(identity.deviceSignedPreKeyPub());
+  if (identity.isHolder) return { spk, spk_sig: toBase64(identity.sign(deviceSpk.message(deviceId, spk))) };
+  const row = devices.ownDevices.find(({ device_id }) => device_id === deviceId);
+  const signature = (await devices.linkedRecord())?.spk_sig || (row?.spk === spk && row.spk_sig);
+  return signature ? { spk, spk_sig: signature } : undefined;
+}
+
+/** Takes over what a peer tells of its devices, as far as the peer's account vouches for them. */
+export async function takeDeviceSet(app: AppState, peer: string, from: string, control: Json): Promise<void> {
+  const { log, outbox, peerDevices } = app;
+  const told = asObjects(control.devices).flatMap(({ id, spk, spk_sig }) =>
+    typeof id === "string" ? [{ id, spk: asText(spk), signature: asText(spk_sig) }] : [],
+  );
+  const before = new Set(peerDevices.peerDevices.get(peer)?.map(({ id }) => id));
+  const spks = new Map(peerDevices.peerDeviceSpk.get(peer));
+  const refused = new Set<string>();
+  const sender = { id: asText(control.sdev), spk: asText(control.spk), signature: asText(control.spk_sig) };
+  for (const { id, spk, signature } of [...told, sender]) {
+    if (id === undefined || spk === undefined) continue;
+    if (peerDevices.adoptPeerDeviceSpk(peer, id, spk, signature)) spks.set(id, spk);
+    else refused.add(id);
+  }
+
+  const records = told.filter(({ id }) => !refused.has(id)).map(({ id, spk }) => ({ id, spk }));
+  const after = new Set(records.map(({ id }) => id));
+  for (const id of spks.keys()) if (!after.has(id)) spks.delete(id);
+  peerDevices.peerDevices.set(peer, records);
+  if (spks.size > 0) peerDevices.peerDeviceSpk.set(peer, spks);
+  else peerDevices.peerDeviceSpk.delete(peer);
+  await peerDevices.savePeerDevices();
+
+  if (after.size !== before.size || [...after].some((id) => !before.has(id))) outbox.redriveAnew(peer);
+  log("device", "devlist_recv", { from: shortId(from), n: records.length, spks: spks.size });
+}

@@ -1,0 +1,204 @@
+import { Rounds, SerialByName } from "#core/serial.ts";
+import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
+import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
+import { RelayException } from "#net/api/relay-errors.ts";
+import { logError } from "#platform/log-error.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Json } from "#records/message.ts";
+import { sendDeviceSet, takeDeviceSet } from "./device-set.ts";
+import { renewLinkedCerts } from "./linked-certs.ts";
+import { adoptRenewedCert, readOwnCert } from "./own-cert.ts";
+import { keepListCurrent } from "./own-list.ts";
+import { ThisDevice } from "./this-device.ts";
+import { vouchedDevices } from "./vouching.ts";
+
+/** Two accounts that answer each other's devices with their own would never end. */
+const answerPause = 60_000;
+
+/** The user's own devices, and the signed list in which the account vouches for them. */
+export class Devices extends ThisDevice {
+  /** All of the account's, as the relay last told of them. */
+  ownDevices: readonly OwnDevice[] = [];
+  /** The signed list of them, as the relay has it. */
+  ownDeviceList: Json | undefined;
+  /** The relay hands out signed device lists, and they are enforced. Not known before it was asked. */
+  deviceListsOn: boolean | undefined;
+  sessionV2On = false;
+  /** New devices may be let in without being given the words. */
+  linkV3 = false;
+  /** A device may give up the words when another one keeps them. */
+  shedWords = false;
+  /** The account can move to new words. */
+  rotationOpen = false;
+  /** New devices have to be let in by one that is there. */
+  deviceApproval = false;
+  deviceRequests: readonly DeviceRequest[] = [];
+  /** Without the words: a device was removed, and only one with the words can take it off the signed list. */
+  removalUnfinished = false;
+  /** Without the words: until this device's certificate runs out. */
+  certDaysLeft: number | undefined;
+
+  #refreshes = new Rounds(() => this.#refresh());
+  /** The devices that peers were last told of. */
+  #toldIds = "";
+  #deviceSets = new SerialByName();
+  /** When each peer was last answered with the own devices. */
+  #answeredAt = new Map<string, number>();
+
+  joined(): void {
+    this.app.aside("device_record", this.#announce());
+  }
+
+  async #announce(): Promise<void> {
+    const known = this.deviceRecordKnown;
+    await this.ensureDeviceRecord();
+    if (known) await this.refreshDevices();
+  }
+
+  /**
+   * Asks the relay for all that it knows of them, and does what follows from that. It never fails; gives whether the
+   * relay answered.
+   */
+  async refreshDevices(): Promise<boolean> {
+    const answered = await this.#refreshes.run();
+    // Beside it, since there may be many who have to be told.
+    this.app.aside("devlist_fail", this.#sendChange());
+    return answered;
+  }
+
+  async #sendChange(): Promise<void> {
+    const told = this.#toldIds;
+    const here = this.ownDevices.flatMap(({ device_id, blocked }) => (blocked ? [] : device_id));
+    const ids = here.sort().join();
+    if (ids === told) return;
+    this.#toldIds = ids;
+    // Without a connection nobody has heard of it yet.
+    if (!(await this.broadcastDeviceList())) this.#toldIds = told;
+  }
+
+  async #refresh(): Promise<boolean> {
+    const before = this.ownDevices;
+    await this.app.aside("devices_refresh_fail", this.#ask());
+    return this.ownDevices !== before;
+  }
+
+  async #ask(): Promise<void> {
+    const { log, relay, secureStore } = this.app;
+    if (!(await secureStore.token.read())) return;
+    const reply = await relay.listDevices();
+    this.ownDevices = reply.devices;
+    this.linkV3 = reply.link_v3;
+    this.deviceListsOn = reply.device_lists;
+    this.sessionV2On = reply.session_v2;
+    this.shedWords = reply.shed_words;
+    this.rotationOpen = reply.rotation === true;
+    this.deviceApproval = reply.approval;
+    this.deviceRequests = reply.requests;
+    this.ownDeviceList = typeof reply.device_list?.sig_ed === "string" ? reply.device_list : undefined;
+    const spks = reply.devices.filter(({ spk }) => spk !== undefined).length;
+    log("device", "devices_reg", { n: reply.devices.length, spks });
+    this.app.changed();
+    if (reply.device_list !== undefined) await this.#maintainDeviceList(reply.device_list ?? undefined);
+    await this.#refreshLinkedCards();
+  }
+
+  /** Keeps the certificates and the signed list in step with the devices that there are. */
+  async #maintainDeviceList(published: Json | undefined): Promise<void> {
+    const { app } = this;
+    const { clock, identity, log, quiet, relayAccountId: account, secureStore } = app;
+    if (quiet.decoyActive || this.wordsRetired) return;
+    if (!identity || !account || !(await secureStore.deviceToken.read())) return;
+    if (!identity.isHolder) return adoptRenewedCert(app, identity);
+    if ((await secureStore.shedStage.read()) !== undefined) return;
+
+    const { vouched, others } = vouchedDevices(this.ownDevices, {
+      account,
+      signingKey: toBase64(identity.signingPub),
+      identityEpoch: await secureStore.identityEpoch.read(),
+      listed: deviceCertMsg.parseList((await secureStore.ownDeviceList.read()) ?? "")?.certs,
+    });
+    if (await renewLinkedCerts(app, identity, account, vouched)) {
+      // The relay has to tell of the new certificates first.
+      clock.after(1000, () => this.refreshDevices());
+      return;
+    }
+    const uncertified = others.filter(({ cert }) => typeof cert?.msg !== "string").length;
+    // Peers turn away what a list leaves out.
+    if (uncertified > 0) return log("device", "dl_wait", { uncertified });
+    for (const { device_id } of others) log("security", "device_unvouched", { id: shortId(device_id) });
+    const certs = new Map(vouched.map(({ id, msg }) => [id, msg]));
+    if (certs.has(this.deviceId ?? "")) await keepListCurrent(app, identity, account, certs, published);
+  }
+
+  /** What a device without the words can only ask its user to see to. */
+  async #refreshLinkedCards(): Promise<void> {
+    const { clock } = this.app;
+    const linked = this.linkedWithoutWords && this.deviceListsOn;
+    const list = linked ? deviceCertMsg.parseList(String(this.ownDeviceList?.msg)) : undefined;
+    const cert = linked ? await readOwnCert(this.app) : undefined;
+    const ids = new Set(this.ownDevices.map(({ device_id }) => device_id));
+    const expiresAt = cert && deviceCertMsg.parseCert(cert.msg)?.expiresAt;
+    const unfinished = ids.size > 0 && [...(list?.certs.keys() ?? [])].some((id) => !ids.has(id));
+    const daysLeft = expiresAt && Math.floor((expiresAt - Math.floor(clock.now() / 1000)) / 86_400);
+    if (unfinished === this.removalUnfinished && daysLeft === this.certDaysLeft) return;
+    this.removalUnfinished = unfinished;
+    this.certDaysLeft = daysLeft;
+    this.app.changed();
+  }
+
+  /** The account's other devices, as far as they can be written to. */
+  siblingDevices(): OwnDevice[] {
+    return this.ownDevices.filter(
+      ({ device_id, spk, blocked }) => device_id !== this.deviceId && spk && !blocked,
+    );
+  }
+
+  /** With what a session with one of them is begun. The relay's word isn't needed for the key that all of them have. */
+  siblingKeys(device: string): { identity: Uint8Array; signed: Uint8Array } | undefined {
+    const { identity } = this.app;
+    const signed = readBase64(this.siblingDevices().find(({ device_id }) => device_id === device)?.spk);
+    return identity && signed && { identity: identity.identityPub, signed };
+  }
+
+  /** Signs a device out of the account. Gives why it didn't work, for the user to read. */
+  async revokeDevice(device: string): Promise<string | undefined> {
+    const { accountPin, log, relay, secureStore } = this.app;
+    if (!(await secureStore.token.read())) {
+      return "This device holds no account session, so the relay cannot be asked.";
+    }
+    try {
+      if (device !== this.deviceId) await this.deviceToken();
+      await relay.revokeDevice(device);
+    } catch (error) {
+      logError(log, "device_revoke_fail", error);
+      if (!(error instanceof RelayException)) {
+        return "The device was not revoked: the relay could not be reached. Try again when you are online.";
+      }
+      const sentence = accountPin.accountControlSentence(error);
+      return sentence ?? `The relay did not remove the device (${error.message}).`;
+    }
+    log("device", "revoked", { id: shortId(device) });
+    if (device === this.deviceId) this.deviceRecordKnown = false;
+    await this.refreshDevices();
+    return undefined;
+  }
+
+  /** Tells peers which devices there are. Gives whether there was a way to do so. */
+  broadcastDeviceList({ toPeer }: { toPeer?: string } = {}): Promise<boolean> {
+    return sendDeviceSet(this.app, toPeer);
+  }
+
+  /** What `peer` tells of its devices. `from` is its writer as the log has it. */
+  async applyDevlist(peer: string, from: string, control: Json): Promise<void> {
+    const { app } = this;
+    // In the order in which they came, or an older set could replace a newer one.
+    await this.#deviceSets.run(peer, () => takeDeviceSet(app, peer, from, control));
+    const now = app.clock.now();
+    if (now - (this.#answeredAt.get(peer) ?? 0) > answerPause) {
+      this.#answeredAt.set(peer, now);
+      app.aside("devlist_fail", this.broadcastDeviceList({ toPeer: peer }));
+    }
+    app.changed();
+  }
+}

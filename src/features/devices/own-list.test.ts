@@ -1,0 +1,109 @@
+import { expect, test } from "vitest";
+import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
+import { phones } from "#test/phone.ts";
+import { PlainAccount, PlainDevice } from "#test/plain-device.ts";
+import { leavers } from "./own-list.ts";
+import { vouchedDevices } from "./vouching.ts";
+
+const day = 86_400;
+
+test("a list tells of those who left for ninety days, unless they come back", () => {
+  const now = 200 * day;
+  const last = {
+    certs: new Map([
+      ["stays", ""],
+      ["leaves", ""],
+    ]),
+    revoked: new Map([
+      ["back", now - day],
+      ["long gone", now - 90 * day],
+      ["gone", now - 90 * day + 1],
+    ]),
+  };
+  const certs = new Map([
+    ["stays", ""],
+    ["back", ""],
+  ]);
+  expect(leavers(last, certs, now)).toEqual({
+    removed: ["leaves"],
+    revoked: new Map([
+      ["gone", now - 90 * day + 1],
+      ["leaves", now],
+    ]),
+  });
+});
+
+test("only devices for which the account has vouched count as its own", () => {
+  const account = new PlainAccount();
+  account.id = "acc";
+  const device = new PlainDevice("", account);
+  const own = { ...device.record(), is_primary: false, blocked: false };
+  const { msg } = own.cert;
+  const present = { account: "ACC", signingKey: toBase64(account.signing.pub), identityEpoch: 0 };
+  // The same after a move to new words, under which nothing is signed yet.
+  const moved = { ...present, signingKey: toBase64(new PlainAccount().signing.pub), identityEpoch: 1 };
+  const listed = new Map([[device.id, shaHex(String(msg))]]);
+  const forged = { ...own, cert: { ...own.cert, sig_ed: new PlainAccount().sign(String(msg)) } };
+
+  const cases: [string, object, object, boolean][] = [
+    ["its own", own, present, true],
+    ["one that is turned away", { ...own, blocked: true }, present, false],
+    ["one that signed for itself", forged, present, false],
+    ["one that signed for itself and was listed", forged, { ...present, listed }, false],
+    ["another device with its certificate", { ...own, device_id: "other" }, present, false],
+    ["other keys with its certificate", { ...own, spk: device.spk.toLowerCase() }, present, false],
+    ["another account's", own, { ...present, account: "other" }, false],
+    ["one from before the move", own, { ...moved, listed }, true],
+    ["one from before the move that nobody knew", own, moved, false],
+  ];
+  for (const [name, row, vouching, expected] of cases) {
+    const { vouched } = vouchedDevices([row as typeof own], vouching as typeof present);
+    expect(vouched.length === 1, name).toBe(expected);
+  }
+});
+
+test("no key is taken over from a list that the account hasn't signed", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { relayAccountId = "", devices } = a.app;
+  const stranger = new PlainAccount();
+  stranger.id = relayAccountId;
+  const forged = new PlainDevice("", stranger).deviceList(1, []);
+  const parts = () => deviceCertMsg.parseList(String(devices.ownDeviceList?.msg));
+  expect(parts()).toMatchObject({ seq: 1, arkEpoch: 1 });
+  a.relay.store.run("UPDATE device_lists SET list = ?", JSON.stringify(forged));
+  await devices.refreshDevices();
+  expect(parts()).toMatchObject({ seq: 2, arkEpoch: 2, revoked: new Map() });
+  expect(parts()?.arkX).not.toBe(deviceCertMsg.parseList(String(forged.msg))?.arkX);
+  expect([...(parts()?.certs.keys() ?? [])]).toEqual([devices.deviceId]);
+});
+
+test("a list follows on the last one that the account has signed, whatever the relay still has", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { devices } = a.app;
+  const seq = () => deviceCertMsg.parseList(String(devices.ownDeviceList?.msg))?.seq;
+  const [first] = a.relay.store.all<{ list: string }>("SELECT list FROM device_lists");
+  const tablet = await a.another();
+  await a.clock.settle();
+  expect(seq()).toBe(2);
+  a.relay.store.run("UPDATE device_lists SET seq = 1, list = ?", first?.list ?? "");
+  await devices.revokeDevice(tablet.app.devices.deviceId ?? "");
+  expect(seq()).toBe(3);
+  a.relay.store.run("DELETE FROM device_lists");
+  await devices.refreshDevices();
+  expect(seq()).toBe(4);
+});
+
+test("the list waits for a device without a certificate, and not for what is no device", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { ownDevices, ownDeviceList } = a.app.devices;
+  const waits = async (row: Record<string, string>) => {
+    const reply = JSON.stringify({ devices: [...ownDevices, row], device_list: ownDeviceList });
+    a.relay.test.answer("/api/devices", 200, JSON.parse(reply));
+    a.log.length = 0;
+    await a.app.devices.refreshDevices();
+    return a.log.some((line) => line.includes('dl_wait  {"uncertified":1}'));
+  };
+  expect([await waits({ label: "nameless" }), await waits({ device_id: "new" })]).toEqual([false, true]);
+});

@@ -1,0 +1,95 @@
+import type { AppState } from "#core/hall.ts";
+import { type DeviceListParts, deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import { deviceTrust } from "#crypto/devices/device-trust.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { pqAuth } from "#crypto/identity/pq-auth.ts";
+import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
+import { pqKat } from "#crypto/primitives/pq-self-test.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
+import { errorText } from "#platform/log-text.ts";
+import { type Ark, makeArk, readArk } from "./ark.ts";
+import { signStatement } from "./signed-statement.ts";
+
+type PublishedList = Readonly<Record<string, unknown>>;
+
+/** How long a list tells of a device that has left. In seconds. */
+const remembered = 7_776_000;
+
+/**
+ * Has the list name exactly the devices in `certs`, which are the texts of their certificates by id, and signs a new
+ * one when it doesn't. Only for a holder.
+ */
+export async function keepListCurrent(
+  app: AppState,
+  identity: VelmuraIdentity,
+  account: string,
+  certs: ReadonlyMap<string, string>,
+  published: PublishedList | undefined,
+): Promise<void> {
+  const { clock, devices, log, relay, secureStore } = app;
+  const identityEpoch = await secureStore.identityEpoch.read();
+  const text = String(published?.msg);
+  const keptText = (await secureStore.ownDeviceList.read()) ?? "";
+  const last = deviceCertMsg.parseList(text);
+  const kept = deviceCertMsg.parseList(keptText);
+  // Peers never go back to an older list, though the relay may.
+  const seq = Math.max(last?.seq ?? 0, kept?.seq ?? 0);
+  const isLatest = last?.seq === seq && published && (await isGenuine(identity, published));
+  const genuine = isLatest ? last : undefined;
+  if (genuine && text !== keptText) await secureStore.ownDeviceList.save(text);
+  if (genuine?.identityEpoch === identityEpoch && namesExactly(genuine, certs)) return;
+  if (!(await pqKat.run()).ok) return;
+
+  const now = Math.floor(clock.now() / 1000);
+  const { removed, revoked } = leavers(genuine ?? kept, certs, now);
+  // What the account has not signed can only tell how far its numbers have come.
+  const same = genuine && removed.length === 0 ? await arkOf(app, genuine, published) : undefined;
+  const ark = same ?? (await makeArk(app, Math.max(last?.arkEpoch ?? 0, kept?.arkEpoch ?? 0) + 1));
+  const msg = deviceCertMsg.list({
+    ...{ account, identityEpoch, certs, revoked, issuedAt: now },
+    seq: seq + 1,
+    ...{ arkEpoch: ark.epoch, arkX: ark.x, arkKem: ark.kem },
+  });
+  const list = { ...(await signStatement(identity, msg, deviceTrust.ctxList)), ark_kem: toBase64(ark.kem) };
+  try {
+    const taken = await relay.putDeviceList(list);
+    devices.ownDeviceList = { ...list, seq: taken };
+    await secureStore.ownDeviceList.save(msg);
+    log("device", "dl_published", { seq: taken, n: certs.size, gone: removed.length });
+  } catch (error) {
+    log("device", "dl_put_fail", { e: errorText(error) });
+  }
+}
+
+/** Who has left since the last list, and who is to be named as having left. `now` is in seconds. */
+export function leavers(
+  last: Pick<DeviceListParts, "certs" | "revoked"> | undefined,
+  certs: ReadonlyMap<string, string>,
+  now: number,
+): { removed: string[]; revoked: Map<string, number> } {
+  const removed = [...(last?.certs.keys() ?? [])].filter((id) => !certs.has(id));
+  const before = [...(last?.revoked ?? [])].filter(([id, at]) => !certs.has(id) && now - at < remembered);
+  return { removed, revoked: new Map([...before, ...removed.map((id) => [id, now] as const)]) };
+}
+
+function namesExactly({ certs }: DeviceListParts, texts: ReadonlyMap<string, string>): boolean {
+  return certs.size === texts.size && [...texts].every(([id, text]) => certs.get(id) === shaHex(text));
+}
+
+async function isGenuine(identity: VelmuraIdentity, list: PublishedList): Promise<boolean> {
+  const pair = await pqAuth.keyPair(identity);
+  const keys = { ed: toBase64(identity.signingPub), pq: pair && toBase64(pair.pk) };
+  return deviceTrust.signed(list, deviceTrust.ctxList, keys);
+}
+
+/** The keys that a list names, also when another holder made them. Nothing when the relay gives others for them. */
+async function arkOf(
+  app: AppState,
+  { arkEpoch, arkX, arkKemHash }: DeviceListParts,
+  list: PublishedList | undefined,
+): Promise<Ark | undefined> {
+  const own = await readArk(app);
+  if (own?.epoch === arkEpoch && own.x === arkX) return own;
+  const kem = readBase64(list?.ark_kem);
+  return kem && deviceCertMsg.hex(kem) === arkKemHash ? { epoch: arkEpoch, x: arkX, kem } : undefined;
+}

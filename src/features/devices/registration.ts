@@ -1,0 +1,131 @@
+import type { AppState } from "#core/hall.ts";
+import { deviceSpk } from "#crypto/devices/device-spk.ts";
+import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { ed25519Pair, ed25519Sign } from "#crypto/primitives/primitives.ts";
+import type { PresentedDevice } from "#net/api/device-calls.ts";
+import { RelayDeviceBlocked } from "#net/api/pin-errors.ts";
+import { RelayCertRefused } from "#net/api/relay-errors.ts";
+import { logError } from "#platform/log-error.ts";
+import { errorText, shortId } from "#platform/log-text.ts";
+import { certToRegister, type DeviceCert } from "./own-cert.ts";
+
+/** Presents this device to the relay, and gives whether it got a place among the account's devices just now. */
+export async function registerDevice(app: AppState): Promise<boolean> {
+  const { devices, log } = app;
+  if (devices.deviceRecordKnown || devices.wordsRetired) return false;
+  try {
+    const record = await recordOf(app);
+    if (typeof record === "string") {
+      log("device", "register_skip", { why: record });
+      return false;
+    }
+    return await takeAnswer(app, await present(app, record));
+  } catch (error) {
+    if (error instanceof RelayDeviceBlocked) {
+      devices.stopApprovalPoll();
+      devices.approvalRequest = undefined;
+      devices.deviceBlocked = true;
+      log("security", "device_blocked", { at: "register" });
+      app.changed();
+    } else logError(log, "device_register_fail", error);
+    return false;
+  }
+}
+
+/** What the relay is shown of this device but for its certificate; or why there is nothing to show. */
+async function recordOf(app: AppState): Promise<PresentedDevice | string> {
+  const { clock, devices, identity, program, secureStore } = app;
+  if (!identity) return "no_identity";
+  const deviceId = await devices.ensureDeviceId();
+  const signing = ed25519Pair(await devices.deviceSeed());
+  const pub = toBase64(signing.pub);
+  // A linked device can't sign for the account, and has its record from the one that let it in.
+  const given = identity.isHolder ? undefined : await devices.linkedRecord();
+  if (!identity.isHolder && !given) return "no_linked_record";
+  const linked = await secureStore.linkedDevice.read();
+  const { name } = program.platform.device;
+  const label = given?.label ?? (linked ? `${name} (linked)` : name);
+  if (!(await secureStore.token.read())) return "no_token";
+
+  const signature = given
+    ? given.signature
+    : toBase64(identity.sign(utf8(`velmura.device.v1|${deviceId}|${pub}|${label}`)));
+  const spk = toBase64(identity.deviceSignedPreKeyPub());
+  const spkSig = given ? given.spk_sig : toBase64(identity.sign(deviceSpk.message(deviceId, spk)));
+  const at = Math.floor(clock.now() / 1000);
+  const proof = utf8(`velmura.device-auth.v1|${await accountOf(app)}|${deviceId}|${at}`);
+  return {
+    device_id: deviceId,
+    device_pub: pub,
+    signature,
+    label,
+    is_primary: !linked,
+    spk,
+    spk_sig: spkSig,
+    device_proof: toBase64(ed25519Sign(proof, signing.secret)),
+    device_ts: at,
+  };
+}
+
+async function accountOf({ relayAccountId = "", secureStore }: AppState): Promise<string> {
+  return ((await secureStore.accountId.read()) ?? relayAccountId).toLowerCase();
+}
+
+/** Registers with a certificate, and as the relay wants it when it refuses that one. */
+async function present(app: AppState, record: PresentedDevice) {
+  const { identity, log, relay, secureStore } = app;
+  const account = await accountOf(app);
+  const cert = await certToRegister(app, account).catch((error): undefined => {
+    log("device", "cert_skip", { e: errorText(error) });
+  });
+  const register = (shown: DeviceCert | undefined) => relay.registerDevice({ ...record, cert: shown });
+  try {
+    return await register(cert);
+  } catch (error) {
+    if (!(error instanceof RelayCertRefused)) throw error;
+    const { code } = error;
+    log("device", "cert_refused", { why: code });
+    if (code === "cert_last_holder") {
+      // Nobody else has the words, so this device keeps them.
+      await Promise.all([secureStore.shedStage.remove(), secureStore.devCert.remove()]);
+      log("device", "shed_refused", { why: "last_holder" });
+      return register(await certToRegister(app, account));
+    }
+    if (identity?.isHolder) await secureStore.devCert.remove();
+    if (code === "cert_required") throw error;
+    return register(undefined);
+  }
+}
+
+async function takeAnswer(app: AppState, answer: Awaited<ReturnType<typeof present>>): Promise<boolean> {
+  const { devices, log, secureStore } = app;
+  const { deviceToken, replaced, request } = answer;
+  if (request) {
+    devices.approvalRequest = request;
+    devices.startApprovalPoll();
+    log("device", "awaiting_approval");
+    app.changed();
+    return false;
+  }
+  if (deviceToken) {
+    await secureStore.deviceToken.save(deviceToken);
+    devices.deviceTokenCache = deviceToken;
+    log("device", "device_token");
+  }
+  devices.deviceRecordKnown = true;
+  if (devices.approvalRequest) {
+    devices.approvalRequest = undefined;
+    devices.stopApprovalPoll();
+    log("device", "approved");
+    app.changed();
+    // The relay didn't know the device when this one was made.
+    app.connection.disconnect();
+    app.aside("connect_fail", app.connection.connectChannel());
+  }
+  log("device", "registered", { id: shortId(devices.deviceId) });
+  if (replaced.length > 0) {
+    devices.replacedDevices = replaced;
+    log("device", "replaced", { n: replaced.length, ids: replaced.map(shortId) });
+  }
+  return true;
+}

@@ -1,0 +1,121 @@
+import { expect, test } from "vitest";
+import { fromBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import type { Json } from "#records/message.ts";
+import { seconds } from "#test/clock.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+function textsWith({ app }: Phone, peer: Phone): string[] {
+  const chat = app.conversations.byAccount(peer.app.relayAccountId ?? "");
+  return (chat?.messages ?? [])
+    .filter(({ system }) => !system)
+    .map(({ mine, text }) => `${mine ? "me" : "them"}: ${text}`);
+}
+
+async function write(from: Phone, to: Phone, text: string): Promise<void> {
+  const chat = from.app.incoming.connectedConversationFor(to.app.relayAccountId ?? "");
+  from.app.outgoing.sendMessage(chat, text);
+  await from.clock.skip(seconds(1));
+}
+
+test("whoever writes, all devices of both sides show the same chat once", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const account = a.app.relayAccountId ?? "";
+  const tablet = await a.another();
+  a.relay.test.double(account, 3);
+  await write(a, b, "from the phone");
+  await write(tablet, b, "from the tablet");
+  await write(b, a, "from the friend");
+  expect(textsWith(b, a)).toEqual(["them: from the phone", "them: from the tablet", "me: from the friend"]);
+  const own = ["me: from the phone", "me: from the tablet", "them: from the friend"];
+  expect([textsWith(a, b), textsWith(tablet, b)]).toEqual([own, own]);
+
+  const { deviceId = "" } = tablet.app.devices;
+  expect(await a.app.devices.revokeDevice(deviceId)).toBeUndefined();
+  await a.clock.skip(seconds(1));
+  a.relay.test.received.length = 0;
+  await write(a, b, "without the tablet");
+  await write(b, a, "really?");
+  expect(textsWith(a, b)).toEqual([...own, "me: without the tablet", "them: really?"]);
+  expect(a.relay.test.received.filter(({ dev }) => dev === deviceId)).toEqual([]);
+  expect(textsWith(tablet, b)).toEqual(own);
+});
+
+test("nobody else can say that a device of the user sent something, nor can one that was removed", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const from = a.app.relayAccountId ?? "";
+  const tablet = await a.another();
+  const { deviceId: tabletId = "" } = tablet.app.devices;
+  const { deviceId: phoneId = "", ownDevices } = a.app.devices;
+  const spk = ownDevices.find(({ device_id }) => device_id === phoneId)?.spk ?? "";
+  const keys = [a.app.identity?.identityPub ?? new Uint8Array(), fromBase64(spk)] as const;
+  const copy = { to: b.app.relayAccountId, text: "never written" };
+  const body = utf8(JSON.stringify({ ss: copy }));
+  let id = 0;
+  /** What the phone shows once it has got the copy. */
+  const hear = async (ciphertext: string | undefined) => {
+    await a.app.incoming.handleIncoming({ id: `${++id}`, from, ciphertext });
+    return textsWith(a, b);
+  };
+  /** In a new session, so that its writer has to show who that is. */
+  const copyFrom = async ({ app }: Phone) => {
+    await app.sessions.forget(`${from}|${phoneId}`);
+    return app.sessions.ratchetEncryptToDevice(from, phoneId, ...keys, body);
+  };
+  expect(await hear(await b.app.sessions.ratchetEncrypt(from, body))).toEqual([]);
+  expect(await hear(await copyFrom(b))).toEqual([]);
+  b.app.devices.deviceId = tabletId;
+  expect(await hear(await copyFrom(b))).toEqual([]);
+  expect(a.log.join()).toContain("sender_key_refused");
+
+  expect(await hear(await copyFrom(tablet))).toEqual(["me: never written"]);
+  await a.app.devices.revokeDevice(tabletId);
+  expect(await hear(await copyFrom(tablet))).toEqual(["me: never written"]);
+});
+
+test("own devices that can't read each other begin anew, without the relay's word for their keys", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const tablet = await a.another();
+  const account = a.app.relayAccountId ?? "";
+  await write(a, b, "one");
+  await a.clock.skip(seconds(10));
+  await tablet.app.sessions.forget(`${account}|${a.app.devices.deviceId}`);
+  await write(a, b, "lost");
+  await write(a, b, "two");
+  expect(textsWith(tablet, b)).toEqual(["me: one", "me: two"]);
+  const asked = `get  {"p":"/api/keys/${account.slice(0, 6)}`;
+  expect([a, tablet].flatMap(({ log }) => log.filter((line) => line.includes(asked)))).toEqual([]);
+});
+
+test("what another device did to a message, or chose, holds here too", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const { app } = a;
+  const friend = b.app.relayAccountId ?? "";
+  const handle = (item: Json) => app.selfSync.handleSelfSync({ to: friend, ...item }, undefined);
+  await app.receipts.handleReceipt({ id: "w1-x", kind: "read", from: friend });
+  for (const _ of [1, 2])
+    await handle({ mid: "w1-x", text: "see https://velmura.invalid", sv: false, ttl: 60 });
+  const [message] = app.conversations.byAccount(friend)?.messages ?? [];
+  expect(message).toMatchObject({ mine: true, status: "read", perms: 1, expiresAt: a.clock.now() + 60_000 });
+
+  const lp = { u: "https://velmura.invalid", t: "Title" };
+  await handle({ ctl: { op: "lp", target: "w1-x", lp } });
+  await handle({ ctl: { op: "edit", target: "w1-x", text: " " } });
+  await handle({ ctl: { op: "edit", target: "w1-x", text: "see you" } });
+  await handle({ ctl: { op: "keeporig", on: true } });
+  await handle({ ctl: { op: "unheard of", text: "no message" } });
+  expect(message).toMatchObject({ text: "see you", edited: true, linkPreview: { title: "Title" } });
+  expect(app.originals.keepsOriginalsFrom(friend)).toBe(true);
+  expect(textsWith(a, b)).toEqual(["me: see you"]);
+
+  const own = app.relayAccountId;
+  const webKeys: [Json, string | undefined][] = [
+    [{ ctl: { op: "webkey", k: "AAAAAAAAAAAAAAAAAAAAAAAAAAA=" } }, undefined],
+    [{ to: own, ctl: { op: "webkey", k: "AAAAAAAAAAAAAAAAAAAAAAAAAA==" } }, undefined],
+    [{ to: own, ctl: { op: "webkey", k: "AAAAAAAAAAAAAAAAAAAAAAAAAAA=" } }, "AAAAAAAAAAAAAAAAAAAAAAAAAAA="],
+    [{ to: own, ctl: { op: "webkey" } }, undefined],
+  ];
+  for (const [item, kept] of webKeys) {
+    await handle(item);
+    expect(await app.secureStore.webKey.read()).toBe(kept);
+  }
+});

@@ -1,0 +1,141 @@
+import { Family } from "#core/family.ts";
+import { asObject, asText } from "#core/json.ts";
+import { readBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { logError } from "#platform/log-error.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { forwardHopsOfWire } from "#records/forward-hops.ts";
+import { linkPreviewFromJson } from "#records/link-preview.ts";
+import { type Json, type Message, newMessage, permsFromWire } from "#records/message.ts";
+import { clampSentAt } from "#records/message-clock.ts";
+
+const webKeyLength = 20;
+
+/** Copies of what this device sent, for the user's other devices. */
+export class SelfSync extends Family {
+  /** `to` is whom the chat is with; the account itself for what isn't part of a chat. Never fails. */
+  async selfSyncSent(to: string, item: Json): Promise<void> {
+    const n = await this.#sendToSiblings({ ss: { to, ...item } });
+    if (n > 0) this.app.log("msg", "selfsync_sent", { n });
+  }
+
+  /** A control that the other devices apply as if it were their own. Never fails. */
+  async selfCtlSent(control: Json): Promise<void> {
+    await this.#sendToSiblings({ ctl: control });
+  }
+
+  /** Gives how many devices were written to. */
+  async #sendToSiblings(content: Json): Promise<number> {
+    const { devices, log, relayAccountId, relayChannel, sessions } = this.app;
+    if (!relayAccountId || !relayChannel || !devices.deviceId) return 0;
+    // Right after a start nobody has asked for them yet.
+    if (devices.ownDevices.length === 0) await devices.refreshDevices();
+    const body = utf8(JSON.stringify(content));
+    let told = 0;
+    for (const { device_id: dev } of devices.siblingDevices()) {
+      try {
+        const keys = devices.siblingKeys(dev);
+        const envelope =
+          keys &&
+          (await sessions.ratchetEncryptToDevice(relayAccountId, dev, keys.identity, keys.signed, body));
+        if (envelope === undefined) continue;
+        relayChannel.sendMessage(relayAccountId, envelope, "none", { dev });
+        told++;
+      } catch (error) {
+        logError(log, "selfsync_fail", error);
+      }
+    }
+    return told;
+  }
+
+  /** Does here what another device of the user did. */
+  async handleSelfSync(copy: Json, relayAt: number | undefined): Promise<void> {
+    const to = asText(copy.to);
+    // What was sent in a group, and the picture of a chat, are for those who keep them.
+    if (to === undefined || asObject(copy.grp) || asObject(copy.cbg)) return;
+    const control = asObject(copy.ctl);
+    if (control) await this.#applyControl(to, control);
+    else await this.#placeCopy(to, copy, relayAt);
+  }
+
+  async #applyControl(to: string, control: Json): Promise<void> {
+    const { incoming, linkCards, originals, relayAccountId } = this.app;
+    switch (control.op) {
+      case "webkey":
+        if (to === relayAccountId) await this.adoptSiblingWebKey(control.k);
+        return;
+      case "keeporig":
+        await originals.putKeepOriginals(to, control.on === true);
+        return;
+      case "edit":
+      case "lp": {
+        const conversation = incoming.connectedConversationFor(to);
+        const message = await this.#ownMessage(conversation, asText(control.target));
+        const card = linkPreviewFromJson(control.lp);
+        if (!message) return;
+        if (control.op === "edit") await this.#edit(conversation, message, asText(control.text));
+        else if (card) await linkCards.attachLateCard(conversation, message, card);
+      }
+    }
+  }
+
+  /** A copy of what is stored, when it isn't loaded. */
+  async #ownMessage(conversation: Conversation, wire = ""): Promise<Message | undefined> {
+    const { chatHistory, messageStore } = this.app;
+    await chatHistory.loadWindow(conversation);
+    const { contact, messages } = conversation;
+    const loaded = messages.find(({ mine, wireId }) => mine && wireId === wire);
+    const message = loaded ?? (await messageStore.messageByWire(contact.id, wire));
+    return message?.mine ? message : undefined;
+  }
+
+  async #edit({ contact }: Conversation, message: Message, text = ""): Promise<void> {
+    if (!text.trim() || message.deleted) return;
+    message.text = text;
+    message.edited = true;
+    this.app.changed(message);
+    await this.app.messageStore.updateMessageText(contact.id, message.id, text);
+  }
+
+  async #placeCopy(to: string, copy: Json, relayAt: number | undefined): Promise<void> {
+    const { chatSettings, clock, conversations, incoming, log, outgoing, receipts } = this.app;
+    chatSettings.maybeUnarchive(to);
+    const conversation = incoming.connectedConversationFor(to);
+    const wireId = asText(copy.mid);
+    if (await this.alreadyHaveMineWire(conversation, wireId)) return;
+    const now = clock.now();
+    const message = newMessage(outgoing.newCopyId(), true, asText(copy.text) ?? "", now, {
+      sentAt: clampSentAt(now, relayAt, copy.sts),
+      status: wireId ? receipts.takeEarlyStatus(to, wireId) : "sent",
+      viewOnce: copy.vo === true,
+      wireId,
+      replyToText: asText(copy.reply),
+      replyToWire: asText(copy.rw),
+      forwardHops: forwardHopsOfWire(copy),
+      perms: permsFromWire(copy),
+      linkPreview: linkPreviewFromJson(copy.lp),
+      expiresAt: outgoing.expiryFrom(typeof copy.ttl === "number" ? copy.ttl : 0),
+    });
+    const kept = await conversations.add(conversation, message);
+    if (!kept) throw new Error("the history didn't take a message");
+    log("msg", "selfsync_recv", { to: shortId(to), wire: wireId });
+  }
+
+  /** Also when it isn't loaded, or was deleted since. */
+  async alreadyHaveMineWire(conversation: Conversation, wireId: string | undefined): Promise<boolean> {
+    if (!wireId) return false;
+    if (conversation.messages.some((message) => message.mine && message.wireId === wireId)) return true;
+    const known = await this.app.messageStore.knownWire(conversation.contact.id, wireId, "");
+    return known === "mine" || known === "deleted";
+  }
+
+  /** The key by which all devices of the account let a browser in; null when that was switched off. */
+  async adoptSiblingWebKey(key: unknown): Promise<void> {
+    const { log, website } = this.app;
+    const on = typeof key === "string";
+    const isMeant = on ? readBase64(key)?.length === webKeyLength : (key ?? null) === null;
+    if (!isMeant) return;
+    await website.keepWebKey(on ? key : undefined);
+    log("security", "web_key_sync", { on });
+  }
+}

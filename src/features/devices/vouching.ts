@@ -1,0 +1,59 @@
+import { type DeviceCertParts, deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
+import { signedBy } from "#crypto/primitives/signed-by.ts";
+import type { OwnDevice } from "#net/api/device-calls.ts";
+
+/** A device whose certificate is the account's own. */
+export interface VouchedDevice {
+  readonly row: OwnDevice;
+  readonly id: string;
+  readonly msg: string;
+  readonly parts: DeviceCertParts;
+  /** It was signed before the account moved to its present words. */
+  readonly stale: boolean;
+}
+
+/** By what an account's own devices are known. */
+export interface Vouching {
+  readonly account: string;
+  /** The account's present signing key, as base64. */
+  readonly signingKey: string;
+  readonly identityEpoch: number;
+  /** The last list that the account signed: the hash of each device's certificate, by device id. */
+  readonly listed?: ReadonlyMap<string, string> | undefined;
+}
+
+/**
+ * Tells the account's devices from those that the relay may have made up: it would get genuine certificates for them,
+ * and a place in the signed list. So the account must have signed what a device shows, with its present key, or have
+ * named it in its last list when that key is new.
+ */
+export function vouchedDevices(
+  rows: readonly OwnDevice[],
+  { account, signingKey, identityEpoch, listed }: Vouching,
+): { vouched: VouchedDevice[]; others: OwnDevice[] } {
+  const vouched: VouchedDevice[] = [];
+  const others: OwnDevice[] = [];
+  for (const row of rows) {
+    // Turned away, it erases itself.
+    if (row.blocked) continue;
+    const msg = String(row.cert?.msg);
+    const parts = deviceCertMsg.parseCert(msg);
+    const stale = parts?.identityEpoch !== identityEpoch;
+    const known = () => stale && listed?.get(parts?.deviceId ?? "") === shaHex(msg);
+    if (parts && isAbout(parts, row, account) && (signedBy(signingKey, row.cert?.sig_ed, msg) || known())) {
+      vouched.push({ row, id: parts.deviceId, msg, parts, stale });
+    } else others.push(row);
+  }
+  return { vouched, others };
+}
+
+function isAbout(
+  parts: DeviceCertParts,
+  { device_id, device_pub, spk }: OwnDevice,
+  account: string,
+): boolean {
+  const { deviceId, signingKey, signedPrekey } = parts;
+  const sameKeys = signingKey === device_pub && signedPrekey === spk;
+  return parts.account === account.toLowerCase() && deviceId === device_id && sameKeys;
+}

@@ -1,0 +1,54 @@
+import { type Conversation, lastArrival } from "#records/conversation.ts";
+
+interface Standing {
+  readonly chat: Conversation;
+  /** Its place among those that were given, which decides between equal times. */
+  place: number;
+  at: number;
+  /** What the chat was like when `at` was taken. */
+  rev: number;
+  loaded: number;
+}
+
+/**
+ * Puts chats in the order of their last activity. It reads only the messages of those that have changed since it was
+ * last asked, and sorts only when one has moved, from an order that is all but right.
+ */
+export class ActivityOrder {
+  /** As they were given. */
+  #given: Standing[] = [];
+  #sorted: Standing[] = [];
+  #chats: readonly Conversation[] = [];
+
+  /** The same list as last time, unless it differs. */
+  of(chats: readonly Conversation[]): readonly Conversation[] {
+    const same = chats.length === this.#given.length && this.#given.every(({ chat }, i) => chat === chats[i]);
+    if (!same) this.#take(chats);
+    let moved = !same;
+    for (const standing of this.#given) moved = refresh(standing) || moved;
+    if (moved) {
+      this.#sorted.sort((a, b) => b.at - a.at || a.place - b.place);
+      this.#chats = this.#sorted.map(({ chat }) => chat);
+    }
+    return this.#chats;
+  }
+
+  #take(chats: readonly Conversation[]): void {
+    const known = new Map(this.#given.map((standing) => [standing.chat, standing]));
+    this.#given = chats.map((chat, place) =>
+      Object.assign(known.get(chat) ?? { chat, at: 0, rev: -1, loaded: 0 }, { place }),
+    );
+    this.#sorted = [...this.#given];
+  }
+}
+
+/** Gives whether its time has changed. */
+function refresh(standing: Standing): boolean {
+  const { chat, at } = standing;
+  // Messages that are read from the history come without a word.
+  if (standing.rev === chat.rev && standing.loaded === chat.messages.length) return false;
+  standing.rev = chat.rev;
+  standing.loaded = chat.messages.length;
+  standing.at = Math.max(lastArrival(chat) ?? 0, chat.sortTs ?? 0);
+  return standing.at !== at;
+}

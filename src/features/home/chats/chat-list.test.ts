@@ -1,0 +1,169 @@
+import { expect, test, vi } from "vitest";
+import type { AppState } from "#app/app-state.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { callOnly, newGroup } from "#records/group.ts";
+import { type Message, newMessage } from "#records/message.ts";
+import { phones } from "#test/phone.ts";
+import { Lang } from "#ui/language/lang.ts";
+import { ChatList, type Listing } from "./chat-list.ts";
+import { allChats, type QuickView, quickViews } from "./quick-views.ts";
+import { line2, swipesOf } from "./row-facts.ts";
+
+const unreadOnes = quickViews[1] as QuickView;
+
+async function listed() {
+  const [{ app, clock }] = await phones(1, { registered: true });
+  const list = new ChatList(app);
+  list.follow();
+  const chat = (id: string, more: Partial<Conversation> = {}) => {
+    const accountId = more.group ? undefined : id;
+    return app.conversations.create({ id, nickname: id, handle: "", online: false, accountId }, more);
+  };
+  const write = async (into: Conversation, text: string) => {
+    await clock.skip(1);
+    await app.conversations.add(into, newMessage(text, false, text, app.clock.now()));
+  };
+  return { app, clock, list, chat, write, official: app.conversations.all[0] as Conversation };
+}
+
+const ids = (chats: readonly Conversation[]) => chats.map(({ contact }) => contact.nickname).join(" ");
+const matchesOf = ({ matches }: Listing) =>
+  matches.map(({ chat, count, message }) => [chat.contact.id, count, message.text]);
+
+test("each chat stands in one section, and the main one goes by the last activity", async () => {
+  const { app, list, chat, write, official } = await listed();
+  expect(list.listing.vacancy).toBe("noChats");
+  await app.conversations.deleteConversation(official);
+  const [ann] = [
+    chat("ann", { unread: 2 }),
+    chat("bea"),
+    chat("cy"),
+    chat("dan", { unread: 1 }),
+    chat("eve"),
+  ];
+  const call = chat("g:call", { unread: 1, group: newGroup("call", "", [], [], 1, "", { flags: callOnly }) });
+  for (const stranger of ["cy", "eve"]) app.requests.quarantine(stranger);
+  for (const away of ["cy", "dan", "eve"]) await app.chatSettings.setArchived(away, true);
+  await app.blocks.setBlocked("eve", true);
+
+  const { requests, main, archived, blocked, unread, vacancy } = list.listing;
+  expect([requests, main, archived, blocked].map(ids)).toEqual(["cy", "bea ann", "dan", "eve"]);
+  expect([unread, vacancy, list.countOf(allChats), list.countOf(unreadOnes)]).toEqual([2, undefined, 5, 2]);
+
+  await write(ann, "hello");
+  expect(ids(list.listing.main)).toBe("ann bea");
+  await app.conversations.clearChat(ann);
+  expect(ids(list.listing.main)).toBe("bea ann");
+
+  ann.unread = 1;
+  expect([app.readMarks.markAllRead(), call.unread, list.listing.anyUnread]).toEqual([1, 1, false]);
+  list.choose(unreadOnes);
+  expect(list.listing).toMatchObject({ main: [], archived: [{ unread: 1 }], vacancy: undefined });
+  list.choose(quickViews[3] as QuickView);
+  expect(list.listing.vacancy).toBe("noneInView");
+});
+
+test("a change that moves nothing gives the same lists, and no other chat's messages are read for it", async () => {
+  const { app, list, chat, write } = await listed();
+  const [ann, bea] = [chat("ann"), chat("bea")];
+  await write(bea, "hello");
+  await app.chatSettings.setArchived(chat("cy").contact.id, true);
+  const before = list.listing;
+  const read = vi.spyOn(bea.messages[0] as Message, "ts", "get");
+  app.changed(ann);
+  expect(list.listing.main).toBe(before.main);
+  expect(list.listing.archived).toBe(before.archived);
+  expect(read).not.toHaveBeenCalled();
+});
+
+test("what is found in messages gives one row for each chat that isn't listed by its name", async () => {
+  const { clock, list, chat, write } = await listed();
+  const [ann, bea, tea] = [chat("ann"), chat("bea"), chat("teacher")];
+  for (const text of ["tea at four", "more tea", "no tea left"]) await write(ann, text);
+  await write(bea, "Tea?");
+  await write(tea, "tea it is");
+
+  list.search(" TEA ");
+  await clock.skip(250);
+  expect(ids(list.listing.main)).toBe("teacher");
+  expect(matchesOf(list.listing)).toEqual([
+    ["bea", 1, "Tea?"],
+    ["ann", 3, "tea at four"],
+  ]);
+
+  list.choose(unreadOnes);
+  expect(list.listing).toMatchObject({ matches: [], vacancy: "noMatches" });
+  list.search("tea");
+  await clock.skip(250);
+  expect(matchesOf(list.listing).map(([id]) => id)).toEqual(["teacher", "bea", "ann"]);
+  list.search("  ");
+  expect(list.listing.matches).toEqual([]);
+});
+
+test("what is deleted or expires doesn't stay among the matches", async () => {
+  const { app, clock, list, chat, write } = await listed();
+  const [ann, bea] = [chat("ann"), chat("bea")];
+  for (const text of ["tea at four", "more tea"]) await write(ann, text);
+  const now = app.clock.now();
+  await app.conversations.add(bea, newMessage("brief", false, "tea, quick", now, { expiresAt: now + 5000 }));
+  // As it is for what lies far back in a long chat.
+  Object.assign(bea, { messages: [], historyComplete: false });
+  list.search("tea");
+  await clock.skip(250);
+  expect(list.listing.matches).toHaveLength(2);
+
+  await clock.skip(5000);
+  await app.messages.deleteForMe(ann, ann.messages[0] as Message);
+  expect(matchesOf(list.listing)).toEqual([["ann", 1, "more tea"]]);
+  await app.conversations.clearChat(ann);
+  expect(list.listing.matches).toEqual([]);
+});
+
+test("a slow answer to an earlier text never shows", async () => {
+  const { app, clock, list, chat, write } = await listed();
+  await write(chat("ann"), "tea");
+  const found = await app.chatHistory.searchAllChats("tea");
+  let answer = () => {};
+  const slow = new Promise<typeof found>((resolve) => {
+    answer = () => resolve(found);
+  });
+  vi.spyOn(app.chatHistory, "searchAllChats").mockReturnValueOnce(slow);
+  list.search("tea");
+  await clock.skip(250);
+  list.search("team");
+  answer();
+  await clock.settle();
+  expect(list.listing.matches).toEqual([]);
+});
+
+test.each<[Partial<Message> | undefined, string]>([
+  [undefined, "Say hello 👋"],
+  [{ text: "one\ntwo" }, "one two"],
+  [{ mine: true, text: "{0} $&" }, "You: {0} $&"],
+  [{ viewOnce: true }, "View once"],
+  [{ viewOnce: true, deleted: true }, "This message was deleted"],
+])("the row of a chat that ends with %j says %j", (last, said) => {
+  expect(line2(last && newMessage("m", false, "secret", 0, last), new Lang())).toBe(said);
+});
+
+test("the official chat can't be swiped away, but finds back from the archive", async () => {
+  const { app, chat, official } = await listed();
+  const ann = chat("ann");
+  const swipes = (...row: [Conversation, "main" | "archived"]) => Object.values(swipesOf(app, ...row));
+  expect(swipes(ann, "main")).toEqual(["archive", true]);
+  expect(swipes(official, "main")).toEqual([undefined, false]);
+  await app.settings.set("chatSwipe", new Set(["delete"]));
+  expect(swipes(ann, "archived")).toEqual([undefined, true]);
+  expect(swipes(official, "archived")).toEqual(["unarchive", false]);
+});
+
+test("the rules are told again after ninety days", async () => {
+  const [{ app, clock }] = await phones(1, { registered: true });
+  const due = ({ onboarding }: AppState) => onboarding.rulesNoticeDue;
+  expect(due(app)).toBe(false);
+  app.connection.disconnect();
+  await clock.jump(90 * 24 * 3_600_000);
+  expect(due(app)).toBe(true);
+  await app.onboarding.closeRulesNotice();
+  expect(due(app)).toBe(false);
+});

@@ -1,0 +1,151 @@
+import type { AppState } from "#core/hall.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { ActivityOrder } from "./activity-order.ts";
+import { ContentSearch, stillIn } from "./content-search.ts";
+import { allChats, type QuickView } from "./quick-views.ts";
+
+export type Section = "requests" | "main" | "archived" | "blocked";
+
+/** What was found in one chat. */
+export interface Match {
+  chat: Conversation;
+  /** The oldest of them. */
+  message: Message;
+  count: number;
+}
+
+/** What the list shows. Its lists stay the same ones for as long as the same is in them. */
+export interface Listing extends Record<Section, readonly Conversation[]> {
+  quick: QuickView;
+  /** Chats that are listed only for what was written in them. */
+  matches: readonly Match[];
+  /** The unread messages of the main section. */
+  unread: number;
+  /** Also in chats that are filtered out. */
+  anyUnread: boolean;
+  /** Why there is nothing, or nobody but Velmura itself. */
+  vacancy: "loading" | "noMatches" | "noneInView" | "noChats" | undefined;
+}
+
+/** Which chats the user sees, and in which section and order. */
+export class ChatList {
+  #quick = allChats;
+  #query = "";
+  #order = new ActivityOrder();
+  #contents: ContentSearch;
+  #listing: Listing | undefined;
+  #stale = true;
+
+  constructor(private readonly app: AppState) {
+    this.#contents = new ContentSearch(app);
+  }
+
+  /** Keeps it current. Gives what ends that. */
+  follow(): () => void {
+    const { app } = this;
+    this.#stale = true;
+    const end = app.listen(() => {
+      this.#stale = true;
+    });
+    return () => {
+      end();
+      this.#contents.stop();
+    };
+  }
+
+  /** However much has changed meanwhile, it is worked out once. */
+  get listing(): Listing {
+    if (this.#stale || !this.#listing) this.#listing = this.#list(this.#listing);
+    this.#stale = false;
+    return this.#listing;
+  }
+
+  search(text: string): void {
+    this.#query = text.trim().toLowerCase();
+    this.#contents.schedule(text.trim());
+    this.app.changed();
+  }
+
+  /** What was found in messages goes, until the text is edited. */
+  choose(quick: QuickView): void {
+    this.#quick = quick;
+    this.#contents.schedule("");
+    this.app.changed();
+  }
+
+  /** How many chats a view would show, in all its sections. */
+  countOf(quick: QuickView): number {
+    return this.app.conversations.chatConversations.filter((chat) => this.#passes(chat, quick)).length;
+  }
+
+  #list(before: Listing | undefined): Listing {
+    const { app } = this;
+    const chats = app.conversations.chatConversations;
+    const sections: Record<Section, Conversation[]> = { requests: [], main: [], archived: [], blocked: [] };
+    let listed = 0;
+    for (const chat of chats) {
+      if (!this.#passes(chat, this.#quick)) continue;
+      sections[sectionOf(app, chat)].push(chat);
+      listed++;
+    }
+    const matches = this.#matchesIn(chats);
+    return {
+      quick: this.#quick,
+      requests: kept(before?.requests, sections.requests),
+      main: this.#order.of(sections.main),
+      archived: kept(before?.archived, sections.archived),
+      blocked: kept(before?.blocked, sections.blocked),
+      matches: kept(before?.matches, matches, (a, b) => a.message === b.message && a.count === b.count),
+      unread: sections.main.reduce((sum, { unread }) => sum + unread, 0),
+      anyUnread: chats.some(
+        ({ contact, unread }) => unread > 0 && !app.chatSettings.isArchived(contact.accountId),
+      ),
+      vacancy: this.#vacancy(chats, listed + matches.length),
+    };
+  }
+
+  #passes(chat: Conversation, quick: QuickView): boolean {
+    const { app } = this;
+    if (!quick.shows(chat, app)) return false;
+    return !this.#query || app.contacts.contactDisplay(chat.contact).toLowerCase().includes(this.#query);
+  }
+
+  #matchesIn(chats: readonly Conversation[]): Match[] {
+    const { hits } = this.#contents;
+    if (hits.size === 0) return [];
+    const unlisted = chats.filter((chat) => hits.has(chat.contact.id) && !this.#passes(chat, this.#quick));
+    const byId = new Map(unlisted.map((chat) => [chat.contact.id, chat]));
+    return [...hits].flatMap(([id, found]) => {
+      const chat = byId.get(id);
+      const left = chat ? stillIn(chat, found, this.app.clock.now()) : [];
+      const message = left.at(-1);
+      return chat && message ? [{ chat, message, count: left.length }] : [];
+    });
+  }
+
+  #vacancy(chats: readonly Conversation[], shown: number): Listing["vacancy"] {
+    const { contacts, storeBoot } = this.app;
+    if (this.#query) return shown === 0 ? "noMatches" : undefined;
+    if (shown === 0 && !storeBoot.isOpen && !storeBoot.storeSettled) return "loading";
+    // Everybody has the official chat, and a newcomer needs the way to their first friend all the same.
+    if (chats.every(({ contact }) => contacts.isOfficial(contact.accountId))) return "noChats";
+    return shown === 0 ? "noneInView" : undefined;
+  }
+}
+
+function sectionOf({ blocks, chatSettings, requests }: AppState, { contact, group }: Conversation): Section {
+  const { accountId } = contact;
+  if (blocks.isBlocked(accountId)) return "blocked";
+  if (!group && requests.isRequest(accountId)) return "requests";
+  return chatSettings.isArchived(accountId) ? "archived" : "main";
+}
+
+/** The old list where the new one is like it, so that nothing is drawn again. */
+function kept<T>(
+  old: readonly T[] | undefined,
+  fresh: readonly T[],
+  same: (a: T, b: T) => boolean = Object.is,
+): readonly T[] {
+  return old?.length === fresh.length && old.every((one, i) => same(one, fresh[i] as T)) ? old : fresh;
+}

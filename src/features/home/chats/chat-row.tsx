@@ -1,0 +1,135 @@
+import { memo } from "react";
+import { showChatActions } from "#features/chat/menu/chat-actions-sheet.tsx";
+import { useOpenChat } from "#features/chat/open-chat.ts";
+import { type Conversation, isFocus } from "#records/conversation.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { HandleName } from "#ui/avatars/handle-name.tsx";
+import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { useLongPress } from "#ui/gestures/long-press.ts";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useTwoPane } from "#ui/two-pane.tsx";
+import type { Match, Section } from "./chat-list.ts";
+import styles from "./chat-row.module.css";
+import { asLine, rowFacts } from "./row-facts.ts";
+import { SwipeRow } from "./swipe-row.tsx";
+
+interface ChatRowProps {
+  chat: Conversation;
+  section: Section;
+  tabIndex: number;
+}
+
+/** One chat: who it is with, and how it stands. */
+export const ChatRow = memo(function ChatRow({ chat, section, tabIndex }: ChatRowProps) {
+  const here = usePlace();
+  const lang = useLang();
+  const openChat = useOpenChat();
+  const row = useApp((app) => rowFacts(app, chat, lang));
+  const selected = useTwoPane()?.openId === row.id;
+  const press = useLongPress(() => attempt(here, () => showChatActions(here, chat)));
+  const { avatarPath, official, online, starred, unread, verified } = row;
+
+  function open(): void {
+    here.app.readMarks.markRead(chat);
+    openChat(chat);
+  }
+
+  return (
+    <SwipeRow chat={chat} section={section}>
+      <button
+        type="button"
+        className={styles.row}
+        tabIndex={tabIndex}
+        aria-current={selected}
+        onClick={open}
+        {...press}
+      >
+        <HoverBand selected={selected} />
+        <InitialsAvatar
+          size={46}
+          {...{ avatarPath, official, online }}
+          group={chat.group !== undefined}
+          focus={isFocus(chat.contact)}
+        />
+        <span className={styles.lines}>
+          <span className={styles.first}>
+            <HandleName {...{ official, starred, verified }} size={15} gap={5}>
+              <Text verbatim maxLines={1} className={styles.name} data-official={official}>
+                {row.name}
+              </Text>
+            </HandleName>
+            {row.time && (
+              <Text verbatim className={styles.time} data-unread={unread > 0}>
+                {row.time}
+              </Text>
+            )}
+          </span>
+          <span className={styles.second}>
+            {row.typing && <Text className={styles.typing}>texting</Text>}
+            {!row.typing && online && <Text className={styles.online}>Online</Text>}
+            <Text verbatim maxLines={1} className={styles.said} data-testid={`chat-line2-${row.id}`}>
+              {row.line2}
+            </Text>
+            {unread > 0 && <Count of={unread} label="{0} unread" />}
+            {row.muted && <Icon name="notificationsOff" size={15} label={lang.tx("Muted")} />}
+          </span>
+        </span>
+      </button>
+    </SwipeRow>
+  );
+});
+
+/** A chat that is listed for what was written in it. */
+export function ContentHitRow({ chat, message, count, tabIndex }: Match & { tabIndex: number }) {
+  const openChat = useOpenChat();
+  const { name, official } = useApp(({ contacts }) => ({
+    name: contacts.contactDisplay(chat.contact),
+    official: contacts.isOfficial(chat.contact.accountId),
+  }));
+  return (
+    <button
+      type="button"
+      className={styles.hit}
+      tabIndex={tabIndex}
+      data-testid={`match-${chat.contact.id}`}
+      onClick={() => openChat(chat)}
+    >
+      <HoverBand selected={false} />
+      <InitialsAvatar size={44} official={official} group={chat.group !== undefined} />
+      <span className={styles.lines}>
+        <span className={styles.first}>
+          <Text verbatim maxLines={1} className={styles.name}>
+            {name}
+          </Text>
+        </span>
+        <span className={styles.second}>
+          <Text verbatim maxLines={1}>
+            {asLine(message.text || (message.mediaName ?? ""))}
+          </Text>
+        </span>
+      </span>
+      {count > 1 && <Count of={count} label="{0} matches" />}
+    </button>
+  );
+}
+
+function HoverBand({ selected }: { selected: boolean }) {
+  if (!selected) return <span className={styles.hover} data-testid="chat-row-hover" />;
+  return (
+    <span className={styles.selected}>
+      <span data-testid="chat-row-selected-bar" />
+    </span>
+  );
+}
+
+function Count({ of, label }: { of: number; label: string }) {
+  return (
+    <Text verbatim className={styles.count} label={useLang().tx(label, of)}>
+      {String(of)}
+    </Text>
+  );
+}

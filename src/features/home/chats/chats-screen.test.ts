@@ -1,0 +1,155 @@
+import type { Locator, Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { atHome, inWindow } from "#test/at-home.ts";
+
+/** Chats "c0", "c1" and so on, in this order, below all that are there. */
+function addChats(page: Page, count: number): Promise<void> {
+  return inWindow(
+    page,
+    (app, count) => {
+      const [like] = app.conversations.all;
+      for (let n = 0; like && n < count; n++) {
+        const contact = {
+          id: `c${n}`,
+          nickname: `Friend ${n}`,
+          handle: "",
+          online: false,
+          accountId: `a${n}`,
+        };
+        app.conversations.all.push({ ...like, contact, messages: [], unread: 0, sortTs: count - n });
+      }
+      app.changed();
+    },
+    count,
+  );
+}
+
+/** In one go: on a busy machine a pointer that is moved from outside would rest long enough for a long press. */
+async function swipe(row: Locator, from: number, to: number): Promise<void> {
+  await row.hover();
+  await row.getByRole("button").evaluate(
+    (button, steps) => {
+      for (const [type, clientX] of Object.entries(steps)) {
+        // As it is when a new message has moved the row meanwhile, it doesn't hear of the end itself.
+        const under = type === "pointerup" ? document.body : button;
+        under.dispatchEvent(new PointerEvent(type, { bubbles: true, buttons: 1, clientX, pointerId: 1 }));
+      }
+    },
+    { pointerdown: from, pointermove: to, pointerup: to },
+  );
+}
+
+const phone = { width: 390, height: 800 };
+const patiently = { timeout: 20_000 };
+
+test("a newcomer finds the way to a friend, and keeps their chats in order", {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await atHome(phone);
+  const dialog = page.getByRole("dialog");
+  const rowIn = (list: string, id: string) =>
+    page.getByRole("list", { name: list }).getByTestId(`chat-${id}`);
+
+  await page.getByRole("button", { name: "Add your first :Handle" }).click();
+  await page.getByTestId("my-qr").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByTestId("my-qr").waitFor({ state: "detached" });
+  await page.getByTestId("chats-compose-fab").click();
+  await dialog.getByRole("button", { name: "Add :Handle" }).click();
+  await page.getByTestId("my-qr").waitFor();
+  await page.keyboard.press("Escape");
+
+  await inWindow(page, ({ requests }) => ["a0", "a1"].map((stranger) => requests.quarantine(stranger)));
+  await addChats(page, 3);
+  const request = (n: number) => page.getByRole("listitem").filter({ hasText: `Friend ${n}` });
+  await request(0).getByRole("button", { name: "Accept" }).click();
+  await rowIn("All :Handles", "c0").waitFor();
+  await request(1).getByRole("button", { name: "Block" }).click();
+  await rowIn("Blocked :Handles", "c1").waitFor();
+  expect(await page.getByText("No conversations yet").count()).toBe(0);
+  await inWindow(page, ({ lifecycle }) => {
+    Object.defineProperty(Notification, "permission", { value: "denied" });
+    lifecycle.onAppResumed();
+  });
+  await page.getByText("Notifications are off on this computer").waitFor();
+
+  const opened = await page
+    .getByTestId("chat-c0")
+    .getByRole("button")
+    .evaluate((row: HTMLElement) => {
+      row.click();
+      row.click();
+      return window.velmura?.app.pages.stack.length;
+    });
+  expect(opened).toBe(1);
+  await page.getByRole("textbox", { name: "Message" }).press("Escape");
+
+  await swipe(page.getByTestId("chat-c0"), 40, 300);
+  await dialog.getByText("Archive :Friend 0?").waitFor();
+  await dialog.getByRole("button", { name: "Archive" }).click();
+  await rowIn("Archived :Handles", "c0").waitFor();
+  await swipe(page.getByTestId("chat-c2"), 300, 40);
+  await dialog.getByRole("button", { name: "Delete" }).click();
+  await page.getByTestId("chat-c2").waitFor({ state: "detached" });
+
+  await page.getByRole("button", { name: "View", exact: true }).click();
+  await page.getByRole("menuitemradio", { name: "Unread :Handles 1" }).click();
+  await page.getByTestId("chat-c0").waitFor({ state: "detached" });
+  await page.getByTestId("mark-all-read").click();
+  await page.getByText("One chat marked read").first().waitFor();
+  await page.getByTestId("chats-filter-reset").dispatchEvent("click");
+  await page.getByTestId("chat-c0").waitFor();
+
+  await inWindow(page, ({ settings }) => settings.set("testingTools", true));
+  await page.getByRole("button", { name: "Delete Identity" }).click();
+  await dialog.getByRole("button", { name: "Delete" }).click();
+  await page.getByText("Identity deleted.").first().waitFor();
+});
+
+test("of 5,000 chats few are drawn, and the keyboard reaches all", { timeout: 120_000 }, async () => {
+  const { page } = await atHome(phone);
+  await addChats(page, 5000);
+  const scroller = page.getByTestId("chats-list");
+  const expectCursor = (text: string) =>
+    expect.poll(() => page.evaluate(() => document.activeElement?.textContent), patiently).toContain(text);
+
+  await page.getByTestId("chat-c0").getByRole("button").focus();
+  await page.keyboard.press("End");
+  await page.keyboard.press("ArrowUp");
+  await expectCursor(":Friend 4998");
+  await page.getByTestId("chat-c4995").waitFor();
+  expect(await scroller.getByRole("listitem").count()).toBeLessThan(40);
+  const item = scroller.getByRole("listitem").filter({ hasText: "Friend 4998" });
+  expect([await item.getAttribute("aria-posinset"), await item.getAttribute("aria-setsize")]).toEqual([
+    "5000",
+    "5001",
+  ]);
+
+  // The same rows are there after another tab and another layout.
+  const scrolled = await scroller.evaluate(({ scrollTop }) => scrollTop);
+  await page.getByTestId("home-tab-1").click();
+  await scroller.waitFor({ state: "hidden" });
+  await page.setViewportSize({ ...phone, width: 1000 });
+  await inWindow(page, ({ home }) => home.show(0));
+  await page.getByTestId("desktop-master").getByTestId("chat-c4995").waitFor();
+  expect(await scroller.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(scrolled - 200);
+  await item.getByRole("button").focus();
+
+  // The cursor stays with its chat, wherever that goes and whatever is looked at.
+  await inWindow(page, (app) => {
+    const chat = app.conversations.byId("c4998");
+    if (chat) chat.sortTs = 4999.5;
+    app.changed(chat);
+  });
+  await page.locator("[aria-posinset='3']").getByTestId("chat-c4998").waitFor();
+  await expectCursor(":Friend 4998");
+  await page.keyboard.press("ArrowDown");
+  await expectCursor(":Friend 1Say");
+
+  // When that goes, its neighbour takes over.
+  await page.keyboard.press("Shift+F10");
+  await page.getByRole("dialog").getByRole("button", { name: "Delete chat" }).press("Enter");
+  await page.getByRole("dialog").getByRole("button", { name: "Delete", exact: true }).press("Enter");
+  await page.getByTestId("chat-c1").waitFor({ state: "detached" });
+  await expectCursor(":Friend 2Say");
+});

@@ -1,0 +1,69 @@
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { GradientFab } from "#ui/elements/gradient-fab.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { VelmuraSearchField } from "#ui/text/search-field.tsx";
+import { ChatList } from "./chat-list.ts";
+import styles from "./chats-screen.module.css";
+import { showComposeMenu } from "./compose-menu.tsx";
+import { EmptyState, LoadingState } from "./empty-states.tsx";
+import { RequestsSection } from "./requests-section.tsx";
+import { HandlesSection, MatchesSection } from "./sections.tsx";
+import { StatusCards, TrustCard } from "./status-cards.tsx";
+import { TopBar } from "./top-bar.tsx";
+
+/** All chats of the account. It fills the box that it is given. */
+export function ChatsScreen() {
+  const here = usePlace();
+  const list = useMemo(() => new ChatList(here.app), [here.app]);
+  useEffect(() => list.follow(), [list]);
+  const { quick, requests, main, matches, archived, blocked, unread, anyUnread, vacancy } = useApp(
+    () => list.listing,
+  );
+  const [query, setQuery] = useState("");
+  const scroller = useRef<HTMLDivElement>(null);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another list is read from its top
+  useLayoutEffect(() => {
+    if (scroller.current) scroller.current.scrollTop = 0;
+  }, [query, quick]);
+
+  function search(text: string): void {
+    setQuery(text);
+    list.search(text);
+  }
+
+  return (
+    <div className={styles.screen}>
+      <TopBar list={list} quick={quick} anyUnread={anyUnread} />
+      <div className={styles.search} data-testid="chats-search-sticky">
+        <VelmuraSearchField hint="Search anything" value={query} onChange={search} />
+      </div>
+      <div ref={scroller} className={styles.scroller} data-scrolls data-testid="chats-list">
+        <div className={styles.content}>
+          <StatusCards />
+          {requests.length > 0 && <RequestsSection chats={requests} />}
+          <HandlesSection section="main" icon={quick.icon} title={quick.title} chats={main} unread={unread} />
+          {vacancy && (vacancy === "loading" ? <LoadingState /> : <EmptyState why={vacancy} />)}
+          {matches.length > 0 && <MatchesSection matches={matches} />}
+          {archived.length > 0 && (
+            <HandlesSection section="archived" icon="archive" title="Archived :Handles" chats={archived} />
+          )}
+          {blocked.length > 0 && (
+            <HandlesSection section="blocked" icon="block" title="Blocked :Handles" chats={blocked} />
+          )}
+          <TrustCard />
+        </div>
+      </div>
+      <div className={styles.compose}>
+        <GradientFab
+          icon="addComment"
+          tooltip="New chat"
+          testId="chats-compose-fab"
+          onTap={() => attempt(here, () => showComposeMenu(here))}
+        />
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,34 @@
+import kit from "#ui/kit/kit.module.css";
+import { ChatLine2Selector } from "./chat-line2-selector.tsx";
+import { EmptyPicker, LoadingState, NoMatches } from "./empty-states.tsx";
+import { NetStatusCard, NotifOffCard, RestoreNoticeCard } from "./status-cards.tsx";
+
+const nothing = () => {};
+
+export function AboveTheChats() {
+  return (
+    <div className={kit.columns}>
+      <NetStatusCard verdict="unreachable" />
+      <NotifOffCard />
+      <RestoreNoticeCard onDismiss={nothing} />
+    </div>
+  );
+}
+
+export function NobodyListed() {
+  return (
+    <div className={kit.columns}>
+      <LoadingState />
+      <NoMatches query="Bea" />
+      <EmptyPicker />
+    </div>
+  );
+}
+
+export function SecondLineOfChats() {
+  return (
+    <div className={kit.column}>
+      <ChatLine2Selector />
+    </div>
+  );
+}

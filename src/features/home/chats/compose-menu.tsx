@@ -1,0 +1,34 @@
+import type { PageProps } from "#core/pages.ts";
+import { showAddContactSheet } from "#features/people/invites/add-contact-sheet.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { SheetLine, type SheetLineProps } from "#ui/over/sheet-line.tsx";
+import { SheetGrabber, showVelmuraModal } from "#ui/over/sheets.tsx";
+import styles from "./compose-menu.module.css";
+
+type Begin = (here: Place) => unknown;
+
+/** The ways to a new chat. A feature adds its own. */
+const tiles: (Omit<SheetLineProps, "onTap"> & { label: string; begin: Begin })[] = [
+  {
+    icon: "personAdd",
+    label: "Add :Handle",
+    subtitle: "Pair by QR, link or Account ID",
+    begin: showAddContactSheet,
+  },
+];
+
+export async function showComposeMenu(here: Place): Promise<void> {
+  const begin = await showVelmuraModal<object, Begin>(here, ComposeMenu, {}, { menu: true });
+  if (!here.gone) await begin?.(here);
+}
+
+function ComposeMenu({ close }: PageProps<Begin>) {
+  return (
+    <div className={styles.menu}>
+      <SheetGrabber />
+      {tiles.map(({ begin, ...tile }) => (
+        <SheetLine key={tile.label} {...tile} onTap={() => close(begin)} />
+      ))}
+    </div>
+  );
+}

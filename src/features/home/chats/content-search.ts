@@ -1,0 +1,51 @@
+import type { AppState } from "#core/hall.ts";
+import type { Timer } from "#platform/clock.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+
+const pause = 250;
+
+/** Looks through the messages of all chats whenever the user pauses in their typing. */
+export class ContentSearch {
+  /** By the ids of the chats, the one with the newest match first, and so within each. */
+  hits: ReadonlyMap<string, readonly Message[]> = new Map();
+  #searchSeq = 0;
+  #searchDebounce: Timer | undefined;
+
+  constructor(private readonly app: AppState) {}
+
+  schedule(text: string): void {
+    this.stop();
+    const { app } = this;
+    if (text === "") this.hits = new Map();
+    else this.#searchDebounce = app.clock.after(pause, () => app.aside("search_fail", this.#search(text)));
+  }
+
+  /** No answer to what was asked until now counts any more. */
+  stop(): void {
+    this.#searchSeq++;
+    this.#searchDebounce?.stop();
+  }
+
+  async #search(text: string): Promise<void> {
+    const asked = this.#searchSeq;
+    const found = await this.app.chatHistory.searchAllChats(text);
+    if (asked !== this.#searchSeq) return;
+    const hits = new Map<string, Message[]>();
+    for (const [chat, message] of found) hits.set(chat, [...(hits.get(chat) ?? []), message]);
+    this.hits = hits;
+    this.app.changed();
+  }
+}
+
+/** Without what was deleted, edited or has expired since it was found. */
+export function stillIn(chat: Conversation, found: readonly Message[], now: number): Message[] {
+  const loaded = new Map(chat.messages.map((message) => [message.id, message]));
+  return found.filter(({ expiresAt, id, text }) => {
+    if (expiresAt > 0 && expiresAt <= now) return false;
+    const message = loaded.get(id);
+    return message
+      ? !message.deleted && message.text === text
+      : !chat.historyComplete && !chat.removed.has(id);
+  });
+}

@@ -1,0 +1,80 @@
+import { showAddContactSheet } from "#features/people/invites/add-contact-sheet.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { GradientButton } from "#ui/elements/buttons.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { IconOrb } from "#ui/settings/icon-orb.tsx";
+import { Text } from "#ui/text/text.tsx";
+import styles from "./empty-states.module.css";
+
+export function LoadingState() {
+  return (
+    <div className={styles.loading} role="status" data-testid="chats-loading">
+      <ProgressRing size={22} />
+      <Text as="p">Loading your :Handles…</Text>
+    </div>
+  );
+}
+
+export function EmptyState({ why }: { why: "noMatches" | "noneInView" | "noChats" }) {
+  if (why === "noMatches")
+    return (
+      <div className={styles.empty} role="status">
+        <IconOrb name="searchOff" size={64} />
+        <Text as="strong">No matches</Text>
+        <Text as="p">Try a different name or handle.</Text>
+      </div>
+    );
+  return (
+    <div className={styles.empty}>
+      <IconOrb name="forumOutlined" size={64} />
+      <Text as="strong">No conversations yet</Text>
+      {why === "noChats" && <WayToFirstChat />}
+    </div>
+  );
+}
+
+function WayToFirstChat() {
+  const here = usePlace();
+  return (
+    <>
+      <Text as="p">Add a :Handle by QR or invite link to start a private chat.</Text>
+      <div className={styles.add}>
+        <GradientButton
+          label="Add your first :Handle"
+          icon="qrCode"
+          height={50}
+          onTap={() => attempt(here, () => showAddContactSheet(here))}
+        />
+      </div>
+      <Text as="p" className={styles.how}>
+        Show your code, scan theirs, or send an invite link — no phone number, ever.
+      </Text>
+    </>
+  );
+}
+
+/** Where members are picked, and nobody is called so. */
+export function NoMatches({ query }: { query: string }) {
+  return (
+    <div className={styles.unmatched} role="status">
+      <Icon name="searchOff" size={44} />
+      <Text as="strong">No :Handle matches</Text>
+      <Text as="p" slots={[query]}>
+        {"Nothing here is called “{0}”."}
+      </Text>
+    </div>
+  );
+}
+
+/** Where members are picked, and the user knows nobody. */
+export function EmptyPicker() {
+  return (
+    <div className={styles.nobody}>
+      <IconOrb name="groupAdd" size={64} />
+      <Text as="strong">No :Handles to add yet</Text>
+      <Text as="p">Connect with people first, then start a group with them.</Text>
+    </div>
+  );
+}

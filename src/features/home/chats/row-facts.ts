@@ -1,0 +1,64 @@
+import type { AppState } from "#core/hall.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { type Message, preview, previewIsLabel } from "#records/message.ts";
+import type { Lang } from "#ui/language/lang.ts";
+import { formatTime } from "#ui/language/time-labels.ts";
+import type { Section } from "./chat-list.ts";
+
+/** More than any row has room for; a long letter isn't laid out or read out for its first words. */
+const longestLine = 200;
+
+/** What the row of a chat says, in plain values. */
+export function rowFacts(app: AppState, chat: Conversation, lang: Lang) {
+  const { chatSettings, clock, contacts, peerKeys, settings } = app;
+  const { contact, group, messages, typing, unread } = chat;
+  const { accountId, id, online } = contact;
+  const last = messages.at(-1);
+  const official = contacts.isOfficial(accountId);
+  const markSaysAll = online && settings.chatLine2 === "lastSeen" && !group && !official;
+  return {
+    id,
+    name: contacts.contactDisplay(contact),
+    avatarPath: group?.avatarPath,
+    official,
+    verified: peerKeys.isVerified(accountId),
+    starred: chatSettings.isStarred(id),
+    muted: chatSettings.isMutedChat(id),
+    time: last && formatTime(last.ts, clock.now(), lang),
+    line2: markSaysAll ? "" : line2(last, lang),
+    online,
+    typing,
+    unread,
+  };
+}
+
+export function line2(last: Message | undefined, lang: Lang): string {
+  if (!last) return lang.tx("Say hello 👋");
+  const said = wordsOf(last, lang);
+  return last.mine ? lang.tx("You: {0}", said) : said;
+}
+
+function wordsOf(message: Message, lang: Lang): string {
+  // What may be seen once would stand here for good.
+  if (message.viewOnce && !message.deleted) return lang.tx("View once");
+  return previewIsLabel(message) ? lang.tx(preview(message)) : asLine(preview(message));
+}
+
+export function asLine(text: string): string {
+  return text.slice(0, longestLine).replace(/\r?\n/g, " ");
+}
+
+export type Filing = "archive" | "unarchive" | "unblock";
+
+/** What pulling a row aside does: to the right it files the chat, to the left it deletes it. */
+export function swipesOf(
+  { contacts, settings }: AppState,
+  { contact }: Conversation,
+  section: Section,
+): { filing: Filing | undefined; deletes: boolean } {
+  const official = contacts.isOfficial(contact.accountId);
+  const filing = section === "blocked" ? "unblock" : section === "archived" ? "unarchive" : "archive";
+  // The official chat isn't put away, and one that was finds back whatever the switch says.
+  const files = official ? filing !== "archive" : settings.chatSwipe.has("archive");
+  return { filing: files ? filing : undefined, deletes: !official && settings.chatSwipe.has("delete") };
+}

@@ -1,0 +1,82 @@
+import { memo, type ReactNode } from "react";
+import type { Conversation } from "#records/conversation.ts";
+import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { ListPanel } from "#ui/settings/panels.tsx";
+import { Text } from "#ui/text/text.tsx";
+import type { Match, Section } from "./chat-list.ts";
+import { ChatRow, ContentHitRow } from "./chat-row.tsx";
+import { RowsInSight } from "./rows-in-sight.tsx";
+import styles from "./sections.module.css";
+
+interface HandlesSectionProps {
+  section: Section;
+  icon: IconName;
+  title: string;
+  chats: readonly Conversation[];
+  unread?: number;
+}
+
+/** Chats under a heading that counts them. */
+export const HandlesSection = memo(function HandlesSection({
+  section,
+  icon,
+  title,
+  chats,
+  unread = 0,
+}: HandlesSectionProps) {
+  const lang = useLang();
+  return (
+    <section className={styles.section} data-section={section}>
+      <div className={styles.heading}>
+        <Icon name={icon} size={18} />
+        <Text as="h2" maxLines={1}>
+          {title}
+        </Text>
+        <span className={styles.count}>{chats.length}</span>
+        {unread > 0 && (
+          <span className={styles.unread}>
+            <Icon name="markChatUnread" size={16} label={lang.tx("Unread")} />
+            {unread}
+          </span>
+        )}
+      </div>
+      {chats.length > 0 && (
+        <Panel>
+          <RowsInSight name={title} items={chats} keyOf={idOf}>
+            {(chat, tabIndex) => <ChatRow {...{ chat, section, tabIndex }} />}
+          </RowsInSight>
+        </Panel>
+      )}
+    </section>
+  );
+});
+
+export const MatchesSection = memo(function MatchesSection({ matches }: { matches: readonly Match[] }) {
+  const title = "MATCHES IN MESSAGES";
+  return (
+    <section className={styles.section}>
+      <div className={styles.matches}>
+        <Icon name="search" size={15} />
+        <Text as="h2">{title}</Text>
+      </div>
+      <Panel>
+        <RowsInSight name={title} items={matches} keyOf={({ chat }) => idOf(chat)} divided>
+          {(match, tabIndex) => <ContentHitRow {...match} tabIndex={tabIndex} />}
+        </RowsInSight>
+      </Panel>
+    </section>
+  );
+});
+
+export function idOf({ contact }: Conversation): string {
+  return contact.id;
+}
+
+function Panel({ children }: { children: ReactNode }) {
+  return (
+    <ListPanel>
+      <div className={styles.rows}>{children}</div>
+    </ListPanel>
+  );
+}

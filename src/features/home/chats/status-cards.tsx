@@ -1,0 +1,141 @@
+import { memo } from "react";
+import { PhraseNudgeCard } from "#features/security/words/phrase-nudge-card.tsx";
+import type { NetVerdict } from "#net/health/reachability.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { GlassCard } from "#ui/elements/cards.tsx";
+import { GradientText } from "#ui/elements/gradient.tsx";
+import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { ListPanel } from "#ui/settings/panels.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { RulesNoticeCard } from "../rules-notice-card.tsx";
+import styles from "./status-cards.module.css";
+
+interface Status {
+  icon: IconName;
+  tone: "muted" | "brand" | "danger";
+  title: string;
+  body: string;
+}
+
+const futureDatabase: Status = {
+  icon: "warning",
+  tone: "danger",
+  title: "Your messages are safe, but hidden",
+  body: "This device has chat history written by a NEWER version of Velmura, so this older version has not touched it — opening it could damage it. Install the latest version and everything comes straight back. Nothing has been deleted.",
+};
+
+const verdicts: Record<Exclude<NetVerdict, "healthy">, Status> = {
+  offline: {
+    icon: "errorOutline",
+    tone: "muted",
+    title: "This device is offline",
+    body: "No network connection. Messages you send are kept and go out as soon as you are back — nothing is lost.",
+  },
+  unreachable: {
+    icon: "errorOutline",
+    tone: "brand",
+    title: "Can’t reach Velmura from this network",
+    body: "Your device is online but our relay is not answering. We cannot tell yet whether that is us or this network. Trying mobile data instead of Wi-Fi (or the other way round) usually settles it in seconds.",
+  },
+  interfered: {
+    icon: "warning",
+    tone: "danger",
+    title: "This network is interfering with Velmura",
+    body: "Connections are being cut, or this network is answering for our address with one that is not ours. That is not a fault at our end and not a fault of your device. Another network will very likely work.",
+  },
+};
+
+/** What the user should know of this device and their account before they read on. */
+export const StatusCards = memo(function StatusCards() {
+  const { onboarding } = useAppState();
+  const closeRules = useAction(() => onboarding.closeRulesNotice());
+  const due = useApp(({ connection, notices, recovery, storeBoot }) => ({
+    fromFuture: storeBoot.dbFromFuture !== undefined,
+    verdict: connection.netVerdict,
+    notifOff: notices.notifOff,
+    phrase: recovery.showPhraseNudge,
+    rules: onboarding.rulesNoticeDue,
+  }));
+  return (
+    <div className={styles.cards}>
+      {due.fromFuture && <StatusCard {...futureDatabase} />}
+      <NetStatusCard verdict={due.verdict} />
+      {due.notifOff && <NotifOffCard />}
+      {due.phrase && <PhraseNudgeCard />}
+      {due.rules && <RulesNoticeCard onClose={closeRules.run} />}
+    </div>
+  );
+});
+
+export function NetStatusCard({ verdict }: { verdict: NetVerdict }) {
+  return verdict !== "healthy" && <StatusCard {...verdicts[verdict]} />;
+}
+
+/** It has no button, since a page can't open the settings of its browser. */
+export function NotifOffCard() {
+  const word = useLang().tx(useAppState().program.platform.device.word);
+  return (
+    <StatusCard
+      icon="notificationsOff"
+      tone="danger"
+      title={`Notifications are off on this ${word}`}
+      body="Nothing pops up, so new messages wait until you open Velmura. In the browser’s site settings for this window, turn on notifications."
+    />
+  );
+}
+
+export function RestoreNoticeCard({ onDismiss }: { onDismiss: () => void }) {
+  return (
+    <GlassCard raised radius={10} inset="14px 6px 14px 14px">
+      <div className={styles.restored}>
+        <span className={styles.bar} />
+        <div>
+          <GradientText as="h2">Welcome back — identity restored</GradientText>
+          <Text as="p">
+            You started without a backup, so this list starts fresh. Chats reappear as people message you, or
+            say hello first: add a :Handle or share your ID. A backup can still be restored from Settings →
+            Back-Up & Storage → Back-up & Restore.
+          </Text>
+        </div>
+        <IconButton icon="close" label="Dismiss" onClick={onDismiss} />
+      </div>
+    </GlassCard>
+  );
+}
+
+/** The end of the list. */
+export const TrustCard = memo(function TrustCard() {
+  return (
+    <div className={styles.trust}>
+      <ListPanel>
+        <div className={styles.promise}>
+          <Icon name="lock" size={26} />
+          <Text>No name, number or email — by design</Text>
+        </div>
+        <p>
+          <Text>End-to-End Encrypted, we can’t read them. Your keys never reach us unsealed.</Text>{" "}
+          <Text as="strong">Private · Secure · Direct</Text>
+        </p>
+      </ListPanel>
+    </div>
+  );
+});
+
+function StatusCard({ icon, tone, title, body }: Status) {
+  return (
+    <GlassCard inset={14} radius={9}>
+      <div className={styles.status} role="status">
+        <span style={{ color: `var(--${tone})` }}>
+          <Icon name={icon} size={20} />
+        </span>
+        <div>
+          <Text as="h2">{title}</Text>
+          <Text as="p">{body}</Text>
+        </div>
+      </div>
+    </GlassCard>
+  );
+}

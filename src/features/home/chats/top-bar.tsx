@@ -1,0 +1,122 @@
+import { memo } from "react";
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { useMenu } from "#ui/over/popup-menu.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { Text } from "#ui/text/text.tsx";
+import { useTwoPane } from "#ui/two-pane.tsx";
+import { HeaderAvatarMenu } from "../header-avatar-menu.tsx";
+import type { ChatList } from "./chat-list.ts";
+import { allChats, type QuickView, quickViews } from "./quick-views.ts";
+import styles from "./top-bar.module.css";
+
+interface TopBarProps {
+  list: ChatList;
+  quick: QuickView;
+  anyUnread: boolean;
+}
+
+/** Above the list: what concerns all chats, which of them are shown, and the user's own avatar. */
+export const TopBar = memo(function TopBar({ list, quick, anyUnread }: TopBarProps) {
+  const here = usePlace();
+  const openMenu = useMenu();
+  const { locks, testing } = useApp(({ appLock, settings }) => ({
+    locks: appLock.appLockEnabled,
+    testing: settings.testingTools,
+  }));
+  const filtered = quick !== allChats;
+
+  async function chooseView(below: HTMLElement): Promise<void> {
+    const entries = quickViews.map((view, index) => ({
+      value: view,
+      label: view.title,
+      icon: view.icon,
+      chosen: view === quick,
+      weight: view === quick ? 700 : 500,
+      after: <span className={styles.count}>{list.countOf(view)}</span>,
+      testId: `view-quick-${index}`,
+    }));
+    const chosen = await openMenu(below, { name: "View", entries, className: styles.views });
+    if (chosen) list.choose(chosen);
+  }
+
+  return (
+    <div className={styles.bar} data-beside={useTwoPane() !== undefined}>
+      <Text as="h1" verbatim maxLines={1} data-testid="chats-wordmark">
+        Velmura
+      </Text>
+      {anyUnread && (
+        <Action
+          icon="doneAll"
+          label="Mark all read"
+          data-testid="mark-all-read"
+          onClick={() => markAllRead(here)}
+        />
+      )}
+      {locks && (
+        <Action
+          icon="lockOutlined"
+          label="Lock Velmura"
+          onClick={() => attempt(here, () => here.app.appLock.lockNow())}
+        />
+      )}
+      {testing && (
+        <Action
+          icon="deleteForever"
+          label="Delete Identity"
+          data-danger
+          onClick={() => attempt(here, () => confirmWipe(here))}
+        />
+      )}
+      {filtered && (
+        <Action
+          icon="filterAltOff"
+          label={allChats.title}
+          data-testid="chats-filter-reset"
+          onClick={() => list.choose(allChats)}
+        />
+      )}
+      <Action
+        icon={filtered ? "filterAlt" : "filterList"}
+        label="View"
+        aria-haspopup="menu"
+        onClick={({ currentTarget }) => chooseView(currentTarget)}
+      />
+      <HeaderAvatarMenu>
+        <span className={styles.avatar} data-testid="chats-header-avatar">
+          <InitialsAvatar size={36} />
+        </span>
+      </HeaderAvatarMenu>
+    </div>
+  );
+});
+
+const Action: typeof IconButton = (button) => <IconButton size={24} className={styles.action} {...button} />;
+
+function markAllRead(here: Place): void {
+  const count = here.app.readMarks.markAllRead();
+  if (count === 0) return;
+  const told = count === 1 ? "One chat marked read" : `${count} chats marked read`;
+  showVelmuraSnack(here, told, { kind: "success" });
+}
+
+async function confirmWipe(here: Place): Promise<void> {
+  const { accounts, program } = here.app;
+  const sure = await velmuraConfirm(here, {
+    icon: "warning",
+    title: "Delete identity?",
+    body: "This wipes this device’s keys, messages, and profile. It cannot be undone here — you can return only with your recovery phrase, or start over with a fresh identity. :Handles keep their copy until you tell them otherwise.",
+    confirmLabel: "Delete",
+    danger: true,
+  });
+  if (!sure || here.gone) return;
+  await accounts.deleteIdentity();
+  // Another application is open by now, which may be telling that not everything could be deleted.
+  const { snacks } = program.app;
+  if (!snacks.shown) snacks.showVelmuraSnack("Identity deleted.", { kind: "success" });
+}

@@ -1,0 +1,57 @@
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
+import { TipButton } from "#ui/over/tip-button.tsx";
+import { HeaderAvatarMenu } from "./header-avatar-menu.tsx";
+import type { Tab } from "./home.ts";
+import styles from "./home-rail.module.css";
+import { BackToChats } from "./tabs/back-to-chats.tsx";
+import { tabItem } from "./tabs/tab-pages.tsx";
+
+interface HomeRailProps {
+  tab: Tab;
+  /** The tab fills the window, and the way back stands in place of the menu. */
+  back: boolean;
+  /** It stays in a narrow window, since its menu may be waiting for an answer. */
+  hidden: boolean;
+}
+
+/** The tabs at the side of a wide window. */
+export function HomeRail({ tab, back, hidden }: HomeRailProps) {
+  const offered = useApp(({ home }) => home.tabPages);
+  return (
+    <nav className={styles.rail} hidden={hidden} data-testid="home-rail">
+      {offered.map((one) => (
+        <Item key={one} tab={one} selected={one === tab} />
+      ))}
+      <div className={styles.foot}>
+        {back ? (
+          <BackToChats size={32} testId="rail-to-chats" />
+        ) : (
+          <HeaderAvatarMenu testId="rail-menu">
+            <VelmuraLogo size={32} />
+          </HeaderAvatarMenu>
+        )}
+      </div>
+    </nav>
+  );
+}
+
+function Item({ tab, selected }: { tab: Tab; selected: boolean }) {
+  const { home } = useAppState();
+  const { glyph, label } = tabItem(tab);
+  return (
+    <TipButton
+      className={styles.item}
+      label={label}
+      aria-current={selected ? "page" : undefined}
+      data-testid={`rail-tab-${tab}`}
+      onClick={() => {
+        home.show(tab);
+        home.showList();
+      }}
+    >
+      <span className={styles.marker} />
+      {glyph(selected)}
+    </TipButton>
+  );
+}

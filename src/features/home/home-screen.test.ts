@@ -1,0 +1,218 @@
+import type { Page } from "playwright-core";
+import { expect, test, vi } from "vitest";
+import { atHome, friendOf, inChat, inWindow } from "#test/at-home.ts";
+
+vi.setConfig({ testTimeout: 120_000 });
+
+const resize = (page: Page, width: number) => page.setViewportSize({ width, height: 640 });
+const messageField = (page: Page) => page.getByRole("textbox", { name: "Message" });
+const listWidth = (page: Page) => page.getByTestId("desktop-master").evaluate((list) => list.clientWidth);
+
+test("the layout follows the width, and the list stays as the user left it", async () => {
+  const { page } = await atHome();
+  await inWindow(page, ({ conversations }) => {
+    for (let n = 0; n < 40; n++) {
+      const contact = { id: `c${n}`, nickname: `Ada ${n}`, handle: "", online: false, accountId: `acc-${n}` };
+      conversations.create(contact);
+    }
+  });
+  const search = page.getByRole("searchbox");
+  await search.fill("Ada");
+  const list = await page.getByTestId("chat-c39").evaluateHandle((row) => {
+    let box = row as Element;
+    while (box.parentElement && box.scrollTop === 0) {
+      box = box.parentElement;
+      box.scrollTop = 500;
+    }
+    return box;
+  });
+  const staysAsItWas = async () => {
+    expect([await search.inputValue(), await list.evaluate((box) => box.scrollTop)]).toEqual(["Ada", 500]);
+  };
+
+  for (const [width, column] of [
+    [700, 320],
+    [879, 320],
+    [880, 420],
+  ] as const) {
+    await resize(page, width);
+    await expect.poll(() => listWidth(page)).toBe(column);
+    expect(await page.getByTestId("tab-bar").count()).toBe(0);
+  }
+  await page.getByTestId("rail-tab-2").click();
+  await page.getByTestId("detail-placeholder").waitFor({ state: "detached" });
+  await page.getByTestId("rail-to-chats").click();
+  await staysAsItWas();
+
+  await resize(page, 699);
+  await page.getByTestId("home-tab-2").click();
+  await page.getByTestId("tab-bar").waitFor({ state: "detached" });
+  expect(await page.getByTestId("home-rail").isVisible()).toBe(false);
+  await page.getByTestId("v4-back-to-chats").click();
+  await staysAsItWas();
+});
+
+test("the chat beside the list waits unread where there is no room, keeps its draft, and is the last that Escape closes", async () => {
+  const { friend, page } = await inChat();
+  const field = messageField(page);
+  const row = page.getByTestId(`chat-${friend.chatId}`);
+  const unread = () =>
+    inWindow(page, ({ conversations }, id) => conversations.byId(id)?.unread, friend.chatId);
+  await field.fill("Half a");
+  await resize(page, 390);
+  await field.waitFor({ state: "detached" });
+  friend.say("Are you there?");
+  await expect.poll(unread).toBe(1);
+
+  await inWindow(page, ({ navigation }, id) => navigation.openChatAt(id), friend.chatId);
+  await expect.poll(() => field.inputValue()).toBe("Half a");
+  await resize(page, 900);
+  await field.fill("Half a thought");
+  await page.keyboard.press("Escape");
+  const inPane = messageField(page).and(page.getByTestId(`pane-${friend.chatId}`).locator("*"));
+  await expect.poll(() => inPane.inputValue()).toBe("Half a thought");
+  await expect.poll(unread).toBe(0);
+
+  await page.getByRole("button", { name: "Hide the chat list" }).click();
+  await expect.poll(() => listWidth(page)).toBe(0);
+  await page.getByTestId("rail-tab-0").click();
+  await expect.poll(() => listWidth(page)).toBe(420);
+
+  const isOpen = () => inWindow(page, ({ home }) => home.pane !== undefined);
+  await page.getByRole("searchbox").fill("Bea");
+  await page.keyboard.press("Escape");
+  await page.getByTestId("rail-menu").click();
+  await page.getByTestId("header-menu-add").click();
+  await page.getByRole("dialog").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await page.getByRole("checkbox", { name: "Select message" }).last().press("Space");
+  await page.getByText("1 selected").waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByText("1 selected").waitFor({ state: "detached" });
+  expect(await isOpen()).toBe(true);
+
+  await row.click();
+  await field.press("Escape");
+  await page.getByText("Select a chat to start messaging").waitFor();
+  expect(await row.evaluate((one) => one.contains(document.activeElement))).toBe(true);
+});
+
+test("once the tour has asked for notices a message brings one, and a tap on it leads to its chat", async () => {
+  const home = await atHome();
+  const { page } = home;
+  const friend = await friendOf(home);
+  // A browser without a desktop shows none, and nobody could tap them.
+  const notices = await page.evaluateHandle(() => {
+    const shown: Notice[] = [];
+    class Notice {
+      static permission = "default";
+      static async requestPermission() {
+        Notice.permission = "granted";
+      }
+      onclick = () => {};
+      constructor(
+        readonly title: string,
+        readonly options: NotificationOptions,
+      ) {
+        shown.push(this);
+      }
+      close() {}
+    }
+    Object.assign(window, { Notification: Notice });
+    return shown;
+  });
+  await page.getByTestId("rail-tab-2").click();
+  await inWindow(page, ({ onboarding }) => onboarding.replayTour());
+  for (let slide = 1; slide < 4; slide++) await page.getByRole("button", { name: "Next" }).click();
+  await page.getByRole("button", { name: "Allow notifications" }).click();
+  await page.getByTestId("tour").waitFor({ state: "detached" });
+
+  friend.say("Lunch?");
+  const told = () => notices.evaluate((all) => all.map(({ title, options }) => [title, options.body]));
+  await expect.poll(told).toEqual([[":Bea", "Lunch?"]]);
+  await notices.evaluate(([notice]) => notice?.onclick());
+  await page.getByTestId(`pane-${friend.chatId}`).getByText("Lunch?").waitFor();
+});
+
+test("behind the lock nothing of the chats can be read, found or reached, and afterwards the draft is there", async () => {
+  const { friend, page } = await inChat();
+  friend.say("Meet me at noon");
+  await messageField(page).fill("Not before one");
+  await inWindow(page, async ({ appLock }) => {
+    await appLock.setAppPin("314159");
+    await appLock.setAppLockEnabled(true);
+  });
+  await page.getByText("Meet me at noon").last().waitFor();
+  await page.getByTestId(`chat-${friend.chatId}`).click({ button: "right" });
+  await page.getByTestId("desktop-sheet").waitFor();
+  await inWindow(page, ({ snacks }) => snacks.showVelmuraSnack("Sent to :Bea", { duration: 100_000 }));
+  await page.getByText("Sent to :Bea").waitFor();
+
+  await inWindow(page, ({ appLock }) => appLock.lockNow());
+  await page.getByText("Velmura is locked").waitFor();
+  // What isn't in the document can be neither found nor reached with the keyboard.
+  expect(await page.content()).not.toMatch(/:Bea|at noon|before one|home-screen/);
+  await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("314159");
+  await expect.poll(() => messageField(page).inputValue()).toBe("Not before one");
+});
+
+test("nothing of one account shows in the other, while messages arrive for both", async () => {
+  const home = await atHome();
+  const { page } = home;
+  const pageColour = () => page.evaluate(() => getComputedStyle(document.body).backgroundColor);
+  const opened = (slot: RegExp) =>
+    expect.poll(() => inWindow(page, (app) => (app.start.bootstrapped ? app.slot : "none"))).toMatch(slot);
+  async function settleIn(name: string, theme: string) {
+    const friend = await friendOf(home, name);
+    const before = await pageColour();
+    const { handle, words } = await inWindow(
+      page,
+      async ({ appearance, handles, onboarding }, theme) => {
+        await appearance.setTheme(theme);
+        return { handle: `:${handles.myHandle}`, words: onboarding.recoveryPhrase.join(" ") };
+      },
+      theme,
+    );
+    await expect.poll(pageColour).not.toBe(before);
+    await page.getByTestId(`chat-${friend.chatId}`).click();
+    await messageField(page).fill(`Dear ${name},`);
+    return { friend, name, handle, words, colour: await pageColour() };
+  }
+
+  const first = await settleIn("Beatrix", "ocean");
+  await page.getByTestId("rail-menu").click();
+  await page.getByTestId("header-menu-add").click();
+  // The answer counts also when the rail has made way meanwhile.
+  await resize(page, 390);
+  await page.getByTestId("tab-bar").waitFor();
+  await page.getByRole("dialog").getByRole("button", { name: "Add account" }).click();
+  await resize(page, 900);
+  await opened(/^a\w{6}$/);
+  await inWindow(page, async ({ accountPin, onboarding }) => {
+    accountPin.deferPinSetup();
+    await onboarding.quickStart();
+    await onboarding.markTourSeen();
+  });
+  const second = await settleIn("Cornelius", "rose");
+
+  for (const [round, next] of [first, second].entries()) {
+    const other = next === first ? second : first;
+    await page.getByTestId("rail-menu").click();
+    await page.getByRole("menuitemradio", { name: next.handle }).click();
+    const sheet = page.getByTestId("desktop-sheet");
+    await sheet.getByRole("button", { name: "Recovery phrase" }).click();
+    await sheet.getByPlaceholder("word word").fill(next.words);
+    for (const { friend, name } of [next, other]) friend.say(`Letter ${round} from ${name}`);
+    await sheet.getByRole("button", { name: "Sign in", exact: true }).click();
+    await opened(next === first ? /^$/ : /^a\w{6}$/);
+    await inWindow(page, ({ accountPin }) => accountPin.deferPinSetup());
+    await page.getByTestId("detail-placeholder").waitFor();
+    await page.getByTestId(`chat-${next.friend.chatId}`).click();
+    const pane = page.getByTestId(`pane-${next.friend.chatId}`);
+    for (let n = 0; n <= round; n++) await pane.getByText(`Letter ${n} from ${next.name}`).waitFor();
+    expect(await page.content()).not.toContain(other.name);
+    expect([await pageColour(), await messageField(page).inputValue()]).toEqual([next.colour, ""]);
+  }
+});

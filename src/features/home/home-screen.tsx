@@ -1,0 +1,68 @@
+import { useCallback, useEffect } from "react";
+import { openChatPage } from "#features/chat/open-chat.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { VelmuraTabBar } from "#ui/elements/tab-bar.tsx";
+import { PopupSheets } from "#ui/over/place-scope.tsx";
+import { type TwoPane, TwoPaneScope } from "#ui/two-pane.tsx";
+import { useMedia } from "#ui/use-media.ts";
+import { DetailPane } from "./detail-pane.tsx";
+import { tabs } from "./home.ts";
+import { HomeRail } from "./home-rail.tsx";
+import styles from "./home-screen.module.css";
+import { followNavRequests } from "./nav-requests.ts";
+import { TabPages, tabItem } from "./tabs/tab-pages.tsx";
+
+const twoPaneMin = 700;
+
+/**
+ * Where an account that is open begins: tabs above a bar, or in a wide window a rail, the tabs and a chat side by side.
+ * The tabs have one place among the elements whatever the layout, or they would forget what they held.
+ */
+export function HomeScreen() {
+  const app = useAppState();
+  const { home } = app;
+  const wide = useMedia(`(min-width: ${twoPaneMin}px)`);
+  const { tab, openId, listHidden } = useApp(({ settings }) => ({
+    tab: home.tab,
+    openId: home.paneConversation?.contact.id,
+    listHidden: settings.desktopListHidden,
+  }));
+  useEffect(() => followNavRequests(app, wide ? undefined : (chat) => openChatPage(app, chat)), [app, wide]);
+  const open = useCallback<TwoPane["open"]>((chat, how) => home.openPane(chat, how), [home]);
+  const closePane = useCallback(() => home.closePane(), [home]);
+
+  const fills = tab === tabs.echoes;
+  const twoPanes = wide && !fills;
+  const folded = twoPanes && listHidden && openId !== undefined;
+  return (
+    <TwoPaneScope when={wide} openId={openId} open={open} closePane={closePane}>
+      <PopupSheets when={wide}>
+        <div className={styles.home} data-wide={wide} data-testid="home-screen">
+          <HomeRail tab={tab} back={fills} hidden={!wide} />
+          <div
+            className={twoPanes ? styles.column : styles.whole}
+            inert={folded}
+            data-testid={twoPanes ? "desktop-master" : undefined}
+          >
+            <TabPages shown={tab} />
+          </div>
+          {twoPanes && <DetailPane />}
+          {!wide && !fills && <HomeTabBar />}
+        </div>
+      </PopupSheets>
+    </TwoPaneScope>
+  );
+}
+
+function HomeTabBar() {
+  const { home } = useAppState();
+  const offered = useApp(() => home.tabPages);
+  const tab = useApp(() => home.tab);
+  return (
+    <VelmuraTabBar
+      items={offered.map((one) => ({ ...tabItem(one), testId: `home-tab-${one}` }))}
+      selected={offered.indexOf(tab)}
+      onSelect={(index) => home.show(offered[index] ?? tabs.chats)}
+    />
+  );
+}

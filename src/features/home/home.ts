@@ -1,0 +1,73 @@
+import { Family } from "#core/family.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+
+/** The tabs of the home, in their order. */
+export const tabs = { chats: 0, calls: 1, echoes: 2, data: 3, shop: 4 } as const;
+export type Tab = (typeof tabs)[keyof typeof tabs];
+
+/** The chat beside the list. By its id, so that nothing of it stays here behind the lock. */
+interface Pane {
+  readonly id: string;
+  readonly jumpToId?: string | undefined;
+  readonly replyTo?: Message | undefined;
+}
+
+/** What the home shows. It outlives its screen, so that the user finds their place and their drafts after the lock. */
+export class Home extends Family {
+  tab: Tab = tabs.chats;
+  /** It waits while there is no room for it. */
+  pane: Pane | undefined;
+  /** What was typed and not sent, by the ids of the chats. */
+  readonly drafts = new Map<string, string>();
+  /** The relay has a shop, as it said when it last let this device in. */
+  shopOn = false;
+
+  joined(): void {
+    this.shopOn = this.app.relayChannel?.settings.shopOn ?? false;
+    this.show(this.tab);
+  }
+
+  get tabPages(): Tab[] {
+    return Object.values(tabs).filter((tab) => tab !== tabs.shop || this.shopOn);
+  }
+
+  /** In place of a tab that isn't offered, the chats. */
+  show(tab: Tab): void {
+    this.tab = this.tabPages.includes(tab) ? tab : tabs.chats;
+    this.app.changed();
+  }
+
+  /** The tab is of no use while its column is folded away. */
+  showList(): void {
+    this.app.aside("list_shown_fail", this.app.settings.set("desktopListHidden", false));
+  }
+
+  get paneConversation(): Conversation | undefined {
+    return this.pane && this.app.conversations.byId(this.pane.id);
+  }
+
+  openPane({ contact }: Conversation, how: Omit<Pane, "id"> = {}): void {
+    this.#setPane({ id: contact.id, ...how });
+  }
+
+  closePane(): void {
+    this.#setPane(undefined);
+  }
+
+  /** A chat that was deleted may begin again under its id, and then neither opens by itself nor has a draft. */
+  forget(id: string): void {
+    this.drafts.delete(id);
+    if (this.pane?.id === id) this.closePane();
+  }
+
+  /** What the chat was opened with has been done, and isn't done again when it is drawn anew. */
+  settlePane(done: "jumpToId" | "replyTo"): void {
+    if (this.pane?.[done]) this.#setPane({ ...this.pane, [done]: undefined });
+  }
+
+  #setPane(pane: Pane | undefined): void {
+    this.pane = pane;
+    this.app.changed();
+  }
+}

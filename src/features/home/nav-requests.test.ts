@@ -1,0 +1,60 @@
+import { expect, test, vi } from "vitest";
+import { newGroup } from "#records/group.ts";
+import { seconds } from "#test/clock.ts";
+import { heard, person } from "#test/history.ts";
+import { phones } from "#test/phone.ts";
+import { tabs } from "./home.ts";
+import { followNavRequests } from "./nav-requests.ts";
+
+const Settings = () => null;
+
+test("a chat that is asked for opens exactly once, also when it comes a little later, but not long after", async () => {
+  const [{ app, clock, log }] = await phones(1);
+  const { conversations, navigation } = app;
+  const openPage = vi.fn();
+  const conversation = conversations.create(person("c1"));
+  conversations.place(conversation, heard("hello", 1));
+  navigation.openChatAt("acc-c1", { jumpWire: "w-hello" });
+  // As a home does that is drawn twice.
+  followNavRequests(app, openPage)();
+  followNavRequests(app, openPage);
+  app.changed();
+  app.changed();
+  expect(openPage.mock.calls).toEqual([[{ conversation, jumpToId: "hello" }]]);
+
+  for (const [id, waited, opened] of [
+    ["c2", seconds(60), 2],
+    ["c3", seconds(60) + 1, 2],
+  ] as const) {
+    navigation.openChatAt(id);
+    await clock.skip(waited);
+    conversations.create(person(id));
+    app.changed();
+    expect(openPage).toHaveBeenCalledTimes(opened);
+  }
+  await expect.poll(() => log.filter((line) => line.includes("open_target_expired"))).toHaveLength(1);
+});
+
+test("whatever is asked for comes into sight, from any tab and from below any page", async () => {
+  const [{ app }] = await phones(1);
+  const { conversations, home, navigation, pages, settings } = app;
+  conversations.place(conversations.create(person("c1")), heard("hello", 1));
+  const group = newGroup("v", "Varo", [], [], 1, "", { echo: { hd: "varo", k: "", tp: [] } });
+  conversations.create(person("g:v"), { group });
+  await settings.set("desktopListHidden", true);
+  followNavRequests(app);
+  const after = (ask: () => void) => {
+    home.closePane();
+    home.show(tabs.calls);
+    pages.open(Settings, {});
+    ask();
+    app.changed();
+    expect(pages.stack).toEqual([]);
+    return [home.tab, home.pane, settings.desktopListHidden];
+  };
+  const pane = { id: "c1", jumpToId: "hello" };
+  expect(after(() => navigation.openChatAt("c1", { jumpWire: "w-hello" }))).toEqual([tabs.chats, pane, true]);
+  expect(after(() => navigation.openChatAt("g:v"))).toEqual([tabs.echoes, undefined, true]);
+  expect(after(() => navigation.goHome())).toEqual([tabs.chats, undefined, true]);
+  expect(after(() => Object.assign(navigation, { navToData: true }))).toEqual([tabs.data, undefined, false]);
+});

@@ -1,0 +1,50 @@
+import { type ComponentType, memo } from "react";
+import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import type { VelmuraTabItem } from "#ui/elements/tab-bar.tsx";
+import { type TextKey, tr } from "#ui/language/tr.ts";
+import { ChatsScreen } from "../chats/chats-screen.tsx";
+import { type Tab, tabs } from "../home.ts";
+import { EchoesTabMark } from "./echoes-tab-mark.tsx";
+import { CallsScreen, EchoesShell, FilesScreen } from "./empty-tabs.tsx";
+import { ShopScreen } from "./shop-screen.tsx";
+import styles from "./tab-pages.module.css";
+
+interface TabPage {
+  Page: ComponentType;
+  label: TextKey;
+  glyph: VelmuraTabItem["glyph"];
+}
+
+const icons = (outlined: IconName, filled: IconName) => (selected: boolean) => (
+  <Icon name={selected ? filled : outlined} />
+);
+
+/** A feature puts its page in the place of the empty one. */
+const pages: Record<Tab, TabPage> = {
+  [tabs.chats]: { Page: ChatsScreen, label: "nav_chats", glyph: icons("chatBubbleOutline", "chatBubble") },
+  [tabs.calls]: { Page: CallsScreen, label: "nav_calls", glyph: icons("callOutlined", "call") },
+  [tabs.echoes]: { Page: EchoesShell, label: "nav_echoes", glyph: () => <EchoesTabMark /> },
+  [tabs.data]: { Page: FilesScreen, label: "nav_data", glyph: icons("storageOutlined", "storage") },
+  [tabs.shop]: { Page: ShopScreen, label: "nav_shop", glyph: icons("shoppingCartOutlined", "shoppingCart") },
+};
+
+/** How the bar and the rail show a tab. */
+export function tabItem(tab: Tab): Pick<VelmuraTabItem, "glyph" | "label"> {
+  return { glyph: pages[tab].glyph, label: tr(pages[tab].label) };
+}
+
+/** All tabs on top of each other: those out of sight stay as they were. */
+export const TabPages = memo(function TabPages({ shown }: { shown: Tab }) {
+  return (
+    <div className={styles.stack}>
+      {Object.values(tabs).map((tab) => {
+        const { Page } = pages[tab];
+        return (
+          <div key={tab} className={styles.page} data-shown={tab === shown}>
+            <Page />
+          </div>
+        );
+      })}
+    </div>
+  );
+});

@@ -1,0 +1,39 @@
+import type { IconName } from "#ui/elements/icon.tsx";
+import type { Words } from "#ui/language/lang.ts";
+
+export interface TourSlide {
+  icon: IconName;
+  title: string;
+  text: Words;
+}
+
+/** What a newcomer is told: what the account is, how to guard it, and what to turn on. The last one asks for it. */
+export function tourSlides(handle: string | undefined): [TourSlide, ...TourSlide[]] {
+  return [
+    {
+      icon: "alternateEmail",
+      title: "You are in",
+      text: handle
+        ? [
+            "Your :Handle is :{0} — the name people see, and Velmura never learns it. Change it any time in Settings → Account → Your :Handle.",
+            handle,
+          ]
+        : "Pick the :Handle people see in Settings → Account → Your :Handle. Velmura never learns it.",
+    },
+    {
+      icon: "vpnKey",
+      title: "Save your 12 words",
+      text: "They are your account. There is no phone number or email behind it, so nobody can reset them for you — not even us. Write them down from Settings → Account → Recovery phrase.",
+    },
+    {
+      icon: "qrCode2",
+      title: "Your recovery code",
+      text: "A printable QR code that holds your 12 words, locked by its own seven-word key. Keep the print and the key apart. Make one in Settings → Account → Recovery code.",
+    },
+    {
+      icon: "notificationsActive",
+      title: "Notifications",
+      text: "Let Velmura tell you when a message or a call arrives, even when the app is closed. Choose what a notification may show, and check background delivery, in Settings → Notifications.",
+    },
+  ];
+}

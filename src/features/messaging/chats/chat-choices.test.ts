@@ -1,0 +1,100 @@
+import { expect, test } from "vitest";
+import { newConversation } from "#records/conversation.ts";
+import { newGroup } from "#records/group.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
+import { heard } from "#test/history.ts";
+import { disappearLabel } from "./disappearing.ts";
+
+test("both sides follow the timer of a chat, and what has had its time is gone from screen and disk", async () => {
+  const { a, b, atA, atB } = await friends();
+  await a.app.disappearing.setDisappearing(atA, 60);
+  await a.clock.settle();
+  expect(atA.messages.at(-1)?.text).toBe("You set disappearing messages to 1 minute");
+  expect(atB.messages.at(-1)?.text).toMatch(/^:\w+ set disappearing messages to 1 minute$/);
+  expect(b.app.disappearing.disappearForId(atB.contact.id)).toBe(60);
+
+  a.app.outgoing.sendMessage(atA, "soon gone");
+  await a.clock.skip(seconds(50));
+  const file = await b.app.storage.sealAndWrite("media", "picture", new Uint8Array(9));
+  await b.app.conversations.add(
+    atB,
+    heard("picture", b.clock.now(), { mediaPath: file.path, expiresAt: b.clock.now() }),
+  );
+  expect(atB.messages.map(({ text }) => text)).toContain("soon gone");
+  await a.clock.skip(minutes(5));
+  for (const [{ app }, chat] of [
+    [a, atA],
+    [b, atB],
+  ] as const) {
+    expect(chat.messages.map(({ system }) => system)).toEqual([true]);
+    expect(await app.messageStore.loadAllMessages(chat.contact.id)).toHaveLength(1);
+  }
+  expect(await b.app.storage.hasSealed(file.path)).toBe(false);
+
+  await a.restart();
+  expect(a.app.disappearing.disappearForId(atA.contact.id)).toBe(60);
+  const group = newGroup("1", "Us", ["x"], ["x"], 1, "x");
+  const chat = newConversation({ id: "g:1", nickname: "Us", handle: "", online: false }, 0, [], { group });
+  expect(await a.app.disappearing.setDisappearing(chat, 60)).toContain("Only an admin");
+  expect(a.app.disappearing.disappearForId("g:1")).toBe(0);
+});
+
+test("a timer is told in the largest unit that fits", () => {
+  const cases = {
+    "-5": "Off",
+    1: "1 second",
+    60: "1 minute",
+    90: "90 seconds",
+    7200: "2 hours",
+    604800: "7 days",
+  };
+  for (const [sec, label] of Object.entries(cases)) expect(disappearLabel(Number(sec))).toBe(label);
+});
+
+test("protecting all chats leaves alone those for which the user has chosen, and the others are told", async () => {
+  const { a, b, atA, atB } = await friends();
+  const [toB = "", toA = ""] = [atA.contact.accountId, atB.contact.accountId];
+  const asked = () => [a.app.protection.protectedByMe.has(toB), b.app.protection.isProtectedByPeer(toA)];
+  const photograph = async () => {
+    await b.app.protection.notifyPeerOfScreenshot(atB);
+    await a.clock.settle();
+    return a.app.controls.screenshotAlert;
+  };
+  expect(await photograph()).toBeUndefined();
+  await a.app.protection.setProtectAll(true);
+  await a.clock.settle();
+  expect(asked()).toEqual([true, true]);
+  expect(await photograph()).toBe(toB);
+  await a.app.protection.setProtectByHand(atA, false);
+  await a.app.protection.setProtectAll(false);
+  await a.app.protection.setProtectAll(true);
+  await a.clock.settle();
+  expect(asked()).toEqual([false, false]);
+
+  const other = crypto.randomUUID();
+  await a.app.contacts.addContact("Other", "", other);
+  await a.clock.settle();
+  expect(a.app.protection.protectedByMe.has(other)).toBe(true);
+});
+
+test("an archived chat comes back, and an organisation's name is taken from whoever belongs to it", async () => {
+  const { a, b, atA, atB } = await friends();
+  const [toB = "", toA = ""] = [atA.contact.accountId, atB.contact.accountId];
+  const { chatSettings } = b.app;
+  await chatSettings.setArchived(toA, true);
+  a.app.outgoing.sendMessage(atA, "hello");
+  await a.clock.settle();
+  expect(chatSettings.isArchived(toA)).toBe(false);
+
+  for (const [said, known] of [
+    [" Org ", "Org"],
+    [undefined, "Org"],
+    ["x".repeat(81), undefined],
+  ]) {
+    chatSettings.learnArchive(toA, said);
+    expect(chatSettings.archivedBy(toA)).toBe(known);
+  }
+  chatSettings.learnArchive(toB, "Org");
+  expect(chatSettings.archivedBy(toB)).toBeUndefined();
+});

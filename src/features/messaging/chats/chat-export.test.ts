@@ -1,0 +1,64 @@
+import { expect, test } from "vitest";
+import { openMedia } from "#crypto/media/media.ts";
+import { fromUtf8 } from "#crypto/primitives/encoding.ts";
+import { type Message, newMessage, noSave } from "#records/message.ts";
+import { readBackupKey } from "#storage/backup-key.ts";
+import { hours } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
+import { heard } from "#test/history.ts";
+import { chatTranscript } from "./chat-transcript.ts";
+
+test("a transcript tells each message in one line, and leaves out what isn't for keeping", () => {
+  const at = new Date("2026-03-05T09:07").getTime();
+  const cases: [Partial<Message>, string, string][] = [
+    [{}, "hello", "hello"],
+    [{ mediaKind: "image", mediaName: "sea.jpg" }, "caption", "[photo · sea.jpg]"],
+    [{ mediaKind: "file" }, "", "[file · attachment]"],
+    [{ mediaKind: "callSchedule" }, '{"n":" Lunch "}', "[VidovAr · Lunch]"],
+    [{ mediaKind: "callLog" }, '{"video":true}', "[🎥 Video call]"],
+    [{ perms: noSave }, "secret", "[not saved: the sender did not allow saving]"],
+  ];
+  const messages = cases.map(([more, text]) => newMessage("m", false, text, at, more));
+  const hidden = [{ deleted: true }, { viewOnce: true }].map((more) =>
+    newMessage("m", false, "no", at, more),
+  );
+  const own = newMessage("m", true, "mine", at, { perms: noSave });
+  const { text, count } = chatTranscript([...messages, ...hidden, own], ":ann", at);
+  const lines = text.split("\n");
+  expect([count, lines.slice(1, 4), lines[5]]).toEqual([
+    7,
+    ["with:      :ann", "exported:  2026-03-05 09:07", "messages:  7"],
+    "not saved: 1",
+  ]);
+  const said = cases.map(([, , line]) => `[2026-03-05 09:07] :ann: ${line}`);
+  expect(lines.slice(7)).toEqual([...said, "[2026-03-05 09:07] Me: mine", ""]);
+});
+
+test("an exported chat opens with the account's words, and the file goes when it has had its time", async () => {
+  const { a, atA } = await friends();
+  const { chatExport, clock, disappearing, secureStore, storage, storageUse } = a.app;
+  await disappearing.put(atA.contact.id, 60);
+  await a.app.conversations.add(atA, heard("hello", clock.now()));
+  await a.app.contacts.renameContact(atA, "Ann & Bob");
+  const path = (await chatExport.exportChatArchive(atA)) ?? "";
+  expect(path).toMatch(/\/velmura-chat-_Ann___Bob-\d{4}-\d\d-\d{6}\.velmura$/);
+
+  const bytes = (await storage.readRaw(path)) ?? new Uint8Array();
+  expect(fromUtf8(bytes.subarray(0, 6))).toBe("VLMC1\n");
+  const document = JSON.parse(
+    fromUtf8(await openMedia(bytes.subarray(6), (await readBackupKey(secureStore)) ?? "")),
+  );
+  const { accountId, id } = atA.contact;
+  expect(document).toMatchObject({
+    contacts: [{ id, nickname: "Ann & Bob", account: accountId }],
+    messages: { [id]: [{ text: "hello" }] },
+    disappearing: { [id]: 60 },
+  });
+
+  expect([...(await storageUse.storageBreakdown())].at(-1)).toEqual(["Temporary", bytes.length]);
+  expect(await storageUse.clearTemporary()).toBe(0);
+  await a.clock.jump(hours(2));
+  expect(await storageUse.clearTemporary()).toBe(bytes.length);
+  await secureStore.mnemonic.remove();
+  expect(await chatExport.exportChatArchive(atA)).toBeUndefined();
+});

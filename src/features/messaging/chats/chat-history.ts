@@ -1,0 +1,156 @@
+import { Family } from "#core/family.ts";
+import { SerialByName } from "#core/serial.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { MediaKind, Message } from "#records/message.ts";
+import { compareMessages, keyOf, type MessageOrder } from "#records/message-clock.ts";
+import type { Found } from "#storage/history/message-search.ts";
+
+/** How many messages a page of a chat has. */
+const pageSize = 80;
+
+/** Their texts are cards, which nobody has written. */
+const cards: readonly MediaKind[] = ["location", "contact", "pay", "callSchedule", "callLog", "poll"];
+
+/** Brings messages back from the history, in the order that the user has chosen. */
+export class ChatHistory extends Family {
+  messageOrder: MessageOrder = "sent";
+  /** By the ids of the chats. */
+  readonly #paging = new SerialByName();
+
+  async load(): Promise<void> {
+    this.messageOrder = await this.app.secureStore.messageOrder.read();
+  }
+
+  /** Nobody waits for the chats that they don't look at. */
+  storeOpened(): void {
+    this.app.aside("windows_fail", this.loadWindows());
+  }
+
+  orderTime(message: Message): number {
+    return keyOf(message, this.messageOrder);
+  }
+
+  async setMessageOrder(order: MessageOrder): Promise<void> {
+    if (order === this.messageOrder) return;
+    const { conversations, log, secureStore } = this.app;
+    this.messageOrder = order;
+    for (const conversation of conversations.all) {
+      conversation.pagedTo = undefined;
+      this.#sort(conversation);
+      this.app.changed(conversation);
+    }
+    this.app.changed();
+    log("ui", "message_order", { o: order });
+    await secureStore.messageOrder.save(order);
+    const n = await this.#topUp(conversations.all.filter(({ historyComplete }) => !historyComplete));
+    if (n > 0) log("perf", "order_topup", { n });
+  }
+
+  /** In another order, other messages belong among the latest. */
+  async #topUp(conversations: Conversation[]): Promise<number> {
+    const order = this.messageOrder;
+    const wanted = new Map(conversations.map((chat) => [chat, chat.messages.length]));
+    let added = 0;
+    for (const [chat, count] of wanted) {
+      added += await this.loadWindow(chat);
+      for (let read = pageSize; read < count && !chat.historyComplete; read += pageSize) {
+        if (order !== this.messageOrder) return added;
+        added += await this.#loadPage(chat);
+      }
+    }
+    return added;
+  }
+
+  /** Loads what the chats begin with, those on top first. One at a time, so that others get their turn. */
+  async loadWindows(): Promise<void> {
+    const { conversations } = this.app;
+    const next = () => conversations.all.find(lacksWindow);
+    for (let chat = next(); chat; chat = next()) await this.loadWindow(chat);
+  }
+
+  /**
+   * Loads what a chat begins with, unless it is there, and gives how many messages came. Whoever changes stored messages
+   * waits for this first, or the old ones could still be on their way here.
+   */
+  async loadWindow(conversation: Conversation): Promise<number> {
+    if (!lacksWindow(conversation)) return 0;
+    const order = this.messageOrder;
+    const { id } = conversation.contact;
+    const { complete, messages } = await this.app.messageStore.loadWindow(id, order === "received");
+    if (order !== this.messageOrder) return this.loadWindow(conversation);
+    const added = this.#takePage(conversation, messages, complete);
+    if (added > 0) this.app.changed(conversation);
+    return added;
+  }
+
+  /** Pages older messages in, after any page that is being read, and gives how many came: none when there are no more. */
+  loadOlderMessages(conversation: Conversation): Promise<number> {
+    return this.#paging.run(conversation.contact.id, async () => {
+      let added = 0;
+      // A page may hold nothing but messages that are loaded already.
+      while (added === 0 && !conversation.historyComplete) added = await this.#loadPage(conversation);
+      if (added > 0) this.app.log("perf", "older_page", { n: added, total: conversation.messages.length });
+      return added;
+    });
+  }
+
+  async #loadPage(conversation: Conversation): Promise<number> {
+    const order = this.messageOrder;
+    const before = conversation.pagedTo ?? { at: Number.MAX_SAFE_INTEGER, id: "" };
+    const page = await this.app.messageStore.loadOlderMessages(
+      conversation.contact.id,
+      before,
+      order === "received",
+    );
+    if (order !== this.messageOrder) return 0;
+    const added = this.#takePage(conversation, page, page.length < pageSize);
+    if (added > 0) this.app.changed(conversation);
+    return added;
+  }
+
+  /** The chat may have been cleared since the page was asked for; then there is nothing that it could add. */
+  #takePage(conversation: Conversation, page: Message[], complete: boolean): number {
+    if (conversation.historyComplete) return 0;
+    const { messages, removed } = conversation;
+    const loaded = new Set(messages.map(({ id }) => id));
+    const fresh = page.filter(({ id }) => !loaded.has(id) && !removed.has(id));
+    conversation.messages = [...fresh, ...messages];
+    this.#sort(conversation);
+    const [oldest] = page;
+    if (oldest) conversation.pagedTo = { at: this.orderTime(oldest), id: oldest.id };
+    conversation.historyComplete = complete;
+    return fresh.length;
+  }
+
+  #sort({ messages }: Conversation): void {
+    messages.sort((a, b) => compareMessages(a, b, this.messageOrder));
+  }
+
+  /** By a text, by a label, or by both. */
+  async searchChat({ contact: { id } }: Conversation, query: string, label?: string): Promise<Message[]> {
+    const { log, messageStore } = this.app;
+    const text = query.trim().toLowerCase();
+    const found =
+      label === undefined
+        ? await messageStore.searchMessages(id, query)
+        : (await messageStore.messagesWithLabel(label, id))
+            .map(([, message]) => message)
+            .filter(({ text: body, mediaName = "" }) =>
+              [body, mediaName].some((part) => part.toLowerCase().includes(text)),
+            );
+    if (text || label !== undefined)
+      log("msg", "search", { n: found.length, starred: false, label: label !== undefined });
+    return found;
+  }
+
+  /** Each with the id of its chat. */
+  async searchAllChats(query: string): Promise<Found[]> {
+    const found = await this.app.messageStore.searchAllMessages(query);
+    return found.filter(([, { mediaKind }]) => !cards.includes(mediaKind));
+  }
+}
+
+/** Not even its first page was read. */
+function lacksWindow({ historyComplete, pagedTo }: Conversation): boolean {
+  return !historyComplete && !pagedTo;
+}

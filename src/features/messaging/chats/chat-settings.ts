@@ -1,0 +1,106 @@
+import { Family } from "#core/family.ts";
+import { asText } from "#core/json.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { KeptSet } from "#storage/kept-set.ts";
+
+/** A longer name of an organisation is none. */
+const longestLabel = 80;
+
+/** What the user has decided for a single chat, or for a single person. */
+export class ChatSettings extends Family {
+  /** Both by the ids of chats. */
+  readonly starred = new KeptSet(this.app.secureStore.starred);
+  readonly muted = new KeptSet(this.app.secureStore.muted);
+  /** By accounts, as all that follows. */
+  readonly archived = new KeptSet(this.app.secureStore.archived);
+  /** No warnings about what these people write. */
+  readonly safetyMutedChats = new KeptSet(this.app.secureStore.safetyMuted);
+  #galleryByPeer = new Map<string, boolean>();
+  /** The organisations that archive what these people write and read. */
+  #peerArchived = new Map<string, string>();
+
+  async load(): Promise<void> {
+    const { secureStore } = this.app;
+    for (const set of [this.starred, this.muted, this.archived, this.safetyMutedChats]) await set.load();
+    this.#galleryByPeer = await secureStore.galleryByHandle.read();
+    const archives = await secureStore.peerArchived.read();
+    this.#peerArchived = new Map([...archives].filter(([, label]) => isLabel(label)));
+  }
+
+  isStarred(conversation: string): boolean {
+    return this.starred.has(conversation);
+  }
+
+  async toggleStar({ contact: { id } }: Conversation): Promise<void> {
+    await this.starred.put(id, !this.starred.has(id));
+    this.app.log("ui", "star", { on: this.starred.has(id) });
+    this.app.changed();
+  }
+
+  isMutedChat(conversation: string): boolean {
+    return this.muted.has(conversation);
+  }
+
+  async toggleMute({ contact: { id } }: Conversation): Promise<void> {
+    await this.muted.put(id, !this.muted.has(id));
+    this.app.log("ui", "mute_toggle", { on: this.muted.has(id) });
+    this.app.changed();
+  }
+
+  async muteSafetyChat(peer: string): Promise<void> {
+    await this.safetyMutedChats.put(peer, true);
+    this.app.log("safety", "chat_muted", {});
+    this.app.changed();
+  }
+
+  /** Whether what this person sends is saved beside Velmura. */
+  savesToGallery(peer: string): boolean {
+    return this.#galleryByPeer.get(peer) ?? this.app.settings.saveToGallery;
+  }
+
+  async setSaveToGalleryFor(peer: string, on: boolean): Promise<void> {
+    const changed = new Map(this.#galleryByPeer).set(peer, on);
+    await this.app.secureStore.galleryByHandle.save(changed);
+    this.#galleryByPeer = changed;
+    this.app.log("media", "save_to_gallery_handle", { on });
+    this.app.changed();
+  }
+
+  isArchived(accountId: string | undefined): boolean {
+    return this.archived.has(accountId);
+  }
+
+  async setArchived(accountId: string, on: boolean): Promise<void> {
+    await this.archived.put(accountId, on);
+    this.app.log("contact", on ? "archived" : "unarchived", { acct: shortId(accountId) });
+    this.app.changed();
+  }
+
+  /** An archived chat comes back when something is written in it. Whoever places that tells the views. */
+  maybeUnarchive(accountId: string): void {
+    this.app.aside("unarchive_fail", this.archived.put(accountId, false));
+  }
+
+  /** The organisation that archives this person's chats. */
+  archivedBy(accountId: string | undefined): string | undefined {
+    return accountId === undefined ? undefined : this.#peerArchived.get(accountId);
+  }
+
+  /** People whose organisation archives their chats say so with each message; others say nothing at all. */
+  learnArchive(from: string, organisation: unknown): void {
+    const label = asText(organisation)?.trim();
+    if (label === undefined || from === this.app.relayAccountId) return;
+    const valid = isLabel(label);
+    if (this.#peerArchived.get(from) === (valid ? label : undefined)) return;
+    if (valid) this.#peerArchived.set(from, label);
+    else this.#peerArchived.delete(from);
+    this.app.aside("peer_archived_fail", this.app.secureStore.peerArchived.save(this.#peerArchived));
+    this.app.log("org", "peer_archived", { from: shortId(from), on: label !== "" });
+    this.app.changed();
+  }
+}
+
+function isLabel(text: string): boolean {
+  return text.length > 0 && text.length <= longestLabel;
+}

@@ -1,0 +1,131 @@
+import { expect, test } from "vitest";
+import type { Conversation } from "#records/conversation.ts";
+import { type Group, newGroup } from "#records/group.ts";
+import { minutes } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
+import { heard, person } from "#test/history.ts";
+import { phoneWith } from "#test/one-chat.ts";
+import { phones } from "#test/phone.ts";
+
+const texts = (count: number) => Array.from({ length: count }, (_, index) => `in${index + 1}`);
+const textsOf = ({ messages }: Conversation) => messages.map(({ text }) => text);
+
+test("a late message from long ago leaves no gap when one pages back", async () => {
+  const all = texts(200);
+  const [{ app }, chat] = await phoneWith(all.map((text, index) => heard(text, 1000 * (index + 1))));
+  expect([chat.messages.length, chat.historyComplete]).toEqual([80, false]);
+
+  await app.conversations.add(chat, heard("late", 1500));
+  expect(textsOf(chat).slice(0, 2)).toEqual(["late", "in121"]);
+  const pages = [chat, chat].map((one) => app.chatHistory.loadOlderMessages(one));
+  expect(await Promise.all(pages)).toEqual([80, 40]);
+  expect(await app.chatHistory.loadOlderMessages(chat)).toBe(0);
+  expect(chat.historyComplete).toBe(true);
+  expect(textsOf(chat)).toEqual([...all.slice(0, 1), "late", ...all.slice(1)]);
+});
+
+test("in another order the latest messages are others", async () => {
+  // Those that were sent first arrived last.
+  const all = texts(100).map((text, index) =>
+    heard(text, 1000 * (100 - index), { sentAt: 1000 * (index + 1) }),
+  );
+  const [phone, chat] = await phoneWith(all);
+  const { chatHistory } = phone.app;
+  expect(textsOf(chat).at(-1)).toBe("in100");
+  await chatHistory.setMessageOrder("received");
+  expect(textsOf(chat).at(-1)).toBe("in1");
+  expect(phone.log.join("\n")).toContain('order_topup  {"n":20}');
+  await chatHistory.loadOlderMessages(chat);
+  expect(textsOf(chat)).toEqual(texts(100).reverse());
+  await phone.restart();
+  expect(phone.app.chatHistory.messageOrder).toBe("received");
+});
+
+test("search finds what people wrote, and no cards", async () => {
+  const [{ app }, chat] = await phoneWith([
+    heard("Lunch at one", 1, { labels: ["food"] }),
+    heard("cake", 2, { labels: ["food"] }),
+    heard("Lunch or dinner?", 3, { mediaKind: "poll" }),
+  ]);
+  const { chatHistory } = app;
+  const found = (await chatHistory.searchAllChats("lunch")).map(([id, { text }]) => [id, text]);
+  expect(found).toEqual([["c1", "Lunch at one"]]);
+  const searches = [chatHistory.searchChat(chat, "", "food"), chatHistory.searchChat(chat, " LUNCH", "food")];
+  expect((await Promise.all(searches)).map((messages) => messages.length)).toEqual([2, 1]);
+  expect(await chatHistory.searchChat(chat, " ")).toEqual([]);
+});
+
+test("a chat can be cleared while messages arrive, and pages that come too late add nothing", async () => {
+  const [{ app }, chat] = await phoneWith(texts(100).map((text, index) => heard(text, index + 1)));
+  const file = await app.storage.sealAndWrite("media", "picture", new Uint8Array(9));
+  await app.conversations.add(chat, heard("picture", 200, { mediaPath: file.path }));
+  const page = app.chatHistory.loadOlderMessages(chat);
+  const cleared = app.conversations.clearChat(chat);
+  await app.conversations.add(chat, heard("new", 300));
+  await Promise.all([page, cleared]);
+  expect(textsOf(chat)).toEqual(["new"]);
+  expect(await app.messageStore.loadAllMessages("c1")).toMatchObject([{ text: "new" }]);
+  expect(await app.storage.hasSealed(file.path)).toBe(false);
+
+  await app.conversations.deleteConversation(chat);
+  expect([app.conversations.all, await app.messageStore.loadConversations(false)]).toEqual([[], []]);
+});
+
+test("what somebody writes while their chat is being deleted lies in a new one", async () => {
+  const [{ app, clock }, chat] = await phoneWith([heard("old", 1000)]);
+  const { conversations, incoming, messageStore, requests } = app;
+  const { accountId = "" } = chat.contact;
+  requests.quarantine(accountId);
+  const deleted = conversations.deleteConversation(chat);
+  const next = incoming.connectedConversationFor(accountId, { inbound: true });
+  await conversations.add(next, heard("new", 2000));
+  await deleted;
+  await clock.settle();
+  expect(requests.isRequest(accountId)).toBe(true);
+  expect((await messageStore.loadConversations(false)).map(textsOf)).toEqual([["new"]]);
+});
+
+test("who wrote learns that it was read, once, and of archived chats only when they are opened", async () => {
+  const { a, b, atA, atB } = await friends();
+  a.app.outgoing.sendMessage(atA, "hello");
+  await a.clock.skip(minutes(1));
+  expect([atA.messages[0]?.status, atB.unread]).toEqual(["delivered", 1]);
+
+  const { chatSettings, readMarks } = b.app;
+  await chatSettings.setArchived(atB.contact.accountId ?? "", true);
+  // Velmura's own welcome.
+  expect(readMarks.markAllRead()).toBe(1);
+  expect([readMarks.markSeen(atB), readMarks.markSeen(atB)]).toEqual([true, false]);
+  readMarks.markRead(atB);
+  readMarks.markRead(atB);
+  await a.clock.skip(minutes(1));
+  expect([atA.messages[0]?.status, atB.unread]).toEqual(["read", 0]);
+  expect(b.log.filter((line) => line.includes('"kind":"read"'))).toHaveLength(1);
+});
+
+test("a new chat goes on where the history has one with the same person", async () => {
+  const [{ app, clock }, known] = await phoneWith([heard("before", 1000)]);
+  app.conversations.all = [];
+  const chat = app.conversations.create(person("c2", known.contact.accountId));
+  await app.conversations.add(chat, heard("after", 2000));
+  await clock.settle();
+  expect([chat.contact.id, textsOf(chat)]).toEqual(["c1", ["before", "after"]]);
+  expect(await app.messageStore.loadAllMessages("c1")).toHaveLength(2);
+});
+
+test("something from elsewhere goes to people and groups that take it", async () => {
+  const [{ app }] = await phones(1);
+  const { blocks, conversations } = app;
+  const group = (id: string, more: Partial<Group>) => {
+    const contact = { ...person(id), accountId: undefined };
+    conversations.create(contact, { group: newGroup(id, id, [], [], 1, "", more) });
+  };
+  for (const id of ["bea", "blocked", "f:notebook"]) conversations.create(person(id));
+  conversations.create({ ...person("label only"), accountId: undefined });
+  conversations.create(person("official", app.program.build.official.accountId));
+  group("g:family", {});
+  group("g:ended", { ended: true });
+  group("g:varo", { echo: { hd: "varo", k: "", tp: [] } });
+  await blocks.setBlocked("acc-blocked", true);
+  expect(conversations.shareInTargets.map(({ contact }) => contact.id)).toEqual(["g:family", "bea"]);
+});

@@ -1,0 +1,98 @@
+import { Family } from "#core/family.ts";
+import { type Conversation, isGroup } from "#records/conversation.ts";
+
+/** How long new messages of a chat stay, on both sides. */
+export class Disappearing extends Family {
+  /** Seconds, by the ids of chats. A chat without one keeps its messages. */
+  #timers = new Map<string, number>();
+
+  /** Also after a backup was restored. */
+  async load(): Promise<void> {
+    this.#timers = await this.app.secureStore.disappearing.read();
+  }
+
+  /** 0 when messages stay. */
+  disappearForId(conversation: string): number {
+    return this.#timers.get(conversation) ?? 0;
+  }
+
+  /** Why the user may not set the timer of this chat. */
+  refusalFor({ contact, group }: Conversation): string | undefined {
+    const may = !isGroup(contact) || group?.admins.includes(this.app.relayAccountId ?? "");
+    return may ? undefined : "Only an admin can change disappearing messages.";
+  }
+
+  /** The user's choice, which holds at once: the other side follows it. Gives why it may not be. */
+  async setDisappearing(conversation: Conversation, seconds: number): Promise<string | undefined> {
+    const { id } = conversation.contact;
+    const { controls, outgoing } = this.app;
+    const refusal = this.refusalFor(conversation);
+    if (refusal) return refusal;
+    const saved = this.put(id, seconds);
+    const inForce = this.disappearForId(id);
+    await saved;
+    outgoing.insertSystemNotice(conversation, `You ${change(inForce)}`);
+    this.app.log("msg", "disappear_set", { sec: seconds });
+    this.app.changed(conversation);
+    await controls.queue(conversation, { op: "disappear", sec: Math.max(0, seconds) });
+    return undefined;
+  }
+
+  /** The other side's choice. */
+  async followDisappearing(conversation: Conversation, who: string, seconds: number): Promise<void> {
+    await this.put(conversation.contact.id, seconds);
+    this.app.outgoing.insertSystemNotice(conversation, `${who} ${change(seconds)}`);
+    this.app.changed(conversation);
+  }
+
+  /** Takes away what has had its time, with its files. */
+  async sweepExpiredMessages(): Promise<void> {
+    const { clock, messageStore, storage } = this.app;
+    const now = clock.now();
+    const expired = await messageStore.loadExpiredMessages(now).catch(() => []);
+    try {
+      if (expired.length === 0) return;
+      for (const { mediaPath } of expired) await storage.deleteSealed(mediaPath ?? undefined);
+      await messageStore.purgeExpiredMessages(now);
+      this.app.log("msg", "disappear_purge", { n: expired.length });
+    } finally {
+      this.#pruneExpiredInMemory(now);
+    }
+  }
+
+  #pruneExpiredInMemory(now: number): void {
+    const { conversations, notices } = this.app;
+    for (const conversation of conversations.all) {
+      const gone = conversations.takeOut(conversation, ({ expiresAt }) => expiresAt > 0 && expiresAt <= now);
+      for (const { wireId } of gone) notices.retractMsgNotif(conversation, wireId);
+      if (gone.length > 0) this.app.changed(conversation);
+    }
+  }
+
+  async put(conversation: string, seconds: number): Promise<void> {
+    if (seconds > 0) this.#timers.set(conversation, seconds);
+    else this.#timers.delete(conversation);
+    await this.app.secureStore.disappearing.save(this.#timers);
+  }
+}
+
+function change(seconds: number): string {
+  return seconds > 0
+    ? `set disappearing messages to ${disappearLabel(seconds)}`
+    : "turned off disappearing messages";
+}
+
+const units = [
+  ["day", 86_400],
+  ["hour", 3600],
+  ["minute", 60],
+  ["second", 1],
+] as const;
+
+/** "7 days", in the largest unit that fits without a rest. */
+export function disappearLabel(seconds: number): string {
+  const [name, length] = units.find(([, length]) => seconds % length === 0) ?? ["second", 1];
+  if (seconds <= 0) return "Off";
+  const count = seconds / length;
+  return `${count} ${name}${count === 1 ? "" : "s"}`;
+}

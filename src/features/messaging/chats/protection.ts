@@ -1,0 +1,103 @@
+import { Family } from "#core/family.ts";
+import { shortId } from "#platform/log-text.ts";
+import { type Conversation, isGroup } from "#records/conversation.ts";
+import { KeptSet } from "#storage/kept-set.ts";
+
+/** Asks people not to save or photograph what they are sent, and remembers who asked the same. */
+export class Protection extends Family {
+  /** People who are asked, by their accounts. */
+  readonly protectedByMe = new KeptSet(this.app.secureStore.protectedByMe);
+  /** Those for whom the user has chosen; the choice for all no longer counts for them. */
+  readonly protectOverridden = new KeptSet(this.app.secureStore.protectOverridden);
+  /** People who ask. */
+  readonly protectedByPeer = new KeptSet(this.app.secureStore.protectedByPeer);
+
+  async load(): Promise<void> {
+    for (const set of this.#sets()) await set.load();
+  }
+
+  #sets(): KeptSet[] {
+    return [this.protectedByMe, this.protectOverridden, this.protectedByPeer];
+  }
+
+  storeOpened(): void {
+    this.app.aside("nosave_migrate_fail", this.#migrateLegacyNoSave());
+  }
+
+  /** Messages that may not be saved were kept in a list before each said so itself. */
+  async #migrateLegacyNoSave(): Promise<void> {
+    const wires = await this.app.secureStore.noSave.read();
+    if (wires.size === 0) return;
+    const rows = await this.app.messageStore.migrateNoSaveWires([...wires]);
+    if (rows > 0) this.app.log("trust", "nosave_migrated", { rows });
+  }
+
+  /** The chat with this person is gone. */
+  async forgetPeer(accountId: string): Promise<void> {
+    await Promise.all(this.#sets().map((set) => set.put(accountId, false)));
+  }
+
+  isProtectedByPeer(accountId: string | undefined): boolean {
+    return this.protectedByPeer.has(accountId);
+  }
+
+  /** This chat was photographed here. Whoever asked that nobody does so learns of it. */
+  async notifyPeerOfScreenshot(conversation: Conversation): Promise<void> {
+    const { accountId } = conversation.contact;
+    if (!this.isProtectedByPeer(accountId)) return;
+    this.app.log("trust", "sent_screenshot_alert", { acct: shortId(accountId) });
+    await this.app.controls.queue(conversation, { op: "sshot" });
+  }
+
+  async setProtectByHand(conversation: Conversation, on: boolean): Promise<void> {
+    const { accountId } = conversation.contact;
+    if (!accountId) return;
+    await this.protectOverridden.put(accountId, true);
+    await this.setProtectOutgoing(conversation, on);
+  }
+
+  /** For all people, but for those for whom the user has chosen one by one, and strangers who wait for an answer. */
+  async setProtectAll(on: boolean): Promise<void> {
+    const { conversations, requests, settings } = this.app;
+    await settings.set("protectDefault", on);
+    const follow = conversations.all.filter(({ contact }) => {
+      const { accountId } = contact;
+      if (!accountId || isGroup(contact) || requests.isRequest(accountId)) return false;
+      return !this.protectOverridden.has(accountId) && this.protectedByMe.has(accountId) !== on;
+    });
+    await this.#protect(follow, on);
+    const event = on ? "protect_all_on" : "protect_all_off";
+    this.app.log("trust", event, { n: conversations.all.length });
+  }
+
+  /** A new chat takes what was chosen for all: one with a stranger when they are let in, or they would be told. */
+  inheritProtectDefault(conversation: Conversation): void {
+    const { contacts, requests, settings } = this.app;
+    const { accountId } = conversation.contact;
+    if (!accountId || isGroup(conversation.contact) || contacts.isOfficial(accountId)) return;
+    if (!settings.protectDefault || requests.isRequest(accountId)) return;
+    if (this.protectOverridden.has(accountId) || this.protectedByMe.has(accountId)) return;
+    this.app.aside("protect_fail", this.setProtectOutgoing(conversation, true));
+  }
+
+  async setProtectOutgoing(conversation: Conversation, on: boolean): Promise<void> {
+    if (conversation.contact.accountId) await this.#protect([conversation], on);
+  }
+
+  async #protect(conversations: Conversation[], on: boolean): Promise<void> {
+    const accounts = conversations.flatMap(({ contact }) => contact.accountId ?? []);
+    await this.protectedByMe.putAll(accounts, on);
+    for (const id of accounts)
+      this.app.log("trust", on ? "protect_on" : "protect_off", { acct: shortId(id) });
+    this.app.changed();
+    this.app.aside("protect_fail", this.#queueControls(conversations));
+  }
+
+  /** One after the other, since there may be a thousand; the user may have changed their mind meanwhile. */
+  async #queueControls(conversations: Conversation[]): Promise<void> {
+    for (const conversation of conversations) {
+      const on = this.protectedByMe.has(conversation.contact.accountId);
+      await this.app.controls.queue(conversation, { op: "protect", on });
+    }
+  }
+}

@@ -1,0 +1,60 @@
+import type { AppState } from "#core/hall.ts";
+import type { Timer } from "#platform/clock.ts";
+
+const redriveEvery = 45_000;
+/** While nobody looks, only every so many times. */
+const pace = 7;
+const frontendsLast = 6 * 3_600_000;
+
+/** What is caught up with whenever the relay has let this device in, and from time to time while it does. */
+export class JoinHousekeeping {
+  #timer: Timer | undefined;
+  #frontendsAt: number | undefined;
+
+  constructor(private readonly app: AppState) {}
+
+  run(): void {
+    const { clock, lifecycle, outbox, peerKeys, receipts } = this.app;
+    const tasks = {
+      publish_pq: () => peerKeys.publishPqPrekey(),
+      outbox_flush: () => outbox.flushOutbox(),
+      redrive: () => outbox.redriveUndelivered(),
+      receipts_again: () => receipts.reemitReadReceipts(),
+      frontends: () => this.#refreshFrontends(),
+    };
+    for (const [name, task] of Object.entries(tasks)) this.app.aside(`${name}_fail`, task());
+    this.stop();
+    let ticks = 0;
+    this.#timer = clock.every(redriveEvery, async () => {
+      ticks++;
+      if (!lifecycle.inBackground || ticks % pace === 0) await outbox.redriveUndelivered();
+    });
+  }
+
+  stop(): void {
+    this.#timer?.stop();
+    this.#timer = undefined;
+  }
+
+  /** The ways that the relay named last, until it names others. */
+  async recallFrontends(): Promise<void> {
+    const { log, program, secureStore } = this.app;
+    const known = await secureStore.frontends.read();
+    if (known.size === 0) return;
+    program.http.applyFrontends(known);
+    log("relay", "frontends_cached", { hosts: known.size });
+  }
+
+  /** Other ways to the relay, for a network that keeps its name from being looked up. */
+  async #refreshFrontends(): Promise<void> {
+    const { clock, log, program, relay, secureStore } = this.app;
+    const now = clock.now();
+    if (this.#frontendsAt !== undefined && now - this.#frontendsAt < frontendsLast) return;
+    const found = await relay.frontends();
+    if (!found) return log("relay", "frontends_skip", { why: "none" });
+    this.#frontendsAt = now;
+    program.http.applyFrontends(found);
+    await secureStore.frontends.save(found);
+    log("relay", "frontends_ok", { hosts: found.size, ips: [...found.values()].flat().length });
+  }
+}

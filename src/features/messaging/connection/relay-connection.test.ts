@@ -1,0 +1,102 @@
+import { expect, test } from "vitest";
+import type { AppState } from "#app/app-state.ts";
+import { minutes } from "#test/clock.ts";
+import { phones } from "#test/phone.ts";
+import { Inbox } from "../receiving/inbox.ts";
+import { effectiveRelayUrl, handshakeRefused } from "./relay-address.ts";
+
+test("an account stays with its relay, unless that was one of development", () => {
+  const cases = { " ": "usual", "http://10.0.2.2:8471": "usual", " https://r.example ": "https://r.example" };
+  for (const [stored, url] of Object.entries(cases)) expect(effectiveRelayUrl(stored, "usual")).toBe(url);
+  expect(effectiveRelayUrl(undefined, "usual")).toBe("usual");
+});
+
+test("a relay that turns the connection away is told from one that is in trouble", () => {
+  const refused = "not upgraded to websocket";
+  const cases = [
+    refused,
+    `${refused}, status code: 401`,
+    `${refused}, status code: 500`,
+    "timed out",
+    undefined,
+  ];
+  expect(cases.map(handshakeRefused)).toEqual([true, true, false, false, false]);
+});
+
+test("what arrives too early is held once each, however much it is, and passed on in its order", async () => {
+  const [passed, logged]: [unknown[], string[]] = [[], []];
+  const app = {
+    log: (_: string, event: string) => logged.push(event),
+    aside: (_: string, work: Promise<void>) => work,
+    incoming: { handleIncoming: async ({ id }: { id?: string }) => passed.push(id) > 0 },
+  };
+  let open = false;
+  const inbox = new Inbox(app as unknown as AppState, () => open);
+  const ids = Array.from({ length: 310 }, (_, index) => String(index + 1));
+  for (const id of [...ids, ...ids]) inbox.take({ id });
+  inbox.take({ ciphertext: "typing" });
+  inbox.drain();
+  expect(passed).toEqual([]);
+  open = true;
+  inbox.take({ id: "last" });
+  expect(passed).toEqual([...ids, "last"]);
+  expect(logged.filter((event) => event === "inbox_overflow")).toHaveLength(1);
+});
+
+test("a device that is turned away says why, and comes back once that is settled", async () => {
+  const [{ app, clock, relay, log }] = await phones(1, { registered: true });
+  const refused = async (reason: string, more = {}) => {
+    relay.test.refuseNextJoin(reason, more);
+    app.connection.disconnect();
+    await app.connection.connectChannel();
+    await clock.settle();
+  };
+  await refused("region_unavailable");
+  expect([app.connection.channelJoined, app.onboarding.regionUnavailable]).toEqual([false, true]);
+  await refused("lost_pending");
+  expect(app.connection.eraseAt).toBe(clock.now() + minutes(2 * 24 * 60));
+  await refused("awaiting_approval", { request: { id: "r1" } });
+  await refused("device_auth_required");
+  expect(app.relayChannel).toBeUndefined();
+  await clock.skip(3000);
+  expect([app.connection.channelJoined, app.connection.eraseAt, app.onboarding.regionUnavailable]).toEqual([
+    true,
+    undefined,
+    false,
+  ]);
+  await refused("app_expired", { until: "2030-01-01" });
+  expect([app.connection.upgradeRequired, app.connection.upgradeUntil]).toEqual([true, "2030-01-01"]);
+  expect(log.join("\n")).toContain("join_unproven");
+});
+
+test("a device that was registered anew and is still turned away tries again later", async () => {
+  const [{ app, clock, relay }] = await phones(1, { registered: true });
+  for (let time = 0; time < 2; time++) relay.test.refuseNextJoin("device_auth_required");
+  app.connection.disconnect();
+  await app.connection.connectChannel();
+  await clock.skip(minutes(1));
+  expect(app.connection.channelJoined).toBe(true);
+});
+
+test("a relay in trouble is come back to, with or without a token", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { app, clock, relay } = phone;
+  for (const token of [await app.secureStore.token.read(), ""]) {
+    await phone.app.secureStore.token.save(token ?? "");
+    for (const path of ["/api/me", "/api/login"]) relay.test.answer(path, 503, {}, { times: 1 });
+    await phone.restart();
+    await clock.skip(minutes(1));
+    expect(phone.app.connection).toMatchObject({ channelJoined: true, relayStatus: "registered" });
+  }
+});
+
+test("a token that opens nothing any more is replaced by a fresh one", async () => {
+  const [{ app, clock, relay }] = await phones(1, { registered: true });
+  await app.secureStore.token.save("expired");
+  relay.test.close(app.relayAccountId ?? "");
+  app.connection.disconnect();
+  await app.connection.connectChannel();
+  await clock.settle();
+  expect(app.connection.channelJoined).toBe(true);
+  expect(await app.relay.me()).toBe(app.relayAccountId);
+});

@@ -1,0 +1,267 @@
+import { Family } from "#core/family.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { RelayChannel } from "#net/channel/relay-channel.ts";
+import type { RelayEvent } from "#net/channel/relay-event.ts";
+import { RelayProtocol } from "#net/channel/relay-protocol.ts";
+import { SealedLane } from "#net/channel/sealed-lane.ts";
+import { diagnose, type ReachVerdict } from "#net/health/reach-probe.ts";
+import type { NetVerdict } from "#net/health/reachability.ts";
+import type { Timer } from "#platform/clock.ts";
+import { Inbox } from "../receiving/inbox.ts";
+import { JoinHousekeeping } from "./join-housekeeping.ts";
+import { effectiveRelayUrl, handshakeRefused } from "./relay-address.ts";
+import { relayCredentials } from "./relay-credentials.ts";
+import { takeRelayEvent } from "./relay-events.ts";
+
+export type RelayStatus = "offline" | "registering" | "registered" | "error";
+
+/** How long a relay that couldn't be reached is left alone. */
+const connectPause = 30_000;
+/** Something is done about a refusal once in so long. */
+const mendPause = 60_000;
+/** After its device was registered anew, the relay is given so long to notice. */
+const proofDelay = 3000;
+/** What the lane tells that is worth a line in the log. */
+const worthNoting = /^(joined|pow|closed)$|^(resent:|send_error|error:)/;
+
+/** Keeps the line to the relay and hands on what comes over it. */
+export class RelayConnection extends Family {
+  /** Where the account's relay is. */
+  relayUrl = this.app.program.build.relay;
+  relayStatus: RelayStatus = "offline";
+  /** Shown to the user beside the status. */
+  relayErrorText: string | undefined;
+  /** Whether the relay answered when it was last asked; not known before. */
+  relayAnswers: boolean | undefined;
+  /** With which the link has signed in. */
+  channelIdentity: VelmuraIdentity | undefined;
+  /** This device was signed out, and only the account's PIN brings it back. */
+  signInNeeded = false;
+  /** The relay wants a phone number first. */
+  numberVerifyDue = false;
+  /** The relay takes a newer build only. */
+  upgradeRequired = false;
+  /** When this build came to its end. */
+  upgradeUntil: string | undefined;
+  /** This device was reported lost, and is erased then. */
+  eraseAt: number | undefined;
+  netVerdict: NetVerdict = "healthy";
+  reachVerdict: ReachVerdict | undefined;
+  reachProbing = false;
+  readonly protocol = new RelayProtocol();
+
+  readonly #inbox = new Inbox(this.app, () => this.#storeIsOpen);
+  readonly #housekeeping = new JoinHousekeeping(this.app);
+  #storeIsOpen = false;
+  /** Who is just being connected. */
+  #connecting: VelmuraIdentity | undefined;
+  #nextTry: Timer | undefined;
+  #mendedAt = { token: 0, device: 0 };
+  #probedAt = 0;
+
+  async load(): Promise<void> {
+    const { program, secureStore } = this.app;
+    this.relayUrl = effectiveRelayUrl(await secureStore.relayUrl.read(), program.build.relay);
+    await this.#housekeeping.recallFrontends();
+    this.app.aside("relay_test_fail", this.testRelay());
+  }
+
+  joined(): void {
+    this.#housekeeping.run();
+  }
+
+  /** The relay has let this device in, and the connection stands. */
+  get channelJoined(): boolean {
+    return this.app.relayChannel?.joined ?? false;
+  }
+
+  stop(): void {
+    this.disconnect();
+  }
+
+  /** Opens what had to wait for the history. */
+  drainPreHydrationInbox(): void {
+    this.app.aside("letters_fail", this.app.incoming.placeLeftLetters());
+    this.#storeIsOpen = true;
+    this.#inbox.drain();
+  }
+
+  /** From now on, what arrives waits for the history again. */
+  holdInbox(): void {
+    this.#storeIsOpen = false;
+  }
+
+  /** Opens the link when there is none and the account may have one. */
+  async connectChannel(): Promise<void> {
+    const { appLock, identity, log, quiet, relayChannel } = this.app;
+    if (quiet.decoyActive || relayChannel || (identity && this.#connecting === identity)) return;
+    if (appLock.locked) return log("relay", "connect_skip", { why: "locked" });
+    if (!identity) return log("relay", "connect_skip", { why: "no_identity" });
+    this.#connecting = identity;
+    try {
+      await this.#connect(identity);
+    } finally {
+      if (this.#connecting === identity) this.#connecting = undefined;
+    }
+  }
+
+  /** A link tries again by itself, but there is none before the relay has let the account in. */
+  connectLater(): void {
+    this.#nextTry?.stop();
+    this.#nextTry = this.app.clock.after(connectPause, () =>
+      this.app.aside("connect_fail", this.connectChannel()),
+    );
+  }
+
+  /** Until the next `connectChannel`. What isn't said yet is lost. */
+  disconnect(): void {
+    this.app.relayChannel?.dispose();
+    this.app.relayChannel = undefined;
+    this.#housekeeping.stop();
+    this.app.changed();
+  }
+
+  /** Nobody sees the window, and the link may take its time. */
+  applyBackground(): void {
+    const { lifecycle, relayChannel } = this.app;
+    if (relayChannel) relayChannel.background = lifecycle.inBackground;
+  }
+
+  async setRelayUrl(text: string): Promise<void> {
+    this.relayUrl = text.trim();
+    await this.app.secureStore.relayUrl.save(this.relayUrl);
+    this.app.changed();
+  }
+
+  async testRelay(): Promise<boolean> {
+    this.relayAnswers = await this.app.relay.health();
+    this.app.changed();
+    return this.relayAnswers;
+  }
+
+  /** The user wants to be reached. Nothing turns it off again. */
+  async setConnectedMode(): Promise<void> {
+    const { identity, log, onboarding, settings } = this.app;
+    await settings.set("connectedMode", true);
+    log("relay", "connect_on");
+    if (identity) await onboarding.registerWithRelay();
+    await this.connectChannel();
+  }
+
+  setStatus(status: RelayStatus, errorText?: string): void {
+    this.relayStatus = status;
+    this.relayErrorText = errorText;
+    this.app.changed();
+  }
+
+  /** Finds out what ails the way to the relay, for the user who looks at it. */
+  async probeReachability(): Promise<void> {
+    const { clock, log, program, settings } = this.app;
+    const recently = clock.now() - this.#probedAt < mendPause;
+    if (!settings.connectedMode || this.channelJoined || this.reachProbing || recently) return;
+    this.reachProbing = true;
+    try {
+      const verdict = await diagnose(program.platform, program.build, this.relayUrl);
+      this.#probedAt = clock.now();
+      if (verdict === this.reachVerdict) return;
+      this.reachVerdict = verdict;
+      log("net", "reach_verdict", { v: verdict });
+      this.app.changed();
+    } finally {
+      this.reachProbing = false;
+    }
+  }
+
+  async noteJoined(): Promise<void> {
+    const { devices, log, onboarding, program } = this.app;
+    this.signInNeeded = false;
+    this.numberVerifyDue = false;
+    this.eraseAt = undefined;
+    devices.deviceBlocked = false;
+    onboarding.regionUnavailable = false;
+    this.netVerdict = "healthy";
+    program.reachability.noteJoined();
+    log("relay", "channel_joined");
+    this.setStatus("registered");
+    await this.app.announce("joined");
+  }
+
+  /** The connection is over, or couldn't be made. The channel tries again by itself. */
+  async noteFailure(error?: string): Promise<void> {
+    const { log, program } = this.app;
+    const { reachability } = program;
+    this.#housekeeping.stop();
+    reachability.noteFailure(error);
+    const verdict = reachability.verdict(this.channelJoined, await reachability.hasInterface());
+    if (verdict !== this.netVerdict) log("net", "verdict", { v: verdict });
+    this.netVerdict = verdict;
+    this.app.changed();
+    if (!handshakeRefused(error) || !this.#mayMend("token")) return;
+    // The token may open nothing any more.
+    this.disconnect();
+    await this.connectChannel();
+  }
+
+  /** The relay wants to know which device this is: it is registered anew, and comes again. */
+  async proveDevice(): Promise<void> {
+    const { clock, devices } = this.app;
+    if (!this.#mayMend("device")) return this.connectLater();
+    devices.deviceRecordKnown = false;
+    await devices.ensureDeviceRecord();
+    await devices.refreshDevices();
+    await clock.sleep(proofDelay);
+    await this.connectChannel();
+  }
+
+  /** Not with every attempt. A new token leads to the question which device has it, so each has a time of its own. */
+  #mayMend(what: "token" | "device"): boolean {
+    const now = this.app.clock.now();
+    if (now - this.#mendedAt[what] < mendPause) return false;
+    this.#mendedAt[what] = now;
+    return true;
+  }
+
+  async #connect(identity: VelmuraIdentity): Promise<void> {
+    const { accountPin, accounts, devices, ended, log, secureStore } = this.app;
+    if (accounts.betaFullHold) return log("relay", "connect_skip", { why: "beta_full" });
+    if (accountPin.waitsForReset) return log("relay", "connect_skip", { why: "pin_reset_wait" });
+    this.channelIdentity = identity;
+    await devices.ensureDeviceId();
+    devices.deviceTokenCache ??= (await secureStore.deviceToken.read()) || undefined;
+    const login = await relayCredentials(this.app, identity);
+    // The lock, or another account, may have come first.
+    if (login && !ended.aborted && this.app.identity === identity) this.#open(login.accountId, login.token);
+  }
+
+  #open(accountId: string, token: string): void {
+    const { clock, devices, log, program, sealing } = this.app;
+    const { build, http, netMeter, powSolver } = program;
+    const { protocol, relayUrl } = this;
+    const parts = { build, clock, http, log, netMeter, powSolver, protocol };
+    const lane = new SealedLane(parts, {
+      relayUrl,
+      onEvent: (event) => worthNoting.test(event) && log("relay", "sealed_lane", { e: event.slice(0, 60) }),
+    });
+    const channel = new RelayChannel(parts, {
+      ...{ accountId, relayUrl, token, lane },
+      deviceId: devices.deviceId,
+      deviceToken: () => devices.deviceTokenCache,
+      seal: (to, ciphertext, device) => sealing.sealFor(to, ciphertext, device),
+      officialAccountId: build.official.accountId,
+      onSealedOnlyHeld: (n) => log("crypto", "sealed_only_held", { n }),
+      onEvent: (event) => this.#take(event),
+    });
+    this.app.relayChannel = channel;
+    this.applyBackground();
+    lane.connect();
+    channel.connect();
+    this.app.aside("device_record_fail", devices.ensureDeviceRecord());
+  }
+
+  async #take(event: RelayEvent): Promise<void> {
+    if (event.type === "message") return this.#inbox.take(event.data);
+    const taken = takeRelayEvent(this.app, event);
+    this.app.changed();
+    await taken;
+  }
+}

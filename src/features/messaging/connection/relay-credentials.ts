@@ -1,0 +1,79 @@
+import type { AppState } from "#core/hall.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import type { RelayLogin } from "#net/api/account-calls.ts";
+import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
+import { RelayAccountGone, RelayBetaFull, RelayBusy, RelayException } from "#net/api/relay-errors.ts";
+import { errorText, shortId } from "#platform/log-text.ts";
+import { PlatformError } from "#platform/platform.ts";
+
+/**
+ * With what the link may sign in: what is stored, as long as the relay takes it. Nothing when the relay doesn't let
+ * this account in now; then the status of the link says why.
+ */
+export async function relayCredentials(
+  app: AppState,
+  identity: VelmuraIdentity,
+): Promise<RelayLogin | undefined> {
+  const { log, secureStore } = app;
+  const [accountId, token] = await Promise.all([secureStore.accountId.read(), secureStore.token.read()]);
+  if (accountId && token) return ensureValidToken(app, identity, { accountId, token });
+  log("relay", "bootstrap_credentials", { why: accountId ? "no_token" : "no_account" });
+  return signIn(app, identity, "bootstrap_ok", (error) => {
+    log("error", "bootstrap_fail", { err: errorText(error) });
+    return `Could not register with the relay: ${errorText(error)}`;
+  });
+}
+
+async function ensureValidToken(
+  app: AppState,
+  identity: VelmuraIdentity,
+  stored: RelayLogin,
+): Promise<RelayLogin | undefined> {
+  const { accountPin, connection, log, relay } = app;
+  try {
+    const accountId = await relay.me();
+    connection.setStatus("registered");
+    return { accountId, token: stored.token };
+  } catch (error) {
+    if (!(error instanceof RelayException) || error instanceof RelayBusy) {
+      // The link itself waits for the network, and for the relay.
+      log("relay", "token_check_skipped_offline");
+      return stored;
+    }
+    if (error instanceof RelayAccountGone) {
+      connection.setStatus("error", errorText(error));
+      return undefined;
+    }
+  }
+  return signIn(app, identity, "reauth_ok", (error) => {
+    log("error", "reauth_fail", { err: errorText(error) });
+    connection.signInNeeded = error instanceof RelayPinRequired;
+    return connection.signInNeeded
+      ? "This device was signed out of your account. Enter your Velmura PIN to reconnect."
+      : (accountPin.accountControlSentence(error) ?? `Relay re-auth failed: ${errorText(error)}`);
+  });
+}
+
+async function signIn(
+  { accountPin, accounts, connection, log }: AppState,
+  identity: VelmuraIdentity,
+  event: string,
+  sentenceFor: (error: unknown) => string,
+): Promise<RelayLogin | undefined> {
+  try {
+    const login = await accountPin.loginOrRegister(identity);
+    accounts.clearBetaFull();
+    connection.setStatus("registered");
+    log("relay", event, { acct: shortId(login.accountId) });
+    return login;
+  } catch (error) {
+    if (error instanceof RelayBetaFull) accounts.noteBetaFull(error);
+    else {
+      const sentence = sentenceFor(error);
+      // The user knows that they have to wait.
+      connection.setStatus("error", error instanceof RelayPinResetStarted ? undefined : sentence);
+    }
+    if (error instanceof PlatformError || error instanceof RelayBusy) connection.connectLater();
+    return undefined;
+  }
+}

@@ -1,0 +1,83 @@
+import type { AppState } from "#core/hall.ts";
+import { asObject, asText, readTime } from "#core/json.ts";
+import type { RelayEvent } from "#net/channel/relay-event.ts";
+import type { Json } from "#records/message.ts";
+
+/** How long a device that was reported lost has before it is erased, unless the relay says otherwise. */
+const lostGrace = 2 * 86_400_000;
+
+/** What the relay tells beside envelopes. */
+export async function takeRelayEvent(app: AppState, event: RelayEvent): Promise<void> {
+  const { accountPin, devices, connection, log, program } = app;
+  switch (event.type) {
+    case "joined":
+      return connection.noteJoined();
+    case "error":
+      log("relay", "channel_error", { msg: event.error });
+      return connection.noteFailure(event.error);
+    case "closed":
+      log("relay", "channel_closed");
+      return connection.noteFailure();
+    case "reconnecting":
+      return log("relay", "channel_reconnecting", { ...event.data });
+    case "upgradeRequired":
+      connection.upgradeRequired = true;
+      return log("relay", "upgrade_required", { build: program.build.number });
+    case "appExpired":
+      connection.upgradeRequired = true;
+      connection.upgradeUntil = event.data.until;
+      return log("relay", "app_expired", { build: program.build.number, until: event.data.until });
+    case "held":
+      connection.disconnect();
+      return takeHold(app, event.data);
+    case "typing":
+      return showTyping(app, event.data);
+    case "receipt":
+      return takeReceipt(app, event.data);
+    case "securityNotice":
+      await accountPin.refreshAccountControl("live");
+      await devices.refreshDevices();
+  }
+}
+
+/** The relay has turned this device away, and says what has to be settled first. */
+async function takeHold(app: AppState, { reason, request, erase_at }: Json): Promise<void> {
+  const { accountPin, clock, devices, connection, log, onboarding } = app;
+  switch (reason) {
+    case "region_unavailable":
+      onboarding.regionUnavailable = true;
+      return log("relay", "region_unavailable", { at: "join" });
+    case "verify_number":
+      connection.numberVerifyDue = true;
+      return log("in_verify", "held");
+    case "device_auth_required":
+      log("device", "join_unproven");
+      return connection.proveDevice();
+    case "awaiting_approval":
+      devices.approvalRequest = asObject(request) ?? {};
+      log("security", "awaiting_approval");
+      devices.startApprovalPoll();
+      return devices.checkApprovalNow();
+    case "device_blocked":
+      devices.deviceBlocked = true;
+      log("security", "device_blocked");
+      break;
+    default:
+      connection.eraseAt = readTime(erase_at) ?? clock.now() + lostGrace;
+      log("security", "lost_pending");
+  }
+  await accountPin.refreshAccountControl("held");
+}
+
+function showTyping(app: AppState, { from, state }: Json): void {
+  const conversation = app.conversations.byAccount(asText(from) ?? "");
+  if (!conversation) return;
+  conversation.typing = state === "start";
+  app.changed(conversation);
+}
+
+/** From somebody who can seal it counts only inside an envelope, where nobody else could write it. */
+async function takeReceipt({ log, receipts, sealing }: AppState, receipt: Json): Promise<void> {
+  if (sealing.sealedPeer(asText(receipt.from))) log("msg", "receipt_live_ignored");
+  else await receipts.handleReceipt(receipt);
+}

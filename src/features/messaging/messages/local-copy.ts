@@ -1,0 +1,48 @@
+import type { AppState } from "#core/hall.ts";
+import { logError } from "#platform/log-error.ts";
+import { type MediaKind, type Message, newMessage } from "#records/message.ts";
+
+const withFile: readonly MediaKind[] = ["image", "file", "voice", "video", "sticker"];
+/** They say nothing outside the chat that they belong to. */
+const bound: readonly MediaKind[] = ["poll", "callSchedule", "callLog"];
+
+/** Where the copy comes from, and its place among others that were copied together. */
+type Filing = Pick<
+  Message,
+  "filedFromAccount" | "filedFromChat" | "filedFromLabel" | "albumId" | "albumIdx" | "albumN"
+>;
+
+/**
+ * Makes a message of its own from one of another chat, for a notebook. Whoever asked puts it there. Nothing when there
+ * is nothing to copy.
+ */
+export async function copyMessageForLocalStore(
+  app: AppState,
+  message: Message,
+  filing: Filing,
+): Promise<Message | undefined> {
+  const { mediaKind, text } = message;
+  if (bound.includes(mediaKind)) return undefined;
+  const hasFile = withFile.includes(mediaKind);
+  if (!hasFile && !text.trim()) return undefined;
+  const file = hasFile ? await copyFile(app, message) : {};
+  return (
+    file &&
+    newMessage(app.outgoing.newLocalId("m"), true, text, app.clock.now(), { mediaKind, ...file, ...filing })
+  );
+}
+
+/** Under a key of its own, so that the copy outlives the message. */
+async function copyFile(app: AppState, message: Message): Promise<Partial<Message> | undefined> {
+  const { log, outgoing, storage } = app;
+  const { contentType, mediaKey, mediaName, mediaPath, mediaSize } = message;
+  const plain = mediaPath && (await storage.readSealed(mediaPath, mediaKey));
+  if (!plain) return undefined;
+  try {
+    const { key, path } = await storage.sealAndWrite("media", `focus_${outgoing.newWireId()}.enc`, plain);
+    return { contentType, mediaName, mediaSize, mediaKey: key, mediaPath: path };
+  } catch (error) {
+    logError(log, "focus_copy_fail", error);
+    return undefined;
+  }
+}

@@ -1,0 +1,17 @@
+import type { Message } from "#records/message.ts";
+
+export const owedFor = 24 * 3_600_000;
+const mostAtOnce = 50;
+
+/** The wire ids of what came in lately, by what its senders should know; the newest ones if there are many. */
+export function owedReceipts(
+  messages: readonly Message[],
+  now: number,
+): { delivered: string[]; read: string[] } {
+  const owed = { delivered: [] as string[], read: [] as string[] };
+  for (const { mine, deleted, wireId, ts, readReceiptSent } of messages) {
+    if (mine || deleted || !wireId || now - ts >= owedFor) continue;
+    owed[readReceiptSent ? "read" : "delivered"].push(wireId);
+  }
+  return { delivered: owed.delivered.slice(-mostAtOnce), read: owed.read.slice(-mostAtOnce) };
+}

@@ -1,0 +1,27 @@
+import { Family } from "#core/family.ts";
+import { type Ping, pingFromJson, pingToJson } from "#records/ping.ts";
+
+/** The reminders that the user has set on messages. */
+export class Pings extends Family {
+  pings: Ping[] = [];
+
+  async load(): Promise<void> {
+    const stored = await this.app.secureStore.pings.read();
+    this.pings = stored.map(pingFromJson).filter((ping) => ping !== undefined);
+  }
+
+  /** Its message stays. */
+  async deletePing({ id }: Ping): Promise<void> {
+    const { log, program, secureStore } = this.app;
+    this.pings = this.pings.filter((ping) => ping.id !== id);
+    await this.app.aside("notice_fail", program.platform.notices.cancel(noticeOf(id)));
+    await secureStore.pings.save(this.pings.map(pingToJson));
+    log("ping", "delete");
+    this.app.changed();
+  }
+}
+
+/** The notice that reminds of it. */
+function noticeOf(ping: string): string {
+  return `ping:${ping}`;
+}

@@ -1,0 +1,80 @@
+import { expect, test } from "vitest";
+import { seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
+
+test("a receipt raises a message, loaded or not, when it comes from the one who got it", async () => {
+  const { a, atA } = await friends();
+  const { conversations, messageStore, outgoing, receipts } = a.app;
+  const { id, accountId: bea = "" } = atA.contact;
+  for (const text of ["loaded", "stored"]) await outgoing.write(atA, text);
+  await a.clock.settle();
+  const [loaded, stored] = atA.messages;
+  conversations.takeOut(atA, (message) => message === stored);
+  const wires = [loaded?.wireId ?? "", stored?.wireId ?? ""];
+  const states = async () =>
+    (await messageStore.loadAllMessages(id)).map(({ status, deliveredAt, readAt }) => [
+      status,
+      deliveredAt,
+      readAt,
+    ]);
+
+  await receipts.handleReceipts("somebody-else", wires, "read");
+  expect(loaded?.status).toBe("sent");
+  expect(await states()).toEqual(Array(2).fill(["sent", undefined, undefined]));
+  expect(receipts.takeEarlyStatus(bea, wires[1] ?? "")).toBe("sent");
+
+  await receipts.handleReceipts(bea, wires, "read");
+  const read = ["read", a.clock.now(), a.clock.now()];
+  await a.clock.skip(seconds(1));
+  await receipts.handleReceipts(bea, wires, "delivered");
+  expect([loaded?.status, loaded?.deliveredAt, loaded?.readAt]).toEqual(read);
+  expect(await states()).toEqual([read, read]);
+  expect(receipts.takeEarlyStatus(bea, wires[1] ?? "")).toBe("read");
+});
+
+test("a receipt that comes before its message counts as sent isn't undone", async () => {
+  const { a, atA } = await friends();
+  const { messageStore, outgoing, receipts } = a.app;
+  const { accountId: bea = "", id } = atA.contact;
+  outgoing.sealFanOut = async (...envelope) => {
+    Reflect.deleteProperty(outgoing, "sealFanOut");
+    const sent = await outgoing.sealFanOut(...envelope);
+    await receipts.handleReceipts(bea, [atA.messages[0]?.wireId ?? ""], "read");
+    return sent;
+  };
+  await outgoing.write(atA, "quick");
+  await a.clock.settle();
+  for (const messages of [atA.messages, await messageStore.loadAllMessages(id)])
+    expect(messages).toMatchObject([{ text: "quick", status: "read" }]);
+});
+
+test("receipts go together, and wait for a link", async () => {
+  const { a, b, atB } = await friends();
+  const sent = () => a.relay.test.received.length;
+  const { receipts } = b.app;
+  const ada = atB.contact.accountId;
+  const before = sent();
+  receipts.receiptOut(ada ?? "", "w1");
+  receipts.receiptOutBatch(ada, ["w2", "w3"], "read");
+  await b.clock.skip(seconds(7));
+  expect(sent()).toBe(before + 2);
+
+  const channel = b.app.relayChannel;
+  b.app.relayChannel = undefined;
+  receipts.receiptOut(ada ?? "", "w4");
+  await b.clock.skip(seconds(7));
+  b.app.relayChannel = channel;
+  expect(sent()).toBe(before + 2);
+  receipts.joined();
+  await b.clock.settle();
+  expect(sent()).toBe(before + 3);
+
+  const { outgoing } = b.app;
+  outgoing.sealFanOut = async () => false;
+  receipts.receiptOutBatch(ada, ["w5"], "read");
+  await b.clock.skip(seconds(7));
+  Reflect.deleteProperty(outgoing, "sealFanOut");
+  receipts.joined();
+  await b.clock.settle();
+  expect(sent()).toBe(before + 4);
+});

@@ -1,0 +1,218 @@
+import { Family } from "#core/family.ts";
+import { asText } from "#core/json.ts";
+import { RecentMap } from "#core/recent-map.ts";
+import { randomBelow } from "#crypto/primitives/primitives.ts";
+import { portions } from "#net/channel/relay-item.ts";
+import type { Timer } from "#platform/clock.ts";
+import { logError } from "#platform/log-error.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { type Json, type Message, type MessageStatus, messageStatuses } from "#records/message.ts";
+import { bodyBytes } from "../sending/wire-body.ts";
+import { owedFor, owedReceipts } from "./owed-receipts.ts";
+
+export type ReceiptKind = "delivered" | "read";
+
+const mostEarly = 300;
+/** After a long absence there may be more to tell than an envelope holds. */
+const mostAtOnce = 1000;
+/** To how many peers receipts are sent once more after a start. */
+const mostPeersAgain = 10;
+
+/** Tells senders that their messages arrived and were read, and notes what peers tell. */
+export class Receipts extends Family {
+  /** What is still to be told, by peer. */
+  #pending = new Map<string, Map<ReceiptKind, Set<string>>>();
+  #timers = new Map<string, Timer>();
+  /** What came for messages that aren't here yet, by who sent it and the wire id. */
+  readonly #early = new RecentMap<MessageStatus>(mostEarly);
+  #reemitted = false;
+
+  /** The relay may have let this device in before the chats were there. */
+  storeOpened(): void {
+    this.app.aside("receipts_fail", this.reemitReadReceipts());
+  }
+
+  /** Tells what couldn't be told without a channel. */
+  joined(): void {
+    for (const peer of [...this.#pending.keys()])
+      if (!this.#timers.has(peer)) this.app.aside("receipts_fail", this.flushReceipts(peer));
+  }
+
+  receiptOut(peer: string, wireId: string | undefined): void {
+    if (wireId) this.receiptOutBatch(peer, [wireId], "delivered");
+  }
+
+  receiptOutBatch(peer: string | undefined, wireIds: readonly string[], kind: ReceiptKind): void {
+    // Whoever asks to write learns nothing before the answer.
+    if (!peer || wireIds.length === 0 || this.app.requests.isRequest(peer)) return;
+    this.#note(peer, wireIds, kind);
+    this.#flushSoon(peer, kind);
+  }
+
+  #note(peer: string, wireIds: readonly string[], kind: ReceiptKind): void {
+    const kinds = this.#pending.get(peer) ?? new Map<ReceiptKind, Set<string>>();
+    const ids = kinds.get(kind) ?? new Set();
+    for (const id of wireIds) ids.add(id);
+    this.#pending.set(peer, kinds.set(kind, ids));
+  }
+
+  /** After a while that differs each time, so that the relay can't tell which message it answers. */
+  #flushSoon(peer: string, kind: ReceiptKind): void {
+    if (this.#timers.has(peer)) return;
+    const delay = kind === "read" ? 500 + randomBelow(2500) : 1500 + randomBelow(5000);
+    const timer = this.app.clock.after(delay, () => {
+      this.#timers.delete(peer);
+      return this.flushReceipts(peer);
+    });
+    this.#timers.set(peer, timer);
+  }
+
+  async flushReceipts(peer: string): Promise<void> {
+    const { blocks, relayChannel, sealing } = this.app;
+    const kinds = this.#pending.get(peer);
+    if (!kinds || !relayChannel?.joined) return;
+    this.#pending.delete(peer);
+    if (blocks.isBlocked(peer)) return;
+    if (!sealing.sealedPeer(peer)) {
+      for (const [kind, ids] of kinds) for (const id of ids) relayChannel.receipt(peer, id, kind);
+    }
+    for (const [kind, all] of kinds) {
+      // Nobody would tell it again, since the messages count as confirmed: it waits for the next join.
+      for (const ids of portions([...all], mostAtOnce))
+        if (!(await this.#sendBatch(peer, ids, kind))) this.#note(peer, ids, kind);
+    }
+  }
+
+  async #sendBatch(peer: string, ids: readonly string[], kind: ReceiptKind): Promise<boolean> {
+    const { log, outgoing } = this.app;
+    const body = { ctl: { op: "rcpt", kind, ids }, ...outgoing.idWire() };
+    try {
+      return await outgoing.sealFanOut(peer, bodyBytes(body));
+    } catch (error) {
+      logError(log, "rcpt_seal_fail", error);
+      return false;
+    }
+  }
+
+  /** Applies what a peer, or the relay in its name, tells of one message. */
+  async handleReceipt({ id, kind, from }: Json, { log = true } = {}): Promise<void> {
+    const [wireId, sender] = [asText(id), asText(from)];
+    if (!wireId || !sender) return;
+    if (log) this.app.log("msg", "receipt_in", { kind: asText(kind) });
+    await this.handleReceipts(sender, [wireId], kind === "read" ? "read" : "delivered");
+  }
+
+  /** The same for many messages at once. */
+  async handleReceipts(from: string, wireIds: readonly string[], kind: ReceiptKind): Promise<void> {
+    const { chatHistory, clock, conversations, log, messageStore, relayAccountId } = this.app;
+    const chat = conversations.byAccount(from);
+    if (chat) await chatHistory.loadWindow(chat);
+    const told = new Set(wireIds);
+    const unloaded = new Set(wireIds);
+    for (const [conversation, message] of this.#ownMessages(told, from)) {
+      const { wireId = "" } = message;
+      unloaded.delete(wireId);
+      if (from === relayAccountId || isInChat(conversation, from))
+        this.#raise(conversation, message, kind, from);
+      else {
+        told.delete(wireId);
+        log("msg", "receipt_wrong_sender", {});
+      }
+    }
+    for (const wireId of unloaded) this.#noteEarly(from, wireId, kind);
+    // Those that aren't loaded belong to a chat as well, and only its other side may tell of them.
+    const teller = from === relayAccountId ? undefined : from;
+    if (told.size > 0) await messageStore.upgradeStatusByWire([...told], kind, clock.now(), teller);
+  }
+
+  /** How far a message had come when its copy arrived here from another device of the user. */
+  takeEarlyStatus(peer: string, wireId: string): MessageStatus {
+    const key = `${peer}|${wireId}`;
+    const status = this.#early.get(key) ?? "sent";
+    this.#early.delete(key);
+    return status;
+  }
+
+  /** Tells once more what may have been lost with the last run. */
+  async reemitReadReceipts(): Promise<void> {
+    const { blocks, clock, conversations, log, relayChannel } = this.app;
+    if (this.#reemitted || !relayChannel?.joined || conversations.all.length === 0) return;
+    this.#reemitted = true;
+    const chats = conversations.all.filter(({ contact, group, sortTs = 0 }) => {
+      const peer = contact.accountId;
+      return !group && peer && !blocks.isBlocked(peer) && sortTs > clock.now() - owedFor;
+    });
+    let peers = 0;
+    let skipped = 0;
+    for (const { contact, messages } of chats) {
+      if (peers === mostPeersAgain) {
+        skipped++;
+        continue;
+      }
+      const { delivered, read } = owedReceipts(await this.#latest(contact.id, messages), clock.now());
+      if (delivered.length + read.length === 0) continue;
+      peers++;
+      this.receiptOutBatch(contact.accountId, delivered, "delivered");
+      this.receiptOutBatch(contact.accountId, read, "read");
+      log("msg", "rcpt_reemit", { to: shortId(contact.accountId), read: read.length, dlv: delivered.length });
+    }
+    if (peers > 0) log("msg", "rcpt_reemit_done", { peers, skipped });
+  }
+
+  /** After a start, little more than the last message of a chat is loaded. */
+  async #latest(chat: string, loaded: Message[]): Promise<Message[]> {
+    const { messages } = await this.app.messageStore.loadWindow(chat, true);
+    return messages.length > 0 ? messages : loaded;
+  }
+
+  /** Loaded ones with these wire ids. They are most likely in a chat with whoever tells of them, so those come first. */
+  #ownMessages(wireIds: ReadonlySet<string>, from: string): Iterable<[Conversation, Message]> {
+    const found = new Map<string, [Conversation, Message]>();
+    const { all } = this.app.conversations;
+    for (const conversation of [...all.filter((one) => isInChat(one, from)), ...all]) {
+      if (found.size === wireIds.size) break;
+      for (const message of conversation.messages) {
+        const { mine, wireId } = message;
+        if (mine && wireId && wireIds.has(wireId) && !found.has(wireId))
+          found.set(wireId, [conversation, message]);
+      }
+    }
+    return found.values();
+  }
+
+  #raise(conversation: Conversation, message: Message, status: ReceiptKind, from: string): void {
+    const { clock, messageStore } = this.app;
+    const { id, deliveredBy } = message;
+    const isNews =
+      conversation.group !== undefined && from !== this.app.relayAccountId && !deliveredBy.has(from);
+    if (isNews) {
+      deliveredBy.add(from);
+      this.app.aside(
+        "delivered_by_fail",
+        messageStore.setDeliveredBy(conversation.contact.id, id, deliveredBy),
+      );
+    }
+    const rises = isHigher(status, message.status);
+    if (rises) {
+      message.status = status;
+      message.deliveredAt ??= clock.now();
+      if (status === "read") message.readAt ??= clock.now();
+    }
+    if (isNews || rises) this.app.changed(message);
+  }
+
+  #noteEarly(from: string, wireId: string, status: ReceiptKind): void {
+    const key = `${from}|${wireId}`;
+    const before = this.#early.get(key) ?? "sending";
+    this.#early.set(key, isHigher(status, before) ? status : before);
+  }
+}
+
+function isInChat({ contact, group }: Conversation, account: string): boolean {
+  return group ? group.members.includes(account) : contact.accountId === account;
+}
+
+function isHigher(status: MessageStatus, than: MessageStatus): boolean {
+  return messageStatuses.indexOf(status) > messageStatuses.indexOf(than);
+}

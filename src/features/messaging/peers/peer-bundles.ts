@@ -1,0 +1,138 @@
+import type { AppState } from "#core/hall.ts";
+import { deviceTrust } from "#crypto/devices/device-trust.ts";
+import type { KeyBundle } from "#net/api/key-calls.ts";
+import { AccountGoneException } from "#net/api/relay-errors.ts";
+import { logError } from "#platform/log-error.ts";
+import { shortId } from "#platform/log-text.ts";
+import { sessionAddress } from "../sessions/session-address.ts";
+import { learnBundle } from "./learn-bundle.ts";
+import { offerOf, reconcileDevices } from "./reconcile-devices.ts";
+
+/** How often a peer's bundle is fetched while there is no news of it. */
+const bundlePause = 15_000;
+const keymapPause = 10_000;
+
+/** What came of asking for a bundle; "none" when there was no answer, or no question. */
+export type Renewal = "changed" | "same" | "none";
+
+/** Asks the relay for the keys and devices of peers, and takes over what can be believed of the answer. */
+export class PeerBundles {
+  /** Whoever has news of a peer takes its entry out, so that the next fetch doesn't wait. */
+  readonly fetchedAt = new Map<string, number>();
+  readonly running = new Map<string, Promise<Renewal>>();
+  readonly #keymapAskedAt = new Map<string, number>();
+
+  constructor(private readonly app: AppState) {}
+
+  /** Whoever comes while a bundle is on its way shares it. */
+  renew(peer: string): Promise<Renewal> {
+    const running = this.running.get(peer);
+    if (running) return running;
+    const now = this.app.clock.now();
+    const early = now - (this.fetchedAt.get(peer) ?? 0) < bundlePause;
+    // Which keys the user's own account has, no relay needs to tell.
+    const isOwn = peer === this.app.relayAccountId;
+    if (early || isOwn || this.app.peerDevices.gonePeers.has(peer)) return Promise.resolve("none");
+    this.fetchedAt.set(peer, now);
+    const renewal = this.#fetch(peer).finally(() => this.running.delete(peer));
+    this.running.set(peer, renewal);
+    return renewal;
+  }
+
+  /** The peer's keys and devices have changed, or are heard of for the first time. */
+  async refreshKeymap(peer: string, version: number, why: "first" | "moved"): Promise<void> {
+    const { clock, contacts, log, peerDevices, relayAccountId } = this.app;
+    if (peer === relayAccountId || contacts.isOfficial(peer) || peerDevices.gonePeers.has(peer)) return;
+    const now = clock.now();
+    if (now - (this.#keymapAskedAt.get(peer) ?? 0) < keymapPause) return;
+    this.#keymapAskedAt.set(peer, now);
+    this.fetchedAt.delete(peer);
+    const renewal = await this.renew(peer);
+    // Without an answer, the peer's next sign of life has to bring it up again.
+    if (renewal !== "none") await peerDevices.noteKeymap(peer, version);
+    log("device", "keymap_refresh", { to: shortId(peer), why, changed: renewal === "changed" });
+  }
+
+  async #fetch(peer: string): Promise<Renewal> {
+    const { ended, log, peerDevices, relay } = this.app;
+    try {
+      const bundle = await relay.fetchBundle(peer);
+      await peerDevices.noteKeymap(peer, bundle.keymap_v);
+      await learnBundle(this.app, peer, bundle);
+      const judged = this.#judge(peer, bundle);
+      return bundle.devices.length > 0 && (await this.#reconcile(peer, bundle, judged)) ? "changed" : "same";
+    } catch (error) {
+      if (error instanceof AccountGoneException) {
+        peerDevices.gonePeers.add(peer);
+        log("device", "peer_gone", { to: shortId(peer) });
+      } else if (!ended.aborted) {
+        logError(log, "peer_bundles_fail", error);
+      }
+      return "none";
+    }
+  }
+
+  /** Takes the peer's signed list and what it says of the devices; false when there has never been one. */
+  #judge(peer: string, { devices, device_list: list }: KeyBundle): boolean {
+    const { clock, log, peerDevices } = this.app;
+    const result = deviceTrust.evaluate({
+      ...{ account: peer, list, devices },
+      pinned: peerDevices.peerDeviceLists.get(peer),
+      keys: peerDevices.keysOf(peer),
+      now: Math.floor(clock.now() / 1000),
+    });
+    const from = shortId(peer);
+    if (result.why) log("security", "dl_list_refused", { from, why: result.why });
+    if (!result.list || result.listText === undefined) return false;
+    peerDevices.noteSeen(peer, devices, result.keys);
+    peerDevices.setPeerDeviceList(peer, result.listText, result.spks, result.keys);
+    log("security", "dl_check", {
+      from,
+      seq: result.list.seq,
+      usable: result.spks.size,
+      refused: result.verdicts.size,
+      why: [...new Set(result.verdicts.values())].sort().join() || undefined,
+      on: this.app.devices.deviceListsOn,
+    });
+    return true;
+  }
+
+  /** Sessions are made for the devices whose prekeys are good. Gives whether there are others than before. */
+  async #reconcile(peer: string, bundle: KeyBundle, judged: boolean): Promise<boolean> {
+    const { devices, log, outbox, peerDevices } = this.app;
+    const to = shortId(peer);
+    const offer = offerOf(bundle.devices, (...prekey) => peerDevices.adoptPeerDeviceSpk(peer, ...prekey));
+    const kept = [...(peerDevices.peerDeviceSpk.get(peer) ?? [])].filter(([id]) => offer.listed.has(id));
+    peerDevices.peerDeviceSpk.set(peer, new Map([...kept, ...offer.prekeys]));
+    const stored = peerDevices.peerDevices.get(peer) ?? [];
+
+    if (offer.prekeys.size === 0) {
+      if (judged && devices.deviceListsOn && stored.length > 0) {
+        peerDevices.peerDevices.delete(peer);
+        peerDevices.peerDeviceSpk.delete(peer);
+        log("device", "peer_devlist_reconciled", { to, added: 0, dropped: -1 });
+      }
+      await peerDevices.savePeerDevices();
+      return false;
+    }
+
+    const { records, added, dropped } = reconcileDevices(stored, offer, bundle.identity_key);
+    const changed = added > 0 || dropped.length > 0;
+    if (changed) {
+      peerDevices.peerDevices.set(peer, records);
+      // Not waited for: whoever asked for the bundle may stand in the queue of such a session.
+      for (const id of dropped) this.app.aside("session_forget_fail", this.#forgetSession(peer, id));
+      log("device", "peer_devlist_reconciled", { to, added, dropped: dropped.length });
+      outbox.resetRedriveBudget(peer);
+    }
+    await peerDevices.savePeerDevices();
+    log("device", "peer_bundles_fetched", { to, n: offer.prekeys.size });
+    return changed;
+  }
+
+  async #forgetSession(peer: string, device: string): Promise<void> {
+    const { log, sessions } = this.app;
+    const used = await sessions.forget(sessionAddress(peer, device));
+    if (used) log("device", "peer_session_dropped", { to: shortId(peer) });
+  }
+}

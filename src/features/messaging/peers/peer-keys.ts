@@ -1,0 +1,217 @@
+import { Family } from "#core/family.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { type PeerPq, pqPrekey } from "#crypto/identity/pq-prekeys.ts";
+import { safetyNumber } from "#crypto/identity/safety-number.ts";
+import { fromBase64, readBase64 } from "#crypto/primitives/encoding.ts";
+import { pqKat } from "#crypto/primitives/pq-self-test.ts";
+import { frank } from "#crypto/sessions/frank.ts";
+import type { KeyBundle } from "#net/api/key-calls.ts";
+import { shortId } from "#platform/log-text.ts";
+import { keyNotices } from "./key-notices.ts";
+import { PublishedKeys } from "./published-keys.ts";
+import type { PeerRotation } from "./rotation-chain.ts";
+
+/** How long an ML-DSA-65 key is as base64. */
+const pqKeyLength = { least: 2_000, most: 3_000 };
+
+/**
+ * Which long-term keys belong to whom, by account id and as base64. The first ones seen count: others may follow
+ * only as far as the rules here let them.
+ */
+export class PeerKeys extends Family {
+  /** X25519. A changed one is taken, and the user is warned. */
+  peerIdKeys = new Map<string, string>();
+  /** Ed25519. Only a peer's own statement can replace it, never what a relay says. */
+  peerSigningKeys = new Map<string, string>();
+  /** ML-DSA-65, the same. */
+  peerPqSigningKeys = new Map<string, string>();
+  /** Whoever has once shown a post-quantum prekey is never written to without one. */
+  pqPinnedPeers = new Set<string>();
+  peerRotations = new Map<string, PeerRotation>();
+  /** Post-quantum prekeys that were checked in this run. */
+  readonly peerPqKeys = new Map<string, PeerPq>();
+  readonly signingKeyRefusedNoticed = new Set<string>();
+  readonly pqDowngradeNoticed = new Set<string>();
+  readonly #frankOkLogged = new Set<string>();
+  readonly #own = new PublishedKeys(this.app);
+
+  async load(): Promise<void> {
+    const { secureStore } = this.app;
+    this.peerIdKeys = await secureStore.peerIdKeys.read();
+    this.peerSigningKeys = await secureStore.peerSigningKeys.read();
+    this.peerPqSigningKeys = await secureStore.peerPqSigningKeys.read();
+    this.pqPinnedPeers = await secureStore.peerPqPinned.read();
+    this.peerRotations = await secureStore.peerRotations.read();
+  }
+
+  /** Only for a key that was used, or when none is known yet. */
+  learnPeerIdKey(peer: string, key: string | undefined): void {
+    const known = this.peerIdKeys.get(peer);
+    if (!key || key === known) return;
+    const { contacts, log, program, secureStore } = this.app;
+    if (contacts.isOfficial(peer) && key !== program.build.official.identityKey) {
+      log("security", "official_pin_mismatch", { where: "learn" });
+      return;
+    }
+    if (known !== undefined) {
+      this.#clearVerified(peer);
+      if (this.#notice(peer, keyNotices.safetyNumberChanged)) {
+        log("security", "safety_number_changed", { peer: shortId(peer) });
+      }
+    }
+    this.peerIdKeys.set(peer, key);
+    this.#keep(secureStore.peerIdKeys.save(this.peerIdKeys));
+  }
+
+  learnPeerSigningKey(peer: string, key: string | undefined): void {
+    const known = this.peerSigningKeys.get(peer);
+    if (!key || key === known) return;
+    if (known === undefined) {
+      this.peerSigningKeys.set(peer, key);
+      this.#keep(this.app.secureStore.peerSigningKeys.save(this.peerSigningKeys));
+      return;
+    }
+    this.app.log("security", "signkey_change", { from: shortId(peer) });
+    if (this.signingKeyRefusedNoticed.has(peer)) return;
+    this.signingKeyRefusedNoticed.add(peer);
+    this.#notice(peer, keyNotices.signingKeyRefused);
+  }
+
+  /** Gives the peer's post-quantum prekey when its signatures hold. */
+  async learnPeerPq(peer: string, bundle: KeyBundle): Promise<PeerPq | undefined> {
+    const { log } = this.app;
+    this.#learnPeerPqSigningKey(peer, bundle.pq_signing_key);
+    const keys = {
+      ed: readBase64(this.peerSigningKeys.get(peer) ?? bundle.signing_key),
+      pq: readBase64(this.peerPqSigningKeys.get(peer)),
+    };
+    const short = { peer: shortId(peer) };
+    const found = await pqPrekey.peerEk(bundle.pq_signed_prekey, keys, (event, fields) =>
+      log("crypto", event, { ...short, ...fields }),
+    );
+    if (found) this.#keepPeerPq(peer, found);
+    else if (this.peerPqKeys.has(peer)) log("security", "pq_downgrade", short);
+    this.app.sealing.learnPeerSeal(peer, bundle, found);
+    return found;
+  }
+
+  /** Whether this peer must not be written to without a post-quantum prekey. */
+  async pqPinHolds(peer: string): Promise<boolean> {
+    return this.pqPinnedPeers.has(peer) && (await pqKat.run()).ok;
+  }
+
+  refusePqDowngrade(peer: string): void {
+    this.app.log("security", "pq_downgrade_refused", { peer: shortId(peer) });
+    if (this.pqDowngradeNoticed.has(peer)) return;
+    this.pqDowngradeNoticed.add(peer);
+    this.#notice(peer, keyNotices.pqDowngradeRefused);
+  }
+
+  spkMustBeSigned(peer: string, bundle: KeyBundle): boolean {
+    return Boolean(this.peerSigningKeys.get(peer) || bundle.signing_key);
+  }
+
+  isVerified(peer: string | undefined): boolean {
+    return peer !== undefined && this.app.contacts.verifiedPeers.has(peer);
+  }
+
+  /** The 60 digits that both people see; nothing while the peer's key isn't known. */
+  async computeSafetyNumber(peer: string | undefined): Promise<string | undefined> {
+    const { identity, relayAccountId } = this.app;
+    if (!identity || peer === undefined) return undefined;
+    if (!this.peerIdKeys.has(peer)) await this.#fetchIdKey(peer);
+    const key = this.peerIdKeys.get(peer);
+    if (key === undefined) return undefined;
+    const pqKey = readBase64(this.peerPqSigningKeys.get(peer));
+    return safetyNumber.compute(
+      {
+        id: relayAccountId ?? identity.fingerprint,
+        key: identity.identityPub,
+        pqKey: pqKey && (await this.myPqSigPub(identity)),
+      },
+      { id: peer, key: fromBase64(key), pqKey },
+    );
+  }
+
+  async #fetchIdKey(peer: string): Promise<void> {
+    if (!this.app.settings.connectedMode) return;
+    const bundle = await this.app.relay.fetchBundle(peer).catch(() => undefined);
+    this.learnPeerIdKey(peer, bundle?.identity_key);
+  }
+
+  /** Looks whether a body is what its sender committed to. It is taken either way, and the log says so. */
+  verifyFranking(peer: string, body: string): void {
+    const holds = frank.holds(body);
+    if (holds === undefined || (holds && this.#frankOkLogged.has(peer))) return;
+    if (holds) this.#frankOkLogged.add(peer);
+    this.app.log("security", holds ? "frank_ok" : "frank_bad", { from: shortId(peer) });
+  }
+
+  publishPqPrekey(): Promise<void> {
+    return this.#own.publish();
+  }
+
+  depublishPqPrekey(): Promise<void> {
+    return this.#own.withdraw();
+  }
+
+  /** This account's ML-DSA-65 key, with which it signs. */
+  myPqSigPub(identity: VelmuraIdentity): Promise<Uint8Array | undefined> {
+    return this.#own.pqSigningKey(identity);
+  }
+
+  #learnPeerPqSigningKey(peer: string, key: string | undefined): void {
+    const { contacts, log, secureStore } = this.app;
+    const known = this.peerPqSigningKeys.get(peer);
+    if (!key || key === known) return;
+    if (known !== undefined) {
+      log("security", "pqsignkey_change", { from: shortId(peer) });
+      return;
+    }
+    if (key.length < pqKeyLength.least || key.length > pqKeyLength.most) return;
+    this.peerPqSigningKeys.set(peer, key);
+    this.#keep(secureStore.peerPqSigningKeys.save(this.peerPqSigningKeys));
+    log("crypto", "pq_peer_auth", { peer: shortId(peer) });
+    if (!contacts.isOfficial(peer)) this.app.aside("verified_clear_fail", this.#askToCompareAgain(peer));
+  }
+
+  /** The safety number has the new key in it, so what was compared is no longer what is shown. */
+  async #askToCompareAgain(peer: string): Promise<void> {
+    if (!this.isVerified(peer) || !(await pqKat.run()).ok || !this.#clearVerified(peer)) return;
+    this.#notice(peer, keyNotices.compareAgain);
+    this.app.log("security", "verified_cleared_pq", { peer: shortId(peer) });
+  }
+
+  #keepPeerPq(peer: string, found: PeerPq): void {
+    const { log, secureStore } = this.app;
+    const short = { peer: shortId(peer) };
+    if (!this.peerPqKeys.has(peer)) log("crypto", "pq_peer_ok", short);
+    this.peerPqKeys.set(peer, found);
+    if (!this.peerPqSigningKeys.has(peer) || this.pqPinnedPeers.has(peer)) return;
+    this.pqPinnedPeers.add(peer);
+    this.#keep(secureStore.peerPqPinned.save(new Set([...this.pqPinnedPeers].sort())));
+    log("crypto", "pq_pinned", short);
+  }
+
+  /** Gives whether the peer was verified until now. */
+  #clearVerified(peer: string): boolean {
+    const { contacts, secureStore } = this.app;
+    if (!contacts.verifiedPeers.delete(peer)) return false;
+    this.#keep(secureStore.verified.save(contacts.verifiedPeers));
+    return true;
+  }
+
+  /** False when there is no chat with the peer. */
+  #notice(peer: string, textFor: (name: string) => string): boolean {
+    const conversation = this.app.conversations.byAccount(peer);
+    if (!conversation) return false;
+    this.app.outgoing.insertSystemNotice(conversation, textFor(conversation.contact.nickname));
+    this.app.changed();
+    return true;
+  }
+
+  /** What is in memory counts for the rest of the run. */
+  #keep(saving: Promise<void>): void {
+    this.app.aside("peer_keys_fail", saving);
+  }
+}

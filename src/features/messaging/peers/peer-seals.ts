@@ -1,0 +1,129 @@
+import type { AppState } from "#core/hall.ts";
+import type { PeerPq } from "#crypto/identity/pq-prekeys.ts";
+import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
+import type { SealingKeys } from "#crypto/sessions/sealed-sender.ts";
+import type { KeyBundle } from "#net/api/key-calls.ts";
+import { logError } from "#platform/log-error.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Json } from "#records/message.ts";
+import { CapableDevices, type DeviceCap } from "./capable-devices.ts";
+import { learnBundle } from "./learn-bundle.ts";
+import {
+  announcedSealInfo,
+  canSeal,
+  haveSealingSizes,
+  type PeerSealInfo,
+  sameSealInfo,
+  sealInfos,
+} from "./seal-info.ts";
+
+/** How long the keys of a peer who can't be sealed to are not asked for again. */
+const keysPause = 10 * 60_000;
+const keysLimit = 5000;
+
+/** Why an account can't be sealed to. */
+export type SealRefusal = "own_keys" | "peer_cannot_open" | "key_shape";
+
+/** What is known of sealing to each peer. */
+export class PeerSeals {
+  readonly devices: Readonly<Record<DeviceCap, CapableDevices>>;
+  #infos = new Map<string, PeerSealInfo>();
+  #keysAsked = new Map<string, { at: number; answer: Promise<void> }>();
+  /** Peers for whom something may wait here until it can be sealed. */
+  readonly #awaited = new Set<string>();
+
+  constructor(private readonly app: AppState) {
+    const able = (cap: DeviceCap) => new CapableDevices(app, cap);
+    this.devices = { pv3: able("pv3"), sb2: able("sb2"), x3v2: able("x3v2") };
+  }
+
+  async load(): Promise<void> {
+    this.#infos = sealInfos.decode(await this.app.secureStore.peerSeal.read());
+    for (const devices of Object.values(this.devices)) await devices.load();
+  }
+
+  has(peer: string | undefined): boolean {
+    return peer !== undefined && canSeal(this.#infos.get(peer));
+  }
+
+  /** The keys of a peer's account. The relay is asked when they aren't known. */
+  async keysOf(peer: string): Promise<SealingKeys | SealRefusal> {
+    if (!this.has(peer)) await this.#fetch(peer);
+    const info = this.#infos.get(peer);
+    if (!canSeal(info)) {
+      this.#awaited.add(peer);
+      return "peer_cannot_open";
+    }
+    const [identity, kem] = [readBase64(info.ik), readBase64(info.ek)];
+    return identity && kem && haveSealingSizes(identity, kem) ? { identity, kem } : "key_shape";
+  }
+
+  /** What a peer announces of itself. */
+  learnAnnounced(from: string, control: Json): void {
+    const info = announcedSealInfo(control, this.app.peerKeys.peerIdKeys.get(from));
+    if (!info) return;
+    this.#set(from, info);
+    const { dev } = control;
+    if (typeof dev !== "string" || !dev) return;
+    for (const devices of Object.values(this.devices)) {
+      devices.note(from, dev, info.caps.includes(devices.cap));
+    }
+  }
+
+  /** What the relay says of a peer; `pq` is the prekey in it, if its signatures hold. */
+  learnPublished(peer: string, bundle: KeyBundle, pq: PeerPq | undefined): void {
+    const known = this.#infos.get(peer);
+    const ik = this.app.peerKeys.peerIdKeys.get(peer) ?? bundle.identity_key;
+    if (!ik) return;
+    const ek = pq?.kem.params.level === 1024 ? toBase64(pq.ek) : known?.ek;
+    const caps = bundle.caps.length > 0 ? bundle.caps : (known?.caps ?? []);
+    this.#set(peer, { ik, ek, caps });
+  }
+
+  #set(peer: string, info: PeerSealInfo): void {
+    const { log, outbox, secureStore } = this.app;
+    const known = this.#infos.get(peer);
+    if (sameSealInfo(known, info)) return;
+    this.#infos.set(peer, info);
+    if (!canSeal(known) && canSeal(info)) {
+      log("crypto", "sealed_peer_ok", { peer: shortId(peer) });
+      if (this.#awaited.delete(peer)) this.app.aside("outbox_fail", outbox.flushOutbox());
+    }
+    this.app.aside("peer_seal_fail", secureStore.peerSeal.save(sealInfos.encode(this.#infos)));
+  }
+
+  /** Whether a device can do something; without one, whether all devices of the peer can. */
+  capDevsOk(cap: DeviceCap, peer: string, device: string | undefined): boolean {
+    const able = this.devices[cap].get(peer);
+    if (!able?.size) return false;
+    if (device) return able.has(device);
+    const { peerDevices } = this.app;
+    const known = peerDevices.peerDevices.get(peer) ?? [];
+    if (known.length === 0) this.app.aside("peer_bundles_fail", peerDevices.ensurePeerDeviceBundles(peer));
+    return known.length > 0 && known.every(({ id }) => able.has(id));
+  }
+
+  /** Whoever comes while the relay is being asked waits for the same answer. */
+  #fetch(peer: string): Promise<void> {
+    const now = this.app.clock.now();
+    const last = this.#keysAsked.get(peer);
+    if (last && now - last.at < keysPause) return last.answer;
+    const answer = this.#ask(peer);
+    this.#keysAsked.set(peer, { at: now, answer });
+    return answer;
+  }
+
+  async #ask(peer: string): Promise<void> {
+    const { clock, contacts, ended, log, program, relay } = this.app;
+    try {
+      const bundle = await clock.within(keysLimit, () => relay.fetchBundle(peer));
+      if (contacts.isOfficial(peer) && bundle.identity_key !== program.build.official.identityKey) {
+        log("security", "official_pin_mismatch", { where: "seal" });
+      } else {
+        await learnBundle(this.app, peer, bundle);
+      }
+    } catch (error) {
+      if (!ended.aborted) logError(log, "seal_keys_fail", error);
+    }
+  }
+}

@@ -1,0 +1,59 @@
+import { expect, test } from "vitest";
+import { seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
+import { phones } from "#test/phone.ts";
+import { bodyBytes } from "../sending/wire-body.ts";
+
+test("friends know the status line, once for each time that it changes", async () => {
+  const { a, b } = await friends();
+  const id = a.app.relayAccountId;
+  const told = () => a.log.filter((line) => line.includes("[profile] avatar_sent")).length;
+  for (const [status, known, times] of [
+    [" at sea ", "at sea", 1],
+    ["at sea", "at sea", 1],
+    ["", undefined, 2],
+  ] as const) {
+    await a.app.handles.setMyStatus(status);
+    await a.clock.skip(seconds(3));
+    expect([b.app.handles.statusOf(id), told()]).toEqual([known, times]);
+  }
+  await a.app.handles.setMyStatus("home");
+  await a.clock.skip(seconds(3));
+  await a.restart();
+  await a.clock.skip(seconds(3));
+  expect([b.app.handles.statusOf(id), told()]).toEqual(["home", 3]);
+  // Friends may be many, and what they open previews with can wait for a message.
+  expect(a.log.join("\n")).not.toContain("npk_sent");
+});
+
+test("a stranger learns nothing of the user until they are let in", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const { conversations, handles, protection, requests } = b.app;
+  const known = () => {
+    const { handles, protection } = a.app;
+    const id = b.app.relayAccountId ?? "";
+    return [handles.peerHandles.has(id), handles.statusOf(id), protection.isProtectedByPeer(id)];
+  };
+  await protection.setProtectAll(true);
+  for (const body of [{ ctl: { op: "unsend", target: "w1" } }, { mid: "w1", text: "taken back before" }])
+    await a.app.outgoing.sealFanOut(b.app.relayAccountId ?? "", bodyBytes(body));
+  await a.app.contacts.addContact("", "", b.app.relayAccountId);
+  const toB = a.app.conversations.byAccount(b.app.relayAccountId ?? "");
+  if (toB) await a.app.outgoing.write(toB, "hello");
+  await a.clock.settle();
+  await handles.setMyStatus("at sea");
+  await protection.setProtectAll(true);
+  await a.clock.skip(seconds(10));
+  expect(known()).toEqual([false, undefined, false]);
+  const toA = conversations.byAccount(a.app.relayAccountId ?? "");
+  if (toA) requests.acceptRequest(toA);
+  await a.clock.settle();
+  expect(known()).toEqual([true, "at sea", true]);
+});
+
+test("whoever was written to can open previews", async () => {
+  const { a, b, atA } = await friends();
+  await a.app.outgoing.write(atA, "hello");
+  await a.clock.settle();
+  expect(b.app.controls.peerNpks.has(a.app.relayAccountId ?? "")).toBe(true);
+});

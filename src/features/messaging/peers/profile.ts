@@ -1,0 +1,115 @@
+import { Family } from "#core/family.ts";
+import { readJsonObject } from "#core/json.ts";
+import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
+import type { Timer } from "#platform/clock.ts";
+import { logError } from "#platform/log-error.ts";
+import { shortId } from "#platform/log-text.ts";
+import { bodyBytes } from "../sending/wire-body.ts";
+
+/** Many changes in a row are written once. */
+const saveDelay = 2000;
+
+/** What people are told once and not with each message: the user's status line, and how to open previews. */
+export class Profile extends Family {
+  /** Who has the profile as it is now, by their accounts. */
+  #sentTo = new Set<string>();
+  /** Who was told in this run how to open previews. */
+  readonly #previewKeySentTo = new Set<string>();
+  #saving: Timer | undefined;
+
+  async load(): Promise<void> {
+    const { p, s } = readJsonObject((await this.app.secureStore.avatarSent.read()) ?? "") ?? {};
+    if (s === this.#stamp && Array.isArray(p)) this.#sentTo = new Set(p.map(String));
+  }
+
+  /** Some were out of reach when it changed. */
+  joined(): void {
+    if (this.app.handles.myStatus) this.app.aside("profile_fail", this.#sendToAll());
+  }
+
+  /** For somebody to whom the user has just written, or whom they let write. */
+  maybeSendAvatar(peer: string): void {
+    this.app.aside("profile_fail", this.#offer(peer));
+  }
+
+  /** This person may have missed it, since the session with them was lost. */
+  offerAgain(peer: string): void {
+    this.#forget(peer);
+    this.maybeSendAvatar(peer);
+  }
+
+  /** This person asks for it. */
+  async answerProfileRequest(peer: string): Promise<void> {
+    this.#forget(peer);
+    if (!this.app.requests.isRequest(peer)) await this.sendAvatarTo(peer);
+  }
+
+  /** The user has changed it. */
+  profileChanged(): void {
+    this.#sentTo.clear();
+    this.#saveSoon();
+    if (this.app.settings.connectedMode) this.app.aside("profile_fail", this.#sendToAll());
+  }
+
+  /** Only to those who don't have it yet. */
+  async sendAvatarTo(peer: string): Promise<void> {
+    const { contacts, handles, log, outgoing, relayChannel } = this.app;
+    if (!relayChannel || this.#sentTo.has(peer) || contacts.isOfficial(peer)) return;
+    const to = shortId(peer);
+    // Before it leaves, so that a change which comes meanwhile goes to them too.
+    this.#sentTo.add(peer);
+    const body = { ...outgoing.idWire(), st: handles.myStatus ?? "", profile: { remove: true } };
+    try {
+      if (await outgoing.sealFanOut(peer, bodyBytes(body))) log("profile", "avatar_sent", { to });
+      else this.#sentTo.delete(peer);
+    } catch (error) {
+      this.#sentTo.delete(peer);
+      logError(log, "avatar_send_fail", error, { to });
+    }
+    this.#saveSoon();
+  }
+
+  async #offer(peer: string): Promise<void> {
+    if (!this.app.requests.mayKnow(peer)) return;
+    if (this.app.handles.myStatus) await this.sendAvatarTo(peer);
+    await this.#sendPreviewKey(peer);
+  }
+
+  async #sendPreviewKey(peer: string): Promise<void> {
+    const { contacts, controls, conversations, log, relayChannel, sealing } = this.app;
+    const conversation = conversations.byAccount(peer);
+    const k = sealing.myNpkB64 && previewCrypto.pairwiseNpk(sealing.myNpkB64, peer);
+    const isKnown = this.#previewKeySentTo.has(peer) || contacts.isOfficial(peer);
+    if (!relayChannel || !conversation || !k || isKnown) return;
+    this.#previewKeySentTo.add(peer);
+    await controls.sendControl(conversation, { op: "npk", k });
+    log("push", "npk_sent", { to: shortId(peer), pair: true });
+  }
+
+  /** One after the other, since there may be a thousand. */
+  async #sendToAll(): Promise<void> {
+    const { blocks, conversations, requests } = this.app;
+    for (const { contact } of [...conversations.all]) {
+      const { accountId } = contact;
+      if (!accountId || blocks.isBlocked(accountId) || requests.isRequest(accountId)) continue;
+      await this.sendAvatarTo(accountId);
+    }
+  }
+
+  /** By which a profile is told from an earlier one. The path of a picture stands before the line. */
+  get #stamp(): string {
+    return `|${this.app.handles.myStatus ?? ""}`;
+  }
+
+  #forget(peer: string): void {
+    if (this.#sentTo.delete(peer)) this.#saveSoon();
+  }
+
+  #saveSoon(): void {
+    this.#saving?.stop();
+    this.#saving = this.app.clock.after(saveDelay, () => {
+      const known = { s: this.#stamp, p: [...this.#sentTo].sort() };
+      return this.app.secureStore.avatarSent.save(JSON.stringify(known));
+    });
+  }
+}

@@ -1,0 +1,58 @@
+import type { AppState } from "#core/hall.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { pqAuth } from "#crypto/identity/pq-auth.ts";
+import { pqPrekey } from "#crypto/identity/pq-prekeys.ts";
+import { readBase64 } from "#crypto/primitives/encoding.ts";
+import { pqKat } from "#crypto/primitives/pq-self-test.ts";
+import { errorText } from "#platform/log-text.ts";
+
+/** The post-quantum keys that this account shows to others. */
+export class PublishedKeys {
+  #published = false;
+  #withdrawn = false;
+
+  constructor(private readonly app: AppState) {}
+
+  /** Once in each run, by a device that has the words. */
+  async publish(): Promise<void> {
+    const { identity, log, secureStore } = this.app;
+    if (!identity?.isHolder || !(await secureStore.token.read()) || this.#published) return;
+    this.#published = true;
+    const test = await pqKat.run();
+    if (!test.ok) return log("crypto", `pq_${test.code}`, { d: test.detail });
+    try {
+      await this.#publish(identity);
+    } catch (error) {
+      log("crypto", "pq_publish_fail", { e: errorText(error) });
+    }
+  }
+
+  async #publish(identity: VelmuraIdentity): Promise<void> {
+    const { log, relay } = this.app;
+    const told = (taken: boolean, what: string): boolean => {
+      log("crypto", taken ? `${what}_published` : `${what}_publish_skip`);
+      return taken;
+    };
+    const proof = await pqAuth.payload(identity, identity.signedPreKeyPub());
+    if (proof) told(await relay.putPqAuth(proof), "pq_auth");
+    const prekey = await pqPrekey.publishPayload(identity);
+    if (!prekey || !told(await relay.putPqPrekey(prekey), "pq")) return;
+    // Whoever reads that this account takes sealed envelopes needs the prekey to seal them.
+    told(await relay.putCaps(), "caps");
+  }
+
+  /** Peers used a prekey that this device can't answer; without it they write in the classical way. */
+  async withdraw(): Promise<void> {
+    const { log, relay, secureStore } = this.app;
+    if (this.#withdrawn) return;
+    this.#withdrawn = true;
+    if (!(await secureStore.token.read())) return;
+    log("security", (await relay.deletePqPrekey()) ? "pq_depublished" : "pq_depublish_fail");
+  }
+
+  /** ML-DSA-65. A linked device was told it; one with the words makes it. */
+  async pqSigningKey(identity: VelmuraIdentity): Promise<Uint8Array | undefined> {
+    if (identity.isHolder) return (await pqAuth.keyPair(identity))?.pk;
+    return readBase64((await this.app.devices.linkedStore())?.pq_sig_pub);
+  }
+}

@@ -1,0 +1,194 @@
+import { Family } from "#core/family.ts";
+import { readJsonObject } from "#core/json.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { type PeerPq, pqPrekey } from "#crypto/identity/pq-prekeys.ts";
+import { fromBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import type { PqKeyPair } from "#crypto/primitives/post-quantum.ts";
+import { pqKat } from "#crypto/primitives/pq-self-test.ts";
+import type { KeyPair } from "#crypto/primitives/primitives.ts";
+import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
+import { type SealedContent, type SealingKeys, sealedSender } from "#crypto/sessions/sealed-sender.ts";
+import type { KeyBundle } from "#net/api/key-calls.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Json } from "#records/message.ts";
+import { readWrapped } from "../sending/preview-wrapper.ts";
+import type { CapableDevices } from "./capable-devices.ts";
+import { PeerSeals, type SealRefusal } from "./peer-seals.ts";
+
+/** The account's keys for sealing. */
+interface UnsealingKeys {
+  readonly identity: KeyPair;
+  readonly pq: PqKeyPair;
+}
+
+/** Hides from the relay who wrote an envelope. */
+export class Sealing extends Family {
+  /** From which each peer is given a key for previews; base64. */
+  myNpkB64: string | undefined;
+  /** Who was told how to seal to this account. */
+  readonly sealAnnounced = new Set<string>();
+  readonly #peers = new PeerSeals(this.app);
+  /** Every envelope needs them. They go with the identity, which the lock takes out of memory. */
+  readonly #own = new WeakMap<VelmuraIdentity, UnsealingKeys>();
+  /** What is logged once for each peer. */
+  readonly #told = new Set<string>();
+
+  async load(): Promise<void> {
+    const { log, program, secureStore } = this.app;
+    await this.#peers.load();
+    const { b, to } = readJsonObject((await secureStore.sealAnnounced.read()) ?? "") ?? {};
+    // Another build had other things to announce.
+    if (b === program.build.number && Array.isArray(to))
+      for (const peer of to) this.sealAnnounced.add(String(peer));
+    this.myNpkB64 = await secureStore.npk.read();
+    if (this.myNpkB64) return;
+    this.myNpkB64 = previewCrypto.newNpkB64();
+    await secureStore.npk.save(this.myNpkB64);
+    log("push", "npk_minted");
+  }
+
+  /** Devices that can have sessions of their own. */
+  get x3v2Devs(): CapableDevices {
+    return this.#peers.devices.x3v2;
+  }
+
+  /** The sealed envelope; nothing when it has to go the classic way. */
+  async sealFor(peer: string, ciphertext: string, device?: string): Promise<string | undefined> {
+    const { identity, log, relayAccountId } = this.app;
+    if (peer === relayAccountId && device && sealedSender.isDeviceSealed(ciphertext)) return ciphertext;
+    this.app.aside("seal_announce_fail", this.announceSealedTo(peer));
+    if (!identity || !relayAccountId || !(await pqKat.run()).ok) return undefined;
+    try {
+      const keys = await this.#keysFor(peer);
+      if (typeof keys === "string") {
+        this.#logOnce("crypto", "sealed_classic", peer, keys);
+        return undefined;
+      }
+      const { inner, preview } = this.#takePreview(peer, ciphertext, device);
+      const sealed = this.#seal({ from: relayAccountId, inner }, keys, peer, device);
+      this.#logOnce("crypto", "sealed_out", peer);
+      const bound = preview && previewCrypto.sealBound(preview.text, preview.key, sealed);
+      if (!bound) return sealed;
+      this.#logOnce("push", "pv3_out", peer);
+      return `${sealed}~${bound}`;
+    } catch (error) {
+      log("crypto", "seal_fail", { e: String(error) });
+      return undefined;
+    }
+  }
+
+  /** Why nothing may be sent to this peer while the relay takes sealed envelopes only. */
+  async sealBlocker(peer: string): Promise<"no_identity" | "pq_selftest" | SealRefusal | undefined> {
+    const { identity, relayAccountId } = this.app;
+    if (!identity || !relayAccountId) return "no_identity";
+    if (!(await pqKat.run()).ok) return "pq_selftest";
+    const keys = await this.#keysFor(peer);
+    return typeof keys === "string" ? keys : undefined;
+  }
+
+  /** Nothing for whatever isn't for this account, or for this device. */
+  async openSealed(envelope: string): Promise<SealedContent | undefined> {
+    const { devices, relayAccountId } = this.app;
+    if (!relayAccountId) return undefined;
+    if (!sealedSender.isDeviceSealed(envelope)) {
+      const own = await this.#ownKeys();
+      const keys = own && { identity: own.identity, kemSecret: own.pq.dk };
+      return keys && sealedSender.open(envelope, keys, relayAccountId);
+    }
+    const own = await devices.myV2Keys();
+    if (!own || !devices.deviceId) return undefined;
+    const keys = { identity: own.dik, kemSecret: own.dkemSecret };
+    return sealedSender.openDevice(envelope, keys, relayAccountId, devices.deviceId);
+  }
+
+  /** Tells a peer, once, how to seal to this account. */
+  async announceSealedTo(peer: string): Promise<void> {
+    if (this.sealAnnounced.has(peer)) return;
+    // Before anything waits, so that a burst of envelopes begins only one.
+    this.sealAnnounced.add(peer);
+    let sent = false;
+    try {
+      sent = await this.#announce(peer);
+    } finally {
+      if (!sent) this.sealAnnounced.delete(peer);
+    }
+    if (!sent) return;
+    const { program, secureStore } = this.app;
+    const told = { b: program.build.number, to: [...this.sealAnnounced] };
+    await secureStore.sealAnnounced.save(JSON.stringify(told));
+  }
+
+  async #announce(peer: string): Promise<boolean> {
+    const { blocks, devices, identity, outgoing, relayAccountId, requests } = this.app;
+    if (!identity || peer === relayAccountId || blocks.isBlocked(peer)) return false;
+    const own = await this.#ownKeys();
+    if (!own) return false;
+    const control = {
+      op: "sealed",
+      ik: toBase64(own.identity.pub),
+      ek: toBase64(own.pq.ek),
+      caps: ["sealed", "pv3", "sb2", ...(identity.deviceSeed ? ["x3v2"] : [])],
+      dev: devices.deviceId,
+    };
+    const body = utf8(JSON.stringify({ ctl: control, ...(requests.mayKnow(peer) && outgoing.idWire()) }));
+    return outgoing.sealFanOut(peer, body, { wake: "none" });
+  }
+
+  learnSealedCtl(from: string, control: Json): void {
+    this.#peers.learnAnnounced(from, control);
+  }
+
+  /** `pq` is the prekey of the bundle, if its signatures hold. */
+  learnPeerSeal(peer: string, bundle: KeyBundle, pq: PeerPq | undefined): void {
+    this.#peers.learnPublished(peer, bundle, pq);
+  }
+
+  sealedPeer(peer: string | undefined): boolean {
+    return this.#peers.has(peer);
+  }
+
+  async #ownKeys(): Promise<UnsealingKeys | undefined> {
+    const { identity } = this.app;
+    const known = identity && this.#own.get(identity);
+    if (!identity || known) return known;
+    const pq = await pqPrekey.keyPair(identity);
+    const own = pq && { identity: identity.identityKeyPair(), pq };
+    if (own) this.#own.set(identity, own);
+    return own;
+  }
+
+  async #keysFor(peer: string): Promise<SealingKeys | SealRefusal> {
+    if (peer !== this.app.relayAccountId) return this.#peers.keysOf(peer);
+    const own = await this.#ownKeys();
+    return own ? { identity: own.identity.pub, kem: own.pq.ek } : "own_keys";
+  }
+
+  #seal(content: SealedContent, keys: SealingKeys, peer: string, device: string | undefined): string {
+    const own = device === undefined ? undefined : this.app.devices.v2DeviceKeys(peer, device);
+    if (device === undefined || !own) {
+      const packed = this.#peers.capDevsOk("sb2", peer, device);
+      return sealedSender.seal(content, keys, peer, { packed });
+    }
+    const deviceKeys = { identity: fromBase64(own.dik), kem: fromBase64(own.dkem) };
+    const sealed = sealedSender.sealDevice(content, deviceKeys, peer, device);
+    this.#logOnce("crypto", "ss3_out", peer);
+    return sealed;
+  }
+
+  /** Takes the preview out of the envelope for a device that reads it beside the sealed one. */
+  #takePreview(peer: string, ciphertext: string, device: string | undefined) {
+    const whole = { inner: ciphertext, preview: undefined };
+    const wrapped = this.#peers.capDevsOk("pv3", peer, device) ? readWrapped(ciphertext) : undefined;
+    if (!wrapped?.preview || !this.myNpkB64) return whole;
+    const key = previewCrypto.pairwiseNpk(this.myNpkB64, peer);
+    const text = key && previewCrypto.open(wrapped.preview, key);
+    return key && text !== undefined ? { inner: wrapped.envelope, preview: { text, key } } : whole;
+  }
+
+  #logOnce(category: string, event: string, peer: string, why?: string): void {
+    const told = `${event}|${why}|${peer}`;
+    if (this.#told.has(told)) return;
+    this.#told.add(told);
+    this.app.log(category, event, { peer: shortId(peer), why });
+  }
+}

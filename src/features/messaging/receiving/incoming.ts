@@ -1,0 +1,249 @@
+import { Family } from "#core/family.ts";
+import { asText } from "#core/json.ts";
+import { orNone } from "#core/or-none.ts";
+import { RecentMap } from "#core/recent-map.ts";
+import { Serial, SerialByName } from "#core/serial.ts";
+import { fromUtf8 } from "#crypto/primitives/encoding.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
+import { Envelope } from "#crypto/sessions/envelope.ts";
+import { sealedSender } from "#crypto/sessions/sealed-sender.ts";
+import { relayAtMs } from "#net/channel/relay-time.ts";
+import { WireSeen } from "#net/channel/wire-seen.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Json } from "#records/message.ts";
+import { isAccountName, isDeviceName } from "#records/wire-names.ts";
+import { unwrapPv } from "../sending/preview-wrapper.ts";
+import { UnreadableEnvelopes } from "../sessions/unreadable-envelopes.ts";
+import type { KeptLetter } from "./letter.ts";
+import { Letters } from "./letters.ts";
+
+/** An envelope whose sender is known, as far as the sealer says. */
+interface UnsealedEnvelope {
+  readonly relayId: string | undefined;
+  readonly from: string;
+  readonly device: string | undefined;
+  readonly envelope: string;
+  readonly relayAt: number | undefined;
+}
+
+/**
+ * What the relay is told of an envelope. "done": it needn't come again. "again": it has to, since something is missing
+ * here, or "later", since nobody can tell now who wrote it. "broken": it can't be opened, and if it comes again it is
+ * done.
+ */
+type Fate = "done" | "again" | "later" | "broken";
+
+/** So often an envelope may come without being opened. */
+const mostFailures = 3;
+
+/** Milliseconds. */
+const workFor = 8;
+
+/** Opens what arrives and puts it where it belongs. What one account has sent keeps its order. */
+export class Incoming extends Family {
+  /**
+   * Envelopes that were dealt with, by the relay's ids, as all here. As many as may wait after a long absence: the relay
+   * brings all of them again when the connection broke before it was told.
+   */
+  readonly #recent = new RecentMap<true>(20_000);
+  readonly #underWay = new Set<string>();
+  readonly #failures = new RecentMap<number>(200);
+  /** The relay may have one envelope under two ids. */
+  readonly #seen = new WireSeen();
+  /** Accounts in whose name somebody writes, and nobody can tell yet whether they do. */
+  readonly #undecided = new RecentMap<true>(500);
+  /** Who has sent a sealed envelope lately. */
+  readonly #sealers = new RecentMap<true>(500);
+  readonly #unsealing = new Serial();
+  readonly #senders = new SerialByName();
+  readonly #letters = new Letters(this.app);
+  readonly #unreadable = new UnreadableEnvelopes(this.app);
+  #restedAt = 0;
+
+  /** Places what was opened before and isn't where it belongs yet. What comes now waits for that. */
+  placeLeftLetters(): Promise<void> {
+    return this.#unsealing.run(async () => {
+      for (const relayId of await this.#letters.placedLast()) this.#recent.set(relayId, true);
+      for (const { relayId, letter, tries } of await this.#letters.left()) {
+        this.#recent.set(relayId, true);
+        const place = async () => {
+          // One that was just being placed when the lock fell may lie in its chat by now.
+          if (await this.#letters.isLeft(relayId)) await this.#letters.place(relayId, letter, tries);
+        };
+        this.app.aside("letter_fail", this.#senders.run(letter.from, place));
+      }
+    });
+  }
+
+  /** Many may have piled up, and the window has to stay alive. */
+  async #rest(): Promise<void> {
+    const { clock } = this.app;
+    if (clock.steady() - this.#restedAt < workFor) return;
+    await clock.breathe();
+    this.#restedAt = clock.steady();
+  }
+
+  /** Settles once the envelope is dealt with. False when that can only be done later. */
+  async handleIncoming(payload: Json): Promise<boolean> {
+    const relayId = asText(payload.id);
+    if (relayId === undefined) return (await this.#take(payload, relayId)) !== "later";
+    // The relay brings an envelope again at each join, and not all may be dealt with by then.
+    if (this.#underWay.has(relayId)) return true;
+    this.#underWay.add(relayId);
+    try {
+      return (await this.#take(payload, relayId)) !== "later";
+    } finally {
+      this.#underWay.delete(relayId);
+    }
+  }
+
+  async #take(payload: Json, relayId: string | undefined): Promise<Fate> {
+    const arrival = await this.#unsealing.run(() =>
+      relayId !== undefined && this.#recent.has(relayId) ? "done" : this.#unseal(payload, relayId),
+    );
+    if (typeof arrival === "string") return this.#settle(relayId, arrival);
+    return this.#senders.run(arrival.from, async () => {
+      const opened = await this.#open(arrival);
+      if (typeof opened === "string") return this.#settle(relayId, opened);
+      const fate = this.#settle(relayId, "done");
+      await this.#letters.place(relayId, opened);
+      return fate;
+    });
+  }
+
+  async #unseal(
+    { from, ciphertext, at }: Json,
+    relayId: string | undefined,
+  ): Promise<UnsealedEnvelope | Fate> {
+    await this.#rest();
+    const { log, sealing } = this.app;
+    let [sender, text] = [asText(from), asText(ciphertext)];
+    if (text !== undefined && sealedSender.isSealed(text)) {
+      const opened = await sealing.openSealed(text);
+      if (!opened) {
+        log("security", "sealed_open_fail", { id: shortId(relayId) });
+        return "broken";
+      }
+      [sender, text] = [opened.from, opened.inner];
+      if (!this.#sealers.has(sender)) log("crypto", "sealed_in", { peer: shortId(sender) });
+      this.#sealers.set(sender, true);
+    }
+    if (!sender || !text) return "broken";
+    const envelope = unwrapPv(text);
+    const device = orNone(() => Envelope.read(envelope).sdev);
+    if (isAccountName(sender) && (device === undefined || isDeviceName(device)))
+      return { relayId, from: sender, device, envelope, relayAt: relayAtMs(at) };
+    log("security", "sender_name_refused");
+    return "done";
+  }
+
+  async #open(arrival: UnsealedEnvelope): Promise<KeptLetter | Fate> {
+    const { blocks, log, peerDevices, relayAccountId, sessions } = this.app;
+    const { device, envelope, from, relayAt, relayId } = arrival;
+    const short = { from: shortId(from) };
+    if (blocks.isBlocked(from)) {
+      log("trust", "blocked_drop", short);
+      return "done";
+    }
+    const hash = shaHex(envelope);
+    if (this.#seen.wasOpened(hash)) {
+      log("msg", "dup_wire_drop", short);
+      return "done";
+    }
+    // The user's other devices say which one they are: a removed one is turned away as well.
+    const isRefused =
+      device === undefined ? from === relayAccountId : await peerDevices.dlRefusesSender(from, device);
+    if (isRefused) return "done";
+
+    const letterOf = (body: Uint8Array): KeptLetter => ({
+      ...{ from, device, relayAt },
+      // What is no text is no JSON either, and goes the way of all that can't be read.
+      text: orNone(() => fromUtf8(body)) ?? "",
+    });
+    const { body, why } = await sessions.ratchetDecrypt(from, envelope, {
+      alongside: (opened) => this.#letters.rowsFor(relayId, letterOf(opened)),
+    });
+    if (!body) return this.#unopened(arrival, why);
+    this.#seen.opened(hash);
+    this.#undecided.delete(from);
+    if (device === undefined) this.#unreadable.nudgeDevlist(from);
+    return letterOf(body);
+  }
+
+  #unopened(
+    { device, envelope, from, relayAt, relayId }: UnsealedEnvelope,
+    why: "repeat" | "no_session" | "later" | "refused" | "failed",
+  ): Fate {
+    // What follows such an envelope may be part of the session that it begins.
+    if (why === "later" || (why === "no_session" && this.#undecided.has(from))) {
+      this.#undecided.set(from, true);
+      return "later";
+    }
+    this.#undecided.delete(from);
+    if (why === "repeat" || why === "refused") return "done";
+    const { log } = this.app;
+    const t = orNone(() => Envelope.read(envelope).type);
+    log("error", "decrypt_fail", { from: shortId(from), t, sdev: device !== undefined });
+    this.app.aside("repair_fail", this.#unreadable.mend(from, device, envelope, relayAt));
+    if (relayId !== undefined && this.#countFailure(relayId) === mostFailures) {
+      log("error", "poison_dropped", { from: shortId(from) });
+      this.#failures.delete(relayId);
+      return "done";
+    }
+    return why === "no_session" ? "again" : "broken";
+  }
+
+  #countFailure(relayId: string): number {
+    const count = (this.#failures.get(relayId) ?? 0) + 1;
+    this.#failures.set(relayId, count);
+    return count;
+  }
+
+  #settle(relayId: string | undefined, fate: Fate): Fate {
+    const { identity, relayChannel } = this.app;
+    // Without keys nothing opens: that says nothing about the envelope.
+    const comesAgain = fate === "again" || fate === "later" || (fate === "broken" && !identity);
+    if (relayId === undefined || comesAgain) return fate;
+    this.#recent.set(relayId, true);
+    // Without a connection it comes again, and what waits to be sent isn't crowded out.
+    if (fate === "done" && relayChannel?.joined) relayChannel.ack(relayId);
+    return fate;
+  }
+
+  /** Also one that isn't loaded, or that was deleted here, maybe with its chat. */
+  async alreadyHaveWire(
+    conversation: Conversation | undefined,
+    from: string,
+    wireId: string,
+  ): Promise<boolean> {
+    if (conversation?.messages.some((message) => !message.mine && message.wireId === wireId)) return true;
+    const known = await this.app.messageStore.knownWire(conversation?.contact.id ?? "", wireId, from);
+    return known === "received" || known === "deleted";
+  }
+
+  /** The chat of two with this account; a new one when there is none. Strangers have to ask first. */
+  connectedConversationFor(
+    accountId: string,
+    { inbound = false, preAuth }: { inbound?: boolean; preAuth?: unknown } = {},
+  ): Conversation {
+    const { conversations, log, requests } = this.app;
+    const known = conversations.byAccount(accountId);
+    if (known) return known;
+    const from = shortId(accountId);
+    if (inbound && !this.#isInvited(accountId, preAuth)) requests.quarantine(accountId);
+    const nickname = accountId.slice(0, 6);
+    const names = { nickname, handle: `velmura:${nickname}` };
+    const conversation = conversations.create({ id: `c${accountId}`, ...names, online: false, accountId });
+    log("msg", "convo_auto", { from });
+    return conversation;
+  }
+
+  /** Shows a code from one of the user's own invites. */
+  #isInvited(accountId: string, preAuth: unknown): boolean {
+    if (typeof preAuth !== "string") return false;
+    const invited = this.app.invites.vouches(preAuth);
+    this.app.log("trust", invited ? "preauth_ok" : "preauth_unknown", { from: shortId(accountId) });
+    return invited;
+  }
+}

@@ -1,0 +1,69 @@
+import type { AppState } from "#core/hall.ts";
+import { asObject, asText } from "#core/json.ts";
+import { shortId } from "#platform/log-text.ts";
+import { clampSentAt } from "#records/message-clock.ts";
+import { takeControl } from "./control-kinds.ts";
+import { bodyOf, type KeptLetter, type Letter } from "./letter.ts";
+import { receiveContactCard, receivePayment, receiveText } from "./received-message.ts";
+
+/** A kind of letter. Its body has something under the key. */
+interface LetterKind {
+  readonly key: string;
+  /** Taken from the user's other devices only. */
+  readonly own?: true;
+  /** Taken also from somebody whose messages are blocked. */
+  readonly despiteBlock?: true;
+  readonly take: (app: AppState, letter: Letter) => unknown;
+}
+
+/** The first one that fits takes a letter. Whoever has to fetch something does that beside it: others wait. */
+const letterKinds: readonly LetterKind[] = [
+  { key: "ss", own: true, despiteBlock: true, take: takeOwnCopy },
+  // What was written to a group isn't for the chat with its author.
+  { key: "grp", take: () => {} },
+  { key: "ctl", despiteBlock: true, take: takeControl },
+  // What it says of its sender is learnt from every letter.
+  { key: "profile", despiteBlock: true, take: () => {} },
+  { key: "cshare", take: receiveContactCard },
+  { key: "pay", take: receivePayment },
+  { key: "text", take: receiveText },
+];
+
+/** Gives a letter to whoever takes its kind. Done once it is kept there. */
+export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void> {
+  const { blocks, clock, controls, log, receipts, relayAccountId, requests } = app;
+  const { from, relayAt } = kept;
+  const body = bodyOf(kept.text);
+  if (!body) return log("msg", "letter_unreadable", { from: shortId(from) });
+  const sentAt = clampSentAt(clock.now(), relayAt, body.sts);
+  const letter = { ...kept, body, sentAt, wireId: asText(body.mid) || undefined };
+  if (from !== relayAccountId) learnFrom(app, letter);
+
+  if (!("ctl" in body) && controls.wasDeletedAhead(from, letter.wireId)) {
+    if (requests.mayKnow(from)) receipts.receiptOut(from, letter.wireId);
+    return log("msg", "late_after_delete_drop", { from: shortId(from) });
+  }
+  const kind = letterKinds.find(
+    ({ key, own }) => Object.hasOwn(body, key) && (!own || from === relayAccountId),
+  );
+  if (!kind) log("msg", "letter_unknown", { from: shortId(from) });
+  else if (!kind.despiteBlock && blocks.blocksMessages(from))
+    log("trust", "msg_block_drop", { from: shortId(from) });
+  else await kind.take(app, letter);
+}
+
+/** Every letter tells something about its sender, whatever its kind. */
+function learnFrom(app: AppState, { from, body, text }: Letter): void {
+  const { v, h, st, oa, dls, dl } = body;
+  if (typeof v === "number" && Number.isInteger(v) && v > 1) app.log("msg", "envelope_future", { v });
+  app.peerKeys.verifyFranking(from, text);
+  app.handles.learnHandle(from, asText(h));
+  app.handles.learnStatus(from, asText(st));
+  app.chatSettings.learnArchive(from, oa);
+  if (dls !== undefined || dl !== undefined) app.peerDevices.onPeerDlHint(from, dls, dl);
+}
+
+function takeOwnCopy(app: AppState, { body, relayAt }: Letter): unknown {
+  const copy = asObject(body.ss);
+  return copy && app.selfSync.handleSelfSync(copy, relayAt);
+}

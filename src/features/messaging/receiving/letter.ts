@@ -1,0 +1,45 @@
+import { asInteger, asObject, asText, readJsonObject } from "#core/json.ts";
+import type { Json } from "#records/message.ts";
+
+/** An opened envelope, in the form in which it is kept until it lies where it belongs. */
+export interface KeptLetter {
+  /** The account that wrote it. */
+  readonly from: string;
+  /** The device that wrote it; none when it came over the session with the whole account. */
+  readonly device?: string | undefined;
+  /** When the relay took it. */
+  readonly relayAt?: number | undefined;
+  /** The body as it arrived, since proofs cover its exact text. */
+  readonly text: string;
+}
+
+/** What somebody has written, as whoever takes its kind gets it. */
+export interface Letter extends KeptLetter {
+  readonly body: Json;
+  readonly wireId?: string | undefined;
+  readonly sentAt?: number | undefined;
+}
+
+export const letterRows = "in:";
+
+/** `tries` counts how often it couldn't be placed. */
+export function writeLetter(letter: KeptLetter, tries = 0): string {
+  return JSON.stringify({ ...letter, tries });
+}
+
+export function readLetter(row: string): { letter: KeptLetter; tries: number } | undefined {
+  const { from, device, relayAt, text, tries } = readJsonObject(row) ?? {};
+  if (typeof from !== "string" || typeof text !== "string") return undefined;
+  const letter = { from, device: asText(device), relayAt: asInteger(relayAt), text };
+  return { letter, tries: asInteger(tries) ?? 0 };
+}
+
+/** Nothing for a text that is no JSON. A value that is no object is a message that says just that. */
+export function bodyOf(text: string): Json | undefined {
+  try {
+    const value: unknown = JSON.parse(text);
+    return asObject(value) ?? { text: typeof value === "string" ? value : JSON.stringify(value) };
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,41 @@
+import { expect, test } from "vitest";
+import { fromBase64, fromUtf8, toBase64 } from "#crypto/primitives/encoding.ts";
+import { hmacSha256, x25519Pair } from "#crypto/primitives/primitives.ts";
+import { frank } from "#crypto/sessions/frank.ts";
+import type { Json } from "#records/message.ts";
+import { phones } from "#test/phone.ts";
+import { bodyBytes } from "./wire-body.ts";
+
+test("a stamp proves what was sent, and names where it began", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { outgoing, relayAccountId: me = "" } = phone.app;
+  const stamped = async (body: Json, peer = "peer") =>
+    fromUtf8(await outgoing.stampEnvelope(bodyBytes(body), peer));
+  const text = { mid: "w1", text: "hi" };
+
+  const plain = await stamped(text);
+  expect(JSON.parse(plain)).toEqual({ ...text, v: 1, fr: { k: expect.any(String), t: expect.any(String) } });
+  expect(await stamped(JSON.parse(plain))).toBe(plain);
+  expect(frank.material(plain)).toBeUndefined();
+
+  const desk = x25519Pair();
+  Object.assign(outgoing.stamps, {
+    abuseKey: { kid: "k1", pub: desk.pub },
+    escrowPub: x25519Pair().pub,
+    originTagsOn: true,
+  });
+  const [first, second] = [await stamped(text), await stamped(text)];
+  expect(JSON.parse(second).og).toBe(JSON.parse(first).og);
+  expect(JSON.parse(second).og).toEqual(expect.any(String));
+  const material = frank.material(first);
+  if (!material || !phone.app.identity) throw new Error("no material");
+  const commitment = hmacSha256(fromBase64(material.k), new TextEncoder().encode(material.p));
+  expect(toBase64(commitment)).toBe(material.t);
+  const key = frank.bindKey({ secret: desk.secret, pub: desk.pub }, phone.app.identity.identityPub, "k1");
+  expect(toBase64(frank.bindTag(key, { abuseKeyId: "k1", from: me, to: "peer" }, commitment))).toBe(
+    material.s,
+  );
+
+  expect(JSON.parse(await stamped({ ctl: { op: "typing" } }))).not.toHaveProperty("og");
+  expect(Object.keys(JSON.parse(await stamped(text, me)).fr)).toEqual(["k", "t"]);
+});

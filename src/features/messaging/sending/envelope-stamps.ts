@@ -1,0 +1,114 @@
+import type { AppState } from "#core/hall.ts";
+import { asText, readJsonObject } from "#core/json.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { fromUtf8, toBase64 } from "#crypto/primitives/encoding.ts";
+import { hmacSha256, randomBytes } from "#crypto/primitives/primitives.ts";
+import { frank } from "#crypto/sessions/frank.ts";
+import { originTag } from "#crypto/sessions/origin-tag.ts";
+import { logError } from "#platform/log-error.ts";
+import { forwardHopsOfWire } from "#records/forward-hops.ts";
+import type { Json } from "#records/message.ts";
+import { bodyBytes } from "./wire-body.ts";
+
+const mostOrigins = 2000;
+
+/** Of the desk that takes reports of abuse. */
+export interface AbuseKey {
+  readonly kid: string;
+  readonly pub: Uint8Array;
+}
+
+/** What binds a body to both sides, so that its reader can report it. */
+interface Binding {
+  readonly key: Uint8Array;
+  readonly abuseKeyId: string;
+  readonly from: string;
+  readonly to: string;
+}
+
+/**
+ * Stamps a body each time it is encrypted: with a sealed note of who first sent its content, and with a tag by which
+ * its reader, and nobody else, can prove what was sent.
+ */
+export class EnvelopeStamps {
+  /** None until it has been fetched; bodies can't be reported without it. */
+  abuseKey: AbuseKey | undefined;
+  /** For notes of origin, which are made when the relay asks for them. */
+  escrowPub: Uint8Array | undefined;
+  originTagsOn = false;
+  /** They go with the identity, which the lock takes out of memory. */
+  readonly #bindKeys = new WeakMap<VelmuraIdentity, { kid: string; key: Uint8Array }>();
+  /** By wire id, since all copies of a message carry the same note. */
+  #origins = new Map<string, string>();
+
+  constructor(private readonly app: AppState) {}
+
+  /** What can't be stamped goes as it is. */
+  async stamp(body: Uint8Array, peer: string): Promise<Uint8Array> {
+    try {
+      const fields = readJsonObject(fromUtf8(body));
+      if (!fields || "v" in fields) return body;
+      const binding = this.#bindingTo(peer);
+      const og = await this.#originFor(fields, peer, binding);
+      const isNew = og !== undefined && og !== fields.og;
+      return isNew ? franked({ ...fields, og }, binding) : franked(fields, binding, body);
+    } catch (error) {
+      logError(this.app.log, "stamp_fail", error);
+      return body;
+    }
+  }
+
+  /** Nothing while there is no desk to report to, or nobody to report. */
+  #bindingTo(to: string): Binding | undefined {
+    const { identity, relayAccountId: from } = this.app;
+    if (!identity || !from || !this.abuseKey || !this.#isSomebodyElse(to)) return undefined;
+    const { kid, pub } = this.abuseKey;
+    const known = this.#bindKeys.get(identity);
+    const bind =
+      known?.kid === kid ? known : { kid, key: frank.bindKey(identity.identityKeyPair(), pub, kid) };
+    this.#bindKeys.set(identity, bind);
+    return { key: bind.key, abuseKeyId: kid, from, to };
+  }
+
+  async #originFor(body: Json, peer: string, binding: Binding | undefined): Promise<string | undefined> {
+    const wire = asText(body.mid);
+    if (wire === undefined || !originTag.carries(body) || !this.#isSomebodyElse(peer)) return undefined;
+    const og = originTag.of(body) ?? this.#origins.get(wire) ?? (await this.#newOrigin(wire, body, binding));
+    if (og === undefined) return undefined;
+    if (this.#origins.size > mostOrigins) this.#origins.clear();
+    this.#origins.set(wire, og);
+    return og;
+  }
+
+  /** What was forwarded keeps the note that it came with. */
+  async #newOrigin(wire: string, body: Json, binding: Binding | undefined): Promise<string | undefined> {
+    const { clock, messageStore } = this.app;
+    if (forwardHopsOfWire(body) > 0) {
+      const stored = await messageStore.originOf(wire);
+      if (stored?.h === originTag.contentHash(body)) return stored.og;
+    }
+    if (!this.originTagsOn || !this.escrowPub || !binding) return undefined;
+    const { abuseKeyId, from: account, key: bindKey } = binding;
+    return originTag.make(body, { account, bindKey, abuseKeyId, escrowPub: this.escrowPub }, clock.now());
+  }
+
+  #isSomebodyElse(peer: string): boolean {
+    const { contacts, relayAccountId } = this.app;
+    return relayAccountId !== undefined && peer !== relayAccountId && !contacts.isOfficial(peer);
+  }
+}
+
+/** Each copy has a key of its own. `bytes` are the body as it was written. */
+function franked(body: Json, binding: Binding | undefined, bytes = bodyBytes(body)): Uint8Array {
+  const key = randomBytes(32);
+  const commitment = hmacSha256(key, bytes);
+  const fr = {
+    k: toBase64(key),
+    t: toBase64(commitment),
+    ...(binding && {
+      b: binding.abuseKeyId,
+      s: toBase64(frank.bindTag(binding.key, binding, commitment)),
+    }),
+  };
+  return bodyBytes({ ...body, v: 1, fr });
+}

@@ -1,0 +1,45 @@
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+
+/** 1 January 2026. Wire numbers begin with the seconds since then, so that a new start doesn't repeat old ones. */
+const beginning = Date.UTC(2026, 0, 1);
+
+/** Numbers what is written and received here. A number is never given twice, also after a restart. */
+export class MessageIds {
+  #local = 1000;
+  #wire: number;
+  /** Stands for the device until that has a name. */
+  #tag: string | undefined;
+
+  constructor(now: number) {
+    this.#wire = Math.floor((now - beginning) / 1000);
+  }
+
+  /** Goes on above what is stored already. */
+  seed(largestLocal: number, largestWire: number): void {
+    this.#local = Math.max(this.#local, largestLocal + 1);
+    this.#wire = Math.max(this.#wire, largestWire + 1);
+  }
+
+  local(word: LocalWord): string {
+    return `${word}${this.#local++}`;
+  }
+
+  incoming(): string {
+    return `in${this.#wire++}`;
+  }
+
+  /** For the copy of what another device of the user sent. */
+  copy(): string {
+    return `ss${this.#wire++}`;
+  }
+
+  wire(deviceId: string | undefined): string {
+    this.#tag ??= b64u(randomBytes(6));
+    return `w${this.#wire++}-${deviceId ?? this.#tag}`;
+  }
+}
+
+/** What shares the one local counter: own messages, notices, calls, chats and texts for later. */
+export const localWords = ["m", "sys", "call", "c", "sch"] as const;
+export type LocalWord = (typeof localWords)[number];

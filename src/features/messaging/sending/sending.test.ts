@@ -1,0 +1,58 @@
+import { expect, test } from "vitest";
+import { type Contact, newConversation } from "#records/conversation.ts";
+import { newMessage } from "#records/message.ts";
+import { friends } from "#test/friends.ts";
+import { heard } from "#test/history.ts";
+
+test("a text is kept, arrives, and carries what was chosen for it alone", async () => {
+  const { a, atA, atB } = await friends();
+  const { outgoing } = a.app;
+  outgoing.armNoSave = true;
+  outgoing.sendMessage(atA, " hello ", { msgTtlSec: 60 });
+  outgoing.sendMessage(atA, "again", { replyToText: "hello", replyToWire: atA.messages[0]?.wireId });
+  outgoing.sendMessage(atA, "  ");
+  expect(atA.messages).toMatchObject([
+    { text: "hello", status: "sending", perms: 7, expiresAt: a.clock.now() + 60_000 },
+    { text: "again", status: "sending", perms: 0, expiresAt: 0 },
+  ]);
+  await a.clock.settle();
+  expect(atA.messages.map(({ status }) => status)).toEqual(["sent", "sent"]);
+  expect(atB.messages.map(({ text }) => text)).toEqual(["hello", "again"]);
+  const [, stored] = await a.app.messageStore.loadAllMessages(atA.contact.id);
+  expect(stored).toMatchObject({ text: "again", status: "sent", replyToText: "hello" });
+});
+
+test("what goes nowhere stays here", async () => {
+  const { a, atA } = await friends();
+  const { blocks, conversations, outgoing } = a.app;
+  const open = (contact: Partial<Contact>) =>
+    newConversation({ id: "", nickname: "", handle: "", online: false, ...contact }, 0, []);
+  const [notebook, label] = [open({ id: "f:1" }), open({ id: "c1" })];
+  conversations.all.push(notebook, label);
+  await blocks.setBlocked(atA.contact.accountId ?? "", true);
+  const received = a.relay.test.received.length;
+  for (const chat of [notebook, label, atA]) await outgoing.write(chat, "note");
+  await a.clock.settle();
+  expect(notebook.messages).toMatchObject([{ text: "note", status: "read" }]);
+  expect(label.messages).toMatchObject([{ text: "note", status: "sending" }]);
+  expect(atA.messages).toEqual([]);
+  expect(a.relay.test.received).toHaveLength(received);
+});
+
+test("after a start, a new text takes the place of no other", async () => {
+  const { a, atA } = await friends();
+  const { id } = atA.contact;
+  const now = a.clock.now();
+  // The first one of the last run, when the clock was ahead.
+  const mine = newMessage("m1000", true, "old", now, { wireId: "w99999999-x", status: "read" });
+  const heards = Array.from({ length: 80 }, (_, index) => heard(`in${index}`, now - 80 + index));
+  for (const message of [mine, ...heards]) await a.app.messageStore.insertMessage(id, message);
+  await a.restart();
+  const chat = a.app.conversations.byId(id);
+  if (!chat) throw new Error("no chat");
+  await a.app.outgoing.write(chat, "new");
+  const stored = await a.app.messageStore.loadAllMessages(id);
+  expect(stored).toHaveLength(82);
+  expect(stored.filter((message) => message.mine).map(({ text }) => text)).toEqual(["old", "new"]);
+  expect(chat.messages.at(-1)?.wireId).toMatch(/^w100000000-/);
+});

@@ -1,0 +1,56 @@
+import { expect, test } from "vitest";
+import { minutes, seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
+import { rekeyStep } from "./device-session-repair.ts";
+
+test.each([
+  ["wait", { madeAgo: seconds(3), askedAgo: minutes(60), tries: 0 }],
+  ["ask", { madeAgo: seconds(6), askedAgo: seconds(20), tries: 0 }],
+  ["wait", { madeAgo: minutes(1), askedAgo: seconds(19), tries: 1 }],
+  ["ask_and_restart", { madeAgo: minutes(1), askedAgo: seconds(20), tries: 1 }],
+  ["ask_and_restart", { madeAgo: minutes(1), askedAgo: seconds(20), tries: 4 }],
+  ["back_off", { madeAgo: minutes(1), askedAgo: minutes(9), tries: 5 }],
+  ["wait", { madeAgo: minutes(1), askedAgo: minutes(9), tries: 6 }],
+  ["ask_and_restart", { madeAgo: minutes(1), askedAgo: minutes(10), tries: 6 }],
+] as const)("%s %j", (step, state) => {
+  expect(rekeyStep(state)).toBe(step);
+});
+
+test("what a device can't open any more comes again in a new session", async () => {
+  const { a, b, atA, atB } = await friends();
+  const say = async (text: string) => {
+    a.app.outgoing.sendMessage(atA, text);
+    await a.clock.skip(seconds(30));
+  };
+  const loseSessions = async () => {
+    const { sessions } = b.app;
+    const addresses = [...sessions.liveSessions.keys()];
+    for (const address of addresses) await sessions.forget(address);
+    return addresses;
+  };
+  const heard = () => b.app.conversations.byId(atB.contact.id)?.messages.map(({ text }) => text);
+  // By the second one they know each other's devices.
+  await say("one");
+  await say("two");
+  expect((await loseSessions()).some((address) => address.includes("|"))).toBe(true);
+  await say("three");
+  expect(heard()).toEqual(["one", "two", "three"]);
+  expect(b.log.filter((line) => line.includes("rekey_sent"))).toHaveLength(1);
+
+  // After a few minutes nothing goes again by itself, unless the device begins anew or asks.
+  await loseSessions();
+  await b.stop();
+  await say("four");
+  await a.clock.skip(minutes(5));
+  await b.start();
+  await a.clock.skip(minutes(1));
+  expect(heard()).toEqual(["one", "two", "three", "four"]);
+
+  a.relay.test.drop(idOf(b), 4);
+  await say("five");
+  await a.clock.skip(minutes(5));
+  await b.app.sessions.maybeRekey(idOf(a), a.app.devices.deviceId ?? "");
+  await a.clock.skip(minutes(1));
+  expect(heard()).toEqual(["one", "two", "three", "four", "five"]);
+});

@@ -1,0 +1,169 @@
+import type { AppState } from "#core/hall.ts";
+import { orNone } from "#core/or-none.ts";
+import { readBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { Envelope } from "#crypto/sessions/envelope.ts";
+import { logError } from "#platform/log-error.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Json } from "#records/message.ts";
+import { unwrapPv } from "../sending/preview-wrapper.ts";
+import { sessionAddress } from "./session-address.ts";
+import type { PeerDeviceKeys } from "./session-set-up.ts";
+
+/** So often a device is asked in a row; from then on only now and then. */
+const mostTries = 5;
+const backOff = 600_000;
+const askPause = 20_000;
+const restartPause = 15_000;
+/** A session that was just made may still be met by what was sent before. */
+const settling = 6_000;
+/** A relay's clock may go ahead of this one by so much. */
+const clockSlack = 900_000;
+
+/** What to do about an envelope that doesn't open; times are those that have passed. */
+export function rekeyStep({
+  madeAgo,
+  askedAgo,
+  tries,
+}: {
+  madeAgo: number;
+  askedAgo: number;
+  tries: number;
+}) {
+  if (madeAgo < settling || askedAgo < askPause) return "wait";
+  if (tries >= mostTries && askedAgo < backOff) return tries === mostTries ? "back_off" : "wait";
+  return tries > 0 ? "ask_and_restart" : "ask";
+}
+
+/** Brings a device back whose envelopes don't open any more: it is asked to begin anew, and then this side does. */
+export class DeviceSessionRepair {
+  /** When a certified session was given up. For a day the device gets none. */
+  readonly v2FallbackAt = new Map<string, number>();
+  readonly #rekeyAt = new Map<string, number>();
+  /** How often a device was asked since it last sent something that opened. */
+  readonly #rekeyTries = new Map<string, number>();
+  readonly #reinitAt = new Map<string, number>();
+  /** The first envelope that didn't open, and the start of a session that couldn't be answered. */
+  readonly #failSince = new Map<string, number>();
+  readonly #failEk = new Map<string, string>();
+
+  constructor(private readonly app: AppState) {}
+
+  /** With each connection the patience begins anew. */
+  startAnew(): void {
+    for (const marks of [this.#rekeyAt, this.#rekeyTries, this.#reinitAt]) marks.clear();
+  }
+
+  /** A device's envelope opened, in the session that is in use or in the one before. */
+  opened(address: string, { inUse }: { inUse: boolean }): void {
+    if (inUse) this.#rekeyTries.delete(address);
+    this.#failSince.delete(address);
+    this.#failEk.delete(address);
+  }
+
+  forget(address: string): void {
+    for (const marks of [this.#rekeyAt, this.#rekeyTries, this.#reinitAt]) marks.delete(address);
+  }
+
+  /** A device's envelope couldn't be opened. */
+  async failed(peer: string, text: string, relayAt: number | undefined): Promise<void> {
+    const { clock, sessions } = this.app;
+    const envelope = orNone(() => Envelope.read(unwrapPv(text)));
+    const device = envelope && orNone(() => envelope.sdev);
+    if (!envelope || device === undefined) return;
+    const address = sessionAddress(peer, device);
+    if (sessions.untrustedSetup.delete(address)) return;
+    const now = clock.now();
+    const at = relayAt !== undefined && relayAt <= now + clockSlack ? relayAt : now;
+    this.#failSince.set(address, Math.min(at, this.#failSince.get(address) ?? at));
+    const ek = orNone(() => (envelope.type === "pkm" ? envelope.prekeyEk : undefined));
+    if (ek) this.#failEk.set(address, ek);
+    await this.maybeRekey(peer, device);
+  }
+
+  async maybeRekey(peer: string, device: string): Promise<void> {
+    const { clock, devices, log, relayChannel, sessions } = this.app;
+    const { deviceId } = devices;
+    if (!relayChannel || !deviceId) return;
+    const address = sessionAddress(peer, device);
+    const now = clock.now();
+    const tries = this.#rekeyTries.get(address) ?? 0;
+    const step = rekeyStep({
+      madeAgo: now - (sessions.sessionMadeAt.get(address) ?? 0),
+      askedAgo: now - (this.#rekeyAt.get(address) ?? 0),
+      tries,
+    });
+    if (step === "wait") return;
+    this.#rekeyTries.set(address, Math.min(tries + 1, mostTries + 1));
+    if (step === "back_off") return log("error", "rekey_backoff", { from: shortId(peer) });
+    this.#rekeyAt.set(address, now);
+    await this.#ask(peer, {
+      op: "rekey",
+      dev: deviceId,
+      sdev: device,
+      since: this.#failSince.get(address),
+      nope: this.#failEk.get(address),
+    });
+    log("device", "rekey_sent", { to: shortId(peer), try: tries + 1 });
+    if (step === "ask_and_restart") this.app.aside("rekey_reinit_fail", this.reinitDevice(peer, device));
+  }
+
+  /** Whoever has no chat here gets none by it, and learns nothing about this account. */
+  async #ask(peer: string, ctl: Json): Promise<void> {
+    const { controls, conversations, outgoing, relayAccountId, requests, selfSync } = this.app;
+    const conversation = conversations.byAccount(peer);
+    if (peer === relayAccountId) await selfSync.selfCtlSent(ctl);
+    else if (conversation && requests.mayKnow(peer)) await controls.sendControl(conversation, ctl);
+    else await outgoing.sealFanOut(peer, utf8(JSON.stringify({ ctl })));
+  }
+
+  /** Begins a new session with a device, and tells it in there. It never fails: the log has what came of it. */
+  async reinitDevice(peer: string, device: string): Promise<void> {
+    const { clock, log, peerDevices, relayChannel } = this.app;
+    if (!relayChannel) return;
+    if (!this.#keysOf(peer, device)) await peerDevices.ensurePeerDeviceBundles(peer);
+    const keys = this.#keysOf(peer, device);
+    const address = sessionAddress(peer, device);
+    const now = clock.now();
+    if (!keys || now - (this.#reinitAt.get(address) ?? 0) < restartPause) return;
+    this.#reinitAt.set(address, now);
+    try {
+      const envelope = await this.#restart(address, { peer, device, ...keys });
+      if (envelope === undefined) return;
+      relayChannel.sendMessage(peer, envelope, "none", { dev: device });
+      log("device", "rekey_reinit", { to: shortId(peer), dev: "set" });
+      this.app.profile.offerAgain(peer);
+    } catch (error) {
+      logError(log, "rekey_reinit_fail", error, { to: shortId(peer) });
+    }
+  }
+
+  #keysOf(peer: string, device: string): Omit<PeerDeviceKeys, "peer" | "device"> | undefined {
+    const { devices, peerDevices, peerKeys, relayAccountId } = this.app;
+    if (peer === relayAccountId) return devices.siblingKeys(device);
+    const identity = readBase64(peerKeys.peerIdKeys.get(peer));
+    const signed = readBase64(peerDevices.peerDeviceSpk.get(peer)?.get(device));
+    return identity && signed && { identity, signed };
+  }
+
+  /** In one turn of the queue, so that nobody writes with the old session in between. */
+  #restart(address: string, keys: PeerDeviceKeys): Promise<string | undefined> {
+    const { clock, devices, log, sessions } = this.app;
+    const { peer, device, identity, signed } = keys;
+    const since = this.#failSince.get(address);
+    const ctl = {
+      op: "rekey_ping",
+      rk: 1,
+      nope: this.#failEk.get(address),
+      ...(since !== undefined && devices.deviceId && { dev: devices.deviceId, since }),
+    };
+    return sessions.withRatchet(address, async () => {
+      const retired = await sessions.retire(address);
+      if (retired?.x3dhVersion === 2) {
+        this.v2FallbackAt.set(address, clock.now());
+        log("crypto", "x3v2_fallback", { peer: shortId(peer) });
+      }
+      const body = utf8(JSON.stringify({ ctl }));
+      return sessions.ratchetEncryptToDeviceLocked(peer, device, identity, signed, body, { rekey: true });
+    });
+  }
+}

@@ -1,0 +1,99 @@
+import { orNone } from "#core/or-none.ts";
+import { RatchetSession } from "#crypto/sessions/session.ts";
+import type { Platform } from "#platform/platform.ts";
+
+type Store = Pick<ReturnType<Platform["messageStore"]>, "loadSession" | "saveSessions">;
+
+/** Null takes one away; what isn't named stays. A new session in use makes the one that was there the previous one. */
+export interface SessionChange {
+  live?: RatchetSession | null;
+  previous?: RatchetSession | null;
+}
+
+/** The session of each address, and the one before it, which still opens what was on its way when it was replaced. */
+export class KeptSessions {
+  readonly live = new Map<string, RatchetSession>();
+  readonly previous = new Map<string, RatchetSession>();
+  /** Changed while the history was closed. */
+  readonly #unwritten = new Set<string>();
+
+  constructor(private readonly store: Store) {}
+
+  /** For the lock. One that isn't on the disk yet stays, or its next message would have the key of the last. */
+  forget(): void {
+    this.previous.clear();
+    for (const address of this.live.keys()) if (!this.#unwritten.has(address)) this.live.delete(address);
+  }
+
+  async session(address: string): Promise<RatchetSession | undefined> {
+    const live = this.live.get(address);
+    if (live && this.#unwritten.has(address)) await this.keep(address, { live });
+    return live ?? this.#find(this.live, address, address);
+  }
+
+  prevSession(address: string): Promise<RatchetSession | undefined> {
+    return this.#find(this.previous, address, previousOf(address));
+  }
+
+  /** All of it reaches the disk together, with the rows that belong to it. */
+  async keep(
+    address: string,
+    change: SessionChange,
+    rows: ReadonlyMap<string, string> = new Map(),
+  ): Promise<void> {
+    const { live, previous = live ? await this.#replaced(address, live) : undefined } = change;
+    const changes = new Map<string, string | null>(rows);
+    if (live !== undefined) changes.set(address, put(this.live, address, live));
+    if (previous !== undefined) changes.set(previousOf(address), put(this.previous, address, previous));
+    try {
+      if (await this.store.saveSessions(changes)) this.#unwritten.delete(address);
+      else if (rows.size > 0) throw new Error("the history is closed");
+      else this.#unwritten.add(address);
+    } catch (error) {
+      // The disk has the state that counts: an envelope that wasn't kept is opened again when it comes again.
+      this.live.delete(address);
+      this.previous.delete(address);
+      throw error;
+    }
+  }
+
+  async #replaced(address: string, live: RatchetSession): Promise<RatchetSession | undefined> {
+    const known = this.live.get(address);
+    if (known && known !== live) return known;
+    if (known && !this.#unwritten.has(address)) return undefined;
+    // While the history was closed, a session may have been begun beside the one that is in there.
+    const stored = await this.#read(address);
+    return stored?.start === live.start ? undefined : stored;
+  }
+
+  async #find(
+    known: Map<string, RatchetSession>,
+    address: string,
+    row: string,
+  ): Promise<RatchetSession | undefined> {
+    const found = known.get(address) ?? (await this.#read(row));
+    if (found) known.set(address, found);
+    return found;
+  }
+
+  async #read(row: string): Promise<RatchetSession | undefined> {
+    const state = await this.store.loadSession(row);
+    // One that can't be read is left as it is: the next message begins a new one.
+    return state === undefined ? undefined : orNone(() => RatchetSession.fromJson(JSON.parse(state)));
+  }
+}
+
+function previousOf(address: string): string {
+  return `${address}#prev`;
+}
+
+/** Gives what is written of it. */
+function put(
+  known: Map<string, RatchetSession>,
+  address: string,
+  session: RatchetSession | null,
+): string | null {
+  if (session) known.set(address, session);
+  else known.delete(address);
+  return session && JSON.stringify(session.toJson());
+}

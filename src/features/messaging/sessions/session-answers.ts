@@ -1,0 +1,163 @@
+import type { AppState } from "#core/hall.ts";
+import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
+import { deviceTrust, type SignedCert } from "#crypto/devices/device-trust.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { sessionCrossing } from "#crypto/sessions/crossed-session.ts";
+import type { Envelope } from "#crypto/sessions/envelope.ts";
+import type { RatchetSession } from "#crypto/sessions/session.ts";
+import { respond } from "#crypto/sessions/session-start.ts";
+import { respondV2 } from "#crypto/sessions/session-start-v2.ts";
+import { AccountGoneException } from "#net/api/relay-errors.ts";
+import { errorText, shortId } from "#platform/log-text.ts";
+
+/** What the first envelope of a session held, or why it isn't taken. */
+export type Answer =
+  | { plaintext: Uint8Array; session: RatchetSession; why?: undefined }
+  | { why: "later" | "refused" | "failed" };
+
+/** The first envelope of a session that a peer began, or one device of that peer. */
+export interface FirstEnvelope {
+  readonly peer: string;
+  readonly device: string | undefined;
+  readonly address: string;
+  readonly envelope: Envelope;
+}
+
+const pqFaults = ["pq_unavailable", "pq_ct_size", "pq_downgrade"];
+/** Whoever is refused for one of these isn't asked to begin anew. */
+const untrusted = ["v2_untrusted", "v2_cert_dik", "v2_sdev", "v2_cert"];
+
+/** Answers the sessions that peers begin, and settles which one stays when both sides did. */
+export class SessionAnswers {
+  /** Addresses of devices that couldn't show that they are their account's. */
+  readonly untrustedSetup = new Set<string>();
+
+  constructor(private readonly app: AppState) {}
+
+  answer(identity: VelmuraIdentity, first: FirstEnvelope): Promise<Answer> {
+    return first.envelope.prekeyVersion === 2 ? this.#respondV2(first) : this.#respond(identity, first);
+  }
+
+  /** The peer wrote with its account's identity key. */
+  async #respond(identity: VelmuraIdentity, { peer, envelope }: FirstEnvelope): Promise<Answer> {
+    const { log, peerKeys } = this.app;
+    const from = { from: shortId(peer) };
+    const why = await this.#doubt(identity, peer, envelope.prekeyIk);
+    if (why) {
+      log("security", "sender_key_refused", { ...from, why });
+      return { why };
+    }
+    try {
+      const answer = await respond(identity, envelope);
+      peerKeys.learnPeerIdKey(peer, answer.ik);
+      return answer;
+    } catch (error) {
+      const text = errorText(error);
+      const fault = pqFaults.find((name) => text.includes(name));
+      if (fault) log("security", fault, from);
+      else if (envelope.prekeyHasPq) log("security", "pq_root_mismatch", from);
+      if (fault === "pq_unavailable") this.app.aside("pq_depublish_fail", peerKeys.depublishPqPrekey());
+      return { why: "failed" };
+    }
+  }
+
+  /**
+   * Anybody can write a first envelope in anybody's name, with a key of their own. A key that isn't known yet has to be
+   * the one that the peer has published.
+   */
+  async #doubt(
+    identity: VelmuraIdentity,
+    peer: string,
+    ik: string | undefined,
+  ): Promise<"later" | "refused" | undefined> {
+    const { contacts, peerKeys, program, relay, relayAccountId } = this.app;
+    if (contacts.isOfficial(peer)) return ik === program.build.official.identityKey ? undefined : "refused";
+    const own = peer === relayAccountId;
+    if (ik === (own ? toBase64(identity.identityPub) : peerKeys.peerIdKeys.get(peer))) return undefined;
+    try {
+      const published = (await relay.fetchBundle(peer)).identity_key;
+      if (ik !== published) return "refused";
+      // Another device of this account has moved to new words already, and this one hasn't.
+      return own ? "later" : undefined;
+    } catch (error) {
+      return error instanceof AccountGoneException ? "refused" : "later";
+    }
+  }
+
+  /** The peer's device wrote with a key of its own, and shows the certificate that its account gave it. */
+  async #respondV2({ peer, device, address, envelope }: FirstEnvelope): Promise<Answer> {
+    const { devices, log } = this.app;
+    const from = { from: shortId(peer) };
+    const own = device === undefined ? undefined : await devices.myV2Keys();
+    if (!own) {
+      log("security", "x3v2_refused", { ...from, why: device === undefined ? "no_sdev" : "keys" });
+      return { why: "failed" };
+    }
+    let verdict: string | undefined;
+    try {
+      const keys = {
+        certHashes: await devices.ownCertHashes(),
+        identity: own.dik,
+        signed: own.dspk,
+        kemSecret: own.dkemSecret,
+      };
+      const answer = await respondV2(keys, envelope, async (cert) => {
+        verdict = await this.#judge(peer, cert);
+        return verdict === undefined;
+      });
+      log("crypto", "x3v2_in", from);
+      return answer;
+    } catch (error) {
+      const reason = error instanceof Error ? error.message : "";
+      if (untrusted.includes(reason)) this.untrustedSetup.add(address);
+      const code = /^\w+$/.test(reason) ? reason : shortId(reason);
+      const why = code === "v2_untrusted" ? `dl_${verdict}` : code;
+      log("security", "x3v2_refused", { ...from, why });
+      return { why: "failed" };
+    }
+  }
+
+  /** Nothing for a certificate that can be trusted. The device may be newer than the list that is known here. */
+  async #judge(peer: string, cert: SignedCert): Promise<string | undefined> {
+    const { clock, peerDevices } = this.app;
+    const { msg } = cert;
+    const parts = typeof msg === "string" ? deviceCertMsg.parseCert(msg) : undefined;
+    if (parts?.account !== peer.toLowerCase()) return "account";
+    const judgeNow = () =>
+      deviceTrust.judgeCert(cert, {
+        account: peer,
+        pinned: peerDevices.peerDeviceLists.get(peer),
+        keys: peerDevices.keysOf(peer),
+        now: Math.floor(clock.now() / 1000),
+      });
+    if (judgeNow() === undefined) return undefined;
+    peerDevices.bundleFetchAt.delete(peer);
+    await peerDevices.ensurePeerDeviceBundles(peer);
+    return judgeNow();
+  }
+
+  /** Whether this side keeps the session that it has, although the peer began one as well. */
+  keepsMine(
+    { peer, device, envelope }: FirstEnvelope,
+    live: RatchetSession | undefined,
+    plaintext: Uint8Array,
+  ): boolean {
+    const { clock, devices, log, relayAccountId } = this.app;
+    if (!live || !relayAccountId) return false;
+    const [own, theirs] = [relayAccountId.toLowerCase(), peer.toLowerCase()];
+    const kept = sessionCrossing.keepsMine({
+      mine: live,
+      myAddress: device === undefined ? own : devices.deviceId ? `${own}|${devices.deviceId}` : "",
+      theirAddress: device === undefined ? theirs : `${theirs}|${device}`,
+      version: envelope.prekeyVersion,
+      pq: envelope.prekeyHasPq,
+      rekey: sessionCrossing.rekeyOf(plaintext),
+      now: clock.now(),
+    });
+    if (live.unanswered) {
+      log("crypto", "session_crossed", { peer: shortId(peer), kept: kept ? "mine" : "theirs" });
+    }
+    return kept;
+  }
+}

@@ -1,0 +1,197 @@
+import type { AppState } from "#core/hall.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { pqAuth } from "#crypto/identity/pq-auth.ts";
+import type { PeerPq } from "#crypto/identity/pq-prekeys.ts";
+import { fromBase64, readBase64 } from "#crypto/primitives/encoding.ts";
+import { pqKat } from "#crypto/primitives/pq-self-test.ts";
+import type { RatchetSession } from "#crypto/sessions/session.ts";
+import { initiate } from "#crypto/sessions/session-start.ts";
+import { initiateV2 } from "#crypto/sessions/session-start-v2.ts";
+import type { KeyBundle } from "#net/api/key-calls.ts";
+import { errorText, shortId } from "#platform/log-text.ts";
+
+/** One device of a peer, with the account's identity key and the device's own signed prekey. */
+export interface PeerDeviceKeys {
+  readonly peer: string;
+  readonly device: string;
+  readonly identity: Uint8Array;
+  readonly signed: Uint8Array;
+}
+
+/** Begins sessions. Nothing comes of it, and nothing fails, when there can't be one now. */
+export class SessionSetUp {
+  /** Addresses whose session was replaced by a post-quantum one in this run. */
+  readonly #pqUpgraded = new Set<string>();
+  readonly #skipLogged = new Set<string>();
+
+  constructor(private readonly app: AppState) {}
+
+  /** With the keys that the peer's account has published. An upgrade never makes a classical session. */
+  async initiateAccountSession(peer: string, { upgrade = false } = {}): Promise<RatchetSession | undefined> {
+    const { identity, log, relay } = this.app;
+    if (!identity) return undefined;
+    try {
+      return await this.#initiate(identity, peer, await relay.fetchBundle(peer), upgrade);
+    } catch (error) {
+      const text = errorText(error);
+      if (text.includes("pq_")) log("security", "pq_encaps_fail", { to: shortId(peer), e: text });
+      return undefined;
+    }
+  }
+
+  async #initiate(
+    identity: VelmuraIdentity,
+    peer: string,
+    bundle: KeyBundle,
+    upgrade: boolean,
+  ): Promise<RatchetSession | undefined> {
+    const { clock, contacts, log, peerKeys, program } = this.app;
+    const { identity_key: identityKey, one_time_prekey: oneTime, signed_prekey: signed } = bundle;
+    if (contacts.isOfficial(peer) && identityKey !== program.build.official.identityKey) {
+      log("security", "official_pin_mismatch", { where: "initiate" });
+      return undefined;
+    }
+    if (!signed) return undefined;
+    peerKeys.learnPeerSigningKey(peer, bundle.signing_key);
+    const pq = await peerKeys.learnPeerPq(peer, bundle);
+    if (!pq && (await peerKeys.pqPinHolds(peer))) {
+      if (!upgrade) peerKeys.refusePqDowngrade(peer);
+      return undefined;
+    }
+    if (!pq && upgrade) return undefined;
+    if (!(await this.#takesSignedPrekey(peer, bundle))) return undefined;
+    const keys = {
+      identity: fromBase64(identityKey ?? ""),
+      signed: fromBase64(signed.public_key ?? ""),
+      oneTime: oneTime && { id: oneTime.key_id, pub: fromBase64(oneTime.public_key) },
+      pq,
+    };
+    const session = await initiate(identity, keys, clock.now());
+    peerKeys.learnPeerIdKey(peer, identityKey);
+    return session;
+  }
+
+  async #takesSignedPrekey(peer: string, bundle: KeyBundle): Promise<boolean> {
+    const { log, peerKeys } = this.app;
+    const { public_key: spk, signature, pq_signature: pqSignature } = bundle.signed_prekey ?? {};
+    const claim = {
+      spk: readBase64(spk) ?? new Uint8Array(),
+      signature: readBase64(signature),
+      pqSignature: readBase64(pqSignature),
+    };
+    const refusal = await pqAuth.checkSpk(claim, {
+      ed: readBase64(peerKeys.peerSigningKeys.get(peer) ?? bundle.signing_key),
+      pq: readBase64(peerKeys.peerPqSigningKeys.get(peer)),
+    });
+    if (!refusal) return true;
+    if (refusal === "spk_unverifiable" && !peerKeys.spkMustBeSigned(peer, bundle)) return true;
+    log("security", refusal, { peer: shortId(peer) });
+    return false;
+  }
+
+  /** With one device, by its signed prekey alone. */
+  async initiateDevice(keys: PeerDeviceKeys): Promise<RatchetSession | undefined> {
+    const { identity, peerKeys } = this.app;
+    const { peer } = keys;
+    if (!identity) return undefined;
+    try {
+      const pq = peerKeys.peerPqKeys.get(peer) ?? (await this.#pinnedPq(peer));
+      if (pq === "missing") {
+        peerKeys.refusePqDowngrade(peer);
+        return undefined;
+      }
+      return await this.#initiateDevice(identity, keys, pq);
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** Whoever has once shown a post-quantum prekey has one. */
+  async #pinnedPq(peer: string): Promise<PeerPq | "missing" | undefined> {
+    const { peerKeys, relay } = this.app;
+    if (!(await peerKeys.pqPinHolds(peer))) return undefined;
+    const bundle = await relay.fetchBundle(peer);
+    peerKeys.learnPeerSigningKey(peer, bundle.signing_key);
+    return (await peerKeys.learnPeerPq(peer, bundle)) ?? "missing";
+  }
+
+  #initiateDevice(
+    identity: VelmuraIdentity,
+    { identity: theirs, signed }: PeerDeviceKeys,
+    pq: PeerPq | undefined,
+  ): Promise<RatchetSession> {
+    return initiate(identity, { identity: theirs, signed, ofDevice: true, pq }, this.app.clock.now());
+  }
+
+  /** Between two certified devices; the best there is. */
+  async initiateV2(peer: string, device: string): Promise<RatchetSession | undefined> {
+    const { clock, devices, log, peerDevices } = this.app;
+    const theirs = devices.v2DeviceKeys(peer, device);
+    if (!theirs) return undefined;
+    const [own, cert] = [await devices.myV2Keys(), await devices.myV2Cert()];
+    if (!own || !cert) {
+      const why = own ? "cert" : "keys";
+      if (!this.#skipLogged.has(why)) log("crypto", "x3v2_skip", { why });
+      this.#skipLogged.add(why);
+      return undefined;
+    }
+    // The prekey that the device's certificate names, whatever the relay says.
+    const signed = peerDevices.peerUsableDevices.get(peer)?.get(device);
+    if (signed === undefined) return undefined;
+    try {
+      const keys = {
+        certHash: theirs.ch,
+        identity: fromBase64(theirs.dik),
+        signed: fromBase64(signed),
+        kem: fromBase64(theirs.dkem),
+      };
+      return initiateV2(cert, own.dik, keys, clock.now());
+    } catch (error) {
+      log("crypto", "x3v2_skip", { why: shortId(error instanceof Error ? error.message : String(error)) });
+      return undefined;
+    }
+  }
+
+  /** A post-quantum session with the account to replace the one that there is, when it is time for that. */
+  async upgradeAccount(peer: string, live: RatchetSession): Promise<RatchetSession | undefined> {
+    if (!(await this.#pqUpgradeDue(peer, peer, live))) return undefined;
+    const session = await this.initiateAccountSession(peer, { upgrade: true });
+    if (!session?.postQuantum) return undefined;
+    this.app.log("crypto", "pq_upgraded", { peer: shortId(peer) });
+    return session;
+  }
+
+  async upgradeDevice(
+    address: string,
+    keys: PeerDeviceKeys,
+    live: RatchetSession,
+  ): Promise<RatchetSession | undefined> {
+    const { identity, log, peerKeys } = this.app;
+    const { peer, device } = keys;
+    const pq = peerKeys.peerPqKeys.get(peer);
+    if (!identity || !pq || !(await this.#pqUpgradeDue(address, peer, live, device))) return undefined;
+    try {
+      const session = await this.#initiateDevice(identity, keys, pq);
+      if (!session.postQuantum) return undefined;
+      log("crypto", "pq_upgraded", { peer: shortId(peer), dev: "set" });
+      return session;
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** Only the side whose id sorts first replaces a session: the other one meets it as a peer's. */
+  async #pqUpgradeDue(
+    address: string,
+    peer: string,
+    live: RatchetSession,
+    device?: string,
+  ): Promise<boolean> {
+    const { devices, peerKeys, relayAccountId } = this.app;
+    if (live.postQuantum || this.#pqUpgraded.has(address) || !peerKeys.pqPinnedPeers.has(peer)) return false;
+    const [own, theirs] = peer === relayAccountId ? [devices.deviceId, device] : [relayAccountId, peer];
+    if (!own || !theirs || own >= theirs || !(await pqKat.run()).ok) return false;
+    this.#pqUpgraded.add(address);
+    return true;
+  }
+}

@@ -1,0 +1,94 @@
+import type { AppState } from "#core/hall.ts";
+import type { RatchetSession } from "#crypto/sessions/session.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { KeptSessions } from "./kept-sessions.ts";
+import { sessionAddress } from "./session-address.ts";
+import { type PeerDeviceKeys, SessionSetUp } from "./session-set-up.ts";
+
+export interface EncryptOptions {
+  /** Without it no session is begun, so what is sent is never the first message of one. */
+  handshake?: boolean;
+}
+
+export interface DeviceOptions extends EncryptOptions {
+  /** The session takes the place of a broken one. */
+  rekey?: boolean;
+}
+
+/** Writes to peers in the best session that there can be. Its callers stand in the queue of the address. */
+export class SessionWriter {
+  readonly #setUp: SessionSetUp;
+
+  constructor(
+    private readonly app: AppState,
+    private readonly kept: KeptSessions,
+  ) {
+    this.#setUp = new SessionSetUp(app);
+  }
+
+  async toAccount(
+    peer: string,
+    body: Uint8Array,
+    { handshake = true }: EncryptOptions = {},
+  ): Promise<string | undefined> {
+    if (!this.app.identity) return undefined;
+    const live = await this.kept.session(peer);
+    if (!handshake) return this.#write({ peer }, begun(live), body);
+    const better = await (live
+      ? this.#setUp.upgradeAccount(peer, live)
+      : this.#setUp.initiateAccountSession(peer));
+    return this.#write({ peer }, better ?? live, body);
+  }
+
+  async toDevice(
+    keys: PeerDeviceKeys,
+    body: Uint8Array,
+    { handshake = true, rekey = false }: DeviceOptions = {},
+  ): Promise<string | undefined> {
+    if (!this.app.identity) return undefined;
+    const address = sessionAddress(keys.peer, keys.device);
+    const live = await this.kept.session(address);
+    if (!handshake) return this.#write(keys, begun(live), body);
+    const better = live?.x3dhVersion === 2 ? undefined : await this.#betterSession(address, keys, live);
+    if (better) this.app.sessions.sessionMadeAt.set(address, this.app.clock.now());
+    const session = better ?? live;
+    if (rekey) session?.markRekey();
+    return this.#write(keys, session, body);
+  }
+
+  async #betterSession(
+    address: string,
+    keys: PeerDeviceKeys,
+    live: RatchetSession | undefined,
+  ): Promise<RatchetSession | undefined> {
+    const { peer, device } = keys;
+    const certified = await this.#setUp.initiateV2(peer, device);
+    if (!certified) {
+      return live ? this.#setUp.upgradeDevice(address, keys, live) : this.#setUp.initiateDevice(keys);
+    }
+    const upgrade = live !== undefined || this.kept.previous.has(address);
+    this.app.log("crypto", "x3v2_out", { peer: shortId(peer), upgrade });
+    return certified;
+  }
+
+  async #write(
+    { peer, device }: { peer: string; device?: string },
+    session: RatchetSession | undefined,
+    body: Uint8Array,
+  ): Promise<string | undefined> {
+    if (!session) return undefined;
+    const { devices, outgoing } = this.app;
+    const sdev = device === undefined ? undefined : devices.deviceId;
+    const stamped = await outgoing.stampEnvelope(body, peer);
+    // The lock came first: nothing leaves now, and whoever never gets the first message of a session can't read on.
+    if (!this.app.identity) return undefined;
+    const envelope = session.encrypt(stamped, { sdev });
+    await this.kept.keep(sessionAddress(peer, device), { live: session });
+    return envelope;
+  }
+}
+
+/** Only once its first message has left does the peer know of a session. */
+function begun(live: RatchetSession | undefined): RatchetSession | undefined {
+  return live?.pending ? undefined : live;
+}

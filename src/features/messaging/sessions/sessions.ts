@@ -1,0 +1,140 @@
+import { Family } from "#core/family.ts";
+import { SerialByName } from "#core/serial.ts";
+import type { RatchetSession } from "#crypto/sessions/session.ts";
+import { DeviceSessionRepair } from "./device-session-repair.ts";
+import { KeptSessions } from "./kept-sessions.ts";
+import { sessionAddress } from "./session-address.ts";
+import { type Opened, type OpenOptions, readEnvelope, SessionReader } from "./session-reader.ts";
+import { type DeviceOptions, type EncryptOptions, SessionWriter } from "./session-writer.ts";
+
+/** The ratchets, one for each device of each peer, and an older one with the account as a whole. */
+export class Sessions extends Family {
+  /** When the session of an address was made, if that was in this run. */
+  readonly sessionMadeAt = new Map<string, number>();
+  readonly #queues = new SerialByName();
+  readonly #kept = new KeptSessions(this.app.messageStore);
+  readonly #repair = new DeviceSessionRepair(this.app);
+  readonly #writer = new SessionWriter(this.app, this.#kept);
+  readonly #reader = new SessionReader(this.app, this.#kept, this.#repair);
+
+  joined(): void {
+    this.#repair.startAnew();
+  }
+
+  /** None stays in memory while nobody may read or write. */
+  forgetLive(): void {
+    this.#kept.forget();
+  }
+
+  /** By address, as far as they were used in this run. */
+  get liveSessions(): ReadonlyMap<string, RatchetSession> {
+    return this.#kept.live;
+  }
+
+  /** Addresses of devices that couldn't show that they are their account's. */
+  get untrustedSetup(): Set<string> {
+    return this.#reader.answers.untrustedSetup;
+  }
+
+  /** When a certified session with a device was given up, by address. For a day the device gets none. */
+  get v2FallbackAt(): ReadonlyMap<string, number> {
+    return this.#repair.v2FallbackAt;
+  }
+
+  /** One action after the other for the same address, so that no two read and write the same session. */
+  withRatchet<T>(address: string, action: () => T | Promise<T>): Promise<T> {
+    return this.#queues.run(address, action);
+  }
+
+  /** Over the account-level session; nothing when there can't be one now. */
+  ratchetEncrypt(peer: string, body: Uint8Array, options?: EncryptOptions): Promise<string | undefined> {
+    return this.withRatchet(peer, () => this.ratchetEncryptLocked(peer, body, options));
+  }
+
+  /** For whoever already stands in the queue of the address. */
+  ratchetEncryptLocked(
+    peer: string,
+    body: Uint8Array,
+    options?: EncryptOptions,
+  ): Promise<string | undefined> {
+    return this.#writer.toAccount(peer, body, options);
+  }
+
+  /** `identity` is the peer's identity key, `signed` the device's signed prekey. */
+  ratchetEncryptToDevice(
+    peer: string,
+    device: string,
+    identity: Uint8Array,
+    signed: Uint8Array,
+    body: Uint8Array,
+    options?: DeviceOptions,
+  ): Promise<string | undefined> {
+    return this.withRatchet(sessionAddress(peer, device), () =>
+      this.ratchetEncryptToDeviceLocked(peer, device, identity, signed, body, options),
+    );
+  }
+
+  ratchetEncryptToDeviceLocked(
+    peer: string,
+    device: string,
+    identity: Uint8Array,
+    signed: Uint8Array,
+    body: Uint8Array,
+    options?: DeviceOptions,
+  ): Promise<string | undefined> {
+    return this.#writer.toDevice({ peer, device, identity, signed }, body, options);
+  }
+
+  /** Fails only when the session's next state couldn't be kept: then the envelope has to come again. */
+  async ratchetDecrypt(peer: string, text: string, options: OpenOptions = {}): Promise<Opened> {
+    const read = readEnvelope(text);
+    if (!read) return { why: "failed" };
+    const address = sessionAddress(peer, read.device);
+    const arrival = { ...read, peer, address, alongside: options.alongside };
+    return this.withRatchet(address, () => {
+      const { identity } = this.app;
+      if (!identity) return { why: "later" };
+      if (options.wasOpened?.()) return { why: "repeat" };
+      return read.first ? this.#reader.answer(identity, arrival) : this.#reader.read(arrival);
+    });
+  }
+
+  /** Takes a session out of use; it still opens what is on its way. Only for whoever stands in the address's queue. */
+  async retire(address: string): Promise<RatchetSession | undefined> {
+    const live = await this.#kept.session(address);
+    if (live) await this.#kept.keep(address, { live: null, previous: live });
+    return live;
+  }
+
+  /** Leaves nothing of an address; gives whether there was a session in use. */
+  forget(address: string): Promise<boolean> {
+    return this.withRatchet(address, async () => {
+      const used = this.#kept.live.has(address);
+      this.#repair.forget(address);
+      await this.#kept.keep(address, { live: null, previous: null });
+      return used;
+    });
+  }
+
+  /** For an envelope that was "failed": its device is asked to begin anew, and more than that when it goes on. */
+  envelopeFailed(peer: string, envelope: string, relayAt: number | undefined): Promise<void> {
+    return this.#repair.failed(peer, envelope, relayAt);
+  }
+
+  maybeRekey(peer: string, device: string): Promise<void> {
+    return this.#repair.maybeRekey(peer, device);
+  }
+
+  reinitDevice(peer: string, device: string): Promise<void> {
+    return this.#repair.reinitDevice(peer, device);
+  }
+
+  /** Whether all sessions with the peer that were used in this run are post-quantum; nothing when there was none. */
+  postQuantumWith(peer: string | undefined): boolean | undefined {
+    if (peer === undefined) return undefined;
+    const theirs = [...this.liveSessions].filter(
+      ([address]) => address === peer || address.startsWith(`${peer}|`),
+    );
+    return theirs.length > 0 ? theirs.every(([, session]) => session.postQuantum) : undefined;
+  }
+}

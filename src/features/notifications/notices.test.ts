@@ -1,0 +1,250 @@
+import { expect, test, vi } from "vitest";
+import type { Program } from "#app/program.ts";
+import type { Notice, Platform } from "#platform/platform.ts";
+import type { Json } from "#records/message.ts";
+import { seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
+import { openWindow } from "#test/window.ts";
+import { Lang } from "#ui/language/lang.ts";
+import { bodyOf, type ChatNotice, withLine } from "./chat-notice.ts";
+
+/** A browser whose notices the test sees and taps. */
+function desk() {
+  const shown = new Map<string, Notice & { tap: () => void }>();
+  const sounds: string[] = [];
+  const front = { inFront: false, visible: true, follow: () => () => {} };
+  let waiting: Promise<void> | undefined;
+  const parts: Partial<Platform> = {
+    front,
+    can: { notify: true, clipboard: false, share: false },
+    notices: {
+      allowed: true,
+      ask: async () => true,
+      async show(notice, tap) {
+        shown.set(notice.id, { ...notice, tap });
+        if (!notice.silent) sounds.push(notice.body);
+      },
+      async cancel(id) {
+        shown.delete(id);
+      },
+    },
+    pictures: {
+      async thumbnail(picture) {
+        await waiting;
+        return picture;
+      },
+    },
+  };
+  const bodies = () => [...shown.values()].map(({ body }) => body);
+  const draw = (until: Promise<void>) => {
+    waiting = until;
+  };
+  return { parts, front, shown, sounds, bodies, draw };
+}
+
+async function chatting() {
+  const screen = desk();
+  const people = await friends({ parts: screen.parts });
+  const { a, atA } = people;
+  const say = async (text: string) => {
+    await a.app.outgoing.write(atA, text);
+    await a.clock.skip(seconds(1));
+    return atA.messages.at(-1)?.wireId ?? "";
+  };
+  const control = async (fields: Json) => {
+    await a.app.controls.sendControl(atA, fields);
+    await a.clock.settle();
+  };
+  return { ...people, ...screen, say, control };
+}
+
+test("a chat has one notice, which follows what is written, edited, taken back and read", async () => {
+  const { b, atB, bodies, control, say, sounds } = await chatting();
+  const target = await say("One");
+  await say("Two");
+  expect(bodies()).toEqual(["Two  ·  2 new\nOne"]);
+  await control({ op: "edit", target, text: "Uno" });
+  expect(bodies()).toEqual(["Edited: Uno  ·  3 new\nTwo\nOne"]);
+  await control({ op: "unsend", target });
+  expect(bodies()).toEqual(["Two"]);
+  expect(sounds).toHaveLength(3);
+
+  b.app.readMarks.markRead(atB);
+  expect(bodies()).toEqual([]);
+  await say("Three");
+  expect(bodies()).toEqual(["Three"]);
+  await b.app.conversations.clearChat(atB);
+  expect(bodies()).toEqual([]);
+});
+
+test("a notice keeps nothing that has had its time, and shows nothing that may be seen once", async () => {
+  const { a, atA, atB, b, bodies, control } = await chatting();
+  await a.app.outgoing.write(atA, "fleeting", { msgTtlSec: 5 });
+  await a.app.outgoing.write(atA, "secret", { viewOnce: true });
+  await control({ op: "edit", target: atA.messages.at(-1)?.wireId, text: "secret!" });
+  expect(bodies().join()).toContain("fleeting");
+  vi.spyOn(b.app.messageStore, "purgeExpiredMessages").mockRejectedValueOnce(new Error("disk full"));
+  await a.clock.jump(seconds(5));
+  await expect(b.app.disappearing.sweepExpiredMessages()).rejects.toThrow();
+  expect(atB.messages).toMatchObject([{ text: "secret" }]);
+  expect(bodies().join()).not.toMatch(/fleeting|secret/);
+});
+
+test("users are told what they want to know", async () => {
+  const { b, atB, bodies, front, say, shown } = await chatting();
+  const { chatSettings, navigation, requests, settings } = b.app;
+  const told = async () => {
+    b.app.notices.clearAllMsgNotifs();
+    await say("Hi");
+    return bodies().join();
+  };
+  expect(await told()).toBe("Hi");
+  front.inFront = true;
+  expect(await told()).toBe("Hi");
+  navigation.openChatId = atB.contact.id;
+  expect(await told()).toBe("");
+  front.inFront = false;
+  await settings.set("notifyPolicy", "bg");
+  expect(await told()).toBe("Hi");
+  front.inFront = true;
+  navigation.openChatId = undefined;
+  expect(await told()).toBe("");
+  await settings.set("notifyPolicy", "off");
+  front.inFront = false;
+  expect(await told()).toBe("");
+
+  await settings.set("notifyPolicy", "all");
+  await settings.set("showMessagePreviews", false);
+  expect(await told()).toBe("New message");
+  await settings.set("showMessagePreviews", true);
+  requests.quarantine(atB.contact.accountId ?? "");
+  expect(await told()).toBe("New message");
+  await chatSettings.toggleMute(atB);
+  expect(await told()).toBe("");
+
+  await chatSettings.toggleMute(atB);
+  await told();
+  await b.stop();
+  expect(shown.size).toBe(0);
+});
+
+test("what was read while its notice was being drawn isn't shown any more, and of two the later one is", async () => {
+  const { b, atB, bodies, draw, say, sounds } = await chatting();
+  const { secureStore, storage } = b.app;
+  const { key, path } = await storage.sealAndWrite("profile", "ada.enc", Buffer.from("ada"));
+  storage.avatarKeys.set("ada.enc", key);
+  await secureStore.peerAvatars.save(new Map([[atB.contact.accountId ?? "", path]]));
+  const slowly = async (work: () => Promise<unknown>) => {
+    let finish = () => {};
+    draw(new Promise((resolve) => (finish = resolve)));
+    await work();
+    finish();
+    await b.clock.settle();
+  };
+  await slowly(async () => {
+    await say("Read");
+    b.app.readMarks.markRead(atB);
+  });
+  expect(bodies()).toEqual([]);
+  await slowly(async () => {
+    await say("One");
+    await say("Two");
+  });
+  expect(sounds).toEqual(["Two  ·  2 new\nOne"]);
+});
+
+test("a tap opens the chat, and what is answered while the chats are locked is sent when they are open", async () => {
+  const { atA, b, atB, bodies, control, say, shown } = await chatting();
+  const { navigation, notices, storeBoot } = b.app;
+  const target = await say("Hello");
+  await control({ op: "edit", target, text: "Hello!" });
+  const [notice] = shown.values();
+  notice?.tap();
+  await b.clock.settle();
+  expect([navigation.takeNavToConvo(), bodies()]).toEqual([atB, []]);
+  expect(navigation.takeNavJumpMessage(atB)).toBe(atB.messages[0]?.id);
+
+  await storeBoot.closeStore();
+  const ada = atB.contact.accountId ?? "";
+  const done = Promise.all([
+    notices.handleMessageAction("msg_reply", ada, { input: " " }),
+    notices.handleMessageAction("msg_reply", ada, { input: "Later" }),
+  ]);
+  await b.clock.settle();
+  expect(atA.messages).toHaveLength(1);
+  await storeBoot.initStore();
+  await done;
+  await b.clock.skip(seconds(10));
+  expect(atA.messages).toMatchObject([{ text: "Hello", status: "read" }, { text: "Later" }]);
+});
+
+test("a notice shows the last lines, and keeps 64", () => {
+  let notice: ChatNotice | undefined;
+  for (let n = 1; n <= 70; n++) notice = withLine(notice, { wireId: `w${n}`, text: `${n}` }, undefined);
+  expect(notice?.lines).toHaveLength(64);
+  expect(notice && bodyOf(notice, new Lang())).toBe("70  ·  70 new\n69\n68\n67\n66\n65\n64");
+});
+
+/** What a browser shows to the user's eyes, in the hands of a test. */
+declare global {
+  interface Window {
+    shown: (Notification & { icon: string })[];
+  }
+}
+
+test("a browser shows a notice with its picture, and a tap leads into the chat", {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await openWindow();
+  await page.addInitScript(() => {
+    window.shown = [];
+    // One without a screen refuses real ones.
+    window.Notification = class extends EventTarget {
+      static permission = "granted";
+      onclick = () => {};
+      constructor(
+        readonly title: string,
+        options: NotificationOptions,
+      ) {
+        super();
+        Object.assign(this, options);
+        window.shown.push(this as never);
+      }
+      close() {}
+    } as never;
+  });
+  await page.reload();
+  await page.waitForFunction(() => window.velmura?.app.storeBoot.storeSettled);
+  await page.evaluate(async () => {
+    const { conversations, notices, secureStore, storage } = (window.velmura as Program).app;
+    const canvas = new OffscreenCanvas(300, 200);
+    canvas.getContext("2d")?.fillRect(0, 0, 300, 200);
+    const photo = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
+    const { key, path } = await storage.sealAndWrite("profile", "ada.enc", photo);
+    storage.avatarKeys.set("ada.enc", key);
+    await secureStore.peerAvatars.save(new Map([["acc-ada", path]]));
+    const chat = conversations.create({
+      id: "c1",
+      nickname: "Ada",
+      handle: "",
+      online: false,
+      accountId: "acc-ada",
+    });
+    notices.maybeNotifyMessage(chat, "Tea?");
+  });
+  await page.waitForFunction(() => window.shown.length > 0);
+  const seen = await page.evaluate(async () => {
+    const [{ title, body, icon, onclick }] = window.shown as [Window["shown"][0]];
+    const picture = new Image();
+    picture.src = icon;
+    await picture.decode();
+    const pen = new OffscreenCanvas(256, 256).getContext("2d") as OffscreenCanvasRenderingContext2D;
+    pen.drawImage(picture, 0, 0);
+    const alphaAt = (x: number, y: number) => pen.getImageData(x, y, 1, 1).data[3];
+    onclick?.call(window.shown[0] as Notification, new Event("click"));
+    await new Promise((resolve) => setTimeout(resolve));
+    const opened = window.velmura?.app.navigation.takeNavToConvo()?.contact.id;
+    return [title, body, picture.width, alphaAt(0, 0), alphaAt(128, 128), alphaAt(254, 128), opened];
+  });
+  expect(seen).toEqual([":Ada", "Tea?", 256, 0, 255, 255, "c1"]);
+});

@@ -1,0 +1,76 @@
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import type { IconName } from "#ui/elements/icon.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { IconOrb } from "#ui/settings/icon-orb.tsx";
+import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
+import { Text } from "#ui/text/text.tsx";
+import styles from "./block-sheet.module.css";
+import { type Blocks, blockAudio, blockMessages, blockVideo } from "./blocks.ts";
+
+interface Switch {
+  title: string;
+  icon: IconName;
+  isOn: (blocks: Blocks, accountId: string) => boolean;
+  turn: (blocks: Blocks, accountId: string, on: boolean) => Promise<void>;
+}
+
+const switches: Switch[] = [
+  {
+    title: "Block everything",
+    icon: "block",
+    isOn: (blocks, id) => blocks.blocksEverything(id),
+    turn: (blocks, id, on) => (on ? blocks.setBlocked(id, true) : blocks.clearAllBlocks(id)),
+  },
+  {
+    title: "Block messages",
+    icon: "chatBubble",
+    isOn: (blocks, id) => blocks.blocksMessages(id),
+    turn: (blocks, id, on) => blocks.setBlockFlag(id, blockMessages, on),
+  },
+  {
+    title: "Block audio calls",
+    icon: "call",
+    isOn: (blocks, id) => blocks.blocksAudio(id),
+    turn: (blocks, id, on) => blocks.setBlockFlag(id, blockAudio, on),
+  },
+  {
+    title: "Block video calls",
+    icon: "videocam",
+    isOn: (blocks, id) => blocks.blocksVideo(id),
+    turn: (blocks, id, on) => blocks.setBlockFlag(id, blockVideo, on),
+  },
+];
+
+/** Lets the user turn a person away, wholly or in part. */
+export function showBlockSheet(here: Place, accountId: string): Promise<unknown> {
+  return showVelmuraSheet(here, BlockSheet, { accountId }, { title: "Block — they are not told" });
+}
+
+function BlockSheet({ accountId }: { accountId: string }) {
+  return (
+    <div className={styles.sheet}>
+      <Text as="p" className={styles.note}>
+        Blocked calls go unanswered or show as busy; blocked messages simply never appear here.
+      </Text>
+      {switches.map((one) => (
+        <BlockSwitch key={one.title} {...one} accountId={accountId} />
+      ))}
+    </div>
+  );
+}
+
+function BlockSwitch({ title, icon, isOn, turn, accountId }: Switch & { accountId: string }) {
+  const here = usePlace();
+  return (
+    <VelmuraSwitchTile
+      title={title}
+      secondary={<IconOrb name={icon} size={36} />}
+      contentPadding="0 20px"
+      value={useApp(({ blocks }) => isOn(blocks, accountId))}
+      onChanged={(on) => attempt(here, () => turn(here.app.blocks, accountId, on))}
+    />
+  );
+}

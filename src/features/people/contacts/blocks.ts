@@ -1,0 +1,90 @@
+import { Family } from "#core/family.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Fields } from "#platform/platform.ts";
+
+/** What of a person is turned away, as bits. */
+export const blockMessages = 1;
+export const blockAudio = 2;
+export const blockVideo = 4;
+const everything = blockMessages | blockAudio | blockVideo;
+
+/** Who is blocked, wholly or in part; nobody is both. */
+export class Blocks extends Family {
+  blockedPeers = new Set<string>();
+  blockFlags = new Map<string, number>();
+
+  async load(): Promise<void> {
+    const { secureStore } = this.app;
+    this.blockedPeers = await secureStore.blocked.read();
+    this.blockFlags = new Map([...(await secureStore.blockFlags.read())].filter(([, flags]) => flags));
+  }
+
+  isBlocked(accountId: string | undefined): boolean {
+    return accountId !== undefined && this.blockedPeers.has(accountId);
+  }
+
+  flagsFor(accountId: string | undefined): number {
+    return (accountId && this.blockFlags.get(accountId)) || 0;
+  }
+
+  blocksMessages(accountId: string): boolean {
+    return this.#blocks(accountId, blockMessages);
+  }
+
+  blocksAudio(accountId: string): boolean {
+    return this.#blocks(accountId, blockAudio);
+  }
+
+  blocksVideo(accountId: string): boolean {
+    return this.#blocks(accountId, blockVideo);
+  }
+
+  blocksEverything(accountId: string): boolean {
+    return this.#blocks(accountId, everything);
+  }
+
+  /** What was blocked in part before stays so when a full block ends. */
+  async setBlocked(accountId: string, on: boolean): Promise<void> {
+    if (on) {
+      this.blockedPeers.add(accountId);
+      this.blockFlags.delete(accountId);
+    } else this.blockedPeers.delete(accountId);
+    await this.#changed(on ? "blocked" : "unblocked", { acct: shortId(accountId) });
+  }
+
+  /** When one thing is let through of somebody who is wholly blocked, the others stay blocked. */
+  async setBlockFlag(accountId: string, bits: number, on: boolean): Promise<void> {
+    const before = !on && this.isBlocked(accountId) ? everything : this.flagsFor(accountId);
+    const flags = on ? before | bits : before & ~bits;
+    this.blockedPeers.delete(accountId);
+    if (flags) this.blockFlags.set(accountId, flags);
+    else this.blockFlags.delete(accountId);
+    await this.#changed("block_flags", { acct: shortId(accountId), f: flags });
+  }
+
+  /** For whom the user says that they misbehave. */
+  async reportContact(accountId: string, reason: string): Promise<void> {
+    this.app.log("trust", "reported", { acct: shortId(accountId), reason });
+    await this.setBlocked(accountId, true);
+  }
+
+  async clearAllBlocks(accountId: string): Promise<void> {
+    this.blockedPeers.delete(accountId);
+    this.blockFlags.delete(accountId);
+    await this.#changed("unblocked", { acct: shortId(accountId) });
+  }
+
+  #blocks(accountId: string, bits: number): boolean {
+    return this.isBlocked(accountId) || (this.flagsFor(accountId) & bits) === bits;
+  }
+
+  async #changed(event: string, fields: Fields): Promise<void> {
+    const { log, secureStore } = this.app;
+    log("trust", event, fields);
+    this.app.changed();
+    await Promise.all([
+      secureStore.blocked.save(this.blockedPeers),
+      secureStore.blockFlags.save(this.blockFlags),
+    ]);
+  }
+}

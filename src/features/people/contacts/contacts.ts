@@ -1,0 +1,273 @@
+import { Family } from "#core/family.ts";
+import { shortId } from "#platform/log-text.ts";
+import { isValidAccountId } from "#records/contact-card.ts";
+import {
+  type Contact,
+  type Conversation,
+  isFocus,
+  isGroup,
+  isSaved,
+  newConversation,
+} from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { isReservedName, reservedMessage } from "../handles/reserved-names.ts";
+import type { VelmuraInvite } from "../invites/invite-link.ts";
+import { isTakenName } from "./official-account.ts";
+
+/** Somebody who can be mentioned in a chat. */
+export interface MentionCandidate {
+  account: string;
+  handle: string;
+}
+
+/** The people the user knows, and what they are called here. */
+export class Contacts extends Family {
+  /** Chats whose name the user chose, which counts more than what the person is called. */
+  renamedContacts = new Set<string>();
+  /** Whose safety number the user has compared. */
+  verifiedPeers = new Set<string>();
+  contactRingtones = new Map<string, string>();
+
+  async load(): Promise<void> {
+    const { secureStore } = this.app;
+    this.renamedContacts = await secureStore.renamedContacts.read();
+    this.verifiedPeers = await secureStore.verified.read();
+    this.contactRingtones = await secureStore.contactRingtones.read();
+  }
+
+  isOfficial(accountId: string | undefined): boolean {
+    return accountId === this.app.program.build.official.accountId;
+  }
+
+  /** Gives why it didn't work, for the user to read. */
+  async addContact(label: string, handle: string, accountId?: string): Promise<string | undefined> {
+    const nickname = label.trim();
+    // One person has one id, however it was typed.
+    const id = accountId?.trim().toLowerCase();
+    const refusal = this.#refusal(nickname, id);
+    if (refusal) return refusal;
+    if (id && (await this.#adoptLabelOnly(id, nickname))) return undefined;
+
+    const short = id?.slice(0, 6);
+    const contact: Contact = {
+      id: this.app.outgoing.newLocalId("c"),
+      nickname: nickname || short || "New contact",
+      handle: handle || `velmura:${short ?? "new…id"}`,
+      online: false,
+      accountId: id,
+    };
+    const problem = await this.#store(contact);
+    if (problem) return problem;
+    if (nickname) await this.#keepName(contact.id);
+    this.app.changed();
+    if (id) this.#introduce(id);
+    return undefined;
+  }
+
+  async addContactFromInvite(invite: VelmuraInvite, nickname = ""): Promise<string | undefined> {
+    const { accountId, handle, preAuth } = invite;
+    if (preAuth) this.app.invites.notePreAuthOut(accountId, preAuth);
+    const problem = await this.addContact(nickname, "", accountId);
+    if (!problem) this.app.handles.learnHandle(accountId, handle);
+    return problem;
+  }
+
+  async renameContact(conversation: Conversation, name: string): Promise<string | undefined> {
+    const nickname = name.trim();
+    const { contact } = conversation;
+    if (!nickname) return undefined;
+    if (isTakenName(nickname, this.isOfficial(contact.accountId))) {
+      this.app.log("security", "confusable_rename_refused");
+      return reservedMessage(isFocus(contact) ? "Reruv name" : "contact name");
+    }
+    conversation.contact = { ...contact, nickname };
+    await this.app.messageStore.renameContact(contact.id, nickname);
+    await this.#keepName(contact.id);
+    this.app.log("contact", "renamed");
+    this.app.changed(conversation);
+    return undefined;
+  }
+
+  /** The name under which a chat is listed. */
+  contactDisplay(contact: Contact): string {
+    const { id, nickname, accountId = "" } = contact;
+    if (isGroup(contact)) return `::${nickname || "Group"}`;
+    const given = this.renamedContacts.has(id) && nickname;
+    const name = given || this.app.handles.peerHandles.get(accountId) || nickname;
+    return name && `:${name}`;
+  }
+
+  /** What a member of a group is called there. */
+  groupSenderLabel(accountId: string | undefined): string {
+    if (!accountId) return "";
+    const { conversations, handles, relayAccountId } = this.app;
+    if (accountId === relayAccountId) return "You";
+    const handle = handles.peerHandles.get(accountId);
+    if (handle) return `:${handle}`;
+    const contact = conversations.byAccount(accountId)?.contact;
+    return contact?.nickname ? this.contactDisplay(contact) : accountId.slice(0, 6);
+  }
+
+  /** Whether a message can be forwarded to them, or a group made with them. */
+  isPickable({ contact, group }: Conversation): boolean {
+    return !group && !isFocus(contact) && Boolean(contact.accountId) && !this.isOfficial(contact.accountId);
+  }
+
+  hasContact(accountId: string): boolean {
+    return this.app.conversations.byAccount(accountId) !== undefined;
+  }
+
+  /** What others are told that a person is called: never the name that the user gave them. */
+  contactCardLabel({ accountId = "" }: Contact): string {
+    const handle = this.app.handles.peerHandles.get(accountId);
+    if (handle && !isReservedName(handle)) return handle;
+    return accountId.length < 6 ? "Contact" : accountId.slice(0, 6);
+  }
+
+  setVerified(accountId: string, on: boolean): void {
+    if (on) this.verifiedPeers.add(accountId);
+    else this.verifiedPeers.delete(accountId);
+    this.app.aside("verified_unsaved", this.app.secureStore.verified.save(this.verifiedPeers));
+    this.app.log("trust", on ? "verified" : "unverified");
+    this.app.changed();
+  }
+
+  setContactRingtone(accountId: string, ringtone: string): void {
+    if (ringtone === "default") this.contactRingtones.delete(accountId);
+    else this.contactRingtones.set(accountId, ringtone);
+    const { secureStore } = this.app;
+    this.app.aside("ringtones_unsaved", secureStore.contactRingtones.save(this.contactRingtones));
+    this.app.changed();
+  }
+
+  mentionCandidates({ contact, group }: Conversation, prefix: string): MentionCandidate[] {
+    const accounts = new Set(group ? group.members : [contact.accountId ?? ""]);
+    accounts.delete(this.app.relayAccountId ?? "");
+    return [...accounts]
+      .map((account) => ({ account, handle: this.app.handles.peerHandles.get(account) ?? "" }))
+      .filter(({ handle }) => handle !== "" && handle.toLowerCase().startsWith(prefix.toLowerCase()))
+      .sort((a, b) => compare(a.handle.toLowerCase(), b.handle.toLowerCase()));
+  }
+
+  /** By handles in lower case, for what stands in a text. */
+  mentionHandleToAccount(conversation: Conversation): Map<string, string> {
+    const found = this.mentionCandidates(conversation, "").map(
+      ({ account, handle }) => [handle.toLowerCase(), account] as const,
+    );
+    const { handles, relayAccountId } = this.app;
+    const accounts = new Map(found);
+    if (relayAccountId && handles.myHandle) accounts.set(handles.myHandle.toLowerCase(), relayAccountId);
+    return accounts;
+  }
+
+  #refusal(nickname: string, id: string | undefined): string | undefined {
+    const { log } = this.app;
+    if (isTakenName(nickname, this.isOfficial(id))) {
+      log("security", "confusable_rename_refused", { where: "add" });
+      return "That name is reserved for official Velmura channels";
+    }
+    if (id === undefined) return undefined;
+    if (!isValidAccountId(id)) {
+      log("contact", "bad_id_blocked");
+      return "That Account ID looks incomplete. Copy the full ID from the other device (Settings → Account → tap Your Account ID to copy).";
+    }
+    if (id === this.app.relayAccountId) {
+      log("contact", "self_blocked");
+      return "That’s your own Account ID — paste the other device’s ID.";
+    }
+    if (!this.hasContact(id)) return undefined;
+    log("contact", "dup_blocked", { acct: shortId(id) });
+    return alreadyThere;
+  }
+
+  /** A chat is listed at once, and goes again if it can't be kept. */
+  async #store(contact: Contact): Promise<string | undefined> {
+    const { clock, conversations, log, messageStore, protection } = this.app;
+    const acct = shortId(contact.accountId);
+    const conversation = newConversation(contact, clock.now(), []);
+    conversations.all.unshift(conversation);
+    const stored = await messageStore.upsertContactId(contact, { sortTs: clock.now(), unread: 0 });
+    if (stored === contact.id) {
+      log("contact", "added", { acct });
+      protection.inheritProtectDefault(conversation);
+      return undefined;
+    }
+    conversations.all = conversations.all.filter((chat) => chat !== conversation);
+    if (stored === undefined) log("error", "contact_add_unsaved", { acct });
+    else {
+      await conversations.reload();
+      log("contact", "add_reconciled", { acct });
+    }
+    this.app.changed();
+    return stored === undefined
+      ? "Could not save this contact yet — please try again in a moment."
+      : alreadyThere;
+  }
+
+  /** Earlier versions kept people by a name alone. The first id that comes with that name is theirs. */
+  async #adoptLabelOnly(accountId: string, label: string): Promise<boolean> {
+    const name = plain(label);
+    const { clock, conversations, log, messageStore, protection } = this.app;
+    const conversation = conversations.all.find(
+      ({ contact, group }) =>
+        !group && !contact.accountId && !isOwn(contact) && plain(contact.nickname) === name,
+    );
+    if (!name || !conversation) return false;
+    const before = conversation.contact;
+    conversation.contact = { ...before, accountId, handle: `velmura:${accountId.slice(0, 6)}` };
+    const standing = { unread: conversation.unread, sortTs: clock.now() };
+    if (!(await messageStore.upsertContact(conversation.contact, standing))) {
+      conversation.contact = before;
+      log("error", "adopt_unsaved", { acct: shortId(accountId) });
+      return false;
+    }
+    protection.inheritProtectDefault(conversation);
+    await this.#keepName(before.id);
+    log("contact", "adopted_label_only", { acct: shortId(accountId) });
+    this.app.changed(conversation);
+    await this.#sendStranded(conversation);
+    this.#introduce(accountId);
+    return true;
+  }
+
+  /** What was written while nobody knew where to. */
+  async #sendStranded(conversation: Conversation): Promise<void> {
+    const { chatHistory, clock, messageStore } = this.app;
+    await chatHistory.loadWindow(conversation);
+    const stranded = conversation.messages.filter(isStranded);
+    if (stranded.length === 0) return;
+    conversation.messages = conversation.messages.filter((message) => !stranded.includes(message));
+    for (const { id } of stranded) await messageStore.deleteMessage(conversation.contact.id, id, clock.now());
+    this.app.changed(conversation);
+    for (const { text } of stranded) this.app.outgoing.sendMessage(conversation, text);
+    this.app.log("msg", "stranded_resent", { n: stranded.length });
+  }
+
+  #introduce(accountId: string): void {
+    this.app.aside("device_list_fail", this.app.devices.broadcastDeviceList({ toPeer: accountId }));
+  }
+
+  async #keepName(contact: string): Promise<void> {
+    this.renamedContacts.add(contact);
+    await this.app.secureStore.renamedContacts.save(this.renamedContacts);
+  }
+}
+
+const alreadyThere = "You already have a chat with this contact.";
+
+function isStranded({ mine, deleted, wireId, status, mediaKind, text }: Message): boolean {
+  return mine && !deleted && !wireId && status === "sending" && mediaKind === "none" && text.trim() !== "";
+}
+
+/** The user's own notes are nobody. */
+function isOwn(contact: Contact): boolean {
+  return isFocus(contact) || isSaved(contact);
+}
+
+function plain(name: string): string {
+  return name.trim().toLowerCase();
+}
+
+function compare(a: string, b: string): number {
+  return a < b ? -1 : Number(a > b);
+}

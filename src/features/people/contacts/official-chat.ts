@@ -1,0 +1,72 @@
+import { Family } from "#core/family.ts";
+import { newMessage } from "#records/message.ts";
+import { officialContactId, officialHandle, welcomeText } from "./official-account.ts";
+
+const patience = 30_000;
+
+/** The chat with the account that speaks for Velmura. Everybody has it. */
+export class OfficialChat extends Family {
+  #seeding: Promise<void> | undefined;
+
+  storeOpened(): Promise<void> {
+    return this.seedOfficialChat();
+  }
+
+  joined(): Promise<void> {
+    return this.seedOfficialChat();
+  }
+
+  /** Puts the chat there, or mends what is known of the account. */
+  async seedOfficialChat(): Promise<void> {
+    if (!this.app.storeBoot.isOpen) return;
+    this.#seeding ??= this.#seed().finally(() => {
+      this.#seeding = undefined;
+    });
+    const seeding = this.#seeding;
+    await this.app.clock.within(patience, () => seeding);
+  }
+
+  async #seed(): Promise<void> {
+    const { conversations, contacts, handles, log, requests } = this.app;
+    const { accountId: account } = this.app.program.build.official;
+    await this.#pinKey();
+    handles.pinOfficialHandle(account);
+    if (!contacts.verifiedPeers.has(account)) contacts.setVerified(account, true);
+    if (!conversations.byAccount(account)) {
+      await this.#begin(account);
+      log("lifecycle", "official_seeded");
+    } else await this.#rename(account);
+    await requests.release(account);
+    this.app.changed();
+  }
+
+  /** Known from the build, so nobody can come between. */
+  async #pinKey(): Promise<void> {
+    const { peerKeys, program, secureStore } = this.app;
+    const { accountId, identityKey } = program.build.official;
+    if (peerKeys.peerIdKeys.get(accountId) === identityKey) return;
+    peerKeys.peerIdKeys.set(accountId, identityKey);
+    await secureStore.peerIdKeys.save(peerKeys.peerIdKeys);
+  }
+
+  async #begin(accountId: string): Promise<void> {
+    const { clock, conversations } = this.app;
+    const name = { nickname: officialHandle, handle: officialHandle };
+    const contact = { id: officialContactId, ...name, online: false, accountId };
+    const chat = conversations.create(contact, { unread: 1 });
+    await conversations.add(chat, newMessage("official-w1", false, welcomeText, clock.now()));
+  }
+
+  /** Unless the user gave it another name. */
+  async #rename(account: string): Promise<void> {
+    const { contacts, conversations, log, messageStore } = this.app;
+    for (const chat of conversations.all) {
+      const { accountId, handle, id, nickname } = chat.contact;
+      const named = nickname === officialHandle && handle === officialHandle;
+      if (accountId !== account || named || contacts.renamedContacts.has(id)) continue;
+      chat.contact = { ...chat.contact, nickname: officialHandle, handle: officialHandle };
+      await messageStore.upsertContact(chat.contact, { unread: chat.unread });
+      log("lifecycle", "official_renamed", { to: officialHandle });
+    }
+  }
+}

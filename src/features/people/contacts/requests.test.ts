@@ -1,0 +1,84 @@
+import { expect, test } from "vitest";
+import { fromBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { hours, seconds } from "#test/clock.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+function chatOf({ app }: Phone, other: Phone): Conversation {
+  const chat = app.conversations.byAccount(other.app.relayAccountId ?? "");
+  if (!chat) throw new Error("no chat");
+  return chat;
+}
+
+async function write(from: Phone, to: Phone, text: string): Promise<void> {
+  await from.app.outgoing.write(chatOf(from, to), text);
+  await from.clock.skip(seconds(10));
+}
+
+test("a stranger whose request is deleted may ask again, and one who is turned away isn't heard any more", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const { blocks, conversations, requests } = b.app;
+  const { relayAccountId: stranger = "" } = a.app;
+  await a.app.contacts.addContact("", "", b.app.relayAccountId);
+  for (const remove of [
+    (chat: Conversation) => requests.deleteRequest(chat),
+    (chat: Conversation) => conversations.deleteConversation(chat),
+  ]) {
+    await write(a, b, "hello?");
+    expect(requests.isRequest(stranger)).toBe(true);
+    await remove(chatOf(b, a));
+    expect([conversations.byAccount(stranger), requests.isRequest(stranger)]).toEqual([undefined, false]);
+  }
+  await write(a, b, "please");
+  await requests.blockRequest(chatOf(b, a));
+  await write(a, b, "why?");
+  expect(chatOf(b, a).messages.map(({ text }) => text)).toEqual(["please"]);
+  expect([blocks.isBlocked(stranger), requests.isRequest(stranger)]).toEqual([true, false]);
+});
+
+test("a stranger whose envelopes don't open is answered, and doesn't learn who the user is", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const [account, from] = [a.app.relayAccountId ?? "", b.app.relayAccountId ?? ""];
+  await a.app.handles.setMyStatus("at sea");
+  const { peerDevices, peerKeys, sessions } = b.app;
+  await peerDevices.ensurePeerDeviceBundles(account);
+  const [[device = "", spk = ""] = []] = peerDevices.peerDeviceSpk.get(account) ?? [];
+  const keys = [fromBase64(peerKeys.peerIdKeys.get(account) ?? ""), fromBase64(spk)] as const;
+  const body = utf8("{}");
+  for (let id = 0; id < 3; id++) {
+    // Each session is begun by an envelope that never arrives.
+    const envelopes = [
+      [await sessions.ratchetEncrypt(account, body), await sessions.ratchetEncrypt(account, body)],
+      [
+        await sessions.ratchetEncryptToDevice(account, device, ...keys, body),
+        await sessions.ratchetEncryptToDevice(account, device, ...keys, body),
+      ],
+    ];
+    for (const [, ciphertext] of envelopes)
+      await a.app.incoming.handleIncoming({ id: `${id}${ciphertext?.length}`, from, ciphertext });
+    await a.clock.skip(seconds(30));
+  }
+  for (const answer of ["legacy_reinit", "rekey_sent", "sealed_out"]) expect(a.log.join()).toContain(answer);
+  const { handles } = b.app;
+  expect([handles.peerHandles.get(account), handles.statusOf(account)]).toEqual([undefined, undefined]);
+  expect(a.app.contacts.hasContact(from)).toBe(false);
+});
+
+test("the code of an invite is shown until its giver has answered, and holds for a week", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const invite = b.app.invites.myInvite();
+  if (!invite) throw new Error("no invite");
+  await a.app.contacts.addContactFromInvite(invite);
+  await a.restart();
+  const { invites } = a.app;
+  expect(invites.preAuthWire(invite.accountId)).toEqual({ pa: invite.preAuth });
+  await write(a, b, "hello");
+  expect(b.app.requests.isRequest(a.app.relayAccountId)).toBe(false);
+  await write(b, a, "welcome");
+  expect(invites.preAuthWire(invite.accountId)).toEqual({});
+
+  expect(b.app.invites.myInvite()).toEqual(invite);
+  await b.clock.jump(hours(7 * 24));
+  expect(b.app.invites.vouches(invite.preAuth ?? "")).toBe(false);
+  expect(b.app.invites.myInvite()?.preAuth).not.toBe(invite.preAuth);
+});

@@ -1,0 +1,70 @@
+import { Family } from "#core/family.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Conversation } from "#records/conversation.ts";
+
+/** Strangers who wrote and haven't been answered yet. Until then they learn nothing of the user. */
+export class Requests extends Family {
+  requestIds = new Set<string>();
+
+  async load(): Promise<void> {
+    this.requestIds = await this.app.secureStore.requests.read();
+  }
+
+  isRequest(accountId: string | undefined): boolean {
+    return accountId !== undefined && this.requestIds.has(accountId);
+  }
+
+  /** Whether somebody may learn who the user is. A stranger can have this device answer, and no chat comes of it. */
+  mayKnow(accountId: string): boolean {
+    return this.app.conversations.byAccount(accountId) !== undefined && !this.isRequest(accountId);
+  }
+
+  /** Their first message has just opened a chat. */
+  quarantine(accountId: string): void {
+    this.requestIds.add(accountId);
+    this.app.aside("requests_unsaved", this.#save());
+    this.app.log("trust", "request_quarantined", { from: shortId(accountId) });
+  }
+
+  acceptRequest(conversation: Conversation): void {
+    const { accountId } = conversation.contact;
+    if (!accountId || !this.requestIds.delete(accountId)) return;
+    this.app.aside("requests_unsaved", this.#save());
+    this.app.log("trust", "request_accepted", { from: shortId(accountId) });
+    this.app.profile.maybeSendAvatar(accountId);
+    this.app.protection.inheritProtectDefault(conversation);
+    this.app.aside("device_list_fail", this.app.devices.broadcastDeviceList({ toPeer: accountId }));
+    this.app.changed();
+  }
+
+  /** This account never has to ask. */
+  async release(accountId: string): Promise<void> {
+    if (await this.forget(accountId)) this.app.log("lifecycle", "official_unrequested");
+  }
+
+  /** The chat stays. */
+  async blockRequest({ contact: { accountId } }: Conversation): Promise<void> {
+    if (!accountId) return;
+    await this.forget(accountId);
+    if (!this.app.blocks.isBlocked(accountId)) await this.app.blocks.setBlocked(accountId, true);
+    this.app.log("trust", "request_blocked", { from: shortId(accountId) });
+    this.app.changed();
+  }
+
+  async deleteRequest(conversation: Conversation): Promise<void> {
+    const { accountId } = conversation.contact;
+    if (accountId) this.app.log("trust", "request_deleted", { from: shortId(accountId) });
+    await this.app.conversations.deleteConversation(conversation);
+  }
+
+  /** Without its chat a request is none, or whoever is added later would still have to ask. */
+  async forget(accountId: string): Promise<boolean> {
+    const known = this.requestIds.delete(accountId);
+    if (known) await this.#save();
+    return known;
+  }
+
+  #save(): Promise<void> {
+    return this.app.secureStore.requests.save(this.requestIds);
+  }
+}

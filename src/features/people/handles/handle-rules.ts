@@ -1,0 +1,41 @@
+import { bip39Words } from "#crypto/identity/recovery-words.ts";
+import { randomBelow } from "#crypto/primitives/primitives.ts";
+import { isReservedName, reservedMessage } from "./reserved-names.ts";
+
+export const handleForm = /^[A-Za-z0-9_]{2,20}$/;
+const attempts = 64;
+const longestStatus = 140;
+
+/** A handle is shown with a colon before it, and often typed with one. */
+export function plainHandle(text: string): string {
+  return text.trim().replace(/^:+/, "");
+}
+
+/** Why it can't be the user's own handle. */
+export function validateHandle(text: string): string | undefined {
+  const handle = plainHandle(text);
+  if (!handle) return "Pick a Velmura-Handle so people know who you are.";
+  if (!handleForm.test(handle))
+    return "A Velmura-Handle is 2–20 letters, numbers, or _ (no spaces or symbols).";
+  return isReservedName(handle) ? reservedMessage("handle") : undefined;
+}
+
+/** For those who would rather begin than choose. */
+export function autoHandle(): string {
+  const words = bip39Words.all();
+  for (let attempt = 0; attempt < attempts; attempt++) {
+    const word = words[randomBelow(words.length)] as string;
+    const handle = word.charAt(0).toUpperCase() + word.slice(1) + twoDigits();
+    if (!validateHandle(handle)) return handle;
+  }
+  return `Friend${twoDigits()}`;
+}
+
+/** An empty status line is none. */
+export function plainStatus(text: string | undefined): string | undefined {
+  return text?.trim().slice(0, longestStatus) || undefined;
+}
+
+function twoDigits(): number {
+  return 10 + randomBelow(90);
+}

@@ -1,0 +1,97 @@
+import { Family } from "#core/family.ts";
+import { shortId } from "#platform/log-text.ts";
+import { officialHandle } from "../contacts/official-account.ts";
+import { autoHandle, handleForm, plainHandle, plainStatus, validateHandle } from "./handle-rules.ts";
+import { isReservedName } from "./reserved-names.ts";
+
+const mostPast = 12;
+
+/** The names and status lines that people give themselves. */
+export class Handles extends Family {
+  /** Without the colon, as all handles. */
+  myHandle: string | undefined;
+  myStatus: string | undefined;
+  /** Earlier ones, the newest first. */
+  myStatusPast: string[] = [];
+  peerHandles = new Map<string, string>();
+  peerStatuses = new Map<string, string>();
+
+  async load(): Promise<void> {
+    const { secureStore } = this.app;
+    this.myHandle = await secureStore.handle.read();
+    this.myStatus = await secureStore.myStatus.read();
+    this.myStatusPast = (await secureStore.myStatusPast.read()).filter((line) => line.trim());
+    this.peerHandles = await secureStore.peerHandles.read();
+    this.peerStatuses = await secureStore.peerStatuses.read();
+  }
+
+  /** For somebody who hasn't chosen any. */
+  autoHandle(): string {
+    return autoHandle();
+  }
+
+  /** Gives why it can't be. Contacts learn it with the next message. */
+  async setHandle(text: string): Promise<string | undefined> {
+    const refusal = validateHandle(text);
+    if (refusal) return refusal;
+    this.myHandle = plainHandle(text);
+    await this.app.secureStore.handle.save(this.myHandle);
+    this.app.changed();
+    return undefined;
+  }
+
+  async setMyStatus(text: string | undefined): Promise<void> {
+    const status = plainStatus(text);
+    if (status === this.myStatus) return;
+    const { log, secureStore } = this.app;
+    this.myStatus = status;
+    await secureStore.myStatus.save(status);
+    if (status) {
+      this.myStatusPast = [status, ...this.myStatusPast.filter((line) => line !== status)].slice(0, mostPast);
+      await secureStore.myStatusPast.save(this.myStatusPast);
+    }
+    this.app.profile.profileChanged();
+    log("profile", status ? "status_set" : "status_cleared", { len: status?.length ?? 0 });
+    this.app.changed();
+  }
+
+  statusOf(account: string | undefined): string | undefined {
+    return account === undefined ? undefined : this.peerStatuses.get(account);
+  }
+
+  /** Each message tells its sender's handle. */
+  learnHandle(peer: string, hint: string | undefined): void {
+    const from = shortId(peer);
+    const known = this.peerHandles.get(peer);
+    const handle = plainHandle(hint ?? "");
+    if (hint === undefined && !known) this.app.log("trust", "handle_hint_absent", { from });
+    if (!handle || handle === known || this.app.contacts.isOfficial(peer)) return;
+    if (!handleForm.test(handle)) this.app.log("trust", "handle_hint_bad", { from, len: handle.length });
+    else if (isReservedName(handle)) this.app.log("security", "confusable_handle_refused", { from });
+    else this.#keepHandle(peer, handle);
+  }
+
+  /** Nobody else can have it, whatever they say. */
+  pinOfficialHandle(account: string): void {
+    if (this.peerHandles.get(account) !== officialHandle) this.#keepHandle(account, officialHandle);
+  }
+
+  /** A message without one says nothing about it. */
+  learnStatus(peer: string, hint: string | undefined): void {
+    if (hint === undefined) return;
+    const status = plainStatus(hint);
+    if (status === this.peerStatuses.get(peer)) return;
+    if (status) this.peerStatuses.set(peer, status);
+    else this.peerStatuses.delete(peer);
+    this.app.aside("status_unsaved", this.app.secureStore.peerStatuses.save(this.peerStatuses));
+    this.app.log("profile", "peer_status", { from: shortId(peer) });
+    this.app.changed();
+  }
+
+  /** One that is lost comes again with the next message. */
+  #keepHandle(peer: string, handle: string): void {
+    this.peerHandles.set(peer, handle);
+    this.app.aside("handle_unsaved", this.app.secureStore.peerHandles.save(this.peerHandles));
+    this.app.changed();
+  }
+}

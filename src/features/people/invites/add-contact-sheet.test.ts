@@ -1,0 +1,97 @@
+import { expect, test } from "vitest";
+import type { Program } from "#app/program.ts";
+import { readQr } from "#test/qr.ts";
+import { openWindow } from "#test/window.ts";
+import { parseInvite } from "./invite-link.ts";
+
+const bea = "0a1b2c3d-0000-4000-8000-00000000000f";
+
+async function openSheet() {
+  const { page } = await openWindow("/kit");
+  const sheet = page.getByRole("dialog");
+  const open = () => page.getByRole("button", { name: "Add somebody", exact: true }).click();
+  const signUp = () => page.evaluate(() => window.velmura?.app.onboarding.quickStart());
+  await open();
+  return { page, sheet, open, signUp };
+}
+
+test("an invite goes out as a code, a picture and a link", { timeout: 90_000 }, async () => {
+  const { page, sheet, signUp } = await openSheet();
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  const share = sheet.getByRole("button", { name: "Share invite" });
+  await sheet.getByText("to get your pairing code").waitFor();
+  expect(await share.isDisabled()).toBe(true);
+
+  await signUp();
+  const code = sheet.getByTestId("my-qr");
+  await code.waitFor();
+  const uri = await page.evaluate(() => window.velmura?.app.invites.myInviteUri());
+  expect(await readQr(page, await code.screenshot())).toBe(uri);
+  await share.click();
+  await page.getByText("Link copied").waitFor();
+  const link = await page.evaluate(() => navigator.clipboard.readText());
+  expect(link).toMatch(/^https:/);
+  expect(parseInvite(link)).toEqual(parseInvite(uri ?? ""));
+
+  // As in a browser that can share.
+  const shared = page.evaluate(async () => {
+    Object.assign(window.velmura?.platform.can ?? {}, { share: true });
+    const { title, text, files } = await new Promise<ShareData>((resolve) => {
+      Object.assign(navigator, { canShare: () => true, share: async (what: ShareData) => resolve(what) });
+    });
+    const [picture] = files ?? [];
+    const bytes = new Uint8Array((await picture?.arrayBuffer()) ?? []);
+    return { title, text, name: picture?.name, png: btoa(String.fromCharCode(...bytes)) };
+  });
+  await share.click();
+  const { title, text, name, png } = await shared;
+  expect([title, name]).toEqual(["Add me on Velmura", "velmura_invite.png"]);
+  expect(text?.split("\n")[1]).toBe(link);
+  expect(await readQr(page, Buffer.from(png, "base64"))).toBe(uri);
+});
+
+test("people are added by their invites, and by a name alone before one is connected", {
+  timeout: 90_000,
+}, async () => {
+  const { page, sheet, open, signUp } = await openSheet();
+  await signUp();
+  const who = sheet.getByTestId("add-contact-id");
+  const add = async (text: string, label = "") => {
+    await who.fill(text);
+    await sheet.getByTestId("add-contact-label").fill(label);
+    await page.keyboard.press("Enter");
+  };
+  const chats = () =>
+    page.evaluate(() => {
+      const { contacts, conversations } = (window.velmura as Program).app;
+      const people = conversations.all.map(({ contact }) => contact);
+      return people
+        .filter(({ accountId }) => !contacts.isOfficial(accountId))
+        .map(({ nickname, accountId }) => [nickname, accountId]);
+    });
+
+  await add("bea");
+  await page.getByText("Paste their invite link or Account ID to connect.").waitFor();
+  expect(await who.inputValue()).toBe("bea");
+  await add(`https://velmura.example/i?a=${bea}&h=bea`, " Bea ");
+  await sheet.waitFor({ state: "detached" });
+  await page.getByText(":Handle added").waitFor();
+  expect(await chats()).toEqual([["Bea", bea]]);
+  await open();
+  await add(bea.toUpperCase());
+  await page.getByText("You already have a chat with this contact.").waitFor();
+
+  await page.evaluate(() => window.velmura?.app.settings.set("connectedMode", false));
+  await sheet.getByPlaceholder("Velmura:… handle").waitFor();
+  await add("cleo", "Cleo");
+  await sheet.waitFor({ state: "detached" });
+  await open();
+  await add(bea.replace("0a1b", "0c1b"));
+  await sheet.waitFor({ state: "detached" });
+  expect(await chats()).toEqual([
+    ["0c1b2c", bea.replace("0a1b", "0c1b")],
+    ["Cleo", undefined],
+    ["Bea", bea],
+  ]);
+  expect(await page.evaluate(() => window.velmura?.app.settings.connectedMode)).toBe(true);
+});

@@ -1,0 +1,130 @@
+import { type FormEvent, useState } from "react";
+import type { AppState } from "#core/hall.ts";
+import type { PageProps } from "#core/pages.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { HandleGlyph } from "#ui/avatars/handle-name.tsx";
+import { SecureBadge } from "#ui/brand/secure-badge.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { tr } from "#ui/language/tr.ts";
+import { SheetCloseButton } from "#ui/over/corner-close.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { SheetGrabber, showVelmuraModal } from "#ui/over/sheets.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { Text } from "#ui/text/text.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
+import { useAction } from "#ui/use-action.ts";
+import styles from "./add-contact-sheet.module.css";
+import { parseInvite } from "./invite-link.ts";
+import { MyQr } from "./my-qr.tsx";
+import { shareInvite } from "./share-invite.tsx";
+
+/** Where two people find each other: the user gives their own invite away, or adds somebody by theirs. */
+export function showAddContactSheet(here: Place): Promise<void> {
+  return showVelmuraModal(here, AddContactSheet, {});
+}
+
+function AddContactSheet({ close }: PageProps) {
+  return (
+    <div className={styles.sheet}>
+      <SheetGrabber />
+      <div className={styles.title}>
+        <Text as="h2">{tr("connect_title")}</Text>
+        <SheetCloseButton />
+      </div>
+      <Text as="p" className={styles.body}>
+        {tr("connect_body")}
+      </Text>
+      <div className={styles.ways}>
+        <MyInvite />
+        <AddByHand close={close} />
+      </div>
+    </div>
+  );
+}
+
+function MyInvite() {
+  const here = usePlace();
+  const code = useApp(({ invites }) => invites.myInviteUri());
+  const share = useAction(() => shareInvite(here));
+  return (
+    <section className={styles.mine}>
+      <MyQr code={code} />
+      <Text as="p">{tr("your_code")}</Text>
+      <VelmuraButtonBar fullWidth>
+        <VelmuraButton
+          label="Share invite"
+          icon="share"
+          kind="secondary"
+          busy={share.busy}
+          onPressed={code === undefined ? undefined : share.run}
+        />
+      </VelmuraButtonBar>
+    </section>
+  );
+}
+
+function AddByHand({ close }: { close: () => void }) {
+  const here = usePlace();
+  const connected = useApp(({ settings }) => settings.connectedMode);
+  const [who, setWho] = useState("");
+  const [label, setLabel] = useState("");
+  const { busy, run } = useAction(async () => {
+    const problem = await add(here.app, who.trim(), label.trim());
+    if (problem !== undefined) return showVelmuraSnack(here, problem, { kind: "error" });
+    close();
+    showVelmuraSnack(here, tr("contact_added"), { kind: "success" });
+  });
+
+  function submit(event: FormEvent): void {
+    event.preventDefault();
+    run();
+  }
+
+  return (
+    <form className={styles.theirs} onSubmit={submit}>
+      <Text as="h3">{tr("or_by_handle")}</Text>
+      <TextField
+        name={tr("or_by_handle")}
+        value={who}
+        onChange={setWho}
+        hint={connected ? "Paste their Account ID (uuid)" : "Velmura:… handle"}
+        leading={<HandleGlyph size={18} />}
+        plain
+        className={styles.field}
+        testId="add-contact-id"
+      />
+      <TextField
+        name="Label for yourself (stays on your device)"
+        value={label}
+        onChange={setLabel}
+        hint="Label for yourself (stays on your device)"
+        leading={<Icon name="badge" size={18} />}
+        capitalization="words"
+        className={styles.field}
+        testId="add-contact-label"
+      />
+      <VelmuraButtonBar fullWidth>
+        <VelmuraButton label={tr("add_contact")} busy={busy} onPressed={run} />
+      </VelmuraButtonBar>
+      <p className={styles.badge}>
+        <SecureBadge text={tr("private_session")} />
+      </p>
+      {/* Without one, the Enter key does nothing in a form of several fields. */}
+      <input type="submit" hidden />
+    </form>
+  );
+}
+
+/** Gives why it didn't work. */
+async function add(app: AppState, who: string, label: string): Promise<string | undefined> {
+  const { contacts, connection, settings } = app;
+  const invite = parseInvite(who);
+  if (!invite) {
+    if (settings.connectedMode) return "Paste their invite link or Account ID to connect.";
+    return contacts.addContact(label, who);
+  }
+  if (!settings.connectedMode) await connection.setConnectedMode();
+  return contacts.addContactFromInvite(invite, label);
+}

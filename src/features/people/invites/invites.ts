@@ -1,0 +1,87 @@
+import { Family } from "#core/family.ts";
+import { asInteger, asObject, readJsonObject } from "#core/json.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { inviteUri, type VelmuraInvite } from "./invite-link.ts";
+
+const day = 86_400_000;
+const codeLife = 7 * day;
+/** A code is given again while it has this long to live. */
+const freshFor = 6 * day;
+
+/** Links by which people find each other, and the codes in them that let their friends write without asking. */
+export class Invites extends Family {
+  /** Codes in links that the user gave away, with their ends. */
+  preAuthIssued = new Map<string, number>();
+  /** Codes from links of others, by account: shown to them until they answer. */
+  preAuthOut = new Map<string, string>();
+
+  async load(): Promise<void> {
+    const stored = readJsonObject((await this.app.secureStore.preAuth.read()) ?? "");
+    for (const [code, end] of Object.entries(asObject(stored?.issued) ?? {}))
+      this.preAuthIssued.set(code, asInteger(end) ?? 0);
+    for (const [account, code] of Object.entries(asObject(stored?.out) ?? {}))
+      this.preAuthOut.set(account, String(code));
+    this.sweepPreAuth();
+  }
+
+  /** None before the relay knows the account. */
+  myInvite(): VelmuraInvite | undefined {
+    const { handles, relayAccountId } = this.app;
+    if (!relayAccountId) return undefined;
+    return { accountId: relayAccountId, handle: handles.myHandle, preAuth: this.currentPreAuth() };
+  }
+
+  myInviteUri(): string | undefined {
+    const invite = this.myInvite();
+    return invite && inviteUri(invite);
+  }
+
+  sweepPreAuth(): void {
+    const now = this.app.clock.now();
+    for (const [code, end] of this.preAuthIssued) if (end <= now) this.preAuthIssued.delete(code);
+  }
+
+  /** The code for a link that is given away now. */
+  currentPreAuth(): string {
+    this.sweepPreAuth();
+    const now = this.app.clock.now();
+    for (const [code, end] of this.preAuthIssued) if (end - now > freshFor) return code;
+    const code = b64u(randomBytes(12));
+    this.preAuthIssued.set(code, now + codeLife);
+    this.#savePreAuth();
+    this.app.log("trust", "preauth_minted", { n: this.preAuthIssued.size });
+    return code;
+  }
+
+  /** A code that this account gave away and that still holds. */
+  vouches(code: string): boolean {
+    this.sweepPreAuth();
+    return this.preAuthIssued.has(code);
+  }
+
+  /** What every text to this account carries until its first answer. */
+  preAuthWire(account: string): { pa?: string } {
+    const code = this.preAuthOut.get(account);
+    return code === undefined ? {} : { pa: code };
+  }
+
+  notePreAuthOut(account: string, code: string): void {
+    this.preAuthOut.set(account, code);
+    this.#savePreAuth();
+  }
+
+  /** They wrote, so they know the user. */
+  clearPreAuthOut(account: string): void {
+    if (this.preAuthOut.delete(account)) this.#savePreAuth();
+  }
+
+  /** A lost code only means that a friend is asked once more. */
+  #savePreAuth(): void {
+    const stored = {
+      issued: Object.fromEntries(this.preAuthIssued),
+      out: Object.fromEntries(this.preAuthOut),
+    };
+    this.app.aside("preauth_unsaved", this.app.secureStore.preAuth.save(JSON.stringify(stored)));
+  }
+}

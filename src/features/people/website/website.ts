@@ -1,0 +1,176 @@
+import { Family } from "#core/family.ts";
+import { asText, readTime } from "#core/json.ts";
+import { deriveCode } from "#crypto/identity/velmura-code.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { RelayException } from "#net/api/relay-errors.ts";
+
+const keyLength = 20;
+const unreached = "Velmura could not reach the relay. Nothing was changed; try again when you are online.";
+export const pinNeeded = "Website sign-in needs your Velmura PIN. Set one in Settings → Account first.";
+
+/** A browser in which somebody is signed in. */
+export interface WebSession {
+  readonly id: string;
+  readonly createdAt: number | undefined;
+  readonly lastUsed: number | undefined;
+}
+
+/** The account's short code, and its people's way into the website with it. */
+export class Website extends Family {
+  /** None until the relay has told it. */
+  myVelmuraCode: string | undefined;
+  webSignInOn = false;
+  /** Without the key, this device can't show the digits that the website asks for. */
+  webKeyHere = false;
+  /** Not known before they are asked for. */
+  webSessions: readonly WebSession[] | undefined;
+  /** The account whose code has been settled in this run. */
+  #settledFor: string | undefined;
+
+  /** The relay's word isn't taken for it: every device can tell which codes an account may have. */
+  async loadVelmuraCode(): Promise<void> {
+    const { devices, log, quiet, relay, relayAccountId, secureStore, settings } = this.app;
+    if (!relayAccountId || this.#settledFor === relayAccountId) return;
+    if (quiet.decoyActive || !settings.connectedMode) return;
+    this.#settledFor = relayAccountId;
+    try {
+      await devices.deviceToken();
+      const { code: given, again } = await relay.myVelmuraCode();
+      if (this.app.relayAccountId !== relayAccountId) return;
+      if (!given) {
+        if (again) this.#settledFor = undefined;
+        else log("security", "code_refused");
+        return;
+      }
+      const { code, n, web } = given;
+      if (deriveCode(relayAccountId, n) !== code) return log("security", "code_mismatch", { n });
+      this.myVelmuraCode = code;
+      this.webSignInOn = web;
+      this.webKeyHere = (await secureStore.webKey.read()) !== undefined;
+      this.app.changed();
+    } catch (error) {
+      this.#settledFor = undefined;
+      throw error;
+    }
+  }
+
+  /** Makes the key that stands in for a password. Gives why it didn't work. */
+  async turnOnWebSignIn(pin: string): Promise<string | undefined> {
+    const { accountPin, appLock, log, relay } = this.app;
+    const verifier = (await this.#isSignedIn()) && (await accountPin.verifierFor(pin));
+    if (!verifier) return unreached;
+    const key = toBase64(randomBytes(keyLength));
+    try {
+      await relay.putWebKey(key, await relay.webEnrolTicket(verifier));
+    } catch (error) {
+      log("security", "web_signin_on_fail", { e: nameOf(error) });
+      return this.#refusal(error);
+    }
+    await this.keepWebKey(key);
+    this.app.aside("pin_typed_unsaved", appLock.pinTyped());
+    this.#sendToOwnDevices(key);
+    log("security", "web_signin_on");
+    return undefined;
+  }
+
+  /** Ends all sessions there too. Gives why it didn't work. */
+  async turnOffWebSignIn(): Promise<string | undefined> {
+    const { log, relay } = this.app;
+    if (!(await this.#isSignedIn())) return unreached;
+    try {
+      await relay.deleteWebKey();
+    } catch (error) {
+      log("security", "web_signin_off_fail", { e: nameOf(error) });
+      return unreached;
+    }
+    await this.keepWebKey(undefined);
+    this.#sendToOwnDevices(null);
+    log("security", "web_signin_off");
+    return undefined;
+  }
+
+  /** The account's devices all have the same one, or none. */
+  async keepWebKey(key: string | undefined): Promise<void> {
+    const { webKey } = this.app.secureStore;
+    await (key === undefined ? webKey.remove() : webKey.save(key));
+    this.webSignInOn = key !== undefined;
+    this.webKeyHere = key !== undefined;
+    this.app.changed();
+  }
+
+  async loadWebSessions(): Promise<void> {
+    const { log, relay } = this.app;
+    if (!this.webSignInOn || !(await this.#isSignedIn())) return;
+    try {
+      this.webSessions = (await relay.webSessions()).flatMap(sessionOf);
+      this.app.changed();
+    } catch (error) {
+      log("security", "web_sessions_fail", { e: nameOf(error) });
+    }
+  }
+
+  /** Ends one, or all of them. Gives why it didn't work. */
+  async endWebSessions(id?: string): Promise<string | undefined> {
+    const { log, relay } = this.app;
+    if (!(await this.#isSignedIn())) return unreached;
+    try {
+      await relay.endWebSessions(id);
+    } catch (error) {
+      log("security", "web_session_end_fail", { e: nameOf(error) });
+      return unreached;
+    }
+    log("security", "web_session_end", { all: id === undefined });
+    this.webSessions = id === undefined ? [] : this.webSessions?.filter((session) => session.id !== id);
+    this.app.changed();
+    return undefined;
+  }
+
+  /** Whoever came in with what has changed is out again. */
+  async webAfterSecurityChange(why: "pin_change" | "not_me"): Promise<void> {
+    if (!this.webSignInOn) return;
+    const problem = why === "not_me" ? await this.turnOffWebSignIn() : await this.endWebSessions();
+    this.app.log("security", `web_after_${why}`, { ok: problem === undefined });
+  }
+
+  /** For another account. */
+  forget(): void {
+    this.myVelmuraCode = undefined;
+    this.webSignInOn = false;
+    this.webKeyHere = false;
+    this.webSessions = undefined;
+    this.#settledFor = undefined;
+  }
+
+  /** And the relay can be asked as this device. */
+  async #isSignedIn(): Promise<boolean> {
+    const { devices, relayAccountId, secureStore } = this.app;
+    if (!relayAccountId || !(await secureStore.token.read())) return false;
+    await devices.deviceToken();
+    return true;
+  }
+
+  #refusal(error: unknown): string {
+    const code = error instanceof RelayException && error.message;
+    if (code === "no_pin") return pinNeeded;
+    if (code === "web_rate") return "Too many tries. Wait ten minutes, then try again.";
+    return this.app.accountPin.accountControlSentence(error) ?? unreached;
+  }
+
+  #sendToOwnDevices(key: string | null): void {
+    const { relayAccountId = "", selfSync } = this.app;
+    this.app.aside("selfsync_fail", selfSync.selfSyncSent(relayAccountId, { ctl: { op: "webkey", k: key } }));
+  }
+}
+
+/** One without an id can't be ended by itself, and nothing else is done with them. */
+function sessionOf(session: Record<string, unknown>): WebSession[] {
+  const id = asText(session.id);
+  if (!id) return [];
+  return [{ id, createdAt: readTime(session.created_at), lastUsed: readTime(session.last_used) }];
+}
+
+/** Refusals are known by their message; whatever else went wrong may have more in it than a log should. */
+function nameOf(error: unknown): string {
+  return error instanceof RelayException ? error.message : (error as Error).name;
+}

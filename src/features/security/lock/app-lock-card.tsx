@@ -1,0 +1,35 @@
+import { useApp } from "#ui/app-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { IconOrb } from "#ui/settings/icon-orb.tsx";
+import { PanelRow } from "#ui/settings/panel-row.tsx";
+import { PanelSection } from "#ui/settings/panels.tsx";
+import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { runSetPinFlow } from "../pin/app-pin-flows.tsx";
+
+/** Turns the lock on and off, and closes it at once. */
+export function AppLockCard() {
+  const here = usePlace();
+  const { appLock, program } = here.app;
+  const enabled = useApp(({ appLock }) => appLock.appLockEnabled);
+  const toggle = useAction(async (on: boolean) => {
+    if (on && !appLock.hasAppPin && !(await runSetPinFlow(here))) return;
+    await appLock.setAppLockEnabled(on);
+  });
+  const lock = useAction(() => appLock.lockNow());
+  return (
+    <PanelSection padding="4px 0">
+      <VelmuraSwitchTile
+        secondary={<IconOrb name="lock" size={42} />}
+        contentPadding={0}
+        title="Require unlock"
+        subtitle={`Your Velmura PIN or recovery phrase to open Velmura, never the ${program.platform.device.word}’s passcode`}
+        value={enabled}
+        onChanged={toggle.run}
+      />
+      {enabled && (
+        <PanelRow icon="lockClock" title="Lock now" subtitle="Lock Velmura immediately" onTap={lock.run} />
+      )}
+    </PanelSection>
+  );
+}

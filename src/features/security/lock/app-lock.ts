@@ -1,0 +1,216 @@
+import { Family } from "#core/family.ts";
+import { utf8 } from "#crypto/primitives/encoding.ts";
+import { sameBytes } from "#crypto/primitives/primitives.ts";
+import { logError } from "#platform/log-error.ts";
+import { appPin } from "../pin/app-pin.ts";
+import { PinLimiter } from "../pin/pin-limiter.ts";
+import { duress } from "./duress.ts";
+
+const week = 7 * 24 * 3_600_000;
+
+/** Keeps the chats behind a PIN while the user is away. */
+export class AppLock extends Family {
+  /** The user wants it, whether or not it is closed now. */
+  appLockEnabled = false;
+  /** It is closed: neither the history nor the relay may be opened. */
+  locked = false;
+  hasAppPin = false;
+  /** Those from earlier versions have 4. */
+  pinDigits = 6;
+  #limiter = new PinLimiter(this.app.clock);
+  #unlocking: Promise<boolean> | undefined;
+  /** It still closes what lies behind it, and can't be opened before that is done. */
+  #locking: Promise<void> | undefined;
+
+  async load(): Promise<void> {
+    const { clock, secureStore } = this.app;
+    this.appLockEnabled = await secureStore.appLock.read();
+    this.#know(await secureStore.appPin.read());
+    this.#limiter = new PinLimiter(clock, await secureStore.appPinFail.read());
+  }
+
+  /** It is being opened. */
+  get unlocking(): boolean {
+    return this.#unlocking !== undefined;
+  }
+
+  /** After too many wrong PINs no other is looked at for a while. */
+  get pinLockoutRemainingMs(): number {
+    return this.#limiter.remainingMs();
+  }
+
+  /** Wrong PINs since the last right one. */
+  get pinFailures(): number {
+    return this.#limiter.failures;
+  }
+
+  /** Without a PIN it can't be turned on. It closes with the next start, or when the user wants it to. */
+  async setAppLockEnabled(on: boolean): Promise<void> {
+    const { log, secureStore, start } = this.app;
+    if (on && !this.hasAppPin) return;
+    this.appLockEnabled = on;
+    await secureStore.appLock.save(on);
+    if (!on) this.#setLocked(false);
+    log("security", on ? "app_lock_on" : "app_lock_off");
+    await start.rememberHint();
+    this.app.changed();
+  }
+
+  async lockNow(): Promise<void> {
+    const { accounts, onboarding } = this.app;
+    if (!this.appLockEnabled || !onboarding.onboarded) return;
+    // Let a running unlock finish. We lock again before the next frame, so the chats never flash.
+    if (this.#unlocking) await this.#unlocking;
+    this.#setLocked(true);
+    this.#locking = accounts.teardownSession();
+    await this.#locking;
+  }
+
+  /** For somebody who has shown who they are. False when the history can't be opened; then it stays locked. */
+  unlock(): Promise<boolean> {
+    if (!this.locked) return Promise.resolve(true);
+    this.#unlocking ??= this.#unlock().finally(() => {
+      this.#unlocking = undefined;
+      this.app.changed();
+    });
+    return this.#unlocking;
+  }
+
+  async #unlock(): Promise<boolean> {
+    const { accounts, connection, log, settings, storeBoot } = this.app;
+    this.app.changed();
+    await this.#locking;
+    try {
+      this.app.identity = await accounts.storedIdentity();
+      if (!(await storeBoot.openStore())) throw new Error("the history can't be opened");
+    } catch (error) {
+      logError(log, "unlock_restore_fail", error);
+      await accounts.teardownSession();
+      return false;
+    }
+    this.#setLocked(false);
+    this.#forgetTries();
+    log("security", "unlocked", { store: "reopened" });
+    if (settings.connectedMode) this.app.aside("connect_fail", connection.connectChannel());
+    return true;
+  }
+
+  /** A wrong PIN counts, unless the lock was opened in another way while it was being looked at. */
+  async tryUnlockWithPin(typed: string): Promise<boolean> {
+    if (this.pinLockoutRemainingMs > 0) return false;
+    if (!this.locked || this.#unlocking) return this.unlock();
+    if (await this.#matches(typed.trim())) {
+      this.app.aside("pin_typed_unsaved", this.pinTyped());
+      return this.unlock();
+    }
+    if (!this.locked || this.#unlocking) return true;
+    this.#countFailure();
+    return false;
+  }
+
+  /** Wrong words don't count: nobody guesses twelve of them. */
+  async tryUnlockWithPhrase(typed: string): Promise<boolean> {
+    return (await this.checkRecoveryPhrase(typed)) && this.unlock();
+  }
+
+  checkRecoveryPhrase(typed: string): Promise<boolean> {
+    return this.app.onboarding.phraseMatches(typed);
+  }
+
+  /** Gives why it can't be this one. */
+  async setAppPin(pin: string): Promise<string | undefined> {
+    const { log, program, quiet, secureStore } = this.app;
+    const refusal = appPin.validate(pin);
+    if (refusal) return refusal;
+    if (quiet.decoyActive) {
+      this.hasAppPin = true;
+      this.app.changed();
+      return undefined;
+    }
+    if (await this.duressCollides(pin)) return appPin.tooEasy;
+    const iterations = await program.pinCost.calibrate();
+    const record = await appPin.makeRecord(pin, iterations, program.platform.jobs);
+    await secureStore.appPin.save(record);
+    this.#know(record);
+    this.#forgetTries();
+    log("security", "pin_set", { it: iterations });
+    this.app.changed();
+    return undefined;
+  }
+
+  /** For a proof that somebody owns the account. A wrong PIN counts. */
+  async verifyAppPin(pin: string): Promise<boolean> {
+    if (this.pinLockoutRemainingMs > 0) return false;
+    const right = await this.#matches(pin);
+    if (right) this.#forgetTries();
+    else this.#countFailure();
+    return right;
+  }
+
+  /** Nobody may choose what opens the quiet session, and nobody is told that it does. */
+  async duressCollides(candidate: string): Promise<boolean> {
+    const { secureStore } = this.app;
+    const check = await secureStore.duressCheck.read();
+    if (!check) return false;
+    const salt = await secureStore.readOrCreateDuressSalt();
+    return sameBytes(utf8(duress.check(salt, candidate)), utf8(check));
+  }
+
+  /** From then on a week may pass until the PIN is asked for again. */
+  async pinTyped(): Promise<void> {
+    await this.app.secureStore.pinLastTyped.save(this.app.clock.now());
+  }
+
+  /** Whoever never types it forgets it. */
+  async pinDueThisWeek(): Promise<boolean> {
+    const last = await this.app.secureStore.pinLastTyped.read();
+    return !last || this.app.clock.now() - last > week;
+  }
+
+  /** For somebody who came in without the PIN: they choose a new one before they go on. */
+  requirePinChange(): void {
+    const { accountPin, log, quiet, secureStore } = this.app;
+    if (quiet.decoyActive) return;
+    accountPin.pinMustChange = true;
+    this.app.aside("pin_must_change_unsaved", secureStore.pinMustChange.save(true));
+    log("security", "pin_forgot_here");
+    this.app.changed();
+  }
+
+  async #matches(pin: string): Promise<boolean> {
+    const { program, secureStore } = this.app;
+    try {
+      return await appPin.verify(pin, await secureStore.appPin.read(), program.platform.jobs);
+    } catch (error) {
+      logError(this.app.log, "pin_unread", error);
+      return false;
+    }
+  }
+
+  #setLocked(locked: boolean): void {
+    this.locked = locked;
+    this.app.aside("locked_unsaved", this.app.secureStore.locked.save(locked));
+    this.app.changed();
+  }
+
+  #know(record: string | undefined): void {
+    this.hasAppPin = appPin.decodeRecord(record) !== undefined;
+    this.pinDigits = appPin.digitsOf(record) ?? 6;
+  }
+
+  #countFailure(): void {
+    this.#limiter.fail();
+    this.#keepTries();
+    this.app.log("security", "pin_wrong", { n: this.#limiter.failures });
+    this.app.changed();
+  }
+
+  #forgetTries(): void {
+    if (this.#limiter.reset()) this.#keepTries();
+  }
+
+  /** What can't be stored still counts until the end of this run. */
+  #keepTries(): void {
+    this.app.aside("pin_tries_unsaved", this.app.secureStore.appPinFail.save(this.#limiter.encode()));
+  }
+}

@@ -1,0 +1,51 @@
+import { expect, test } from "vitest";
+import { launched, openWindow } from "#test/window.ts";
+
+test("the lock hides all that there is until the PIN or the words are typed", {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await openWindow();
+  const words = await page.evaluate(async () => {
+    const { accountPin, appLock, onboarding, pages } = window.velmura?.app ?? {};
+    await onboarding?.quickStart();
+    await onboarding?.markTourSeen();
+    await accountPin?.setVelmuraPin("314159");
+    await appLock?.setAppLockEnabled(true);
+    pages?.open(({ text }: { text: string }) => text, { text: "a secret" });
+    return onboarding?.recoveryPhrase.join(" ") ?? "";
+  });
+  await page.getByText("a secret").waitFor();
+  const field = page.getByTestId("pin-field").and(page.locator(":focus"));
+  const type = async (pin: string) => {
+    await field.waitFor();
+    await page.keyboard.type(pin);
+  };
+  const lockedOnly = async () => {
+    await page.getByText("Velmura is locked").waitFor();
+    await expect.poll(() => page.getByRole("main").count()).toBe(1);
+    expect(await page.getByText("a secret").count()).toBe(0);
+  };
+  const home = page.getByTestId("home-screen");
+
+  await page.evaluate(() => window.velmura?.app.appLock.lockNow());
+  await lockedOnly();
+  await page.keyboard.press("Escape");
+  await type("314159");
+  await home.waitFor();
+
+  await page.reload();
+  await launched(page);
+  await lockedOnly();
+  for (const answer of ["That PIN doesn’t match.", "That PIN doesn’t match.", "Try again in 29:5"]) {
+    await type("271828");
+    await page.getByText(answer).waitFor();
+  }
+  await page.getByRole("button", { name: "Forgot PIN?" }).click();
+  const phrase = page.getByRole("textbox", { name: "Recovery phrase" });
+  await phrase.fill("legal winner thank year");
+  await page.keyboard.press("Enter");
+  await page.getByText("That phrase doesn’t match this identity.").waitFor();
+  await phrase.fill(words);
+  await page.getByRole("button", { name: "Unlock" }).click();
+  await page.getByRole("heading", { name: "Choose a new Velmura PIN" }).waitFor();
+});

@@ -1,0 +1,52 @@
+import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
+import { GradientButton } from "#ui/elements/buttons.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { PanelRow } from "#ui/settings/panel-row.tsx";
+import { ListPanel } from "#ui/settings/panels.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { accountSignIn } from "../sign-in/account-sign-in.tsx";
+import styles from "./choose-account-screen.module.css";
+
+/** While nobody is signed in: whose turn is it? */
+export function ChooseAccountScreen() {
+  const here = usePlace();
+  const { accounts, program } = useAppState();
+  const entries = useApp((app) => app.accounts.accountsOnPhone);
+  const open = useAction((slot?: string) =>
+    slot === undefined ? accounts.addAccount() : accounts.switchToAccount(slot),
+  );
+  const { word } = program.platform.device;
+
+  async function pick(entry: AccountEntry): Promise<void> {
+    if (open.busy) return;
+    const onRemove = () => accounts.removeAccountFromPhone(entry);
+    const proved = await accountSignIn.verify(here, entry, { onRemove });
+    if (proved && !here.gone) await open.run(entry.slot);
+  }
+
+  return (
+    <main className={styles.screen}>
+      <VelmuraLogo size={96} />
+      <Text as="h1">Who is this?</Text>
+      <Text as="p">
+        {`Accounts on this ${word}. Pick one and prove it’s you — on this ${word} only, nothing is sent anywhere.`}
+      </Text>
+      <ListPanel>
+        {entries.map((entry) => (
+          <PanelRow
+            key={entry.slot}
+            icon="person"
+            title={["{0}", accountLabel(entry)]}
+            onTap={() => pick(entry)}
+          />
+        ))}
+      </ListPanel>
+      <div className={styles.add}>
+        <GradientButton label="Add account" icon="arrowForward" busy={open.busy} onTap={() => open.run()} />
+      </div>
+    </main>
+  );
+}

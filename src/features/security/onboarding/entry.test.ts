@@ -1,0 +1,100 @@
+import { expect, test } from "vitest";
+import { openWindow } from "#test/window.ts";
+
+const unknown = `${"abandon ".repeat(11)}about`;
+
+test("a newcomer has an account with one tap, and comes back to it with the words and the PIN", {
+  timeout: 180_000,
+}, async () => {
+  const { page } = await openWindow();
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  const tap = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  const account = () => page.evaluate(() => window.velmura?.app.relayAccountId);
+
+  await tap("Accept & Continue");
+  await page.getByText("Creating your keys on this computer").waitFor();
+  const settled = () => page.waitForFunction(() => window.velmura?.app.onboarding.onboarded);
+  await settled();
+  const first = await account();
+  expect(first).toBeDefined();
+  const words = await page.evaluate(async () => {
+    const app = window.velmura?.app;
+    const refusal = await app?.accountPin.setVelmuraPin("314159");
+    if (refusal) throw new Error(refusal.text);
+    await app?.accounts.addAccount();
+    return app?.onboarding.recoveryPhrase ?? [];
+  });
+
+  await tap("I already use Velmura");
+  await page.getByRole("button", { name: "Restore my account" }).click();
+  const box = (number: number) => page.getByRole("textbox", { name: `Word ${number}`, exact: true });
+  const paste = async (text: string, into: number) => {
+    // The keys paste from the browser's own clipboard, which no other test uses.
+    await page.evaluate((text) => Clipboard.prototype.writeText.call(navigator.clipboard, text), text);
+    await box(into).focus();
+    await page.keyboard.press("Control+V");
+  };
+
+  await paste(unknown, 1);
+  await page.keyboard.press("Enter");
+  await tap("Check my words");
+  await page.getByText("Check your words and try again").waitFor();
+
+  await tap("Clear");
+  await box(1).pressSequentially(`${words[0]} ${words[1]?.slice(0, 3)}`);
+  await page.getByRole("button", { name: words[1] ?? "", exact: true }).click();
+  await paste(
+    words
+      .slice(2, 11)
+      .map((word, index) => `${index + 3}. ${word}`)
+      .join("\n"),
+    3,
+  );
+  await tap("Restore");
+  await page.getByText("That is 11 of 12 words.").waitFor();
+  expect(await page.evaluate(() => window.velmura?.app.identity)).toBeUndefined();
+
+  await box(12).fill(words[11] ?? "");
+  await page.keyboard.press("Enter");
+  await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("314159");
+  await settled();
+  expect(await account()).toBe(first);
+  await page.getByRole("heading", { name: "Restore identity" }).waitFor({ state: "detached" });
+});
+
+test("the words are shown when nobody is watching, and saved once the user says so", {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await openWindow("/kit");
+  await page.waitForFunction(() => window.velmura?.app.start.bootstrapped);
+  const words = await page.evaluate(async () => {
+    await window.velmura?.app.onboarding.quickStart();
+    return window.velmura?.app.onboarding.recoveryPhrase ?? [];
+  });
+  const isPending = () => page.evaluate(() => window.velmura?.app.recovery.phraseNeedsSaving);
+  expect(await isPending()).toBe(true);
+
+  await page.getByRole("button", { name: "Save them now" }).click();
+  const saved = page.getByRole("checkbox", { name: "I’ve saved my recovery phrase safely" });
+  const done = page.getByTestId("phrase-done");
+  await saved.waitFor();
+  expect([await saved.isDisabled(), await done.isDisabled()]).toEqual([true, true]);
+  await page.getByRole("button", { name: "Tap to reveal" }).last().click();
+  await page
+    .getByTestId("recovery-word-11")
+    .getByText(words[11] ?? "", { exact: true })
+    .waitFor();
+  await saved.check();
+  await done.click();
+  await done.waitFor({ state: "detached" });
+  expect(await isPending()).toBe(false);
+
+  // Whoever only reads the terms again makes no other account.
+  await page.getByRole("button", { name: "Read the terms again" }).click();
+  await page.getByRole("heading", { name: "Before we begin" }).waitFor();
+  expect(await page.getByRole("button", { name: "I already use Velmura" }).count()).toBe(0);
+  await page.getByRole("button", { name: "Accept & Continue" }).click();
+  await page.getByRole("heading", { name: "Before we begin" }).waitFor({ state: "detached" });
+  expect(await page.evaluate(() => window.velmura?.app.onboarding.recoveryPhrase)).toEqual(words);
+});

@@ -1,0 +1,203 @@
+import { useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { GradientButton, TextButton } from "#ui/elements/buttons.tsx";
+import { GlassCard } from "#ui/elements/cards.tsx";
+import type { IconName } from "#ui/elements/icon.tsx";
+import { ReminderCard } from "#ui/elements/reminder-card.tsx";
+import { SheetCloseButton } from "#ui/over/corner-close.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { scrollable } from "#ui/scrollable.ts";
+import { IconOrb } from "#ui/settings/icon-orb.tsx";
+import { PanelRow } from "#ui/settings/panel-row.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import styles from "./eula-screen.module.css";
+import { createFirstAccount } from "./first-account.ts";
+import { IdentityErrorView } from "./identity-error-view.tsx";
+import { RestoreScreen } from "./restore-screen.tsx";
+
+interface Term {
+  icon: IconName;
+  title: string;
+  body: string;
+  alert?: boolean;
+}
+
+const terms: readonly Term[] = [
+  {
+    icon: "cake",
+    title: "You’re 16 or older",
+    body: "Velmura is not intended for children under 16.",
+  },
+  {
+    icon: "visibilityOff",
+    title: "We collect no personal data",
+    body: "No name, phone number, or email. Your identity is a key that lives on your own devices.",
+  },
+  {
+    icon: "lock",
+    title: "Messages are end-to-end encrypted, and chats between people are post-quantum protected",
+    body: "We can’t read your messages and can’t recover them for you.",
+  },
+  {
+    icon: "key",
+    title: "Your recovery phrase is everything",
+    body: "Lose it and your account can’t be reset — by anyone, including us.",
+  },
+  {
+    icon: "gavel",
+    title: "Use Velmura lawfully",
+    body: "No harassment, abuse, or illegal content. Misuse may end your access.",
+    alert: true,
+  },
+  {
+    icon: "verifiedUser",
+    title: "Open core, independent audit",
+    body: "The core, the app and the relay are published as open source, so anyone can verify, line by line, the design that keeps no personal data. With our first funding round we will commission an independent security audit of the full product, and publish its report in full.",
+  },
+];
+
+/** Where a newcomer begins. Opened from inside the application, it only lets people read the terms again. */
+export function EulaScreen() {
+  const here = usePlace();
+  const { app, leave } = here;
+  const onboarded = useApp((app) => app.onboarding.onboarded);
+  const reviews = onboarded && leave !== undefined;
+  const [problem, setProblem] = useState<string>();
+
+  const accept = useAction(async () => {
+    // What was on this computer before may come back first.
+    if (app.start.reinstallRecovery) return app.onboarding.acceptEula();
+    setProblem(undefined);
+    setProblem(await createFirstAccount(app));
+  });
+
+  if (problem !== undefined) return <IdentityErrorView problem={problem} onRetry={accept.run} />;
+  return (
+    <PageScaffold
+      bottomBar={
+        <footer className={styles.ways}>
+          <GradientButton
+            label="Accept & Continue"
+            icon="check"
+            busy={accept.busy}
+            onTap={reviews ? leave : accept.run}
+            testId="eula-accept"
+          />
+          {!reviews && <Beside busy={accept.busy} />}
+        </footer>
+      }
+    >
+      <div ref={scrollable} className={styles.scroll}>
+        <div className={styles.page}>
+          {reviews && (
+            <div className={styles.close}>
+              <SheetCloseButton />
+            </div>
+          )}
+          {!reviews && <FreshStartNotice />}
+          <IconOrb name="shield" size={72} />
+          <Text as="h1">Before we begin</Text>
+          <Text as="p">A few honest things about how Velmura works. Please read them.</Text>
+          <GlassCard inset="4px 20px" radius={16}>
+            <ul className={styles.terms}>
+              {terms.map((term) => (
+                <TermRow key={term.icon} {...term} />
+              ))}
+            </ul>
+          </GlassCard>
+          <Text as="div" className={styles.small}>
+            By tapping “Accept & Continue” you accept Velmura’s Terms of Use and Privacy Policy.
+          </Text>
+        </div>
+      </div>
+    </PageScaffold>
+  );
+}
+
+function TermRow({ icon, title, body, alert = false }: Term) {
+  return (
+    <li>
+      <IconOrb name={icon} size={36} danger={alert} />
+      <div>
+        <Text as="h2">{title}</Text>
+        <Text as="p">{body}</Text>
+      </div>
+    </li>
+  );
+}
+
+/** Below the button: what is being done, or the way for those who have an account. */
+function Beside({ busy }: { busy: boolean }) {
+  const here = usePlace();
+  const { word } = here.app.program.platform.device;
+  const choose = useAction(() => alreadyUse(here));
+  if (!busy) return <TextButton label="I already use Velmura" onPressed={choose.run} />;
+  return (
+    <Text as="p" role="status">
+      {`Creating your keys on this ${word} — nothing is sent to a server but a public key.`}
+    </Text>
+  );
+}
+
+async function alreadyUse(here: Place): Promise<void> {
+  const { onboarding, pages, program } = here.app;
+  const title = "I already use Velmura";
+  const way = await showVelmuraSheet<object, "restore" | "signIn">(here, WaysBack, {}, { title });
+  if (way === "restore") {
+    onboarding.acceptEula();
+    pages.open(RestoreScreen, {}, { layer: here.layer });
+  }
+  if (way === "signIn") {
+    await program.accountSlots.setActive(program.accountSlots.activeSlot, false);
+    await program.restart();
+  }
+}
+
+function WaysBack({ close }: PageProps<"restore" | "signIn">) {
+  const { word, hasAccounts } = useApp(({ accounts, program }) => ({
+    word: program.platform.device.word,
+    hasAccounts: accounts.accountsOnPhone.length > 0,
+  }));
+  return (
+    <div className={styles.back}>
+      <PanelRow
+        icon="restore"
+        title="Restore my account"
+        subtitle="With the 12 words or the recovery code"
+        onTap={() => close("restore")}
+      />
+      {hasAccounts && (
+        <PanelRow
+          icon="login"
+          title={`Sign in to an account on this ${word}`}
+          subtitle="With its Velmura PIN, the 12 words or the recovery code"
+          onTap={() => close("signIn")}
+        />
+      )}
+      <Text as="div" className={styles.small}>
+        Continuing accepts the Terms of Use and Privacy Policy above.
+      </Text>
+    </div>
+  );
+}
+
+/** For somebody whose account is gone from the relay. */
+function FreshStartNotice() {
+  const { onboarding } = usePlace().app;
+  const shown = useApp((app) => app.onboarding.freshStartNotice);
+  const dismiss = useAction(() => onboarding.dismissFreshStartNotice());
+  if (!shown) return null;
+  return (
+    <ReminderCard
+      icon="autoAwesome"
+      text="Velmura Beta started fresh. Set up again — it takes a minute."
+      onClose={dismiss.run}
+      testIds={{ card: "fresh-start-notice" }}
+    />
+  );
+}

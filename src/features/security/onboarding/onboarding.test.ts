@@ -1,0 +1,85 @@
+import { expect, test } from "vitest";
+import { minutes, seconds } from "#test/clock.ts";
+import { phones } from "#test/phone.ts";
+
+test("a new user gets words and an account, and another device comes into the same one with them", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const { app } = a;
+  expect(app.identity?.words).toHaveLength(12);
+  expect(b.app.relayAccountId).not.toBe(app.relayAccountId);
+  expect(await app.relay.me()).toBe(app.relayAccountId);
+
+  const tablet = await a.another();
+  expect(tablet.app.relayAccountId).toBe(app.relayAccountId);
+  expect(await tablet.app.relay.me()).toBe(app.relayAccountId);
+
+  const { relayAccountId } = app;
+  await a.restart();
+  expect([a.app.relayAccountId, a.app.onboarding.onboarded]).toEqual([relayAccountId, true]);
+  expect(a.app.identity?.words).toEqual(app.identity?.words);
+});
+
+test("whoever taps twice and loses the relay's answer has one account, with somebody in it already", async () => {
+  const [a, b] = await phones(2);
+  await b.register();
+  a.relay.test.withholdReply("/api/register");
+  const { app } = a;
+  app.onboarding.pendingInvite = b.app.invites.myInvite();
+  const starts = Promise.all([app.onboarding.quickStart(), app.onboarding.quickStart()]);
+  await a.clock.skip(seconds(13));
+  await starts;
+  await a.clock.settle();
+  expect(a.log.filter((line) => line.includes("quick_start"))).toHaveLength(1);
+  expect(app.handles.myHandle).toMatch(/^[A-Z][a-z]+\d\d$/);
+  expect(app.conversations.byAccount(b.app.relayAccountId ?? "")).toBeDefined();
+  expect((await a.another()).app.relayAccountId).toBe(app.relayAccountId);
+});
+
+test.each([
+  ["has no seat left", 403, { error: "beta_full", cap: 100 }, "betaFullCap"],
+  ["isn't open here", 451, { error: "region_unavailable" }, "regionUnavailable"],
+  ["takes phones only", 403, { error: "desktop_signup_closed" }, "desktopSignupClosed"],
+] as const)("a relay that %s is left alone until it is asked again", async (_, status, body, sign) => {
+  const [phone] = await phones(1);
+  const { accounts, connection, onboarding } = phone.app;
+  phone.relay.test.answer("/api/register", status, body, { times: 1 });
+  await onboarding.quickStart();
+  await phone.clock.settle();
+  expect({ ...accounts, ...onboarding }[sign]).toBeTruthy();
+  expect([connection.relayStatus, connection.relayErrorText, phone.app.relayChannel]).toEqual([
+    "offline",
+    undefined,
+    undefined,
+  ]);
+  if (sign === "betaFullCap") {
+    await onboarding.registerWithRelay();
+    expect(phone.log.join("\n")).toContain("register_skip");
+    await phone.clock.skip(minutes(31));
+  }
+  await onboarding.registerWithRelay();
+  await phone.clock.settle();
+  expect([connection.relayStatus, accounts.betaFullCap]).toEqual(["registered", undefined]);
+});
+
+test("whoever is sent to their phone can start again, and nothing of the account that wasn't made is kept", async () => {
+  const [phone] = await phones(1);
+  phone.relay.test.answer("/api/register", 403, { error: "desktop_signup_closed" });
+  await phone.app.onboarding.quickStart();
+  await phone.app.accounts.startAgainAfterDesktopRefusal();
+  const { onboarding, secureStore } = phone.app;
+  expect([onboarding.desktopSignupClosed, onboarding.onboarded]).toEqual([false, false]);
+  expect(await secureStore.mnemonic.read()).toBeUndefined();
+});
+
+test("a link that failed half-way has no part in the account that is made instead", async () => {
+  const [a, b] = await phones(2);
+  await a.register();
+  const { secureStore } = b.app;
+  await secureStore.saveAccount(a.app.relayAccountId ?? "", (await a.app.secureStore.token.read()) ?? "");
+  await Promise.all([secureStore.linkedDevice.save(true), secureStore.linkedSecrets.save("{}")]);
+  await b.restart();
+  await b.register();
+  const { devices, relayAccountId } = b.app;
+  expect(relayAccountId).not.toBe(a.app.relayAccountId);
+  expect(devices.ownDevices).toMatchObject([{ is_primary: true, role: "holder" }]);
+});

@@ -1,0 +1,224 @@
+import { Family } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { forgetSeed } from "#crypto/identity/word-keys.ts";
+import type { VelmuraInvite } from "#features/people/invites/invite-link.ts";
+import { checkPhrase } from "../words/phrase-check.ts";
+import { registerWithRelay } from "./registration.ts";
+
+/** How often a name is drawn for somebody who hasn't chosen any. */
+const handleTries = 4;
+const rulesNoticeEvery = 90 * 24 * 3_600_000;
+
+/** From the terms to an account: the words, the keys and the relay's welcome. */
+export class Onboarding extends Family {
+  eulaAccepted = false;
+  /** When the user was last told the rules. */
+  rulesNoticeAt: number | undefined;
+  onboarded = false;
+  tourSeen = true;
+  /** The account that was here is gone, and the terms screen says so. */
+  freshStartNotice = false;
+  /** The user hasn't shown yet that they have the words; since when. */
+  phrasePendingSince: number | undefined;
+  phraseNudgeDismissed = false;
+  /** Somebody to add as soon as there is an account. */
+  pendingInvite: VelmuraInvite | undefined;
+  /** The relay doesn't take accounts from here. */
+  regionUnavailable = false;
+  /** The relay takes new accounts from phones only. */
+  desktopSignupClosed = false;
+  /** One account after the other is made or brought back, or one would get the words of another. */
+  readonly turns = new Serial();
+  #starting: Promise<void> | undefined;
+
+  async load(): Promise<void> {
+    const { accounts, connection, program, secureStore, settings } = this.app;
+    this.eulaAccepted = await secureStore.eulaAccepted.read();
+    this.rulesNoticeAt = await secureStore.rulesNoticeAt.read();
+    this.onboarded = await secureStore.onboarded.read();
+    this.tourSeen = await secureStore.tourSeen.read();
+    this.freshStartNotice = !this.onboarded && (await program.globalStore.read("fresh_start_notice")) === "1";
+    this.phrasePendingSince = await secureStore.phrasePending.read();
+    this.phraseNudgeDismissed = await secureStore.phraseNudgeOff.read();
+    this.app.relayAccountId = await secureStore.accountId.read();
+    this.app.identity = await accounts.storedIdentity();
+    if (!this.app.relayAccountId || !(await secureStore.token.read())) return;
+    connection.relayStatus = "registered";
+    // Whoever has an account wants to be reached. Earlier versions could turn that off.
+    await settings.set("connectedMode", true);
+  }
+
+  /** It outlives the account, since making it takes long. */
+  stop(): void {
+    forgetSeed();
+  }
+
+  /** None on a device that was let in without them. */
+  get recoveryPhrase(): readonly string[] {
+    const { identity } = this.app;
+    return identity?.isHolder ? identity.words : [];
+  }
+
+  /** What the account is shown as. */
+  get anonId(): string | undefined {
+    return this.app.relayAccountId ?? this.app.identity?.fingerprint;
+  }
+
+  acceptEula(): void {
+    const { clock, log, secureStore } = this.app;
+    this.eulaAccepted = true;
+    this.rulesNoticeAt = clock.now();
+    this.app.aside("eula_unsaved", secureStore.eulaAccepted.save(true));
+    this.app.aside("rules_notice_unsaved", secureStore.rulesNoticeAt.save(this.rulesNoticeAt));
+    log("lifecycle", "eula_accepted");
+    this.app.changed();
+  }
+
+  /**
+   * From nothing to a working account. Whoever asks again meanwhile waits for the same one. It takes `atLeast` so many
+   * milliseconds, so that a user sees what is being done.
+   */
+  quickStart({ atLeast = 0 } = {}): Promise<void> {
+    this.#starting ??= this.turns
+      .run(() => this.#quickStart(atLeast))
+      .finally(() => {
+        this.#starting = undefined;
+      });
+    return this.#starting;
+  }
+
+  async #quickStart(atLeast: number): Promise<void> {
+    const { clock, handles, log, secureStore } = this.app;
+    const end = clock.steady() + atLeast;
+    if (!this.eulaAccepted) this.acceptEula();
+    await this.generateIdentity();
+    for (let tries = 0; tries < handleTries && !handles.myHandle; tries++) {
+      await handles.setHandle(handles.autoHandle());
+    }
+    this.phrasePendingSince = clock.now();
+    this.phraseNudgeDismissed = false;
+    await secureStore.phrasePending.save(this.phrasePendingSince);
+    await secureStore.phraseNudgeOff.remove();
+    log("lifecycle", "quick_start", { handle: !!handles.myHandle });
+    const left = end - clock.steady();
+    if (left > 0) await clock.sleep(left);
+    this.completeOnboarding();
+  }
+
+  /** Words that are stored already stay. */
+  async generateIdentity(): Promise<void> {
+    const { log, secureStore, settings, storeBoot } = this.app;
+    const words = await secureStore.mnemonic.read();
+    if (!words) await this.#forgetLink();
+    const identity = words ? VelmuraIdentity.fromMnemonic(words) : VelmuraIdentity.generate();
+    await secureStore.mnemonic.save(identity.phrase);
+    this.app.identity = identity;
+    await storeBoot.initStore();
+    this.app.changed();
+    if (!settings.connectedMode) {
+      await settings.set("connectedMode", true);
+      log("relay", "connect_on", { why: "identity_created" });
+    }
+    await this.registerWithRelay();
+  }
+
+  /** Gives the identity its account at the relay. What came of it is in the status of the link. */
+  registerWithRelay(): Promise<void> {
+    return registerWithRelay(this.app);
+  }
+
+  completeOnboarding(): void {
+    const { accounts, contacts, secureStore, start } = this.app;
+    this.onboarded = true;
+    start.rememberHint();
+    this.tourSeen = false;
+    this.app.aside("fresh_start_unsaved", this.dismissFreshStartNotice());
+    this.app.aside("onboarded_unsaved", secureStore.onboarded.save(true));
+    this.app.aside("remember_account_fail", accounts.rememberAccount());
+    this.app.aside("tour_unsaved", secureStore.tourSeen.save(false));
+    if (this.pendingInvite) {
+      this.app.aside("pending_invite_fail", contacts.addContactFromInvite(this.pendingInvite));
+      this.pendingInvite = undefined;
+    }
+    this.app.changed();
+  }
+
+  async dismissFreshStartNotice(): Promise<void> {
+    if (!this.freshStartNotice) return;
+    this.freshStartNotice = false;
+    await this.app.program.globalStore.write("fresh_start_notice", undefined);
+    this.app.changed();
+  }
+
+  async markTourSeen(): Promise<void> {
+    if (!this.tourSeen) await this.#setTourSeen(true);
+  }
+
+  /** For somebody who wants to see it once more. */
+  replayTour(): Promise<void> {
+    return this.#setTourSeen(false);
+  }
+
+  get rulesNoticeDue(): boolean {
+    const { onboarded, rulesNoticeAt = -Infinity } = this;
+    return onboarded && this.app.clock.now() - rulesNoticeAt >= rulesNoticeEvery;
+  }
+
+  /** The next reminder comes in three months. */
+  async closeRulesNotice(): Promise<void> {
+    const { clock, log, secureStore } = this.app;
+    this.rulesNoticeAt = clock.now();
+    await secureStore.rulesNoticeAt.save(this.rulesNoticeAt);
+    log("lifecycle", "rules_notice_seen");
+    this.app.changed();
+  }
+
+  async markPhraseConfirmed(): Promise<void> {
+    if (this.phrasePendingSince === undefined) return;
+    this.phrasePendingSince = undefined;
+    await this.app.secureStore.phrasePending.remove();
+    this.app.log("lifecycle", "phrase_confirmed");
+    this.app.changed();
+  }
+
+  async dismissPhraseNudge(): Promise<void> {
+    this.phraseNudgeDismissed = true;
+    await this.app.secureStore.phraseNudgeOff.save(true);
+    this.app.changed();
+  }
+
+  async phraseMatches(typed: string): Promise<boolean> {
+    return (await checkPhrase(this.app.secureStore, typed)) === true;
+  }
+
+  /** Whatever belonged to one account, at the relay and in the history, doesn't belong to the next. */
+  async forgetAccount(): Promise<void> {
+    const { accountPin, devices, connection, program, secureStore, slot, storeBoot, website } = this.app;
+    // If the end of a wipe couldn't be written down, the next start would take the new account for the old one.
+    await program.accountSlots.stopLeaving(slot);
+    connection.disconnect();
+    await storeBoot.closeStore();
+    await secureStore.clearAccount();
+    await secureStore.clearAccountControl();
+    this.app.relayAccountId = undefined;
+    accountPin.forget();
+    website.forget();
+    devices.deviceRecordKnown = false;
+    devices.deviceTokenCache = undefined;
+    devices.ownDevices = [];
+  }
+
+  async #setTourSeen(seen: boolean): Promise<void> {
+    this.tourSeen = seen;
+    this.app.changed();
+    await this.app.secureStore.tourSeen.save(seen);
+  }
+
+  /** A link to an account that failed half-way would make a new account pass for a part of that one. */
+  async #forgetLink(): Promise<void> {
+    const { secureStore } = this.app;
+    await this.forgetAccount();
+    await Promise.all([secureStore.linkedSecrets.remove(), secureStore.linkedDevice.remove()]);
+  }
+}

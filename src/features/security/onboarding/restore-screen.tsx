@@ -1,0 +1,135 @@
+import { useRef, useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { SecureBadge } from "#ui/brand/secure-badge.tsx";
+import { GradientButton } from "#ui/elements/buttons.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { tr } from "#ui/language/tr.ts";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { IconOrb } from "#ui/settings/icon-orb.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { askCodeKey } from "../words/code-key-sheet.tsx";
+import { emptyBoxes, phraseIn, phraseLength, problemOf } from "../words/phrase-boxes.ts";
+import { askRecoveryCodeText } from "../words/recovery-code-text.tsx";
+import { WordBoxes, type WordBoxesHandle } from "../words/word-boxes.tsx";
+import { MiniAction } from "./mini-action.tsx";
+import { resetPending, unknownIdentity } from "./restore.ts";
+import styles from "./restore-screen.module.css";
+
+/** Brings an account back with its recovery words, however they come into the boxes. */
+export function RestoreScreen({ close }: PageProps) {
+  const here = usePlace();
+  const { log, program } = here.app;
+  const { clock, desk, jobs } = program.platform;
+  const [boxes, setBoxes] = useState(emptyBoxes);
+  const [problem, setProblem] = useState<string>();
+  const fields = useRef<WordBoxesHandle>(null);
+
+  function change(changed: readonly string[]): void {
+    setBoxes(changed);
+    setProblem(undefined);
+  }
+
+  const pasteAll = useAction(async () => {
+    const text = await desk.paste();
+    if (text.trim() === "") setProblem("Nothing to paste.");
+    else fields.current?.fill(text);
+  });
+
+  const restore = useAction(async () => {
+    setProblem(undefined);
+    const refusal = problemOf(boxes) ?? (await bringBack(here, phraseIn(boxes).join(" ")));
+    if (refusal === undefined) close();
+    else setProblem(refusal);
+  });
+
+  async function askCode(): Promise<void> {
+    const code = await askRecoveryCodeText(here);
+    const key = code && (await askCodeKey(here, code));
+    if (key) await openCode.run(code, key);
+  }
+
+  const openCode = useAction(async (code: string, key: string) => {
+    setProblem(undefined);
+    const begin = clock.steady();
+    const words = await recoveryQr.open(code, key, jobs);
+    log("crypto", "qr_open", { ms: Math.round(clock.steady() - begin), ok: words !== undefined });
+    if (words !== undefined) return fields.current?.fill(words);
+    setProblem(
+      "That code key didn’t open this code. Check the seven words and try again — the code itself is fine to re-scan.",
+    );
+  });
+
+  function clear(): void {
+    change(emptyBoxes);
+    fields.current?.focus(0);
+  }
+
+  return (
+    <PageScaffold appBar={<VelmuraAppBar title={tr("restore_title")} home={false} />}>
+      <div className={styles.page}>
+        <IconOrb name="restore" size={56} />
+        <Text as="h2">{tr("restore_headline")}</Text>
+        <Text as="p">{tr("restore_body")}</Text>
+        <div className={styles.actions}>
+          <Text>{`${phraseIn(boxes).length} of ${phraseLength} words`}</Text>
+          <MiniAction icon="contentPaste" label="Paste" onTap={pasteAll.run} />
+          <MiniAction icon="notes" label="Code as text" onTap={askCode} />
+          <MiniAction icon="backspace" label="Clear" onTap={clear} />
+        </div>
+        <WordBoxes ref={fields} boxes={boxes} onChange={change} onEnter={restore.run} />
+        {problem !== undefined && (
+          <div className={styles.problem} role="alert">
+            <Icon name="error" size={20} />
+            <Text>{problem}</Text>
+          </div>
+        )}
+        <GradientButton
+          label={tr("restore_cta")}
+          busy={restore.busy || openCode.busy}
+          onTap={restore.run}
+          testId="restore"
+        />
+        <SecureBadge text={tr("keys_on_device")} />
+      </div>
+    </PageScaffold>
+  );
+}
+
+/** Gives why the account isn't back. */
+async function bringBack(here: Place, phrase: string): Promise<string | undefined> {
+  const { onboarding, recovery } = here.app;
+  const mayBeNew = async () => !here.gone && (await confirmUnknownIdentity(here));
+  const refusal = await recovery.restoreFromPhrase(phrase, { mayBeNew });
+  if (refusal === unknownIdentity) {
+    return "Check your words and try again — one of them is probably not quite right.";
+  }
+  if (refusal?.includes("look like")) {
+    return "All twelve are real recovery words, but together they are not a valid phrase — so one is in the wrong place, or one is a real word that is not YOUR word. Check them against your backup in order.";
+  }
+  if (refusal !== undefined && refusal !== resetPending) return refusal;
+  if (!here.gone) onboarding.completeOnboarding();
+  return undefined;
+}
+
+function confirmUnknownIdentity(here: Place): Promise<boolean> {
+  return velmuraConfirm(here, {
+    icon: "help",
+    title: "This relay does not know this identity",
+    body: "These twelve words are a valid recovery phrase, but this relay does not know the identity they make. A mistyped word can occasionally still form a valid phrase, just somebody else’s.",
+    extra: (
+      <Text as="p">
+        Continuing will create a NEW, empty identity, and your old :Handles will not be able to reach you on
+        it.
+      </Text>
+    ),
+    confirmLabel: "Create new identity",
+    cancelLabel: "Check my words",
+    danger: true,
+  });
+}

@@ -1,0 +1,85 @@
+import { expect, test } from "vitest";
+import { RelayBetaFull } from "#net/api/relay-errors.ts";
+import { hours, seconds } from "#test/clock.ts";
+import { phones } from "#test/phone.ts";
+
+const sample = `${"abandon ".repeat(11)}about`;
+
+test("words that no relay knows aren't built upon unless somebody says so", async () => {
+  const [a] = await phones(1);
+  const { onboarding, recovery } = a.app;
+  expect(await recovery.restoreFromPhrase("abandon ".repeat(12))).toContain("valid 12-word");
+  expect(a.app.identity).toBeUndefined();
+  const mayBeNew = async () => {
+    // Who closes the window now hasn't agreed.
+    expect(await a.app.secureStore.mnemonic.read()).toBeUndefined();
+    return false;
+  };
+  const refusal = recovery.restoreFromPhrase(` ${sample.toUpperCase()}`, { mayBeNew });
+  // Who leaves in the middle of it and begins anew isn't given those words either.
+  await a.register();
+  expect(await refusal).toBe("__velmura_unknown_identity__");
+  expect(onboarding.recoveryPhrase).not.toEqual(sample.split(" "));
+  a.app.conversations.create({ id: "c1", nickname: "Ada", handle: "ada", online: false });
+  await a.restart();
+  expect(a.app.conversations.byId("c1")).toBeDefined();
+
+  const b = await a.beside();
+  expect(await b.app.recovery.restoreFromPhrase(sample, { mayBeNew: async () => true })).toBeUndefined();
+  const c = await a.beside();
+  // Who couldn't have a new account isn't kept from the one that they have.
+  c.app.accounts.noteBetaFull(new RelayBetaFull(100));
+  expect(await c.app.recovery.restoreFromPhrase(sample)).toBeUndefined();
+  await c.clock.settle();
+  expect([c.app.relayAccountId, c.app.connection.channelJoined]).toEqual([b.app.relayAccountId, true]);
+});
+
+test("a restore that came to nothing has no part in the account that is made instead", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.app.accountPin.setVelmuraPin("314159");
+  const b = await a.beside();
+  const { accountPin, onboarding, recovery, secureStore } = b.app;
+  const restore = (words: string) => recovery.restoreFromPhrase(words, { mayBeNew: async () => true });
+  a.relay.test.answer("/api/login/challenge", 500, {}, { times: 1 });
+  expect(await restore(sample)).toContain("Nothing was restored");
+  expect(await secureStore.mnemonic.read()).toBeUndefined();
+  accountPin.pinAsker = async () => undefined;
+  expect(await restore(a.app.onboarding.recoveryPhrase.join(" "))).toContain("restore again and enter it");
+  await b.register();
+  expect(onboarding.recoveryPhrase).not.toEqual(a.app.onboarding.recoveryPhrase);
+});
+
+test("an account that outlived its installation comes back with what is left of it", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { relayAccountId, secureStore } = phone.app;
+  const { files } = phone.platform;
+  expect(await phone.app.recovery.setBioRecovery(true)).toBeUndefined();
+  await secureStore.appLock.save(true);
+  await phone.app.close();
+  for (const name of ["velmura_messages.db", "velmura.installed"])
+    await files.remove(`${files.support}/${name}`);
+  await phone.program.restart();
+  const { appLock, connection, recovery, start } = phone.app;
+  expect([start.reinstallRecovery, connection.channelJoined]).toEqual([true, false]);
+  phone.relay.test.answer("/api/login/challenge", 404, { error: "not_registered" }, { times: 1 });
+  expect(await recovery.recoverOnThisDevice()).toBe("Nothing was found to bring back on this computer.");
+  expect(await recovery.recoverOnThisDevice()).toBeUndefined();
+  // The relay wants to know first which device this is.
+  await phone.clock.skip(seconds(5));
+  expect([start.reinstallRecovery, appLock.locked, connection.channelJoined]).toEqual([false, false, true]);
+  expect(phone.app.relayAccountId).toBe(relayAccountId);
+});
+
+test("people are reminded of their words after a day, until they have saved them", async () => {
+  const [{ app, clock }] = await phones(1, { registered: true });
+  const { devices, onboarding, recovery } = app;
+  const pending = onboarding.phrasePendingSince ?? 0;
+  await clock.jump(pending + hours(24) - clock.now());
+  expect([recovery.phraseNeedsSaving, recovery.showPhraseNudge]).toEqual([true, false]);
+  await clock.jump(1);
+  expect(recovery.showPhraseNudge).toBe(true);
+  await onboarding.dismissPhraseNudge();
+  expect([recovery.phraseNeedsSaving, recovery.showPhraseNudge]).toEqual([true, false]);
+  await onboarding.markPhraseConfirmed();
+  expect([recovery.phraseNeedsSaving, devices.linkedWithoutWords]).toEqual([false, false]);
+});

@@ -1,0 +1,131 @@
+import type { AppState } from "#core/hall.ts";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
+import type { RelayLogin } from "#net/api/account-calls.ts";
+import { RelayPinLocked, RelayPinResetStarted } from "#net/api/pin-errors.ts";
+import { RelayBetaFull, RelayNoSigningKey, RelayNotRegistered } from "#net/api/relay-errors.ts";
+import { errorText } from "#platform/log-text.ts";
+import { accountControlSentence } from "../sign-in/account-control-sentence.ts";
+import { publishedKeys } from "./registration.ts";
+
+/** What a restore ends with in place of a sentence, for its caller to go on from. */
+export const resetPending = "__velmura_pin_reset_pending__";
+export const unknownIdentity = "__velmura_unknown_identity__";
+
+export interface RestoreOptions {
+  /**
+   * For words that somebody has typed: asked when no relay knows them. Unless they lead into an account they are
+   * forgotten, or the next one would be made of them.
+   */
+  mayBeNew?: () => Promise<boolean>;
+}
+
+/** Brings an account back with its words. Gives nothing, why it didn't work, or one of the two above. */
+export async function restoreFromPhrase(
+  app: AppState,
+  typed: string,
+  { mayBeNew }: RestoreOptions = {},
+): Promise<string | undefined> {
+  const { connection, settings } = app;
+  const phrase = typed.trim().toLowerCase().split(/\s+/).join(" ");
+  if (phrase.split(" ").length !== 12 || !isValidMnemonic(phrase)) {
+    return "That doesn't look like a valid 12-word recovery phrase.";
+  }
+  const identity = VelmuraIdentity.fromMnemonic(phrase);
+  await takeOn(app, identity);
+  if (!settings.connectedMode) return undefined;
+
+  let refusal = await signIn(app, identity, { wordsStay: !mayBeNew });
+  if (refusal === unknownIdentity && mayBeNew) {
+    // Before the question, since the user may close the window in place of an answer.
+    await forgetWords(app);
+    if (!(await mayBeNew())) return refusal;
+    await takeOn(app, identity);
+    refusal = await registerNew(app, identity);
+  }
+  if (refusal && refusal !== resetPending && mayBeNew) await forgetWords(app);
+  if (refusal) return refusal;
+  await connection.connectChannel();
+  return undefined;
+}
+
+async function takeOn(app: AppState, identity: VelmuraIdentity): Promise<void> {
+  const { onboarding, secureStore, storeBoot } = app;
+  await onboarding.forgetAccount();
+  await secureStore.mnemonic.save(identity.phrase);
+  app.identity = identity;
+  await storeBoot.initStore();
+  app.changed();
+}
+
+async function signIn(
+  app: AppState,
+  identity: VelmuraIdentity,
+  { wordsStay }: { wordsStay: boolean },
+): Promise<string | undefined> {
+  const { accountPin, connection, log } = app;
+  connection.setStatus("registering");
+  try {
+    const login = await accountPin.loginWithPin(identity, "restore");
+    if (!login) {
+      return offline(
+        "restore_pin_closed",
+        'Your 12 words are right. This account also has a Velmura PIN: restore again and enter it, or tap "Forgot PIN" to start a reset.',
+      );
+    }
+    await keep(app, login);
+    return undefined;
+  } catch (error) {
+    if (error instanceof RelayPinLocked) {
+      connection.setStatus("offline");
+      return accountControlSentence(error);
+    }
+    if (error instanceof RelayPinResetStarted) return offline("restore_reset_waiting", resetPending);
+    if (error instanceof RelayNoSigningKey) {
+      return offline(
+        "restore_no_signing_key",
+        "This relay knows this identity, but it was created by an early Velmura that cannot sign in from another device. Your words are right; keep using it on the device that already has it.",
+      );
+    }
+    if (error instanceof RelayNotRegistered) return offline("restore_unknown_identity", unknownIdentity);
+    return failed(app, error, wordsStay);
+  }
+
+  function offline(event: string, answer: string): string {
+    connection.setStatus("offline");
+    log("security", event);
+    return answer;
+  }
+}
+
+async function registerNew(app: AppState, identity: VelmuraIdentity): Promise<string | undefined> {
+  app.connection.setStatus("registering");
+  try {
+    await keep(app, await app.relay.register(await publishedKeys(identity)));
+    return undefined;
+  } catch (error) {
+    if (!(error instanceof RelayBetaFull)) return failed(app, error);
+    app.accounts.noteBetaFull(error);
+    return undefined;
+  }
+}
+
+function failed({ connection }: AppState, error: unknown, wordsStay = false): string {
+  connection.setStatus("error", errorText(error));
+  const outcome = wordsStay ? "Restored on-device, but" : "Nothing was restored, since";
+  return `${outcome} relay login failed: ${errorText(error)}`;
+}
+
+async function forgetWords(app: AppState): Promise<void> {
+  await app.onboarding.forgetAccount();
+  await app.secureStore.mnemonic.remove();
+  app.identity = undefined;
+  app.changed();
+}
+
+async function keep(app: AppState, { accountId, token }: RelayLogin): Promise<void> {
+  await app.secureStore.saveAccount(accountId, token);
+  app.relayAccountId = accountId;
+  app.accounts.clearBetaFull();
+  app.connection.setStatus("registered");
+}

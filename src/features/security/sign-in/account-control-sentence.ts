@@ -1,0 +1,50 @@
+import {
+  RelayDeviceAuthRequired,
+  RelayDeviceBlocked,
+  RelayDeviceTooNew,
+  RelayPinLocked,
+  RelayPinNoReset,
+  RelayPinRequired,
+  RelayPinResetNotDue,
+  RelayPinWrong,
+} from "#net/api/pin-errors.ts";
+import { RelayDeviceRequestGone, RelayIdentityRotated } from "#net/api/relay-errors.ts";
+import { whenSentence } from "#ui/language/time-labels.ts";
+
+export const unprovenDevice =
+  "This device could not prove itself to the relay. Check your connection and try again.";
+
+/** What people read when the relay won't let them change or open the account; nothing for any other error. */
+export function accountControlSentence(error: unknown): string | undefined {
+  if (error instanceof RelayDeviceRequestGone) {
+    return "That request was already answered, or the device has joined.";
+  }
+  if (error instanceof RelayDeviceBlocked) {
+    return "This device was blocked from the account from another device.";
+  }
+  if (error instanceof RelayDeviceAuthRequired) return unprovenDevice;
+  if (error instanceof RelayDeviceTooNew) {
+    const hours = Math.ceil(error.settlesIn / 3600);
+    const wait = hours < 2 ? "an hour" : `${hours} hours`;
+    return `This device joined your account less than 72 hours ago, so it cannot do that yet. Use another of your devices, or try here in ${wait}.`;
+  }
+  if (error instanceof RelayPinNoReset) return "The PIN reset was cancelled from one of your devices.";
+  if (error instanceof RelayPinResetNotDue) {
+    return `Your PIN reset is under way. You can choose a new PIN ${whenSentence(error.resetDueAt)}.`;
+  }
+  if (error instanceof RelayPinLocked) {
+    return `Too many wrong PINs. Try again ${whenSentence(error.until)}. Every device of yours has been told.`;
+  }
+  if (error instanceof RelayPinWrong) return wrongPin(error.triesLeft);
+  if (error instanceof RelayIdentityRotated) {
+    return "Your account moved to new recovery words on another device. The 12 words on this device open nothing now.";
+  }
+  if (error instanceof RelayPinRequired) return "Enter your Velmura PIN.";
+  return undefined;
+}
+
+function wrongPin(triesLeft: number): string {
+  const wrong = "That Velmura PIN is not right.";
+  if (triesLeft < 1) return wrong;
+  return `${wrong} ${triesLeft === 1 ? "1 try" : `${triesLeft} tries`} left before it locks.`;
+}

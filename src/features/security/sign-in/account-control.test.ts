@@ -1,0 +1,72 @@
+import { expect, test } from "vitest";
+import {
+  RelayDeviceTooNew,
+  RelayPinLocked,
+  RelayPinResetNotDue,
+  RelayPinWrong,
+} from "#net/api/pin-errors.ts";
+import { RelayException } from "#net/api/relay-errors.ts";
+import { phones } from "#test/phone.ts";
+import { accountControlSentence } from "./account-control-sentence.ts";
+import { needsPerson } from "./security-notices.ts";
+
+test.each([
+  ["device_added", { device_id: "other" }, true],
+  ["device_added", { device_id: "mine" }, false],
+  ["device_requested", { device_id: "mine" }, false],
+  ["rotation_requested", { device: "mine" }, false],
+  ["rotation_requested", { device: "other" }, true],
+  ["lost_reported", { from: "device", lane: "fast" }, false],
+  ["lost_reported", { from: "device", lane: "slow" }, true],
+  ["lost_reported", { from: "code", lane: "fast" }, true],
+  ["pin_wrong", {}, true],
+  ["pin_set", {}, false],
+])("%s with %o needs somebody: %s", (kind, detail, needed) => {
+  const here = { deviceId: "mine", changedAt: 0, now: 0 };
+  expect(needsPerson({ id: 1, kind, at: undefined, detail }, here)).toBe(needed);
+});
+
+test.each([
+  [299_999, false],
+  [300_000, true],
+  [-1, false],
+])("a new PIN is no news %i ms after it was chosen here, or is: %s", (now, needed) => {
+  const notice = { id: 1, kind: "pin_changed", at: undefined, detail: {} };
+  expect(needsPerson(notice, { deviceId: "mine", changedAt: 0, now })).toBe(needed);
+});
+
+const noon = new Date(2026, 2, 5, 12, 7).getTime();
+
+test.each([
+  [new RelayPinWrong(2), "That Velmura PIN is not right. 2 tries left before it locks."],
+  [new RelayPinWrong(1), "That Velmura PIN is not right. 1 try left before it locks."],
+  [new RelayPinWrong(0), "That Velmura PIN is not right."],
+  [new RelayDeviceTooNew(3601), / Use another of your devices, or try here in 2 hours\.$/],
+  [new RelayDeviceTooNew(3600), / Use another of your devices, or try here in an hour\.$/],
+  [new RelayPinLocked(noon), / Try again at 12:07 on 5\/3\/2026\. /],
+  [new RelayPinResetNotDue(undefined), "Your PIN reset is under way. You can choose a new PIN later."],
+])("%s is told as %s", (error, sentence) => {
+  expect(accountControlSentence(error)).toMatch(sentence);
+  expect(accountControlSentence(new RelayException("me failed (500)"))).toBeUndefined();
+});
+
+test("somebody who joins with the words and the PIN is noticed, and turned away for good", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { accountPin, devices } = a.app;
+  await accountPin.setVelmuraPin("314159");
+  const thief = await a.beside();
+  thief.app.accountPin.pinAsker = async () => ({ pin: "314159" });
+  await thief.app.recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "));
+  await a.clock.settle();
+  const { deviceId = "" } = thief.app.devices;
+  expect(accountPin.securityAlert).toMatchObject({ kind: "device_added", detail: { device_id: deviceId } });
+
+  expect(await accountPin.notMe(deviceId, "314159", "111111")).toContain("too easy");
+  expect(await accountPin.notMe(deviceId, "271828", "161803")).toContain("4 tries left");
+  expect(await accountPin.notMe(deviceId, "314159", "161803")).toBeUndefined();
+  await a.clock.settle();
+  expect([accountPin.securityAlert, accountPin.noticeQueue]).toEqual([undefined, []]);
+  expect([a.app.connection.channelJoined, thief.app.connection.channelJoined]).toEqual([true, false]);
+  expect(devices.siblingDevices()).toEqual([]);
+  expect(await a.app.appLock.verifyAppPin("161803")).toBe(true);
+});

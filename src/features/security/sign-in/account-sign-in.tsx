@@ -1,0 +1,169 @@
+import type { PageProps } from "#core/pages.ts";
+import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
+import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";
+import { useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import type { Words } from "#ui/language/lang.ts";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { PanelRow } from "#ui/settings/panel-row.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { appPin } from "../pin/app-pin.ts";
+import { PinLimiter } from "../pin/pin-limiter.ts";
+import { showPinSheet } from "../pin/pin-sheet.tsx";
+import { askWords } from "../words/ask-words.tsx";
+import { checkPhrase } from "../words/phrase-check.ts";
+import { askRecoveryCodeText } from "../words/recovery-code-text.tsx";
+import styles from "./account-sign-in.module.css";
+
+export const accountSignIn = { verify };
+
+type Way = "pin" | "phrase" | "codeText" | "remove";
+
+/**
+ * Asks for a proof that an account on this computer is the user's own. True when they gave one. Nothing of it leaves
+ * the computer.
+ */
+async function verify(
+  here: Place,
+  entry: AccountEntry,
+  { onRemove }: { onRemove?: () => unknown } = {},
+): Promise<boolean> {
+  let proved = false;
+  await attempt(here, async () => {
+    const title: Words = ["Sign in as {0}", accountLabel(entry)];
+    const record = await here.app.program.secureStoreOf(entry.slot).appPin.read();
+    const ways = { hasPin: appPin.decodeRecord(record) !== undefined, removable: !!onRemove };
+    const way = await showVelmuraSheet<WaysProps, Way>(here, Ways, ways, { title });
+    if (way === "pin") proved = await withPin(here, entry);
+    if (way === "phrase") proved = await withPhrase(here, entry);
+    if (way === "codeText") proved = await withCode(here, entry, await askRecoveryCodeText(here));
+    if (way === "remove" && (await confirmsRemoval(here, entry))) await onRemove?.();
+  });
+  return proved;
+}
+
+async function withPin(here: Place, entry: AccountEntry): Promise<boolean> {
+  const { clock, program } = here.app;
+  const { device, jobs } = program.platform;
+  const store = program.secureStoreOf(entry.slot);
+  const hasKeys = (await store.mnemonic.read()) ?? (await store.linkedSecrets.read());
+  if (!hasKeys) {
+    return refuse(
+      here,
+      `This account’s keys are no longer on this ${device.word} — use the 12 words or the recovery code.`,
+    );
+  }
+  const record = await store.appPin.read();
+  const limiter = new PinLimiter(clock, await store.appPinFail.read());
+  return showPinSheet(here, ["Velmura PIN for {0}", accountLabel(entry)], {
+    length: appPin.digitsOf(record) ?? 6,
+    lockoutMs: () => limiter.remainingMs(),
+    onSubmit: async (pin) => {
+      if (limiter.remainingMs() > 0) return "Too many attempts.";
+      const right = await appPin.verify(pin, record, jobs);
+      if (right) limiter.reset();
+      else limiter.fail();
+      await store.appPinFail.save(limiter.encode());
+      return right ? undefined : ["That is not the PIN for {0}.", accountLabel(entry)];
+    },
+  });
+}
+
+async function withPhrase(here: Place, entry: AccountEntry): Promise<boolean> {
+  const words = await askWords(here, "Recovery phrase", {
+    note: ["The 12 words of {0}, in order.", accountLabel(entry)],
+    hint: "word word word …",
+    lines: 3,
+    enter: "Sign in",
+  });
+  return words !== undefined && areWordsOf(here, entry, words);
+}
+
+async function withCode(here: Place, entry: AccountEntry, code: string | undefined): Promise<boolean> {
+  if (code === undefined) return false;
+  if (!recoveryQr.looksLikeRecovery(code)) return refuse(here, "That is not a Velmura recovery code.");
+  const key = await askWords(here, "The code’s 7-word key", {
+    note: "The seven words printed with the code.",
+    hint: "seven words",
+    lines: 1,
+    enter: "Unlock",
+  });
+  if (key === undefined) return false;
+  const words = await recoveryQr.open(code, key, here.app.program.platform.jobs);
+  if (words === undefined) return refuse(here, "The code did not open with those words.");
+  return areWordsOf(here, entry, words);
+}
+
+async function areWordsOf(here: Place, entry: AccountEntry, words: string): Promise<boolean> {
+  const { program } = here.app;
+  const right = await checkPhrase(program.secureStoreOf(entry.slot), words);
+  if (right === false) return refuse(here, ["That is not the phrase for {0}.", accountLabel(entry)]);
+  if (right) return true;
+  const { word } = program.platform.device;
+  return refuse(
+    here,
+    `This account’s keys are no longer on this ${word}. Use Add account → Restore with these words.`,
+  );
+}
+
+function refuse(here: Place, why: Words): false {
+  showVelmuraSnack(here, why, { kind: "error" });
+  return false;
+}
+
+function confirmsRemoval(here: Place, entry: AccountEntry): Promise<boolean> {
+  const { word } = here.app.program.platform.device;
+  return velmuraConfirm(here, {
+    icon: "delete",
+    title: [`Remove {0} from this ${word}?`, accountLabel(entry)],
+    body: `Everything this account keeps on this ${word} is deleted. It can be restored later with its 12 words or recovery code.`,
+    confirmLabel: "Remove",
+    danger: true,
+  });
+}
+
+interface WaysProps {
+  hasPin: boolean;
+  removable: boolean;
+}
+
+function Ways({ hasPin, removable, close }: WaysProps & PageProps<Way>) {
+  const { word } = useAppState().program.platform.device;
+  return (
+    <div className={styles.ways}>
+      {hasPin && (
+        <PanelRow
+          icon="pin"
+          title="Velmura PIN"
+          subtitle="The Velmura PIN of this account"
+          onTap={() => close("pin")}
+        />
+      )}
+      <PanelRow
+        icon="notes"
+        title="Recovery phrase"
+        subtitle="Type the 12 words of this account"
+        onTap={() => close("phrase")}
+      />
+      <PanelRow
+        icon="key"
+        title="Recovery code as text"
+        subtitle="Paste or type the code, then its 7-word key"
+        onTap={() => close("codeText")}
+      />
+      {removable && (
+        <PanelRow
+          icon="delete"
+          title={`Remove from this ${word}`}
+          subtitle="Deletes its chats and media here. The account itself stays yours — the 12 words restore it anywhere."
+          danger
+          onTap={() => close("remove")}
+        />
+      )}
+      <Text as="p">{`Checked on this ${word} only — nothing is sent anywhere.`}</Text>
+    </div>
+  );
+}

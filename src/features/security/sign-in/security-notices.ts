@@ -1,0 +1,34 @@
+import type { SecurityNotice } from "#net/api/pin-calls.ts";
+
+/** What may not have been the user. */
+const alarming = new Set([
+  ...["device_added", "device_replaced", "device_blocked", "device_requested", "device_approval_off"],
+  ...["pin_wrong", "pin_locked", "pin_changed", "pin_recovered", "pin_recovery_removed"],
+  ...["pin_reset_started", "pin_reset_done", "old_backups_back"],
+  ...["lost_reported", "rotation_requested", "rotation_contested"],
+]);
+
+/** What follows from a change that the user made here themselves. */
+const ownDoing = new Set(["pin_changed", "device_blocked", "device_approval_off"]);
+const ownDoingLasts = 300_000;
+
+/** Whether somebody should look at it on this device: what it did itself doesn't count. */
+export function needsPerson(
+  { kind, detail }: SecurityNotice,
+  here: { deviceId: string | undefined; changedAt: number | undefined; now: number },
+): boolean {
+  if (!alarming.has(kind)) return false;
+  const { deviceId, changedAt, now } = here;
+  if (ownDoing.has(kind)) return changedAt === undefined || now - changedAt >= ownDoingLasts;
+  switch (kind) {
+    case "device_added":
+    case "device_requested":
+      return deviceId === undefined || detail.device_id !== deviceId;
+    case "rotation_requested":
+      return deviceId === undefined || detail.device !== deviceId;
+    case "lost_reported":
+      return detail.from !== "device" || detail.lane === "slow";
+    default:
+      return true;
+  }
+}

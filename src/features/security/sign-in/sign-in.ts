@@ -1,0 +1,187 @@
+import type { AppState } from "#core/hall.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
+import { loginMessageV2, type PinAnswer, type RelayLogin } from "#net/api/account-calls.ts";
+import {
+  RelayPinLocked,
+  RelayPinRequired,
+  RelayPinResetStarted,
+  RelayPinWrong,
+} from "#net/api/pin-errors.ts";
+import { RelayException, RelayIdentityRotated, RelayNotRegistered } from "#net/api/relay-errors.ts";
+import { publishedKeys } from "../onboarding/registration.ts";
+import { appPin } from "../pin/app-pin.ts";
+import type { PinAsk, PinAsker } from "../pin/pin-ask.ts";
+import { accountControlSentence } from "./account-control-sentence.ts";
+
+/** With a recovery key, the PIN is the new one. Without any, the one that the relay last took is shown. */
+export type SignInWith = Pick<PinAnswer, "pin" | "reset" | "recovery">;
+
+/** One exchange: the relay sees that this device has the keys. */
+export async function loginExisting(
+  app: AppState,
+  identity: VelmuraIdentity,
+  { recovery, reset, ...given }: SignInWith = {},
+): Promise<RelayLogin> {
+  if (!identity.isHolder) return app.devices.loginLinked();
+  const { accountPin, relay, secureStore } = app;
+  const { challenge, signature } = await signedChallenge(app, identity);
+  const pin = given.pin ?? (reset === "start" ? undefined : await secureStore.pinVerifier.read());
+  const answer = recovery ? { recovery, newPin: pin } : { pin, reset };
+  const { share, ...login } = await relay.loginVerify(challenge, signature, answer);
+  if (pin && share) {
+    await Promise.all([secureStore.pinVerifier.save(pin), secureStore.pinShare.save(share)]);
+    accountPin.accountPinSet = true;
+  }
+  // One that was still to be sent is older than this one.
+  if (recovery || reset === "complete") await secureStore.pinPending.remove();
+  return login;
+}
+
+/** What somebody with the words may know before they have the PIN; nothing when the relay doesn't say. */
+export async function pinStatus(app: AppState, identity: VelmuraIdentity) {
+  try {
+    const { challenge, signature } = await signedChallenge(app, identity);
+    return await app.relay.pinStatus(challenge, signature);
+  } catch {
+    return undefined;
+  }
+}
+
+async function signedChallenge(app: AppState, identity: VelmuraIdentity) {
+  const { challenge, nonce } = await app.relay.loginChallenge(toBase64(identity.identityPub));
+  const length = readBase64(nonce)?.length ?? 0;
+  if (length !== 32) {
+    app.log("security", "login_nonce_bad", { n: length });
+    throw new RelayException("login challenge nonce must be 32 bytes");
+  }
+  return { challenge, signature: toBase64(identity.sign(loginMessageV2(challenge, nonce))) };
+}
+
+/**
+ * Signs in, and asks the user for the PIN when the relay wants it; nothing when they turn away. With nobody there to
+ * ask it fails with `RelayPinRequired`, and with `RelayPinResetStarted` while a forgotten PIN has to wait.
+ */
+export async function loginWithPin(
+  app: AppState,
+  identity: VelmuraIdentity,
+  kind: "restore" | "confirm",
+): Promise<RelayLogin | undefined> {
+  try {
+    return await loginExisting(app, identity);
+  } catch (error) {
+    // It was changed on another device.
+    if (error instanceof RelayPinWrong) await app.secureStore.pinVerifier.remove();
+    else if (!(error instanceof RelayPinRequired)) throw error;
+  }
+  const { accountPin } = app;
+  if (!accountPin.pinAsker) throw new RelayPinRequired();
+  accountPin.asking = true;
+  try {
+    return await askUntilIn(app, identity, kind, accountPin.pinAsker);
+  } finally {
+    accountPin.asking = false;
+    app.changed();
+  }
+}
+
+async function askUntilIn(
+  app: AppState,
+  identity: VelmuraIdentity,
+  kind: PinAsk["kind"],
+  pinAsker: PinAsker,
+): Promise<RelayLogin | undefined> {
+  let ask: PinAsk = { kind };
+  for (;;) {
+    const reply = await pinAsker(ask);
+    if (!reply) return undefined;
+    const outcome =
+      reply === "forgot"
+        ? await chooseAfterReset(app, identity, pinAsker)
+        : await tryPin(app, identity, reply.pin);
+    if (!outcome || "token" in outcome) return outcome;
+    ask = { kind, ...outcome };
+  }
+}
+
+/** What the next question begins with, when it wasn't the right one. */
+type Refused = Omit<PinAsk, "kind">;
+
+async function tryPin(app: AppState, identity: VelmuraIdentity, pin: string): Promise<RelayLogin | Refused> {
+  try {
+    const login = await loginExisting(app, identity, { pin: await app.accountPin.verifierFor(pin) });
+    await app.accountPin.keepHere(pin);
+    return login;
+  } catch (error) {
+    const message = accountControlSentence(error);
+    if (error instanceof RelayPinWrong) return { message, triesLeft: error.triesLeft };
+    if (error instanceof RelayPinLocked) return { message, lockedUntil: error.until };
+    throw error;
+  }
+}
+
+/** Begins the wait for a new PIN, or ends one that is over. */
+async function chooseAfterReset(
+  app: AppState,
+  identity: VelmuraIdentity,
+  pinAsker: PinAsker,
+): Promise<RelayLogin | Refused | undefined> {
+  const { accountPin, clock } = app;
+  try {
+    await loginExisting(app, identity, { reset: "start" });
+  } catch (error) {
+    if (!(error instanceof RelayPinResetStarted)) throw error;
+    const { resetDueAt = 0 } = error;
+    if (resetDueAt > clock.now()) {
+      await accountPin.waitForReset(resetDueAt);
+      throw error;
+    }
+  }
+  const reply = await pinAsker({ kind: "choose" });
+  if (!reply || reply === "forgot") return undefined;
+  const message = appPin.validate(reply.pin);
+  if (message) return { message };
+  try {
+    const pin = await accountPin.newVerifierFor(reply.pin);
+    const login = await loginExisting(app, identity, { pin, reset: "complete" });
+    await accountPin.keepHere(reply.pin);
+    await accountPin.clearResetWait();
+    return login;
+  } catch (error) {
+    if (error instanceof RelayException) return { message: accountControlSentence(error) ?? error.message };
+    throw error;
+  }
+}
+
+/** Gets the account in, whatever the relay knows of it by now, and keeps what it is let in with. */
+export async function loginOrRegister(app: AppState, identity: VelmuraIdentity): Promise<RelayLogin> {
+  const login = await signInAnew(app, identity);
+  await app.secureStore.saveAccount(login.accountId, login.token);
+  app.relayAccountId = login.accountId;
+  return login;
+}
+
+async function signInAnew(app: AppState, identity: VelmuraIdentity): Promise<RelayLogin> {
+  try {
+    const login = await loginWithPin(app, identity, "confirm");
+    if (!login) throw new RelayPinRequired();
+    return login;
+  } catch (error) {
+    if (error instanceof RelayIdentityRotated) return withRetiredWords(app, error);
+    if (error instanceof RelayNotRegistered) return app.relay.register(await publishedKeys(identity));
+    throw error;
+  }
+}
+
+/** The account has new words, but may still have this device on its list. */
+async function withRetiredWords(app: AppState, refusal: RelayIdentityRotated): Promise<RelayLogin> {
+  const { devices, log, secureStore } = app;
+  const account = await secureStore.accountId.read();
+  if (!account || !(await secureStore.deviceSeed.read())) throw refusal;
+  const login = await devices.loginLinked(account).catch(() => {
+    throw refusal;
+  });
+  devices.wordsRetired = true;
+  log("security", "words_retired_login");
+  return login;
+}

@@ -1,0 +1,30 @@
+import { readJsonObject } from "#core/json.ts";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
+import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
+import { forgetSeed } from "#crypto/identity/word-keys.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+
+/** What an account keeps of its keys. */
+type Kept = { readonly [Name in "mnemonic" | "linkedSecrets"]: { read(): Promise<string | undefined> } };
+
+/** Whether these are the recovery words of an account on this computer; nothing when its keys are gone. */
+export async function checkPhrase(
+  { mnemonic, linkedSecrets }: Kept,
+  typed: string,
+): Promise<boolean | undefined> {
+  const phrase = recoveryQr.normalise(typed);
+  const words = await mnemonic.read();
+  if (words) return recoveryQr.normalise(words) === phrase;
+  const linked = await linkedSecrets.read();
+  return linked ? linkedSlotMatches(linked, phrase) : undefined;
+}
+
+/** A linked device doesn't keep the words, but it knows which key comes from them. */
+function linkedSlotMatches(linked: string, phrase: string): boolean {
+  if (!isValidMnemonic(phrase)) return false;
+  const identityKey = toBase64(VelmuraIdentity.fromMnemonic(phrase).identityPub);
+  // What words give away isn't kept where the words aren't.
+  forgetSeed();
+  return readJsonObject(linked)?.identity_key === identityKey;
+}

@@ -1,0 +1,76 @@
+import { useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useAppState } from "#ui/app-scope.tsx";
+import { GradientButton } from "#ui/elements/buttons.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { tr } from "#ui/language/tr.ts";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { withoutWords } from "./recovery.ts";
+import styles from "./recovery-phrase-screen.module.css";
+import { RecoveryWords } from "./recovery-words.tsx";
+
+/** Shows the words, where they are, until the user closes them. */
+export async function openRecoveryPhrase(here: Place): Promise<void> {
+  if (linkedWithoutWordsSaid(here)) return;
+  await here.app.pages.open(RecoveryPhraseScreen, {}, { layer: here.layer }).answer;
+}
+
+/** Whether the user was told that this device can't do what needs the words. */
+export function linkedWithoutWordsSaid(here: Place): boolean {
+  const { linkedWithoutWords } = here.app.devices;
+  if (linkedWithoutWords) showVelmuraSnack(here, withoutWords);
+  return linkedWithoutWords;
+}
+
+function RecoveryPhraseScreen({ close }: PageProps) {
+  const { onboarding } = useAppState();
+  const lang = useLang();
+  const [revealed, setRevealed] = useState(false);
+  const [saved, setSaved] = useState(false);
+  const done = useAction(async () => {
+    await onboarding.markPhraseConfirmed();
+    close();
+  });
+  return (
+    <PageScaffold appBar={<VelmuraAppBar title={tr("recovery_title")} />}>
+      <div className={styles.page}>
+        <Text as="h2">{tr("recovery_headline")}</Text>
+        <Text as="p">
+          Because we hold no phone number or email, we can’t reset your account for you. Write these down and
+          keep them somewhere safe and offline. Anyone with them can restore your identity.
+        </Text>
+        <RecoveryWords
+          words={onboarding.recoveryPhrase}
+          revealed={revealed}
+          onReveal={() => setRevealed(true)}
+          revealTitle={tr("recovery_reveal")}
+          revealHint={tr("recovery_watch")}
+        />
+        <label className={styles.saved} data-revealed={revealed}>
+          <input
+            type="checkbox"
+            checked={saved}
+            disabled={!revealed}
+            onChange={() => setSaved(!saved)}
+            aria-label={lang.tx(tr("recovery_saved"))}
+          />
+          <span className={styles.box}>{saved && <Icon name="check" size={17} />}</span>
+          <Text>{tr("recovery_saved")}</Text>
+        </label>
+        <GradientButton
+          label="Done"
+          icon="check"
+          busy={done.busy}
+          onTap={saved ? done.run : undefined}
+          testId="phrase-done"
+        />
+      </div>
+    </PageScaffold>
+  );
+}

@@ -1,0 +1,61 @@
+import { Icon } from "#ui/elements/icon.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { Fitted } from "#ui/text/fitted.tsx";
+import { Text } from "#ui/text/text.tsx";
+import styles from "./recovery-words.module.css";
+
+interface RecoveryWordsProps {
+  words: readonly string[];
+  revealed: boolean;
+  onReveal?: () => void;
+  /** What a tap does, and what to mind before it. */
+  revealTitle: string;
+  revealHint: string;
+}
+
+/** The recovery words with their numbers. Until the user asks for them, not one of them is there. */
+export function RecoveryWords({ words, revealed, onReveal, revealTitle, revealHint }: RecoveryWordsProps) {
+  const title = useLang().tx(revealTitle);
+  const grid = (
+    <ol className={styles.words} data-testid="recovery-words" aria-hidden={!revealed}>
+      {words.map((word, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a word can be there twice, and its number is what counts
+        <li key={index} data-testid={`recovery-word-${index}`}>
+          <Text verbatim>{String(index + 1)}</Text>
+          {revealed ? (
+            <strong>
+              <Fitted>
+                <Text verbatim>{word}</Text>
+              </Fitted>
+            </strong>
+          ) : (
+            <span className={styles.hidden} />
+          )}
+        </li>
+      ))}
+    </ol>
+  );
+  if (revealed) return <div className={styles.place}>{grid}</div>;
+  return (
+    <div className={styles.place}>
+      {grid}
+      <button
+        type="button"
+        className={styles.veil}
+        data-testid="phrase-reveal"
+        disabled={!onReveal}
+        onClick={onReveal}
+      >
+        <span className={styles.card}>
+          <span className={styles.title}>
+            <Icon name="visibility" size={20} />
+            <Text verbatim label={`${title}.`}>
+              {title}
+            </Text>
+          </span>
+          <Text className={styles.hint}>{revealHint}</Text>
+        </span>
+      </button>
+    </div>
+  );
+}

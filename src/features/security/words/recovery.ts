@@ -1,0 +1,73 @@
+import { Family } from "#core/family.ts";
+import {
+  type RestoreOptions,
+  resetPending,
+  restoreFromPhrase,
+  unknownIdentity,
+} from "../onboarding/restore.ts";
+
+const day = 24 * 3_600_000;
+
+/** What a device says that was let in without the words, wherever they are needed. */
+export const withoutWords =
+  "This device does not keep your 12 words, so it cannot do this. Do it on a phone that has them.";
+
+/** Ways back to an account: the words shown, entered and asked for again. */
+export class Recovery extends Family {
+  /** The account may come back after Velmura was installed anew: its words stay in the keys of this computer. */
+  bioRecovery = false;
+
+  async load(): Promise<void> {
+    this.bioRecovery = await this.app.secureStore.bioRecovery.read();
+  }
+
+  /** Gives nothing once the account is back, or why it isn't; two of the answers in `restore.ts` are no sentences. */
+  restoreFromPhrase(typed: string, how?: RestoreOptions): Promise<string | undefined> {
+    return this.app.onboarding.turns.run(() => restoreFromPhrase(this.app, typed, how));
+  }
+
+  /**
+   * Brings the account of an earlier installation back, with the words that were left here. Whoever asks has seen that it
+   * is the user's own. Gives why it didn't work.
+   */
+  async recoverOnThisDevice(): Promise<string | undefined> {
+    const { log, onboarding, program, secureStore, start } = this.app;
+    const words = await secureStore.mnemonic.read();
+    const problem = words ? await this.restoreFromPhrase(words) : unknownIdentity;
+    if (problem === unknownIdentity) {
+      return `Nothing was found to bring back on this ${program.platform.device.word}.`;
+    }
+    if (problem !== undefined && problem !== resetPending) return problem;
+    onboarding.completeOnboarding();
+    start.reinstallRecovery = false;
+    log("lifecycle", "reinstall_recovered", { vault: false });
+    this.app.changed();
+    return undefined;
+  }
+
+  /** Whoever asks has seen that the account is the user's own. Gives why it can't be turned on. */
+  async setBioRecovery(on: boolean): Promise<string | undefined> {
+    const { accountPin, devices, log, secureStore } = this.app;
+    if (on && !(await secureStore.mnemonic.read())) {
+      return devices.linkedWithoutWords ? withoutWords : accountPin.noIdentity;
+    }
+    this.bioRecovery = on;
+    await secureStore.bioRecovery.save(on);
+    log("security", "bio_recovery", { on });
+    this.app.changed();
+    return undefined;
+  }
+
+  /** Nobody has said yet that they wrote the words down. */
+  get phraseNeedsSaving(): boolean {
+    const { devices, onboarding } = this.app;
+    return onboarding.onboarded && onboarding.phrasePendingSince !== undefined && !devices.linkedWithoutWords;
+  }
+
+  /** For those who still haven't after a day. */
+  get showPhraseNudge(): boolean {
+    const { clock, onboarding } = this.app;
+    const { phraseNudgeDismissed, phrasePendingSince = 0 } = onboarding;
+    return this.phraseNeedsSaving && !phraseNudgeDismissed && clock.now() - phrasePendingSince > day;
+  }
+}

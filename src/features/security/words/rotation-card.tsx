@@ -1,0 +1,91 @@
+import { useEffect, useReducer } from "react";
+import { useAppState } from "#ui/app-scope.tsx";
+import { VelmuraRowAction } from "#ui/elements/buttons.tsx";
+import { GlassCard } from "#ui/elements/cards.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import type { Words } from "#ui/language/lang.ts";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import styles from "./rotation-card.module.css";
+import { type RotationNews, type RotationStep, rotationMessage } from "./rotation-news.ts";
+
+const buttons: Record<RotationStep, { label: string; danger?: true; done?: string }> = {
+  recoveryCode: { label: "Recovery code" },
+  lostDeviceCode: { label: "Lost-device code" },
+  updatePasskey: { label: "Update my passkey", done: "Your passkey now holds your new 12 words." },
+  trustedContacts: { label: "Trusted contacts" },
+  websiteSignIn: { label: "Website sign-in" },
+  dismiss: { label: "OK" },
+  ack: { label: "It was me" },
+  veto: { label: "Not me", danger: true },
+  cancel: {
+    label: "Cancel",
+    danger: true,
+    done: "The move is cancelled. Your 12 words stay as they are.",
+  },
+};
+
+interface RotationCardProps {
+  news: RotationNews;
+  /** Does what a button says. Gives what went wrong, or nothing. */
+  take: (step: RotationStep) => Promise<Words | undefined>;
+}
+
+/** Tells about a move to new recovery words, for as long as there is something to tell. */
+export function RotationCard({ news, take }: RotationCardProps) {
+  const here = usePlace();
+  const lang = useLang();
+  const { busy, run } = useAction(async (step: RotationStep) => {
+    const problem = await take(step);
+    const { done } = buttons[step];
+    if (here.gone) return;
+    if (problem) showVelmuraSnack(here, problem, { kind: "error" });
+    else if (done) showVelmuraSnack(here, done, { kind: "success" });
+  });
+  useMinutes();
+  const message = rotationMessage(news, here.app.clock.now(), lang);
+  if (!message) return null;
+  const { title, body, steps, alert = false } = message;
+  return (
+    <GlassCard inset={16} radius={12}>
+      <div className={styles.card} data-alert={alert}>
+        <Icon name={alert ? "gppMaybe" : "publishedWithChanges"} />
+        <div>
+          <Text as="h3">{title}</Text>
+          <Text as="p" verbatim>
+            {body}
+          </Text>
+        </div>
+        {steps.length > 0 && (
+          <div className={styles.buttons}>
+            {steps.map((step) => {
+              const { label, danger } = buttons[step];
+              const onTap = busy ? undefined : () => run(step);
+              return (
+                <VelmuraRowAction
+                  key={step}
+                  label={label}
+                  kind={danger ? "danger" : "secondary"}
+                  onTap={onTap}
+                />
+              );
+            })}
+          </div>
+        )}
+      </div>
+    </GlassCard>
+  );
+}
+
+/** Draws the view anew every minute, to keep the time that is left true. */
+function useMinutes(): void {
+  const { clock } = useAppState();
+  const [, draw] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => {
+    const timer = clock.every(60_000, draw);
+    return () => timer.stop();
+  }, [clock]);
+}

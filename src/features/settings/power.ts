@@ -1,0 +1,30 @@
+import { Family } from "#core/family.ts";
+import type { PowerFacts } from "#platform/platform.ts";
+
+/** Knows when the computer has to spare its battery. */
+export class PowerInfo extends Family {
+  /** As it was last asked for; nothing where the computer doesn't tell. */
+  powerInfo: PowerFacts | undefined;
+  powerInfoAt: number | undefined;
+
+  load(): void {
+    this.app.aside("power_info_fail", this.refreshPowerInfo("boot"));
+  }
+
+  /** The user wants it, or the computer does. */
+  get lowPowerEffective(): boolean {
+    return this.app.settings.lowPower || this.powerInfo?.saver === true;
+  }
+
+  async refreshPowerInfo(why: string): Promise<void> {
+    const { clock, log, program, settings } = this.app;
+    this.powerInfo = await program.platform.power.read();
+    this.powerInfoAt = clock.now();
+    if (this.powerInfo) {
+      const { level: lvl, charging, saver, thermal, tempC: t } = this.powerInfo;
+      const lp = settings.lowPower;
+      log("power", "info", { why, lvl, chg: charging === true, saver: saver === true, thermal, t, lp });
+    }
+    this.app.changed();
+  }
+}

@@ -1,0 +1,39 @@
+import { Family } from "#core/family.ts";
+import type { StorageFolder } from "#storage/velmura-storage.ts";
+
+const hour = 3_600_000;
+
+const folders: [label: string, folder: StorageFolder][] = [
+  ["Media", "media"],
+  ["Files", "files"],
+  ["Profile pictures", "profile"],
+  ["Temporary", "tmp"],
+];
+
+/** Tells what takes how much room on the disk, and makes some. */
+export class StorageUse extends Family {
+  /** Bytes, by what they are for. */
+  async storageBreakdown(): Promise<Map<string, number>> {
+    const { messageStore, storage } = this.app;
+    const sizes = new Map([["Encrypted database", await messageStore.databaseBytes()]]);
+    for (const [label, folder] of folders) sizes.set(label, await this.#sizeOf(storage.dirFor(folder)));
+    return sizes;
+  }
+
+  /** Leaves what may still be in use. Gives how many bytes it has freed. */
+  async clearTemporary(): Promise<number> {
+    const freed = await this.app.storage.sweepTmpOlderThan(hour);
+    this.app.log("db", "tmp_sweep", { freed });
+    this.app.changed();
+    return freed;
+  }
+
+  /** What can't be looked into counts as empty. */
+  async #sizeOf(folder: string): Promise<number> {
+    const entries = await this.app.program.platform.files.list(folder).catch(() => []);
+    let size = 0;
+    for (const entry of entries)
+      size += entry.kind === "folder" ? await this.#sizeOf(`${folder}/${entry.name}`) : entry.size;
+    return size;
+  }
+}

@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import { minutes, seconds } from "#test/clock.ts";
+import { heard } from "#test/history.ts";
+import { phones } from "#test/phone.ts";
+
+test("some time after the start the history is tidied, and what has had its time goes on its own", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { clock } = phone;
+  const { conversations, messageStore } = phone.app;
+  await messageStore.keepOrigin("w", { og: "og", h: "h" }, clock.now());
+  const chat = conversations.create({ id: "c1", nickname: "Ada", handle: "velmura:ada", online: false });
+  await conversations.add(chat, { ...heard("short", 1), expiresAt: clock.now() + seconds(30) });
+  await clock.skip(minutes(4));
+  expect(await messageStore.originOf("w")).toBeDefined();
+  await clock.skip(minutes(2));
+  expect([await messageStore.originOf("w"), chat.messages]).toEqual([undefined, []]);
+  expect(phone.log.filter((line) => line.includes("[db] health"))).toEqual([
+    expect.stringContaining('"check":"ok"'),
+  ]);
+});

@@ -1,0 +1,97 @@
+import { Family } from "#core/family.ts";
+import type { WalHealth } from "#storage/message-store.ts";
+
+const sweepEvery = 20_000;
+
+/** While nobody can see the window, messages whose time is over go in every so many sweeps only. */
+const sweepsInBackground = 15;
+
+/** By then nobody waits for the history any more. */
+const quietTime = 5 * 60_000;
+
+/** Copies of that age belong to nobody any more. */
+const oldCopies = 24 * 3_600_000;
+
+/** Bytes that the history may leave beside its file. */
+const longestWal = 8 * 1024 * 1024;
+
+/** What the history needs from time to time. */
+export class StoreUpkeep extends Family {
+  #started = false;
+
+  async storeOpened(): Promise<void> {
+    if (!this.#started) this.#start();
+    await this.#sweep(true);
+  }
+
+  /** True when the file was written anew, without the room that deleted messages had left. */
+  async compactDatabase(): Promise<boolean> {
+    const { log, messageStore } = this.app;
+    const before = await messageStore.databaseBytes();
+    const done = await messageStore.vacuum();
+    log("db", done ? "vacuum_ok" : "vacuum_fail", { before, after: await messageStore.databaseBytes() });
+    this.app.changed();
+    return done;
+  }
+
+  /** "ok" when the file is sound. */
+  checkDatabase(): Promise<string> {
+    return this.app.messageStore.quickCheck();
+  }
+
+  /** Brings the file up to date when too much lies beside it. Nothing while the history is closed. */
+  async storageHealth(): Promise<WalHealth | undefined> {
+    const { log, messageStore } = this.app;
+    const found = await messageStore.walHealth();
+    if (!found || (found.wal <= longestWal && found.wal <= found.db / 2)) return found;
+    const health = await messageStore.walHealth(true);
+    log("db", "wal_checkpoint", { wal: found.wal, after: health?.walAfter, forced: false });
+    return health;
+  }
+
+  /** The timers go on while the lock closes the history. */
+  #start(): void {
+    const { clock, program, storeBoot } = this.app;
+    this.#started = true;
+    let sweeps = 0;
+    clock.every(sweepEvery, () => {
+      sweeps++;
+      return storeBoot.isOpen && this.#sweep(sweeps % sweepsInBackground === 0);
+    });
+    clock.after(quietTime, () => this.#pruneProofs());
+    const health = clock.every(quietTime, async () => {
+      // For seconds, a large history can't do anything else.
+      if (program.platform.front.inFront || !storeBoot.isOpen) return;
+      health.stop();
+      await this.#checkHealth();
+    });
+  }
+
+  async #sweep(thorough: boolean): Promise<void> {
+    const { disappearing, lifecycle, scheduled } = this.app;
+    if (thorough || !lifecycle.inBackground) await disappearing.sweepExpiredMessages();
+    await scheduled.sweepScheduledSends();
+  }
+
+  /** In slices, so that others get their turn. */
+  async #pruneProofs(): Promise<void> {
+    let after: number | undefined = 0;
+    while (after !== undefined) after = await this.app.messageStore.pruneProofs(after);
+  }
+
+  async #checkHealth(): Promise<void> {
+    const { log, storage } = this.app;
+    const health = await this.storageHealth();
+    if (!health) return;
+    const { db, walAfter: wal, freelist: free, journal } = health;
+    const check = await this.checkDatabase();
+    log("db", "health", {
+      db,
+      wal,
+      free,
+      journal,
+      check,
+      tmp_freed: await storage.sweepTmpOlderThan(oldCopies),
+    });
+  }
+}

@@ -1,0 +1,48 @@
+import type { ReactNode } from "react";
+import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
+import { TextButton } from "#ui/elements/buttons.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import type { Words } from "#ui/language/lang.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { TipButton } from "#ui/over/tip-button.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { Text, worded } from "#ui/text/text.tsx";
+import styles from "./tool-page.module.css";
+
+interface ToolPageProps {
+  title: Words;
+  /** Whether something was changed. A page that has nothing to save doesn't say. */
+  dirty?: boolean | undefined;
+  saving?: boolean;
+  onSave?: (() => void) | undefined;
+  children: ReactNode;
+}
+
+/** A page of the tools with which a community is run. */
+export function ToolPage({ title, dirty, saving = false, onSave, children }: ToolPageProps) {
+  const { app, leave } = usePlace();
+  const bar = (
+    <header className={styles.bar}>
+      <IconButton icon="arrowBack" size={24} label="Back" onClick={() => leave?.()} />
+      <Text {...worded(title)} as="h1" maxLines={1} />
+      <div className={styles.actions}>
+        {dirty !== undefined && (
+          <TextButton
+            label="Save"
+            busy={saving}
+            onPressed={dirty ? onSave : undefined}
+            testId="v4-tools-save"
+          />
+        )}
+        <TipButton label="Back to Chats" className={styles.home} onClick={() => app.navigation.goHome()}>
+          <VelmuraLogo size={26} />
+        </TipButton>
+      </div>
+    </header>
+  );
+  return (
+    <div className={styles.page}>
+      <PageScaffold appBar={bar}>{children}</PageScaffold>
+    </div>
+  );
+}

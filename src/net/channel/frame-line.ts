@@ -1,0 +1,254 @@
+import type { Clock, Timer } from "#platform/clock.ts";
+import { logError } from "#platform/log-error.ts";
+import type { OpenSocket, Platform } from "#platform/platform.ts";
+import type { NetMeter } from "../health/net-meter.ts";
+import type { VelmuraHttp } from "../http-client.ts";
+import { BackOff, type Pause, type PauseWishes } from "./back-off.ts";
+import { type FrameReply, joinRef, readFrame, readReply, type SentFrame } from "./frames.ts";
+
+const joinLimit = 11_000;
+const heartbeatEvery = 30_000;
+const heartbeatLimit = 8000;
+
+export interface LineParts {
+  clock: Clock;
+  http: Pick<VelmuraHttp, "dialSocket">;
+  log: Platform["log"];
+  netMeter: Pick<NetMeter, "out" | "into" | "reconnect">;
+}
+
+interface LineOptions<Event> {
+  relayUrl: string;
+  path: string;
+  topic: string;
+  onEvent: (event: Event) => unknown;
+}
+
+type TimerName = "join" | "heartbeat" | "answer" | "retry";
+
+/**
+ * A lasting line to the relay. It has one WebSocket at a time, joins a topic on it, keeps it alive with heartbeats,
+ * and dials again when it breaks. Whatever a socket still says after it was given up isn't heard.
+ */
+export abstract class FrameLine<Event> {
+  #active = false;
+  #joined = false;
+  #disposed = false;
+  #over = new AbortController();
+  #socket: OpenSocket | undefined;
+  #timers = new Map<TimerName, Timer>();
+  #backOff = new BackOff();
+  #lastRef = Number(joinRef);
+
+  constructor(
+    protected readonly parts: LineParts,
+    private readonly line: LineOptions<Event>,
+  ) {}
+
+  protected abstract joinPayload(): object;
+  /** The relay has let this device in. */
+  protected abstract accepted(response: Record<string, unknown>): void;
+  /** The relay has answered a push, or doesn't let this device in. */
+  protected abstract replied(ref: string, reply: FrameReply): void;
+  protected abstract heard(event: string, payload: unknown): void;
+  protected abstract unreadable(why: string): void;
+  /** The connection is over. There is a reason unless the relay simply ended it. */
+  protected abstract ended(why?: string): void;
+
+  /** The relay has let this device in, and the connection stands. */
+  get joined(): boolean {
+    return this.#joined;
+  }
+
+  /** For good: nothing is dialled, sent or told any more. */
+  dispose(): void {
+    this.#disposed = true;
+    this.close();
+  }
+
+  protected get disposed(): boolean {
+    return this.#disposed;
+  }
+
+  /** There is a connection, or there will be one without anybody's doing. */
+  protected get active(): boolean {
+    return this.#active;
+  }
+
+  /** The relay has yet to say whether this device may come in. */
+  protected get joining(): boolean {
+    return this.#timers.has("join");
+  }
+
+  /** Fires when the present connection is given up. */
+  protected get over(): AbortSignal {
+    return this.#over.signal;
+  }
+
+  /** Dials, in place of whatever was there. */
+  protected open(): void {
+    this.close();
+    if (this.#disposed) return;
+    this.#active = true;
+    this.#over = new AbortController();
+    this.#awaitJoin();
+    const heartbeat = this.parts.clock.every(heartbeatEvery, () => this.beat());
+    this.#timers.set("heartbeat", heartbeat);
+    this.#live(this.over);
+  }
+
+  /** Ends whatever was there, and says nothing of it. */
+  protected close(): void {
+    this.#over.abort();
+    this.#socket = undefined;
+    this.#active = false;
+    this.#joined = false;
+    this.stopTimers("join", "heartbeat", "answer", "retry");
+  }
+
+  /** Gives the connection up. */
+  protected fail(why?: string): void {
+    this.close();
+    this.ended(why);
+  }
+
+  /** Dials again after a while, and says after which. */
+  protected retry(wishes?: PauseWishes): Pause {
+    const pause = this.#backOff.next(wishes);
+    this.parts.netMeter.reconnect();
+    this.#active = true;
+    this.#after("retry", pause.ms, () => this.open());
+    return pause;
+  }
+
+  /** The next failure counts as the first one. */
+  protected forgetFailures(): void {
+    this.#backOff.reset();
+  }
+
+  /** Asks once more to be let in, over the same connection. */
+  protected joinAgain(): void {
+    this.#awaitJoin();
+    this.#join();
+  }
+
+  /** Asks for a sign of life. Whoever asks again and again gives a dead relay no more time. */
+  protected beat(): void {
+    if (!this.#socket) return;
+    if (!this.#timers.has("answer"))
+      this.#after("answer", heartbeatLimit, () => this.fail("heartbeat timeout"));
+    this.#send([null, this.#nextRef(), "phoenix", "heartbeat", {}]);
+  }
+
+  /** Sends at once, and gives the reference under which the answer will come. */
+  protected push(event: string, payload: object): string {
+    const ref = this.#nextRef();
+    this.#send([joinRef, ref, this.line.topic, event, payload]);
+    return ref;
+  }
+
+  protected stopTimers(...names: TimerName[]): void {
+    for (const name of names) {
+      this.#timers.get(name)?.stop();
+      this.#timers.delete(name);
+    }
+  }
+
+  /** Tells the owner: in order, and not before the code that has something to tell is done. */
+  protected async emit(event: Event): Promise<void> {
+    await undefined;
+    if (this.#disposed) return;
+    try {
+      await this.line.onEvent(event);
+    } catch (error) {
+      logError(this.parts.log, "relay_event", error);
+    }
+  }
+
+  async #live(over: AbortSignal): Promise<void> {
+    const why = await this.#converse(over).catch(withoutQueries);
+    if (!over.aborted) this.fail(why);
+  }
+
+  /** One connection, from its dialling to its end. */
+  async #converse(over: AbortSignal): Promise<undefined> {
+    const socket = await this.parts.http.dialSocket({
+      url: socketUrl(this.line),
+      signal: over,
+      onMessage: (data) => over.aborted || this.#take(data),
+    });
+    // A dead connection doesn't answer a farewell, so nobody waits for that.
+    const hangUp = () => socket.close().catch(() => {});
+    if (over.aborted) hangUp();
+    else {
+      over.addEventListener("abort", hangUp);
+      this.#socket = socket;
+      this.#join();
+    }
+    await socket.closed();
+  }
+
+  #take(data: string | Uint8Array): void {
+    this.stopTimers("answer");
+    try {
+      const { ref, topic, event, payload } = readFrame(data);
+      this.parts.netMeter.into(event, data.length);
+      if (event !== "phx_reply") this.heard(event, payload);
+      else if (topic === this.line.topic) this.#answered(String(ref), readReply(payload));
+    } catch (error) {
+      this.unreadable(String(error));
+    }
+  }
+
+  #answered(ref: string, reply: FrameReply): void {
+    const letIn = ref === joinRef && reply.ok;
+    if (!letIn) this.replied(ref, reply);
+    else if (!this.#joined) {
+      this.#joined = true;
+      this.stopTimers("join");
+      this.forgetFailures();
+      this.accepted(reply.response);
+    }
+  }
+
+  #awaitJoin(): void {
+    this.#after("join", joinLimit, () => this.fail("connect timeout"));
+  }
+
+  #join(): void {
+    this.#send([joinRef, joinRef, this.line.topic, "phx_join", this.joinPayload()]);
+  }
+
+  #send(frame: SentFrame): void {
+    const { log, netMeter } = this.parts;
+    const kind = frame[3];
+    const text = JSON.stringify(frame);
+    this.#socket?.send(text).catch((error) => log("relay", "sink_fail", { kind, err: String(error) }));
+    netMeter.out(kind, text.length);
+  }
+
+  #nextRef(): string {
+    this.#lastRef++;
+    return String(this.#lastRef);
+  }
+
+  #after(name: TimerName, ms: number, run: () => void): void {
+    this.stopTimers(name);
+    const timer = this.parts.clock.after(ms, () => {
+      this.#timers.delete(name);
+      run();
+    });
+    this.#timers.set(name, timer);
+  }
+}
+
+function socketUrl({ relayUrl, path }: { relayUrl: string; path: string }): string {
+  const { protocol, host } = new URL(relayUrl);
+  return `${protocol === "https:" ? "wss" : "ws"}://${host}${path}`;
+}
+
+/** The addresses of WebSockets hold the account's token. */
+function withoutQueries(error: unknown): string {
+  const text = error instanceof Error ? error.message : String(error);
+  return text.replace(/(\w+:\/\/[^\s?#"]+)[?#][^\s"]*/g, "$1");
+}

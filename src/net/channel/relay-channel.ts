@@ -1,0 +1,292 @@
+import type { Build } from "#build";
+import { asObject } from "#core/json.ts";
+import { Serial } from "#core/serial.ts";
+import { logError } from "#platform/log-error.ts";
+import { FrameLine, type LineParts } from "./frame-line.ts";
+import type { FrameReply } from "./frames.ts";
+import { type RelayEvent, readEvents, readRefusal } from "./relay-event.ts";
+import { type GroupItem, type ItemMarks, portions, type RelayItem, type Wake } from "./relay-item.ts";
+import type { RelayProtocol } from "./relay-protocol.ts";
+import { type RelaySettings, readSettings } from "./relay-settings.ts";
+import type { SealedLane } from "./sealed-lane.ts";
+
+/** So many frames wait for a connection; then the oldest give way. */
+const mostWaiting = 200;
+const presencesAtOnce = 64;
+
+const sentences = new Map([
+  ["connect timeout", "connect timeout — forcing reconnect"],
+  ["heartbeat timeout", "heartbeat timeout — zombie socket, forcing reconnect"],
+]);
+
+export interface ChannelParts extends LineParts {
+  build: Pick<Build, "number" | "version" | "platform" | "rail">;
+  protocol: RelayProtocol;
+}
+
+/** Seals an envelope so that the relay doesn't learn who wrote it; gives nothing when that can't be done. */
+export type Seal = (to: string, ciphertext: string, dev: string | undefined) => Promise<string | undefined>;
+
+export interface ChannelOptions {
+  relayUrl: string;
+  token: string;
+  accountId: string;
+  deviceId?: string | undefined;
+  /** Asked at each join. */
+  deviceToken?: () => string | undefined;
+  presPrivate?: boolean;
+  /** The way for envelopes that don't show their sender. It lives and ends with the channel. */
+  lane?: SealedLane;
+  seal?: Seal;
+  /** May be written to openly even when the relay wants everything sealed. */
+  officialAccountId?: string;
+  /** Told how many envelopes stayed here, since the relay wants them sealed. */
+  onSealedOnlyHeld?: (count: number) => void;
+  onEvent: (event: RelayEvent) => unknown;
+}
+
+/**
+ * An account's live link to its relay: brings what waits for this device, and takes what the account has to say.
+ *
+ *     const lane = new SealedLane(parts, { relayUrl, onEvent });
+ *     const channel = new RelayChannel(parts, { relayUrl, token, accountId, deviceId, lane, seal, onEvent });
+ *     lane.connect();
+ *     channel.connect();
+ *
+ * Nothing here fails for want of a connection: what is said without one waits for the next.
+ */
+export class RelayChannel extends FrameLine<RelayEvent> {
+  /** What the relay said when it last let this device in. */
+  settings: RelaySettings = readSettings({});
+  #presPrivate: boolean;
+  #background = false;
+  /** The relay has turned this device away, and only a new channel can come back from that. */
+  #stopped = false;
+  /** How long the relay wants it to stay away once the connection has ended. */
+  #relayDelay: number | undefined;
+  #waiting: [event: string, payload: object][] = [];
+  #sealing = new Serial();
+
+  constructor(
+    protected override readonly parts: ChannelParts,
+    private readonly options: ChannelOptions,
+  ) {
+    const { relayUrl, token, accountId, presPrivate = false, onEvent } = options;
+    const path = `/socket/websocket?token=${encodeURIComponent(token)}&vsn=2.0.0`;
+    super(parts, { relayUrl, path, topic: `queue:${accountId}`, onEvent });
+    this.#presPrivate = presPrivate;
+  }
+
+  connect(): void {
+    if (!this.#stopped) this.open();
+  }
+
+  /** Brings the link back at once from a rest or a pause; one that stands has to prove it. */
+  ensureConnected(): void {
+    this.options.lane?.ensureConnected();
+    if (this.#stopped) return;
+    if (this.joined) this.beat();
+    else {
+      this.forgetFailures();
+      this.open();
+    }
+  }
+
+  /** The same for whoever asks every few seconds: a link that is just being made may take longer than that. */
+  probe(): void {
+    if (this.#stopped || this.joining) return;
+    if (this.joined) this.beat();
+    else this.ensureConnected();
+  }
+
+  /** Rests until `ensureConnected`. The relay keeps what comes meanwhile. */
+  sleep(): void {
+    if (this.#stopped) return;
+    this.close();
+    this.forgetFailures();
+    this.options.lane?.idle();
+  }
+
+  get asleep(): boolean {
+    return !this.active;
+  }
+
+  /** Nothing waits to be sent or answered. What is still being sealed doesn't count: see `sendChain`. */
+  get quiet(): boolean {
+    return this.#waiting.length === 0 && this.options.lane?.quiet !== false;
+  }
+
+  /** Nobody is looking: the link takes its time to come back, and the lane rests when it has nothing to do. */
+  set background(value: boolean) {
+    this.#background = value;
+    if (this.options.lane) this.options.lane.background = value;
+  }
+
+  override dispose(): void {
+    this.#stopped = true;
+    this.options.lane?.dispose();
+    super.dispose();
+  }
+
+  /** An envelope is settled here, and needn't come again. */
+  ack(id: string): void {
+    this.#say("message:ack", { id });
+  }
+
+  receipt(to: string, id: string, kind: string): void {
+    if (!this.settings.sealedOnly) this.#say("receipt", { to, id, kind });
+  }
+
+  typing(to: string, on: boolean): void {
+    if (!this.settings.sealedOnly) this.#say("typing", { to, state: on ? "start" : "stop" });
+  }
+
+  /** Nobody needs to be woken for this call any more. */
+  ringDone(cid: string): void {
+    this.#say("ring:done", { cid });
+  }
+
+  setPresPrivate(value: boolean): void {
+    if (value === this.#presPrivate) return;
+    this.#presPrivate = value;
+    // Without a connection, the next join says so.
+    if (this.joined) this.push("presence:mode", { private: value });
+  }
+
+  queryPresence(accountId: string): void {
+    this.#say("presence:get", { account_id: accountId });
+  }
+
+  queryPresenceMany(ids: readonly string[]): void {
+    if (this.parts.protocol.has("presence_many"))
+      for (const some of portions(ids, presencesAtOnce))
+        this.#say("presence:get_many", { account_ids: some });
+    else for (const id of ids) this.queryPresence(id);
+  }
+
+  sendMessage(
+    to: string,
+    ciphertext: string,
+    wake: Wake | null,
+    more: ItemMarks & { type?: string } = {},
+  ): void {
+    this.sendBatch([{ to, ciphertext, type: "seal", wake, ...more, cid: more.cid || undefined }]);
+  }
+
+  /** Seals what can be sealed. Envelopes leave in the order of the calls. */
+  sendBatch(items: readonly RelayItem[]): void {
+    const { lane, seal } = this.options;
+    if (lane && seal) this.#sealing.run(() => this.#sendSealed(items, lane, seal));
+    else this.#sendOpenly(items);
+  }
+
+  /** Sends one envelope to many accounts; false when the relay can't, and each has to get its own. */
+  sendGroup(item: GroupItem): boolean {
+    const { lane } = this.options;
+    if (!lane?.supportsGroup) return false;
+    lane.sendGroup(item);
+    return true;
+  }
+
+  get supportsBatch(): boolean {
+    return this.settings.caps.has("send_batch");
+  }
+
+  /** Settles when all that has been sent so far is sealed and on its way. */
+  get sendChain(): Promise<void> {
+    return this.#sealing.idle();
+  }
+
+  protected joinPayload(): object {
+    const { build, protocol } = this.parts;
+    const { deviceId, deviceToken } = this.options;
+    return {
+      build: build.number,
+      version: `${build.version}+${build.number}`,
+      platform: build.platform,
+      rail: build.rail,
+      ...(deviceId && { device_id: deviceId, device_token: deviceToken?.() || undefined }),
+      pres: this.#presPrivate ? "private" : undefined,
+      proto: protocol.joinPayload,
+      inv: 1,
+    };
+  }
+
+  protected accepted(response: Record<string, unknown>): void {
+    this.settings = readSettings(response);
+    this.parts.protocol.noteJoin(response.proto);
+    this.emit({ type: "joined" });
+    for (const [event, payload] of this.#waiting.splice(0)) this.push(event, payload);
+  }
+
+  protected replied(_ref: string, { ok, response }: FrameReply): void {
+    const refusal = ok ? undefined : readRefusal(response);
+    if (!refusal) return;
+    this.#stopped = true;
+    // The relay may end the connection when it likes.
+    this.stopTimers("join", "heartbeat");
+    this.emit(refusal);
+  }
+
+  protected heard(event: string, payload: unknown): void {
+    if (event === "drain") this.#drain(asObject(payload)?.reconnect_in_ms ?? undefined);
+    else for (const told of readEvents(event, payload, this.options.deviceId)) this.emit(told);
+  }
+
+  protected unreadable(why: string): void {
+    this.emit({ type: "error", error: `parse: ${why}` });
+  }
+
+  protected ended(why?: string): void {
+    if (why !== undefined) this.emit({ type: "error", error: sentences.get(why) ?? why });
+    this.emit({ type: "closed" });
+    if (this.#stopped) return;
+    const pause = this.retry({ slowly: this.#background, asked: this.#relayDelay });
+    this.#relayDelay = undefined;
+    this.emit({ type: "reconnecting", data: pause });
+  }
+
+  #drain(ms: unknown): void {
+    if (ms !== undefined && !Number.isInteger(ms)) throw new TypeError("a delay that is no integer");
+    this.#relayDelay = ms as number | undefined;
+    this.parts.log("relay", "drain", { in_ms: this.#relayDelay });
+  }
+
+  /** What can't be sealed goes openly. */
+  async #sendSealed(items: readonly RelayItem[], lane: SealedLane, seal: Seal): Promise<void> {
+    const sealed: RelayItem[] = [];
+    const open: RelayItem[] = [];
+    for (const item of items) {
+      const ciphertext = await seal(item.to, item.ciphertext, item.dev).catch((error) => {
+        logError(this.parts.log, "seal", error);
+      });
+      if (ciphertext === undefined) open.push(item);
+      else sealed.push({ ...item, ciphertext });
+    }
+    lane.sendBatch(sealed);
+    this.#sendOpenly(open);
+  }
+
+  /** The relay sees whom these are from. */
+  #sendOpenly(items: readonly RelayItem[]): void {
+    const { officialAccountId, onSealedOnlyHeld } = this.options;
+    const allowed = this.settings.sealedOnly ? items.filter(({ to }) => to === officialAccountId) : items;
+    const held = items.length - allowed.length;
+    if (held > 0) onSealedOnlyHeld?.(held);
+    if (allowed.length > 1 && this.supportsBatch) this.#say("message:send_batch", { items: allowed });
+    else for (const item of allowed) this.#say("message:send", item);
+  }
+
+  /** At once, or as soon as there is a connection. */
+  #say(event: string, payload: object): void {
+    if (this.joined) {
+      this.push(event, payload);
+      return;
+    }
+    if (this.#waiting.length === mostWaiting) {
+      this.#waiting.shift();
+      this.parts.log("relay", "pending_drop", { cap: mostWaiting, kind: event });
+    }
+    this.#waiting.push([event, payload]);
+  }
+}

@@ -1,0 +1,18 @@
+import { expect, test } from "vitest";
+import { type Message, newMessage } from "#records/message.ts";
+import { hours } from "#test/clock.ts";
+import { isExpired } from "./relay-retention.ts";
+
+test("only an own message that never arrived can be forgotten by the relay", () => {
+  const cases: [expired: boolean, mine: boolean, age: number, more: Partial<Message>][] = [
+    [true, true, hours(720), { status: "sent" }],
+    [false, true, hours(719), { status: "sent" }],
+    [false, true, hours(720), { status: "sending" }],
+    [false, true, hours(720), { status: "delivered" }],
+    [false, true, hours(720), { status: "sent", deleted: true }],
+    [false, false, hours(720), { status: "sent" }],
+  ];
+  const now = Date.now();
+  for (const [expired, mine, age, more] of cases)
+    expect(isExpired(newMessage("m1", mine, "hi", now - age, more), now)).toBe(expired);
+});

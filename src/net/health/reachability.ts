@@ -1,0 +1,71 @@
+import { logError } from "#platform/log-error.ts";
+import type { Platform } from "#platform/platform.ts";
+
+export type FailKind = "dns" | "reset" | "timeout" | "other";
+
+/** What the user is told about the network. */
+export type NetVerdict = "healthy" | "offline" | "interfered" | "unreachable";
+
+/** Each kind by the words in an error's text; the first that fits counts. */
+const signs: [FailKind, string[]][] = [
+  ["dns", ["failed host lookup", "errno = 7", "nodename nor servname"]],
+  ["reset", ["connection reset", "software caused connection abort", "errno = 104", "errno = 103"]],
+  ["timeout", ["timed out", "timeout"]],
+];
+
+export function classify(text = ""): FailKind {
+  const lower = text.toLowerCase();
+  return signs.find(([, words]) => words.some((word) => lower.includes(word)))?.[0] ?? "other";
+}
+
+/** Remembers how the last attempts to reach the relay failed, and tells from it what ails the network. */
+export class Reachability {
+  #recent: FailKind[] = [];
+  #dnsBypassWon = false;
+
+  constructor(private readonly platform: Pick<Platform, "net" | "log">) {}
+
+  noteFailure(text?: string): void {
+    this.#recent = [...this.#recent, classify(text)].slice(-6);
+  }
+
+  noteJoined(): void {
+    this.#recent = [];
+    this.#dnsBypassWon = false;
+  }
+
+  /** The relay was reached without its name. */
+  noteDnsBypassWin(): void {
+    this.#dnsBypassWon = true;
+  }
+
+  verdict(joined: boolean, hasInterface: boolean): NetVerdict {
+    if (joined) return "healthy";
+    if (!hasInterface) return "offline";
+    if (this.#recent.length < 3) return "healthy";
+    const count = (kind: FailKind) => this.#recent.filter((one) => one === kind).length;
+    const interfered = count("reset") >= 2 || (count("dns") >= 2 && this.#dnsBypassWon);
+    return interfered ? "interfered" : "unreachable";
+  }
+
+  async hasInterface(): Promise<boolean> {
+    return (await this.#interfaceNames())?.length !== 0;
+  }
+
+  /** Whether every byte may cost the user something. */
+  async onMeteredLink(): Promise<boolean> {
+    const names = (await this.#interfaceNames()) ?? [];
+    return !names.some((name) => /^(wl|eth|en)/.test(name));
+  }
+
+  /** Nothing when the machine doesn't say. */
+  async #interfaceNames(): Promise<string[] | undefined> {
+    try {
+      const found = await this.platform.net.interfaces();
+      return found.filter(({ addresses }) => addresses.length > 0).map(({ name }) => name.toLowerCase());
+    } catch (error) {
+      logError(this.platform.log, "reachability", error);
+      return undefined;
+    }
+  }
+}

@@ -1,6 +1,0 @@
-import { asInteger, readTime } from "../crypto/encoding.ts";
-
-/** A time as relays tell it: a number, or a text. */
-export function relayAtMs(value: unknown): number | undefined {
-  return asInteger(value) ?? readTime(value);
-}

@@ -1,0 +1,106 @@
+import { asObject, readJsonObject } from "#core/json.ts";
+import { PackError } from "#crypto/primitives/signed-pack.ts";
+import { langCodePattern } from "./lang-index.ts";
+
+interface Template {
+  pattern: RegExp;
+  /** The number of each captured slot, in the order in which they stand. */
+  slots: number[];
+  translation: string;
+  fixedLength: number;
+}
+
+const slotPattern = /\{(\d+)\}/g;
+/** What joins the parts of a text, the widest first. */
+const separators = [" · ", " — ", ", "];
+
+/** One opened language: whole texts, and templates for those with something in their slots. */
+export class LangPack {
+  readonly strings = new Map<string, string>();
+  readonly #templates: Template[] = [];
+
+  constructor(
+    readonly code: string,
+    /** What its speakers call it. */
+    readonly name: string,
+    readonly english: string,
+    /** SHA-256 of its file, in hex. */
+    readonly version: string,
+    texts: Iterable<readonly [source: string, translation: string]>,
+  ) {
+    for (const [source, translation] of texts) {
+      if (translation === "") continue;
+      const fixed = source.split(/\{\d+\}/);
+      if (fixed.length === 1) {
+        this.strings.set(source, translation);
+        continue;
+      }
+      const letters = fixed.join("").match(/[A-Za-z]/g) ?? [];
+      // One with hardly a word of its own would match almost anything.
+      if (letters.length < 3) continue;
+      this.#templates.push({
+        pattern: new RegExp(`^${fixed.map(escaped).join("(.+?)")}$`, "s"),
+        slots: Array.from(source.matchAll(slotPattern), ([, slot]) => Number(slot)),
+        translation,
+        fixedLength: fixed.join("").length,
+      });
+    }
+    this.#templates.sort((a, b) => b.fixedLength - a.fixedLength);
+  }
+
+  /** Reads what the publisher wrote: the language with its texts, as JSON. */
+  static parse(text: string, version: string): LangPack {
+    const { code, name, english, strings } = readJsonObject(text) ?? {};
+    const texts = asObject(strings);
+    if (!texts || typeof code !== "string" || !langCodePattern.test(code))
+      throw new PackError("Not a Velmura language pack");
+    const called = (value: unknown) => (typeof value === "string" && value ? value : code);
+    const isText = (entry: [string, unknown]): entry is [string, string] => typeof entry[1] === "string";
+    return new LangPack(code, called(name), called(english), version, Object.entries(texts).filter(isText));
+  }
+
+  get size(): number {
+    return this.strings.size + this.#templates.length;
+  }
+
+  /** The translation by the first template that fits. No slot may reach across one of the `bounds`. */
+  match(text: string, bounds: readonly string[] = [" · "], depth = 0): string | undefined {
+    for (const { pattern, slots, translation } of this.#templates) {
+      const values = pattern.exec(text)?.slice(1);
+      if (!values || values.some((value) => bounds.some((bound) => reachesAcross(value, bound)))) continue;
+      const filled = new Map<number, string>();
+      values.forEach((value, index) => {
+        const inner = this.strings.get(value) ?? (depth === 0 ? this.match(value, [" · "], 1) : undefined);
+        filled.set(slots[index] as number, inner ?? value);
+      });
+      return fillSlots(translation, (slot) => filled.get(slot));
+    }
+    return undefined;
+  }
+
+  /** The translation of a text that was joined from parts, each looked up by itself. */
+  segments(text: string, between: readonly string[] = separators): string | undefined {
+    const whole = this.strings.get(text) ?? this.match(text, [" · ", ...between]);
+    if (whole !== undefined) return whole;
+    const next = between.findIndex((separator) => text.includes(separator));
+    if (next < 0) return undefined;
+    const separator = between[next] as string;
+    const parts = text.split(separator);
+    const translated = parts.map((part) => this.segments(part, between.slice(next + 1)));
+    if (translated.every((part) => part === undefined)) return undefined;
+    return translated.map((part, index) => part ?? parts[index]).join(separator);
+  }
+}
+
+/** A slot without a value stays as written. */
+export function fillSlots(text: string, inSlot: (slot: number) => string | number | undefined): string {
+  return text.replace(slotPattern, (written, slot) => String(inSlot(Number(slot)) ?? written));
+}
+
+function reachesAcross(value: string, bound: string): boolean {
+  return value.includes(bound) || value.endsWith(bound.trimEnd()) || value.startsWith(bound.trimStart());
+}
+
+function escaped(text: string): string {
+  return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+}

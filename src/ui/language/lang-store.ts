@@ -1,0 +1,177 @@
+import type { Program } from "#core/hall.ts";
+import { readJsonObject } from "#core/json.ts";
+import { fromBase64, fromUtf8, toHex, utf8 } from "#crypto/primitives/encoding.ts";
+import { sha256 } from "#crypto/primitives/primitives.ts";
+import { PackError, splitPayload, verifiedPayload } from "#crypto/primitives/signed-pack.ts";
+import { PlatformError } from "#platform/platform.ts";
+import { type LangIndexEntry, readLangIndex } from "./lang-index.ts";
+import { LangPack } from "./lang-pack.ts";
+
+const ending = ".vlmpack";
+const published = "/downloads/packs/lang/";
+
+/**
+ * The language packs of this computer, which all its accounts share, and the way to the published ones. What goes
+ * wrong on that way is told as a `PackError`, in words for the user.
+ */
+export class LangStore {
+  constructor(private readonly program: Program) {}
+
+  /** Speaks the language that was spoken before. A pack that no longer opens leaves English. */
+  async restore(): Promise<void> {
+    const code = await this.activeCode();
+    this.program.lang.use(code === undefined ? undefined : await this.loadInstalled(code));
+  }
+
+  async activeCode(): Promise<string | undefined> {
+    const active = await this.#files.read(this.#placeOf("active")).then(fromUtf8, () => "");
+    return active.trim() || undefined;
+  }
+
+  /** English needs no pack, and so no mark either. */
+  async setActiveCode(code: string | undefined): Promise<void> {
+    const place = this.#placeOf("active");
+    try {
+      if (code === undefined || code === "en") await this.#files.remove(place);
+      else await this.#write(place, utf8(code));
+    } catch (error) {
+      this.program.platform.log("lang", "active_fail", { code, err: String(error) });
+    }
+  }
+
+  async loadInstalled(code: string): Promise<LangPack | undefined> {
+    try {
+      return this.open(await this.#files.read(this.#placeOf(code + ending)), code);
+    } catch (error) {
+      if (!(error instanceof PlatformError && error.code === "missing"))
+        this.program.platform.log("lang", "load_fail", { code, err: String(error) });
+      return undefined;
+    }
+  }
+
+  /** Fails on a pack that the publisher didn't sign, or that is another language than asked for. */
+  open(pack: Uint8Array, code: string): LangPack {
+    const payload = verifiedPayload(pack, fromBase64(this.program.build.publisherKey));
+    const opened = openVerified(payload, toHex(sha256(pack)));
+    if (opened.code !== code) throw new PackError("Not a Velmura language pack");
+    return opened;
+  }
+
+  /** The SHA-256 of each installed pack by its language. */
+  async installed(): Promise<Map<string, string>> {
+    const found = new Map<string, string>();
+    try {
+      for (const { name } of await this.#files.list(this.#folder)) {
+        if (!name.endsWith(ending)) continue;
+        const digest = await this.program.platform.jobs.digestFile({ path: this.#placeOf(name) });
+        found.set(name.slice(0, -ending.length), digest);
+      }
+    } catch {
+      // What was found so far is still true.
+    }
+    return found;
+  }
+
+  save(code: string, pack: Uint8Array): Promise<void> {
+    return this.#write(this.#placeOf(code + ending), pack);
+  }
+
+  async remove(code: string): Promise<void> {
+    await this.#files.remove(this.#placeOf(code + ending)).catch(() => {});
+  }
+
+  async fetchIndex(): Promise<LangIndexEntry[]> {
+    const { http, platform } = this.program;
+    const request = { method: "GET", url: this.#addressOf("index.json") };
+    const reply = await http.ask(request, 15_000).catch((error) => {
+      platform.log("lang", "index_unreachable", { host: this.#host, err: String(error) });
+      throw new PackError(`Could not reach ${this.#host}`);
+    });
+    if (reply.status !== 200) {
+      platform.log("lang", "index_status", { status: reply.status });
+      if (reply.status === 404) throw new PackError("No languages are published yet");
+      throw new PackError(`${this.#host} answered ${reply.status}`);
+    }
+    const index = readLangIndex(reply.json);
+    if (!index) throw new PackError("The language list could not be read");
+    return index;
+  }
+
+  /** The pack as it was published. Only `open` tells whether it can be trusted. */
+  async download({ code, english, file, bytes, sha256: published }: LangIndexEntry): Promise<Uint8Array> {
+    const { http, platform } = this.program;
+    const request = { method: "GET", url: this.#addressOf(file), limits: { silence: 60_000 } };
+    const answer = await platform.clock
+      .within(30_000, (signal) => http.send({ ...request, signal }))
+      .catch(() => {
+        throw new PackError(`Could not reach ${this.#host}`);
+      });
+    if (answer.status !== 200) {
+      await answer.close();
+      throw new PackError(`${this.#host} answered ${answer.status} for ${english}`);
+    }
+    const pack = await answer.bytes({ most: bytes }).catch((error) => {
+      if (error instanceof PlatformError && error.code === "too-long")
+        throw new PackError(`${english} is larger than the list says — not kept`);
+      throw error;
+    });
+    if (pack.length < bytes) throw new PackError(`${english} arrived incomplete`);
+    if (toHex(sha256(pack)) !== published)
+      throw new PackError(`${english} does not match its published checksum — not kept`);
+    platform.log("lang", "downloaded", { code, bytes });
+    return pack;
+  }
+
+  async #write(path: string, data: Uint8Array): Promise<void> {
+    await this.#files.makeFolder(this.#folder);
+    await this.#files.write(path, data);
+  }
+
+  get #files() {
+    return this.program.platform.files;
+  }
+
+  get #folder(): string {
+    return `${this.#files.support}/lang`;
+  }
+
+  #placeOf(name: string): string {
+    return `${this.#folder}/${name}`;
+  }
+
+  get #host(): string {
+    return this.program.build.hosts.web;
+  }
+
+  #addressOf(file: string): string {
+    return `https://${this.#host}${published}${file}`;
+  }
+}
+
+function openVerified(payload: Uint8Array, version: string): LangPack {
+  const parts = splitPayload(payload);
+  if (!parts) throw corrupt();
+  const header = readJsonObject(textOf(parts.header));
+  if (header?.kind !== "lang" || !Array.isArray(header.files))
+    throw new PackError("Not a Velmura language pack");
+  const entry = header.files.find((file) => file?.n === "strings.json");
+  const { o: from, l: length } = entry ?? {};
+  if (!isPlace(from) || !isPlace(length) || from + length > parts.bodies.length) throw corrupt();
+  return LangPack.parse(textOf(parts.bodies.subarray(from, from + length)), version);
+}
+
+function textOf(bytes: Uint8Array): string {
+  try {
+    return fromUtf8(bytes);
+  } catch {
+    throw corrupt();
+  }
+}
+
+function corrupt(): PackError {
+  return new PackError("Corrupt language pack");
+}
+
+function isPlace(value: unknown): value is number {
+  return Number.isInteger(value) && (value as number) >= 0;
+}

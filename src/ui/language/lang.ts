@@ -1,0 +1,68 @@
+import { ChangeNotifier } from "#core/change-notifier.ts";
+import { fillSlots, type LangPack } from "./lang-pack.ts";
+
+const mostRemembered = 6000;
+
+/** A text that is handed on to be shown. What people wrote follows it, for its slots: `["Leave ::{0}?", name]`. */
+export type Words = string | readonly [text: string, ...slots: (string | number)[]];
+
+/** `lang.tx(...partsOf(title))` */
+export function partsOf(words: Words): readonly [text: string, ...slots: (string | number)[]] {
+  return typeof words === "string" ? [words] : words;
+}
+
+/**
+ * The language of the screens. Every text is written in English and looked up when it is shown: by `Text` for
+ * what a view shows, by `tx` for everything else.
+ */
+export class Lang extends ChangeNotifier {
+  /** None is English. */
+  pack: LangPack | undefined;
+  /** Grows with every change of language. */
+  revision = 0;
+  #looked = new Map<string, string>();
+
+  get code(): string {
+    return this.pack?.code ?? "en";
+  }
+
+  use(pack: LangPack | undefined): void {
+    if (pack === this.pack) return;
+    this.pack = pack;
+    this.#looked.clear();
+    this.revision++;
+    this.changed();
+  }
+
+  /**
+   * The text in the language in use. What people wrote goes into its slots, where it stays as it is:
+   * `tx("Call {0}?", name)`.
+   */
+  tx(text: string, ...slots: (string | number)[]): string {
+    const translated = this.#lookUp(text);
+    return slots.length > 0 ? fillSlots(translated, (slot) => slots[slot]) : translated;
+  }
+
+  /** The same for a text that was handed on. */
+  say(words: Words): string {
+    return typeof words === "string" ? this.tx(words) : this.tx(...words);
+  }
+
+  /** `plural(count, "1 reply", `${count} replies`)` */
+  plural(count: number, one: string, many: string): string {
+    return this.tx(count === 1 ? one : many);
+  }
+
+  #lookUp(text: string): string {
+    if (!this.pack || text === "") return text;
+    const known = this.pack.strings.get(text) ?? this.#looked.get(text);
+    if (known !== undefined) return known;
+    const found = this.pack.match(text) ?? this.pack.segments(text) ?? text;
+    if (this.#looked.size >= mostRemembered) {
+      const [oldest] = this.#looked.keys();
+      this.#looked.delete(oldest as string);
+    }
+    this.#looked.set(text, found);
+    return found;
+  }
+}
