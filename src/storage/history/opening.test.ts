@@ -6,6 +6,7 @@ import { databasesIn } from "#platform/node/database.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { chat, heard, history, historyKey, person } from "#test/history.ts";
 import { MessageStore } from "../message-store.ts";
+import { bringUp } from "./schema.ts";
 
 const file = "velmura_messages.db";
 
@@ -41,6 +42,23 @@ test("what a damaged upgrade left out is put back", async () => {
   expect(reports).toEqual(["heal_schema: added missing messages.seen_ts INTEGER"]);
   expect(store.loadAllMessages("c1")).toMatchObject([{ sentAt: 500, seenAt: 0 }]);
   expect(store.syncTombstones().tombs.size).toBe(0);
+});
+
+test("a step reaches a file once, rebuilds the index that it drops, and leaves nothing when it fails", async () => {
+  const { store, databases } = await history();
+  store.seedAll([chat(person("c1"), "one")]);
+  store.close();
+  const db = databases.open(file, historyKey);
+  onTestFinished(() => db.close());
+  const shout = () => {
+    db.run("UPDATE messages SET body = body || '!'");
+    db.run("DROP INDEX idx_messages_wire");
+  };
+  expect(() => bringUp(db, () => {}, { shout, broken: () => db.run("no statement") })).toThrow();
+  for (let start = 0; start < 2; start++) bringUp(db, () => {}, { shout });
+  expect(db.all("SELECT body FROM messages")).toEqual([{ body: "one!" }]);
+  expect(db.get("SELECT 1 FROM sqlite_master WHERE name = 'idx_messages_wire'")).toBeDefined();
+  expect(db.get("PRAGMA user_version")).toEqual({ user_version: 30 });
 });
 
 test("a history of a newer Velmura is left as it is", async () => {

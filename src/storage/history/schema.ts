@@ -1,7 +1,9 @@
 import type { Database } from "#platform/database.ts";
 import { foldContactRows } from "./fold-chats.ts";
 import { attempt, type Report } from "./report.ts";
+import { steps as allSteps, stepsDue, takeSteps } from "./steps.ts";
 
+/** What other readers of the file see. Our own changes beyond it are counted in `steps.ts`. */
 export const schemaVersion = 30;
 
 /** A file that a newer Velmura has written. It stays as it is. */
@@ -135,6 +137,7 @@ const tables = {
   origins: ["wire TEXT PRIMARY KEY", "og TEXT NOT NULL", "h TEXT NOT NULL", "ts INTEGER NOT NULL"],
   sync_tombs: ["wire TEXT PRIMARY KEY", "at INTEGER NOT NULL", "author TEXT"],
   sync_cleared: ["k TEXT PRIMARY KEY", "at INTEGER NOT NULL"],
+  schema_steps: ["name TEXT PRIMARY KEY"],
 };
 
 /** The word before the number of a message's id, and the number, as the index below has them. */
@@ -160,7 +163,7 @@ const indexes = {
 };
 
 /** Brings a file of any age up to this version, and one of this version back to what it should have. */
-export function bringUp(db: Database, report: Report): void {
+export function bringUp(db: Database, report: Report, steps = allSteps): void {
   const version = db.get<{ user_version: number }>("PRAGMA user_version")?.user_version ?? 0;
   if (version > schemaVersion) throw new SchemaFromFuture(version);
   db.get("PRAGMA journal_mode = WAL");
@@ -175,6 +178,11 @@ export function bringUp(db: Database, report: Report): void {
       for (const { name, isColumn } of added) if (isColumn) report("heal_schema", `added missing ${name}`);
     });
   }
+  if (stepsDue(db, steps).length === 0) return;
+  db.transaction(() => {
+    takeSteps(db, steps);
+    addMissing(db, report);
+  });
 }
 
 interface Missing {

@@ -1,0 +1,25 @@
+import type { Database } from "#platform/database.ts";
+
+export type Steps = Readonly<Record<string, (db: Database) => void>>;
+
+/**
+ * Changes to a history that adding what is missing can't make: moved rows, another key, a changed index. Each file takes
+ * each step once, in this order, and remembers its name. So a name is never changed or used again.
+ *
+ * A step finds every table and column of today's schema, also in a file that was only just begun. An index that it drops
+ * is built anew afterwards.
+ */
+export const steps: Steps = {};
+
+export function stepsDue(db: Database, all: Steps): string[] {
+  const taken = new Set(db.all<{ name: string }>("SELECT name FROM schema_steps").map(({ name }) => name));
+  return Object.keys(all).filter((name) => !taken.has(name));
+}
+
+/** To be called within a transaction, so that a step and its name are kept together or not at all. */
+export function takeSteps(db: Database, all: Steps): void {
+  for (const name of stepsDue(db, all)) {
+    all[name]?.(db);
+    db.run("INSERT INTO schema_steps (name) VALUES (?)", name);
+  }
+}
