@@ -1,5 +1,5 @@
 import { ChangeNotifier } from "#core/change-notifier.ts";
-import { Family, type Moments } from "#core/family.ts";
+import { familiesOf, type MisspeltMoments, type Moments } from "#core/family.ts";
 import { Pages } from "#core/pages.ts";
 import { Settings } from "#core/settings/settings.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
@@ -185,13 +185,16 @@ export class AppState extends AppStateBase {
    * Tells the families, in the order above. One that fails is logged and doesn't keep it from the next; whoever
    * needs to know gets the failures.
    */
-  async announce(moment: keyof Moments): Promise<unknown[]> {
+  async announce<Moment extends keyof Moments>(
+    moment: Moment,
+    ...about: Parameters<Moments[Moment]>
+  ): Promise<unknown[]> {
     const failures: unknown[] = [];
-    for (const [name, family] of Object.entries(this)) {
+    for (const [name, family] of familiesOf(this)) {
       if (this.#isOver(moment)) break;
-      if (!(family instanceof Family)) continue;
       try {
-        await (family as Partial<Moments>)[moment]?.();
+        const hear = family[moment];
+        if (hear) await Reflect.apply(hear, family, about);
       } catch (error) {
         if (this.#isOver(moment)) break;
         failures.push(error);
@@ -227,3 +230,7 @@ export class AppState extends AppStateBase {
     await this.messageStore.close().catch(() => {});
   }
 }
+
+type None<Names extends never> = Names;
+/** Fails to compile, and names the method, when a family has misspelt a moment. */
+export type NoMisspeltMoment = None<MisspeltMoments<AppState>>;

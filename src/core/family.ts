@@ -1,23 +1,60 @@
+import type { Conversation } from "#records/conversation.ts";
 import type { AppState } from "./hall.ts";
-
-/** What happens to an account as a whole. A family that has a part in one has a method of that name. */
-export interface Moments {
-  /** The application has just been built. */
-  load(): void | Promise<void>;
-  /** The encrypted history is open, and the chats are there. It comes again after each lock. */
-  storeOpened(): void | Promise<void>;
-  /** The relay has let this device in. */
-  joined(): void | Promise<void>;
-  /** The account is about to be left, locked or wiped: calls end, while the other side can still be told. */
-  hangUp(): void | Promise<void>;
-  /** The account is closed: its clock stands still, and nothing may be written afterwards. */
-  stop(): void | Promise<void>;
-}
 
 /**
  * A group of operations with the fields that they own. When one is built the others may not be there yet, so
  * it only keeps the hall through which it finds them.
+ *
+ * The optional methods are the moments: what happens to an account as a whole. A family overrides those that concern it.
  */
 export abstract class Family {
   constructor(protected readonly app: AppState) {}
+
+  /** The application has just been built. */
+  load?(): void | Promise<void>;
+  /** The encrypted history is open, and the chats are there. It comes again after each lock. */
+  storeOpened?(): void | Promise<void>;
+  /** The relay has let this device in. */
+  joined?(): void | Promise<void>;
+  /** The user has deleted this chat: whatever is kept under its id goes, in memory and on the disk. */
+  chatDeleted?(chat: Conversation): void | Promise<void>;
+  /** The account is about to be left, locked or wiped: calls end, while the other side can still be told. */
+  hangUp?(): void | Promise<void>;
+  /** The account is closed: its clock stands still, and nothing may be written afterwards. */
+  stop?(): void | Promise<void>;
 }
+
+/** The one entry in the hall of a feature with several families. They are its public fields, and hear of every moment. */
+export abstract class Door extends Family {}
+
+export type Moments = Required<Family>;
+
+/** The families of a hall or a door with their names, in the order in which they were built. */
+export function familiesOf(hall: object): [name: string, family: Family][] {
+  return Object.entries(hall).flatMap(([name, family]): [string, Family][] => {
+    if (family instanceof Door) return [[name, family], ...familiesOf(family)];
+    return family instanceof Family ? [[name, family]] : [];
+  });
+}
+
+/** A word, and all that it becomes when one letter is left out. Two words that share one of these are a typo apart. */
+type Typos<Word, Before extends string = ""> = Word extends `${infer First}${infer Rest}`
+  ? `${Before}${Rest}` | Typos<Rest, `${Before}${First}`>
+  : Before;
+
+type LooksLikeMoment<Name> = Name extends keyof Moments
+  ? never
+  : [Typos<Lowercase<Name & string>> & Typos<Lowercase<keyof Moments>>] extends [never]
+    ? never
+    : Name;
+
+type MethodsOf<Owner> = {
+  [Name in keyof Owner]: Owner[Name] extends CallableFunction ? Name : never;
+}[keyof Owner];
+
+/** The methods of a hall's families that are a typo away from a moment. Without `override` nobody would notice them. */
+export type MisspeltMoments<Hall> = { [Name in keyof Hall]-?: MisspeltIn<Hall[Name]> }[keyof Hall];
+
+type MisspeltIn<Field> = Field extends Family
+  ? LooksLikeMoment<MethodsOf<Field>> | MisspeltMoments<Field>
+  : never;

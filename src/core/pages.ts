@@ -121,7 +121,7 @@ export class Pages extends Family {
     this.#leave(this.stack.filter((page) => page.layer === layer));
   }
 
-  stop(): void {
+  override stop(): void {
     this.closeAll();
   }
 

@@ -25,7 +25,7 @@ export class StoreBoot extends Family {
   #turns = new Serial();
   #reading: Promise<void> | undefined;
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     await this.app.messageStore.onError((op, err) => this.app.log("error", "db_write_fail", { op, err }));
   }
 

@@ -21,7 +21,7 @@ export class Settings extends WithSettings {
     for (const name of names) this.#put(name, this.#stored(name).usual);
   }
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { actionSounds } = this.app.secureStore;
     // Taps have no sounds any more.
     if ((await actionSounds.read()) !== undefined)

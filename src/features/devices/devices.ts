@@ -46,7 +46,7 @@ export class Devices extends ThisDevice {
   /** When each peer was last answered with the own devices. */
   #answeredAt = new Map<string, number>();
 
-  joined(): void {
+  override joined(): void {
     this.app.aside("device_record", this.#announce());
   }
 

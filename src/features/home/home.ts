@@ -23,7 +23,7 @@ export class Home extends Family {
   /** The relay has a shop, as it said when it last let this device in. */
   shopOn = false;
 
-  joined(): void {
+  override joined(): void {
     this.shopOn = this.app.relayChannel?.settings.shopOn ?? false;
     this.show(this.tab);
   }

@@ -14,19 +14,19 @@ export class MessageNotices extends Family {
   #notices = new Map<string, ChatNotice>();
   #asked = false;
 
-  load(): void {
+  override load(): void {
     this.refreshDeliveryHealth();
   }
 
   /** Not before the tour, which explains what they are for. */
-  joined(): void {
+  override joined(): void {
     const { onboarded, tourSeen } = this.app.onboarding;
     if (!onboarded || !tourSeen || this.#asked) return;
     this.#asked = true;
     this.app.aside("notif_ask_fail", this.#ask());
   }
 
-  stop(): void {
+  override stop(): void {
     this.clearAllMsgNotifs();
   }
 

@@ -16,7 +16,7 @@ export class CardPrefs extends Family {
   #hidden = new Set<VoiceCardAction>();
   #touched = false;
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const stored = readJsonObject((await this.app.secureStore.dataCards.read()) ?? "");
     // What the user has chosen meanwhile counts.
     if (!stored || this.#touched) return;

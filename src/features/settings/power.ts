@@ -7,7 +7,7 @@ export class PowerInfo extends Family {
   powerInfo: PowerFacts | undefined;
   powerInfoAt: number | undefined;
 
-  load(): void {
+  override load(): void {
     this.app.aside("power_info_fail", this.refreshPowerInfo("boot"));
   }
 

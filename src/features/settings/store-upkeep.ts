@@ -19,7 +19,7 @@ const longestWal = 8 * 1024 * 1024;
 export class StoreUpkeep extends Family {
   #started = false;
 
-  async storeOpened(): Promise<void> {
+  override async storeOpened(): Promise<void> {
     if (!this.#started) this.#start();
     await this.#sweep(true);
   }

@@ -14,7 +14,7 @@ export class Languages extends Family {
   /** The SHA-256 of each installed pack by its language. */
   langInstalled: ReadonlyMap<string, string> = new Map();
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { program, secureStore } = this.app;
     const own = await secureStore.locale.read();
     await program.langStore.restore();

@@ -17,12 +17,12 @@ export class ChatHistory extends Family {
   /** By the ids of the chats. */
   readonly #paging = new SerialByName();
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     this.messageOrder = await this.app.secureStore.messageOrder.read();
   }
 
   /** Nobody waits for the chats that they don't look at. */
-  storeOpened(): void {
+  override storeOpened(): void {
     this.app.aside("windows_fail", this.loadWindows());
   }
 

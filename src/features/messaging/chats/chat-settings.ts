@@ -20,7 +20,7 @@ export class ChatSettings extends Family {
   /** The organisations that archive what these people write and read. */
   #peerArchived = new Map<string, string>();
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { secureStore } = this.app;
     for (const set of [this.starred, this.muted, this.archived, this.safetyMutedChats]) await set.load();
     this.#galleryByPeer = await secureStore.galleryByHandle.read();

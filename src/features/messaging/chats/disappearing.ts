@@ -7,7 +7,7 @@ export class Disappearing extends Family {
   #timers = new Map<string, number>();
 
   /** Also after a backup was restored. */
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     this.#timers = await this.app.secureStore.disappearing.read();
   }
 

@@ -12,7 +12,7 @@ export class Protection extends Family {
   /** People who ask. */
   readonly protectedByPeer = new KeptSet(this.app.secureStore.protectedByPeer);
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     for (const set of this.#sets()) await set.load();
   }
 
@@ -20,7 +20,7 @@ export class Protection extends Family {
     return [this.protectedByMe, this.protectOverridden, this.protectedByPeer];
   }
 
-  storeOpened(): void {
+  override storeOpened(): void {
     this.app.aside("nosave_migrate_fail", this.#migrateLegacyNoSave());
   }
 

@@ -59,14 +59,14 @@ export class RelayConnection extends Family {
   #mendedAt = { token: 0, device: 0 };
   #probedAt = 0;
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { program, secureStore } = this.app;
     this.relayUrl = effectiveRelayUrl(await secureStore.relayUrl.read(), program.build.relay);
     await this.#housekeeping.recallFrontends();
     this.app.aside("relay_test_fail", this.testRelay());
   }
 
-  joined(): void {
+  override joined(): void {
     this.#housekeeping.run();
   }
 
@@ -75,7 +75,7 @@ export class RelayConnection extends Family {
     return this.app.relayChannel?.joined ?? false;
   }
 
-  stop(): void {
+  override stop(): void {
     this.disconnect();
   }
 

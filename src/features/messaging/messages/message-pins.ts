@@ -7,7 +7,7 @@ export class MessagePins extends Family {
   /** By the ids of chats. One without any has no entry. */
   #pins = new Map<string, Set<string>>();
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     this.#pins = await this.app.secureStore.pins.read();
   }
 

@@ -12,7 +12,7 @@ export class Originals extends Family {
   /** People with whom the user's own messages do. */
   readonly peersKeepOriginals = new KeptSet(this.app.secureStore.peersKeepOriginals);
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     await this.keepOriginals.load();
     await this.peersKeepOriginals.load();
   }

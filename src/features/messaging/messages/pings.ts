@@ -5,7 +5,7 @@ import { type Ping, pingFromJson, pingToJson } from "#records/ping.ts";
 export class Pings extends Family {
   pings: Ping[] = [];
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const stored = await this.app.secureStore.pings.read();
     this.pings = stored.map(pingFromJson).filter((ping) => ping !== undefined);
   }

@@ -29,12 +29,12 @@ export class Receipts extends Family {
   #reemitted = false;
 
   /** The relay may have let this device in before the chats were there. */
-  storeOpened(): void {
+  override storeOpened(): void {
     this.app.aside("receipts_fail", this.reemitReadReceipts());
   }
 
   /** Tells what couldn't be told without a channel. */
-  joined(): void {
+  override joined(): void {
     for (const peer of [...this.#pending.keys()])
       if (!this.#timers.has(peer)) this.app.aside("receipts_fail", this.flushReceipts(peer));
   }

@@ -36,7 +36,7 @@ export class PeerDevices extends Family {
   readonly #bundles = new PeerBundles(this.app);
   readonly #hints = new DeviceHints(this.app, this.#bundles);
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { secureStore } = this.app;
     for (const [peer, rows] of await secureStore.peerDevices.read()) {
       this.peerDevices.set(peer, rows.filter(isPeerDevice));
@@ -55,7 +55,7 @@ export class PeerDevices extends Family {
     }
   }
 
-  joined(): void {
+  override joined(): void {
     this.gonePeers.clear();
   }
 

@@ -35,7 +35,7 @@ export class PeerKeys extends Family {
   readonly #frankOkLogged = new Set<string>();
   readonly #own = new PublishedKeys(this.app);
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { secureStore } = this.app;
     this.peerIdKeys = await secureStore.peerIdKeys.read();
     this.peerSigningKeys = await secureStore.peerSigningKeys.read();

@@ -17,13 +17,13 @@ export class Profile extends Family {
   readonly #previewKeySentTo = new Set<string>();
   #saving: Timer | undefined;
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { p, s } = readJsonObject((await this.app.secureStore.avatarSent.read()) ?? "") ?? {};
     if (s === this.#stamp && Array.isArray(p)) this.#sentTo = new Set(p.map(String));
   }
 
   /** Some were out of reach when it changed. */
-  joined(): void {
+  override joined(): void {
     if (this.app.handles.myStatus) this.app.aside("profile_fail", this.#sendToAll());
   }
 

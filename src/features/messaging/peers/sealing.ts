@@ -33,7 +33,7 @@ export class Sealing extends Family {
   /** What is logged once for each peer. */
   readonly #told = new Set<string>();
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { log, program, secureStore } = this.app;
     await this.#peers.load();
     const { b, to } = readJsonObject((await secureStore.sealAnnounced.read()) ?? "") ?? {};

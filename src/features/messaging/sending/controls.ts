@@ -27,18 +27,18 @@ export class Controls extends Family {
   /** Peers for whom something waits behind the message that it is about. */
   readonly #held = new Set<string>();
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { secureStore } = this.app;
     this.peerNpks = await secureStore.peerNpks.read();
     this.pfpViews = await secureStore.pfpViews.read();
   }
 
-  joined(): void {
+  override joined(): void {
     this.app.aside("control_fail", this.sendQueued());
   }
 
   /** The relay may have let this device in before. */
-  storeOpened(): void {
+  override storeOpened(): void {
     this.joined();
   }
 

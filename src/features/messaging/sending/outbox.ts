@@ -25,16 +25,16 @@ export class Outbox extends Family {
   readonly #flushes = new Rounds(() => this.#flush());
   readonly #redrive = new Redrive(this.app);
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     this.#fails = await this.app.secureStore.outboxFails.read();
   }
 
   /** The relay may have let this device in before the chats were there. */
-  storeOpened(): void {
+  override storeOpened(): void {
     this.app.aside("outbox_fail", this.flushOutbox());
   }
 
-  joined(): void {
+  override joined(): void {
     this.#redrive.forgetStalePeers();
   }
 

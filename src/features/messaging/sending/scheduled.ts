@@ -24,7 +24,7 @@ export class Scheduled extends Family {
   #read: Promise<void> | undefined;
   readonly #sweeps = new Rounds(() => this.#sweep());
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     await this.#ensureRead();
   }
 

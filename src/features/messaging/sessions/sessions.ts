@@ -17,7 +17,7 @@ export class Sessions extends Family {
   readonly #writer = new SessionWriter(this.app, this.#kept);
   readonly #reader = new SessionReader(this.app, this.#kept, this.#repair);
 
-  joined(): void {
+  override joined(): void {
     this.#repair.startAnew();
   }
 

@@ -13,7 +13,7 @@ export class Blocks extends Family {
   blockedPeers = new Set<string>();
   blockFlags = new Map<string, number>();
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { secureStore } = this.app;
     this.blockedPeers = await secureStore.blocked.read();
     this.blockFlags = new Map([...(await secureStore.blockFlags.read())].filter(([, flags]) => flags));

@@ -28,7 +28,7 @@ export class Contacts extends Family {
   verifiedPeers = new Set<string>();
   contactRingtones = new Map<string, string>();
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { secureStore } = this.app;
     this.renamedContacts = await secureStore.renamedContacts.read();
     this.verifiedPeers = await secureStore.verified.read();

@@ -8,11 +8,11 @@ const patience = 30_000;
 export class OfficialChat extends Family {
   #seeding: Promise<void> | undefined;
 
-  storeOpened(): Promise<void> {
+  override storeOpened(): Promise<void> {
     return this.seedOfficialChat();
   }
 
-  joined(): Promise<void> {
+  override joined(): Promise<void> {
     return this.seedOfficialChat();
   }
 

@@ -6,7 +6,7 @@ import type { Conversation } from "#records/conversation.ts";
 export class Requests extends Family {
   requestIds = new Set<string>();
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     this.requestIds = await this.app.secureStore.requests.read();
   }
 

@@ -16,7 +16,7 @@ export class Handles extends Family {
   peerHandles = new Map<string, string>();
   peerStatuses = new Map<string, string>();
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { secureStore } = this.app;
     this.myHandle = await secureStore.handle.read();
     this.myStatus = await secureStore.myStatus.read();

@@ -16,7 +16,7 @@ export class Invites extends Family {
   /** Codes from links of others, by account: shown to them until they answer. */
   preAuthOut = new Map<string, string>();
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const stored = readJsonObject((await this.app.secureStore.preAuth.read()) ?? "");
     for (const [code, end] of Object.entries(asObject(stored?.issued) ?? {}))
       this.preAuthIssued.set(code, asInteger(end) ?? 0);

@@ -22,7 +22,7 @@ export class AppLock extends Family {
   /** It still closes what lies behind it, and can't be opened before that is done. */
   #locking: Promise<void> | undefined;
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { clock, secureStore } = this.app;
     this.appLockEnabled = await secureStore.appLock.read();
     this.#know(await secureStore.appPin.read());

@@ -13,7 +13,7 @@ export class QuietSession extends Family {
   /** Who is told when it is opened; nobody when it's empty. */
   decoyContact = "";
 
-  async storeOpened(): Promise<void> {
+  override async storeOpened(): Promise<void> {
     const { clock, log, messageStore, secureStore } = this.app;
     const key = await secureStore.readOrCreateStoreBKey();
     const begun = await messageStore.ensureStoreB(key, clock.now());

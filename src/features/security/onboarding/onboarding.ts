@@ -32,7 +32,7 @@ export class Onboarding extends Family {
   readonly turns = new Serial();
   #starting: Promise<void> | undefined;
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { accounts, connection, program, secureStore, settings } = this.app;
     this.eulaAccepted = await secureStore.eulaAccepted.read();
     this.rulesNoticeAt = await secureStore.rulesNoticeAt.read();
@@ -50,7 +50,7 @@ export class Onboarding extends Family {
   }
 
   /** It outlives the account, since making it takes long. */
-  stop(): void {
+  override stop(): void {
     forgetSeed();
   }
 

@@ -52,13 +52,13 @@ export class AccountPin extends Family {
   /** One after the other, or the relay might keep an earlier PIN than this device. */
   readonly #changes = new Serial();
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { secureStore } = this.app;
     this.pinMustChange = await secureStore.pinMustChange.read();
     this.pinResetWaitUntil = (await secureStore.pinResetDue.read()) || undefined;
   }
 
-  joined(): void {
+  override joined(): void {
     this.app.aside("ac_refresh_fail", this.refreshAccountControl("join"));
   }
 

@@ -17,7 +17,7 @@ export class Recovery extends Family {
   /** The account may come back after Velmura was installed anew: its words stay in the keys of this computer. */
   bioRecovery = false;
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     this.bioRecovery = await this.app.secureStore.bioRecovery.read();
   }
 

@@ -22,7 +22,7 @@ export class Appearance extends Family {
   surfaceSkin = plainSurfaces;
   chatSkin = plainChats;
 
-  async load(): Promise<void> {
+  override async load(): Promise<void> {
     const { secureStore } = this.app;
     this.appTheme = themeOfId(await secureStore.themeId.read());
     this.surfaceSkin = decodeSurfaceSkin(await secureStore.surfaceSkin.read());
