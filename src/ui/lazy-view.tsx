@@ -1,0 +1,52 @@
+import { type ComponentType, type FunctionComponent, useEffect, useState } from "react";
+import { ProgressRing } from "./elements/progress-ring.tsx";
+import styles from "./lazy-view.module.css";
+
+type PropsOf<View> = View extends ComponentType<infer Props> ? Props & object : never;
+
+/**
+ * A view whose code is loaded when it is first shown, for wherever a view is taken: `pages.open`, sheets, layers.
+ *
+ *     const AboutPage = lazyView(() => import("./about-page.tsx"), "AboutPage");
+ *
+ * One that can't be loaded fails like one that can't be drawn: the user is told, a page closes, and a layer's screen
+ * offers "Try again". Showing it again loads it again. Import nothing but types from its file in the usual way, or the
+ * build puts it into the first script after all.
+ */
+export function lazyView<Module, Name extends keyof Module & string>(
+  load: () => Promise<Module>,
+  name: Name,
+): FunctionComponent<PropsOf<Module[Name]>> {
+  type Props = PropsOf<Module[Name]>;
+  // Remembered, so that a view that was shown before is there in its first frame.
+  let loaded: ComponentType<Props> | undefined;
+
+  // biome-ignore lint/correctness/noComponentHookFactories: called once for each view, at the top of a module
+  function LazyView(props: Props) {
+    const [{ View, failure }, settle] = useState<{ View?: typeof loaded; failure?: unknown }>({
+      View: loaded,
+    });
+    useEffect(() => {
+      if (View) return;
+      load().then(
+        (module) => {
+          loaded = module[name] as ComponentType<Props>;
+          settle({ View: loaded });
+        },
+        (failure) => settle({ failure }),
+      );
+    }, [View]);
+    if (failure) throw failure;
+    return View ? <View {...props} /> : <Waiting />;
+  }
+  LazyView.displayName = name;
+  return LazyView;
+}
+
+function Waiting() {
+  return (
+    <div className={styles.waiting}>
+      <ProgressRing size={28} label="Loading…" />
+    </div>
+  );
+}
