@@ -110,6 +110,20 @@ export class EventLog {
     if (file) await this.#writes.run(() => this.#write(file, "write", head)).catch(() => {});
   }
 
+  /** Clears this run, and deletes earlier runs and saved reports: a wiped account leaves no line behind. */
+  async erase(): Promise<void> {
+    const { files } = this.parts;
+    this.#errors.clear();
+    this.#earlier = undefined;
+    // The folder is gone when the first account of this computer was deleted.
+    await files.makeFolder(this.#folder);
+    await this.clear();
+    for (const { name } of await files.list(this.#folder)) {
+      const path = `${this.#folder}/${name}`;
+      if (path !== this.#file) await files.remove(path);
+    }
+  }
+
   /** The report, which the user may choose to share. */
   async export(): Promise<string> {
     const { build, clock } = this.parts;

@@ -121,7 +121,10 @@ test("whoever logs out finds the account again, and one that isn't open can be r
 
   const [first, second] = phone.app.accounts.accountsOnPhone;
   expect([first?.accountId, second?.slot]).toEqual([relayAccountId, slot]);
+  phone.app.log("msg", "of_the_second");
+  await phone.restart();
   if (second) await phone.app.accounts.removeAccountFromPhone(second);
+  expect(await phone.platform.eventLog.export()).not.toMatch(/of_the_second|session_start/);
   expect([...(await stored(phone.platform)).keys()].filter((where) => where.includes(slot))).toEqual([]);
   await phone.app.accounts.switchToAccount(first?.slot ?? "");
   await phone.clock.settle();

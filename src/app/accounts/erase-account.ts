@@ -24,6 +24,8 @@ export async function eraseAccount(
   const steps: Record<string, () => Promise<void>> = {
     start: () => accountSlots.startLeaving(slot),
     keys: () => secureStore.clear(kept),
+    // There is one log for all accounts, and its lines don't say whose they are.
+    log: () => platform.eventLog.erase(),
     files: () => new VelmuraStorage(platform, slot).wipeAll(),
     history: () => eraseHistory(platform, slot),
     tasks: () => cancelTasks(platform.tasks, slot),
