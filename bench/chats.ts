@@ -71,7 +71,7 @@ function stage([count, changesPerSecond]: Scene): () => void {
     contact: { id: `c${n}`, nickname: `Friend ${n}`, handle: "", online: false, accountId: `a${n}` },
     messages: Array.from({ length: 20 }, (_, m) => ({ ...letter, id: `m${m}`, text: "See you at eight?" })),
   }));
-  app.conversations.all = [like, ...chats];
+  app.conversations.replaceAll([like, ...chats]);
   app.changed();
 
   const started = performance.now();

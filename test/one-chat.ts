@@ -10,7 +10,7 @@ export async function phoneWith(messages: Message[]): Promise<[Phone, Conversati
   await app.messageStore.open(historyKey, clock.now());
   app.conversations.create(person("c1"));
   for (const message of messages) await app.messageStore.insertMessage("c1", message);
-  app.conversations.all = await app.messageStore.loadConversations(false);
+  app.conversations.replaceAll(await app.messageStore.loadConversations(false));
   await app.chatHistory.loadWindows();
   const [chat] = app.conversations.all;
   if (!chat) throw new Error("no chat");

@@ -1,5 +1,5 @@
 import { ChangeNotifier } from "#core/change-notifier.ts";
-import { familiesOf, type MisspeltMoments, type Moments } from "#core/family.ts";
+import { type Family, familiesOf, type MisspeltMoments, type Moments } from "#core/family.ts";
 import { Pages } from "#core/pages.ts";
 import { Settings } from "#core/settings/settings.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
@@ -193,8 +193,7 @@ export class AppState extends AppStateBase {
     for (const [name, family] of familiesOf(this)) {
       if (this.#isOver(moment)) break;
       try {
-        const hear = family[moment];
-        if (hear) await Reflect.apply(hear, family, about);
+        if (family[moment]) await hear(family, moment, about);
       } catch (error) {
         if (this.#isOver(moment)) break;
         failures.push(error);
@@ -202,6 +201,14 @@ export class AppState extends AppStateBase {
       }
     }
     return failures;
+  }
+
+  /** Tells all families in the same turn, so that nothing can happen between two of them. Fails when one of them does. */
+  async announceAtOnce<Moment extends keyof Moments>(
+    moment: Moment,
+    ...about: Parameters<Moments[Moment]>
+  ): Promise<void> {
+    await Promise.all(familiesOf(this).map(([, family]) => hear(family, moment, about)));
   }
 
   /** The account was closed, or the lock has closed its history, before everybody was told. */
@@ -229,6 +236,11 @@ export class AppState extends AppStateBase {
     // Its thread, or the way to it, may be gone already.
     await this.messageStore.close().catch(() => {});
   }
+}
+
+async function hear(family: Family, moment: keyof Moments, about: unknown[]): Promise<void> {
+  const method = family[moment];
+  if (method) await Reflect.apply(method, family, about);
 }
 
 type None<Names extends never> = Names;

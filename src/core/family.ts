@@ -16,8 +16,13 @@ export abstract class Family {
   storeOpened?(): void | Promise<void>;
   /** The relay has let this device in. */
   joined?(): void | Promise<void>;
-  /** The user has deleted this chat: whatever is kept under its id goes, in memory and on the disk. */
+  /**
+   * The user has deleted this chat: whatever is kept under its id goes, in memory and on the disk. Drop it from memory
+   * before the first `await`, since the next message from that person may begin a new chat under the same id.
+   */
   chatDeleted?(chat: Conversation): void | Promise<void>;
+  /** Other words are about to take this slot: what was learnt about the account at the relay no longer holds. */
+  accountForgotten?(): void | Promise<void>;
   /** The account is about to be left, locked or wiped: calls end, while the other side can still be told. */
   hangUp?(): void | Promise<void>;
   /** The account is closed: its clock stands still, and nothing may be written afterwards. */

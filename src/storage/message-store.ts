@@ -198,8 +198,12 @@ export class MessageStore {
   readonly deleteMessage = this.#erases(deletions.deleteMessage);
   readonly clearMessages = this.#erases(deletions.clearMessages);
   readonly deleteContact = this.#erases(deletions.deleteContact);
-  readonly purgeExpiredMessages = this.#erases(deletions.purgeExpiredMessages);
   readonly loadExpiredMessages = this.#reads(deletions.loadExpiredMessages);
+
+  purgeExpiredMessages(now: number): void {
+    this.#db.transaction(() => deletions.purgeExpiredMessages(this.#db, now));
+    this.#copy.follow((copy) => deletions.purgeExpiredMessages(copy, now));
+  }
 
   readonly keepFrank = this.#tries("keep_frank", this.#writes(proofs.keepFrank), () => {});
   readonly keepOrigin = this.#tries("keep_origin", this.#writes(proofs.keepOrigin), () => {});
@@ -225,6 +229,7 @@ export class MessageStore {
   readonly loadAllLinkMessages = this.#reads(search.loadAllLinkMessages);
   readonly mediaPathsFor = this.#reads(search.mediaPathsFor);
   readonly messageByWire = this.#reads(search.messageByWire);
+  readonly messagesNamed = this.#reads(search.messagesNamed);
   readonly knownWire = this.#reads(search.knownWire);
   readonly lastSentFrom = this.#reads(search.lastSentFrom);
   readonly firstTs = this.#reads(search.firstTs);
@@ -319,10 +324,12 @@ export class MessageStore {
   }
 
   /** What is gone here must not come back in the quiet history. */
-  #erases<A extends unknown[]>(operation: Operation<A, void>): (...args: A) => void {
+  #erases<A extends [conversation: string, ...unknown[]]>(
+    operation: Operation<A, void>,
+  ): (...args: A) => void {
     return (...args) => {
       this.#db.transaction(() => operation(this.#db, ...args));
-      this.#copy.follow((copy) => operation(copy, ...args));
+      this.#copy.followChat(args[0], (copy) => operation(copy, ...args));
     };
   }
 

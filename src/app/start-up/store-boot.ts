@@ -70,7 +70,7 @@ export class StoreBoot extends Family {
       await this.app.aside("delete_fail", this.app.messages.commitPendingDelete());
       this.isOpen = false;
       this.storeSettled = false;
-      this.app.conversations.all = [];
+      this.app.conversations.replaceAll([]);
       this.app.connection.holdInbox();
       await this.app.messageStore.close();
     });
@@ -119,8 +119,9 @@ export class StoreBoot extends Family {
     await messageStore.migrateLegacySavedToFocus();
     // Before the chats are there to be written in.
     await outgoing.reseedCounters();
-    if (await messageStore.isEmpty()) await messageStore.seedAll(conversations.all);
-    else conversations.all = await messageStore.loadConversations(chatHistory.messageOrder === "received");
+    if (await messageStore.isEmpty()) await messageStore.seedAll([...conversations.all]);
+    else
+      conversations.replaceAll(await messageStore.loadConversations(chatHistory.messageOrder === "received"));
     this.isOpen = true;
     log("lifecycle", "store_rows", { convos: conversations.all.length });
     this.app.changed();

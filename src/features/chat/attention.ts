@@ -46,7 +46,7 @@ export class Attention {
   #look(): void {
     const { app, conversation } = this.visit;
     // A chat that was deleted, or closed by the lock, is drawn for one more frame.
-    if (!this.#shown || !app.conversations.all.includes(conversation)) return;
+    if (!this.#shown || !app.conversations.has(conversation)) return;
     this.#showScreenshotAlert();
     this.#awaitExpiry();
     if (!app.program.platform.front.inFront) return;

@@ -38,7 +38,7 @@ export function ChatDetailScreen({
   const app = useAppState();
   const visit = useMemo(() => new Visit(app, conversation, drafts), [app, conversation, drafts]);
   const inSight = useInSight();
-  const deleted = useApp(({ conversations }) => !conversations.all.includes(conversation));
+  const deleted = useApp(({ conversations }) => !conversations.has(conversation));
 
   useEffect(() => {
     app.aside("sweep_fail", app.disappearing.sweepExpiredMessages());

@@ -46,6 +46,12 @@ export class Devices extends ThisDevice {
   /** When each peer was last answered with the own devices. */
   #answeredAt = new Map<string, number>();
 
+  override accountForgotten(): void {
+    this.deviceRecordKnown = false;
+    this.deviceTokenCache = undefined;
+    this.ownDevices = [];
+  }
+
   override joined(): void {
     this.app.aside("device_record", this.#announce());
   }

@@ -56,7 +56,7 @@ export class Home extends Family {
   }
 
   /** A chat that was deleted may begin again under its id, and then neither opens by itself nor has a draft. */
-  forget(id: string): void {
+  override chatDeleted({ contact: { id } }: Conversation): void {
     this.drafts.delete(id);
     if (this.pane?.id === id) this.closePane();
   }

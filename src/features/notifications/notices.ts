@@ -58,6 +58,10 @@ export class MessageNotices extends Family {
     if (this.#notices.delete(chat)) this.#withdraw(chat);
   }
 
+  override chatDeleted(chat: Conversation): void {
+    this.clearMsgNotif(chat);
+  }
+
   clearAllMsgNotifs(): void {
     const chats = [...this.#notices.keys()];
     this.#notices.clear();

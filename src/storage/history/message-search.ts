@@ -92,6 +92,19 @@ export function messageRef(db: Database, conversation: string, reference: string
   return findMessages(db, "WHERE contact_id = ? AND id = ?", conversation, id)[0];
 }
 
+/** The messages of a chat that have one of these names as their wire id, or as their id when they have none. */
+export function messagesNamed(db: Database, conversation: string, names: string[]): Message[] {
+  return names.flatMap((name) => [
+    ...findMessages(
+      db,
+      "INDEXED BY idx_messages_wire WHERE wire_id = ? AND contact_id = ?",
+      name,
+      conversation,
+    ),
+    ...findMessages(db, "WHERE contact_id = ? AND id = ? AND wire_id IS NULL", conversation, name),
+  ]);
+}
+
 /**
  * What became of a wire id, so that a repeat is known whether its message is loaded or not. The author is an account, or
  * an empty text for the user.

@@ -29,6 +29,7 @@ test("the quiet history shows the chosen chats, and nothing that was deleted fro
   store.markDeleted("c1", "withdrawn");
   store.purgeExpiredMessages(10);
   store.saveSession("ann|1", "real");
+  store.deleteContact("g:never chosen", 1, 0);
 
   expect(store.openStoreB(quietKey, 20)).toMatchObject({ open: true, existed: true });
   store.saveSession("ann|1", "quiet");
@@ -37,6 +38,7 @@ test("the quiet history shows the chosen chats, and nothing that was deleted fro
     { contact: { id: "c1", accountId: "acc-c1" }, unread: 0 },
     { contact: { id: "g:1" }, group: { members: ["ann"] } },
   ]);
+  expect(store.syncTombstones().cleared.size).toBe(0);
   expect([...store.loadGroups().keys()]).toEqual(["1"]);
   const texts = store.loadAllMessages("c1").map(({ text }) => text);
   expect(texts.filter(Boolean)).toEqual(["stays"]);

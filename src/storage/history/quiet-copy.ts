@@ -54,9 +54,14 @@ export class QuietCopy {
     });
   }
 
-  /** What is deleted from the real history must not come back here. */
-  follow(deletion: (db: Database) => void): void {
-    silently(() => this.#db.transaction(() => deletion(this.#db)));
+  /** Repeats a change of one chat, if that chat is here. Of any other chat, not even the id may be written. */
+  followChat(chat: string, change: (db: Database) => void): void {
+    this.follow((db) => hasChat(db, chat) && change(db));
+  }
+
+  /** Repeats a change that names no chat. */
+  follow(change: (db: Database) => void): void {
+    silently(() => this.#db.transaction(() => change(this.#db)));
   }
 }
 
@@ -68,9 +73,13 @@ function silently<T>(work: () => T): T | false {
   }
 }
 
+function hasChat(db: Database, chat: string): boolean {
+  return db.get("SELECT 1 FROM contacts WHERE id = ?", chat) !== undefined;
+}
+
 /** The rows without which the quiet session wouldn't show the chat. */
 function copyChat(from: Database, to: Database, chat: string): void {
-  if (to.get("SELECT 1 FROM contacts WHERE id = ?", chat)) return;
+  if (hasChat(to, chat)) return;
   copyRows(from, to, "contacts", "id", chat);
   // What is unread there isn't here.
   setUnread(to, chat, 0);

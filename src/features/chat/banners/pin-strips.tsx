@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import type { Conversation } from "#records/conversation.ts";
 import { preview, previewIsLabel } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -29,6 +30,13 @@ export function GroupPinsStrip({ conversation }: { conversation: Conversation })
 /** What the user has pinned for themselves. It leads to all of them. */
 export function PinnedBar({ conversation }: { conversation: Conversation }) {
   const here = usePlace();
+  const { app } = here;
+  const rev = useApp(() => conversation.rev);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of the chat may have changed a pinned message.
+  useEffect(
+    () => void app.aside("pins_fail", app.messagePins.readOlder(conversation)),
+    [app, conversation, rev],
+  );
   const last = useApp(({ messagePins }) => {
     const pinned = messagePins.pinnedIn(conversation);
     const message = pinned.at(-1);

@@ -16,7 +16,7 @@ function addChats(page: Page, count: number): Promise<void> {
           online: false,
           accountId: `a${n}`,
         };
-        app.conversations.all.push({ ...like, contact, messages: [], unread: 0, sortTs: count - n });
+        app.conversations.list({ ...like, contact, messages: [], unread: 0, sortTs: count - n });
       }
       app.changed();
     },

@@ -28,6 +28,14 @@ export class ChatSettings extends Family {
     this.#peerArchived = new Map([...archives].filter(([, label]) => isLabel(label)));
   }
 
+  override async chatDeleted({ contact: { accountId, id } }: Conversation): Promise<void> {
+    await Promise.all([
+      this.starred.put(id, false),
+      this.muted.put(id, false),
+      accountId && this.archived.put(accountId, false),
+    ]);
+  }
+
   isStarred(conversation: string): boolean {
     return this.starred.has(conversation);
   }

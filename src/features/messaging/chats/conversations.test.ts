@@ -71,6 +71,27 @@ test("a chat can be cleared while messages arrive, and pages that come too late 
   expect([app.conversations.all, await app.messageStore.loadConversations(false)]).toEqual([[], []]);
 });
 
+test("whoever is added after a chat was deleted inherits neither its choices nor its texts for later", async () => {
+  const { a, atA: withAnn } = await friends();
+  const bob = await a.beside();
+  await bob.register();
+  const { chatSettings, contacts, conversations, disappearing, scheduled } = a.app;
+  await Promise.all([chatSettings.toggleMute(withAnn), chatSettings.toggleStar(withAnn)]);
+  await contacts.renameContact(withAnn, "Ann");
+  await disappearing.setDisappearing(withAnn, 3600);
+  await scheduled.scheduleSend(withAnn, "for Ann only", a.clock.now() + minutes(5));
+  await conversations.deleteConversation(withAnn);
+  await a.clock.settle();
+  const keys = JSON.stringify(await a.platform.secrets.readAll());
+  expect(keys).not.toContain(withAnn.contact.id);
+
+  await a.restart();
+  await a.app.contacts.addContact("", "", bob.app.relayAccountId);
+  expect(a.app.conversations.byId(withAnn.contact.id)).toBeUndefined();
+  await a.clock.skip(minutes(10));
+  expect(bob.app.conversations.all.flatMap(textsOf)).not.toContain("for Ann only");
+});
+
 test("what somebody writes while their chat is being deleted lies in a new one", async () => {
   const [{ app, clock }, chat] = await phoneWith([heard("old", 1000)]);
   const { conversations, incoming, messageStore, requests } = app;
@@ -105,7 +126,7 @@ test("who wrote learns that it was read, once, and of archived chats only when t
 
 test("a new chat goes on where the history has one with the same person", async () => {
   const [{ app, clock }, known] = await phoneWith([heard("before", 1000)]);
-  app.conversations.all = [];
+  app.conversations.replaceAll([]);
   const chat = app.conversations.create(person("c2", known.contact.accountId));
   await app.conversations.add(chat, heard("after", 2000));
   await clock.settle();

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { shortId } from "#platform/log-text.ts";
 import {
@@ -12,18 +13,65 @@ import type { Message } from "#records/message.ts";
 import { insertIndex } from "#records/message-clock.ts";
 import type { WithMessage } from "#storage/message-store.ts";
 
+interface Index {
+  readonly byId: ReadonlyMap<string, Conversation>;
+  readonly byAccount: ReadonlyMap<string | undefined, Conversation>;
+}
+
 /** The chats, and the messages that are loaded of them. */
 export class Conversations extends Family {
+  #all: readonly Conversation[] = [];
+  /** Built when it is first needed after a change, so that no envelope has to walk the list. */
+  #index: Index | undefined;
+
   /** New ones come first. */
-  all: Conversation[] = [];
+  get all(): readonly Conversation[] {
+    return this.#all;
+  }
+
+  /** For the opening of the history, and for the lock. */
+  replaceAll(chats: readonly Conversation[]): void {
+    this.#all = chats;
+    this.#index = undefined;
+  }
 
   byId(id: string): Conversation | undefined {
-    return this.all.find(({ contact }) => contact.id === id);
+    this.#index ??= indexOf(this.#all);
+    return this.#index.byId.get(id);
   }
 
   /** The chat of two with this account. */
   byAccount(accountId: string): Conversation | undefined {
-    return this.all.find(({ contact }) => contact.accountId === accountId);
+    this.#index ??= indexOf(this.#all);
+    return this.#index.byAccount.get(accountId);
+  }
+
+  /** False once the chat was deleted, or the lock has taken it out of memory. */
+  has(conversation: Conversation): boolean {
+    return this.byId(conversation.contact.id) === conversation;
+  }
+
+  /** In memory only: the history is up to the caller. */
+  list(conversation: Conversation): void {
+    this.replaceAll([conversation, ...this.#all]);
+  }
+
+  unlist(conversation: Conversation): void {
+    this.replaceAll(this.#all.filter((one) => one !== conversation));
+  }
+
+  /** The way to change a chat's id or its account, by which it is found. */
+  reassign(conversation: Conversation, contact: Contact): void {
+    conversation.contact = contact;
+    this.#index = undefined;
+  }
+
+  /**
+   * An id that no other person has had. A counter would give that of a deleted chat again, and with it whatever was
+   * left under it. The number is beyond those from which messages are counted on.
+   */
+  newChatId(): string {
+    return `c9${randomLetters("0123456789", 17)}`;
   }
 
   /** After a wait: the lock and an undone deletion leave other objects in its place. Nothing when it is gone. */
@@ -50,7 +98,7 @@ export class Conversations extends Family {
   create(contact: Contact, more: Partial<Conversation> = {}): Conversation {
     const sortTs = this.app.clock.now();
     const conversation = newConversation(contact, sortTs, [], more);
-    this.all.unshift(conversation);
+    this.list(conversation);
     this.app.aside("chat_fail", this.#keep(conversation));
     this.app.protection.inheritProtectDefault(conversation);
     return conversation;
@@ -62,7 +110,7 @@ export class Conversations extends Family {
     const { contact, sortTs, unread } = conversation;
     const id = await messageStore.upsertContactId(contact, { sortTs, unread });
     if (id === undefined || id === contact.id) return;
-    conversation.contact = { ...contact, id };
+    this.reassign(conversation, { ...contact, id });
     conversation.historyComplete = false;
     await messageStore.mergeContactRows(contact.id, id);
     log("contact", "row_reconciled", { acct: shortId(contact.accountId) });
@@ -73,9 +121,9 @@ export class Conversations extends Family {
   async reload(): Promise<void> {
     const { chatHistory, messageStore } = this.app;
     const stored = await messageStore.loadConversations(chatHistory.messageOrder === "received");
-    const known = new Set(this.all.map(({ contact }) => contact.id));
-    const missing = stored.filter(({ contact }) => !known.has(contact.id));
-    this.all = [...missing, ...this.all];
+    const missing = stored.filter(({ contact }) => !this.byId(contact.id));
+    this.replaceAll([...missing, ...this.#all]);
+    this.app.changed();
     await chatHistory.loadWindows();
   }
 
@@ -122,36 +170,38 @@ export class Conversations extends Family {
     await this.#deleteFiles(files);
   }
 
-  /** Takes the chat away, with all that is kept for it and for the person. */
+  /** Takes the chat away, and every family drops what it keeps for it. One that can't be deleted is listed again. */
   async deleteConversation(conversation: Conversation): Promise<void> {
-    const { accountId, id } = conversation.contact;
-    const { clock, home, messagePins, messageStore, notices } = this.app;
-    notices.clearMsgNotif(conversation);
-    this.all = this.all.filter((one) => one !== conversation);
-    home.forget(id);
-    this.app.changed();
+    const { id } = conversation.contact;
+    const { clock, messageStore } = this.app;
+    this.unlist(conversation);
     const now = clock.now();
     // In one go as well: the next letter from this person begins a chat of its own.
-    const [files] = await Promise.all([
+    const deleting = Promise.all([
       messageStore.mediaPathsFor(id),
       messageStore.deleteContact(id, now, now - retentionWindow),
-      messagePins.forget(id),
-      accountId && this.#forgetPerson(accountId),
+      this.app.announceAtOnce("chatDeleted", conversation),
     ]);
-    await this.#deleteFiles(files);
-  }
-
-  async #forgetPerson(accountId: string): Promise<void> {
-    const { chatSettings, protection, requests, sessions } = this.app;
-    await Promise.all([
-      requests.forget(accountId),
-      chatSettings.archived.put(accountId, false),
-      protection.forgetPeer(accountId),
-      sessions.forget(accountId),
-    ]);
+    this.app.changed();
+    try {
+      const [files] = await deleting;
+      await this.#deleteFiles(files);
+    } catch (error) {
+      await this.app.aside("chat_fail", this.reload());
+      throw error;
+    }
   }
 
   async #deleteFiles(paths: string[]): Promise<void> {
     for (const path of paths) await this.app.storage.deleteSealed(path);
   }
+}
+
+function indexOf(chats: readonly Conversation[]): Index {
+  // Of two with the same name the first counts, and in a map the last one wins.
+  const reversed = chats.toReversed();
+  return {
+    byId: new Map(reversed.map((chat) => [chat.contact.id, chat])),
+    byAccount: new Map(reversed.map((chat) => [chat.contact.accountId, chat])),
+  };
 }

@@ -11,6 +11,10 @@ export class Disappearing extends Family {
     this.#timers = await this.app.secureStore.disappearing.read();
   }
 
+  override async chatDeleted({ contact: { id } }: Conversation): Promise<void> {
+    if (this.#timers.has(id)) await this.put(id, 0);
+  }
+
   /** 0 when messages stay. */
   disappearForId(conversation: string): number {
     return this.#timers.get(conversation) ?? 0;

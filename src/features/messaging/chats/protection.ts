@@ -32,9 +32,8 @@ export class Protection extends Family {
     if (rows > 0) this.app.log("trust", "nosave_migrated", { rows });
   }
 
-  /** The chat with this person is gone. */
-  async forgetPeer(accountId: string): Promise<void> {
-    await Promise.all(this.#sets().map((set) => set.put(accountId, false)));
+  override async chatDeleted({ contact: { accountId } }: Conversation): Promise<void> {
+    if (accountId) await Promise.all(this.#sets().map((set) => set.put(accountId, false)));
   }
 
   isProtectedByPeer(accountId: string | undefined): boolean {

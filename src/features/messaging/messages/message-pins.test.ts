@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import type { Message } from "#records/message.ts";
 import { friends } from "#test/friends.ts";
+import { heard } from "#test/history.ts";
+import { phoneWith } from "#test/one-chat.ts";
 
 test("pins stay with their chat until it is emptied", async () => {
   const { a, atA } = await friends();
@@ -22,4 +24,18 @@ test("pins stay with their chat until it is emptied", async () => {
   expect(messagePins.pinnedPreview(chat, two.wireId ?? "")).toBe("Pinned message");
   await conversations.clearChat(chat);
   expect((await secureStore.pins.read()).size).toBe(0);
+});
+
+test("a pin is shown however much came after it, and no longer once its message has gone", async () => {
+  const [old, notice] = [heard("old", 1), heard("notice", 2, { wireId: undefined })];
+  const later = Array.from({ length: 100 }, (_, n) => heard(`later${n}`, 10 + n));
+  const [{ app }, chat] = await phoneWith([old, notice, ...later]);
+  const pinned = async () => {
+    await app.messagePins.readOlder(chat);
+    return app.messagePins.pinnedIn(chat).map(({ text }) => text);
+  };
+  for (const message of [later[99] as Message, notice, old]) await app.messagePins.togglePin(chat, message);
+  expect(await pinned()).toEqual(["old", "notice", "later99"]);
+  await app.messageStore.deleteMessage(chat.contact.id, old.id, 1);
+  expect(await pinned()).toEqual(["notice", "later99"]);
 });

@@ -1,14 +1,21 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Message, preview } from "#records/message.ts";
+import { compareMessages } from "#records/message-clock.ts";
 
 /** Messages that the user marked in order to find them again. Nobody else learns of it. */
 export class MessagePins extends Family {
   /** By the ids of chats. One without any has no entry. */
   #pins = new Map<string, Set<string>>();
+  /** Pinned messages that lie further back than what is loaded. They go with their chat, also at the lock. */
+  readonly #older = new WeakMap<Conversation, Message[]>();
 
   override async load(): Promise<void> {
     this.#pins = await this.app.secureStore.pins.read();
+  }
+
+  override chatDeleted({ contact }: Conversation): Promise<void> {
+    return this.forget(contact.id);
   }
 
   isPinned({ contact }: Conversation, message: Message): boolean {
@@ -27,10 +34,30 @@ export class MessagePins extends Family {
     await this.#save();
   }
 
-  /** The loaded ones, in their order. */
+  /** Reads the pinned messages that aren't loaded from the history. To be called again when the chat has changed. */
+  async readOlder(conversation: Conversation): Promise<void> {
+    const { id } = conversation.contact;
+    const names = new Set(this.#pins.get(id));
+    if (names.size > 0) for (const message of conversation.messages) names.delete(nameOf(message));
+    if (names.size === 0 || conversation.historyComplete) return;
+    this.#older.set(conversation, await this.app.messageStore.messagesNamed(id, [...names]));
+    this.app.changed();
+  }
+
+  /** In the order of the chat: the loaded ones, and those that `readOlder` has found. */
   pinnedIn(conversation: Conversation): Message[] {
     if (!this.#pins.has(conversation.contact.id)) return [];
-    return conversation.messages.filter((message) => this.isPinned(conversation, message));
+    const { chatHistory, clock } = this.app;
+    const { historyComplete, messages, removed } = conversation;
+    const loaded = messages.filter((message) => this.isPinned(conversation, message));
+    const older = (historyComplete ? [] : (this.#older.get(conversation) ?? [])).filter(
+      (message) =>
+        this.isPinned(conversation, message) &&
+        !removed.has(message.id) &&
+        !(message.expiresAt > 0 && message.expiresAt <= clock.now()) &&
+        !loaded.some(({ id }) => id === message.id),
+    );
+    return [...older, ...loaded].sort((a, b) => compareMessages(a, b, chatHistory.messageOrder));
   }
 
   /** For what a whole group has pinned, which may not be loaded, or may be seen only once. */

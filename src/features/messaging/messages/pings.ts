@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import type { Conversation } from "#records/conversation.ts";
 import { type Ping, pingFromJson, pingToJson } from "#records/ping.ts";
 
 /** The reminders that the user has set on messages. */
@@ -8,6 +9,12 @@ export class Pings extends Family {
   override async load(): Promise<void> {
     const stored = await this.app.secureStore.pings.read();
     this.pings = stored.map(pingFromJson).filter((ping) => ping !== undefined);
+  }
+
+  /** A reminder quotes its message, which is gone with the chat. */
+  override async chatDeleted({ contact }: Conversation): Promise<void> {
+    const ofChat = this.pings.filter(({ conversationId }) => conversationId === contact.id);
+    await Promise.all(ofChat.map((ping) => this.deletePing(ping)));
   }
 
   /** Its message stays. */

@@ -198,7 +198,7 @@ test("a device that left is turned away with one word to the user, an invented o
   const { phone, peer, peerDevices, renew } = await phoneWithPeer();
   const contact = { id: "c1", nickname: "Ann", handle: "ann", online: false, accountId: peer.id };
   const chat = newConversation(contact, 0, []);
-  phone.app.conversations.all.unshift(chat);
+  phone.app.conversations.list(chat);
   await renew(["phone", "laptop"], peer.list(1, ["phone", "laptop"]));
   const refuses = (device: string) => peerDevices.dlRefusesSender(peer.id, device);
   expect([await refuses("laptop"), peer.asked]).toEqual([false, 1]);

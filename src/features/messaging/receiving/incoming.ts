@@ -234,7 +234,9 @@ export class Incoming extends Family {
     if (inbound && !this.#isInvited(accountId, preAuth)) requests.quarantine(accountId);
     const nickname = accountId.slice(0, 6);
     const names = { nickname, handle: `velmura:${nickname}` };
-    const conversation = conversations.create({ id: `c${accountId}`, ...names, online: false, accountId });
+    // An account may be called like the number of somebody else's chat.
+    const id = /^\d+$/.test(accountId) ? conversations.newChatId() : `c${accountId}`;
+    const conversation = conversations.create({ id, ...names, online: false, accountId });
     log("msg", "convo_auto", { from });
     return conversation;
   }

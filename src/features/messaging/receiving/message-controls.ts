@@ -77,7 +77,8 @@ async function edit(app: AppState, message: Message, control: ReceivedControl): 
   message.edited = true;
   const { contact, messages } = control.conversation;
   await app.messageStore.updateMessageText(contact.id, message.id, text);
-  if (!messages.includes(message)) return;
+  // The bar of pins may show one that isn't loaded.
+  if (!messages.includes(message)) return app.changed(control.conversation);
   app.notices.maybeNotifyMessage(control.conversation, text, { edit: true, wireId: message.wireId });
 }
 

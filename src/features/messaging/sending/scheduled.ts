@@ -28,6 +28,12 @@ export class Scheduled extends Family {
     await this.#ensureRead();
   }
 
+  override async chatDeleted({ contact: { id } }: Conversation): Promise<void> {
+    if (this.scheduledFor(id).length === 0) return;
+    this.scheduledSends = this.scheduledSends.filter(({ cid }) => cid !== id);
+    await this.#save();
+  }
+
   /** False for an empty text. A time that has passed already is due at once. */
   async scheduleSend(
     { contact }: Conversation,

@@ -28,7 +28,7 @@ test("what goes nowhere stays here", async () => {
   const open = (contact: Partial<Contact>) =>
     newConversation({ id: "", nickname: "", handle: "", online: false, ...contact }, 0, []);
   const [notebook, label] = [open({ id: "f:1" }), open({ id: "c1" })];
-  conversations.all.push(notebook, label);
+  conversations.replaceAll([...conversations.all, notebook, label]);
   await blocks.setBlocked(atA.contact.accountId ?? "", true);
   const received = a.relay.test.received.length;
   for (const chat of [notebook, label, atA]) await outgoing.write(chat, "note");

@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import { SerialByName } from "#core/serial.ts";
 import type { RatchetSession } from "#crypto/sessions/session.ts";
+import type { Conversation } from "#records/conversation.ts";
 import { DeviceSessionRepair } from "./device-session-repair.ts";
 import { KeptSessions } from "./kept-sessions.ts";
 import { sessionAddress } from "./session-address.ts";
@@ -24,6 +25,11 @@ export class Sessions extends Family {
   /** None stays in memory while nobody may read or write. */
   forgetLive(): void {
     this.#kept.forget();
+  }
+
+  /** The session with the whole account goes. Those with its devices stay. */
+  override async chatDeleted({ contact: { accountId } }: Conversation): Promise<void> {
+    if (accountId) await this.forget(accountId);
   }
 
   /** By address, as far as they were used in this run. */

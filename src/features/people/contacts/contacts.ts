@@ -35,6 +35,11 @@ export class Contacts extends Family {
     this.contactRingtones = await secureStore.contactRingtones.read();
   }
 
+  override async chatDeleted({ contact }: Conversation): Promise<void> {
+    if (this.renamedContacts.delete(contact.id))
+      await this.app.secureStore.renamedContacts.save(this.renamedContacts);
+  }
+
   isOfficial(accountId: string | undefined): boolean {
     return accountId === this.app.program.build.official.accountId;
   }
@@ -50,7 +55,7 @@ export class Contacts extends Family {
 
     const short = id?.slice(0, 6);
     const contact: Contact = {
-      id: this.app.outgoing.newLocalId("c"),
+      id: this.app.conversations.newChatId(),
       nickname: nickname || short || "New contact",
       handle: handle || `velmura:${short ?? "new…id"}`,
       online: false,
@@ -185,14 +190,14 @@ export class Contacts extends Family {
     const { clock, conversations, log, messageStore, protection } = this.app;
     const acct = shortId(contact.accountId);
     const conversation = newConversation(contact, clock.now(), []);
-    conversations.all.unshift(conversation);
+    conversations.list(conversation);
     const stored = await messageStore.upsertContactId(contact, { sortTs: clock.now(), unread: 0 });
     if (stored === contact.id) {
       log("contact", "added", { acct });
       protection.inheritProtectDefault(conversation);
       return undefined;
     }
-    conversations.all = conversations.all.filter((chat) => chat !== conversation);
+    conversations.unlist(conversation);
     if (stored === undefined) log("error", "contact_add_unsaved", { acct });
     else {
       await conversations.reload();
@@ -214,10 +219,14 @@ export class Contacts extends Family {
     );
     if (!name || !conversation) return false;
     const before = conversation.contact;
-    conversation.contact = { ...before, accountId, handle: `velmura:${accountId.slice(0, 6)}` };
+    conversations.reassign(conversation, {
+      ...before,
+      accountId,
+      handle: `velmura:${accountId.slice(0, 6)}`,
+    });
     const standing = { unread: conversation.unread, sortTs: clock.now() };
     if (!(await messageStore.upsertContact(conversation.contact, standing))) {
-      conversation.contact = before;
+      conversations.reassign(conversation, before);
       log("error", "adopt_unsaved", { acct: shortId(accountId) });
       return false;
     }

@@ -10,6 +10,11 @@ export class Requests extends Family {
     this.requestIds = await this.app.secureStore.requests.read();
   }
 
+  /** Without its chat a request is none, or whoever is added later would still have to ask. */
+  override async chatDeleted({ contact: { accountId } }: Conversation): Promise<void> {
+    if (accountId) await this.#forget(accountId);
+  }
+
   isRequest(accountId: string | undefined): boolean {
     return accountId !== undefined && this.requestIds.has(accountId);
   }
@@ -39,13 +44,13 @@ export class Requests extends Family {
 
   /** This account never has to ask. */
   async release(accountId: string): Promise<void> {
-    if (await this.forget(accountId)) this.app.log("lifecycle", "official_unrequested");
+    if (await this.#forget(accountId)) this.app.log("lifecycle", "official_unrequested");
   }
 
   /** The chat stays. */
   async blockRequest({ contact: { accountId } }: Conversation): Promise<void> {
     if (!accountId) return;
-    await this.forget(accountId);
+    await this.#forget(accountId);
     if (!this.app.blocks.isBlocked(accountId)) await this.app.blocks.setBlocked(accountId, true);
     this.app.log("trust", "request_blocked", { from: shortId(accountId) });
     this.app.changed();
@@ -57,8 +62,7 @@ export class Requests extends Family {
     await this.app.conversations.deleteConversation(conversation);
   }
 
-  /** Without its chat a request is none, or whoever is added later would still have to ask. */
-  async forget(accountId: string): Promise<boolean> {
+  async #forget(accountId: string): Promise<boolean> {
     const known = this.requestIds.delete(accountId);
     if (known) await this.#save();
     return known;

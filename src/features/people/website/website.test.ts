@@ -17,7 +17,7 @@ test("an account has one code, and shows none that could be another's", async ()
     [200, { code: b.app.website.myVelmuraCode ?? "", n: 1 }, undefined],
   ];
   for (const [status, body, shown] of answers) {
-    website.forget();
+    website.accountForgotten();
     a.relay.test.answer("/api/board/code/mine", status, body, { times: 1 });
     // Only what may have been chance is asked again.
     for (let time = 0; time < 2; time++) {

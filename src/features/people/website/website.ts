@@ -134,7 +134,7 @@ export class Website extends Family {
   }
 
   /** For another account. */
-  forget(): void {
+  override accountForgotten(): void {
     this.myVelmuraCode = undefined;
     this.webSignInOn = false;
     this.webKeyHere = false;

@@ -194,7 +194,7 @@ export class Onboarding extends Family {
 
   /** Whatever belonged to one account, at the relay and in the history, doesn't belong to the next. */
   async forgetAccount(): Promise<void> {
-    const { accountPin, devices, connection, program, secureStore, slot, storeBoot, website } = this.app;
+    const { connection, program, secureStore, slot, storeBoot } = this.app;
     // If the end of a wipe couldn't be written down, the next start would take the new account for the old one.
     await program.accountSlots.stopLeaving(slot);
     connection.disconnect();
@@ -202,11 +202,7 @@ export class Onboarding extends Family {
     await secureStore.clearAccount();
     await secureStore.clearAccountControl();
     this.app.relayAccountId = undefined;
-    accountPin.forget();
-    website.forget();
-    devices.deviceRecordKnown = false;
-    devices.deviceTokenCache = undefined;
-    devices.ownDevices = [];
+    await this.app.announceAtOnce("accountForgotten");
   }
 
   async #setTourSeen(seen: boolean): Promise<void> {

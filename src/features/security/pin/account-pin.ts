@@ -193,7 +193,7 @@ export class AccountPin extends Family {
   }
 
   /** For another account: what was known of the last one says nothing about it. */
-  forget(): void {
+  override accountForgotten(): void {
     this.accountPinSet = false;
     this.pinSetupDue = false;
     this.pinRecoverySet = false;
