@@ -11,6 +11,7 @@ test("the menu leads to a new account, and back to the first one with a proof", 
   await menu.waitFor();
   const { handle, words } = await page.evaluate(async () => {
     await window.velmura?.app.onboarding.quickStart();
+    await window.velmura?.app.onboarding.markPhraseConfirmed();
     const { handles, onboarding } = window.velmura?.app ?? {};
     return { handle: handles?.myHandle, words: onboarding?.recoveryPhrase.join(" ") ?? "" };
   });

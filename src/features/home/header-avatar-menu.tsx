@@ -1,5 +1,6 @@
 import type { ReactNode } from "react";
 import type { AppState } from "#core/hall.ts";
+import { openSettings } from "#features/settings/open-settings.ts";
 import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -36,6 +37,12 @@ const order = [
 /** A feature adds its action; where it lies is settled already. */
 const actions: Partial<Record<Exclude<(typeof order)[number], "accounts" | "divider">, Action>> = {
   add: { label: "Add account", icon: "personAdd", run: addAccountFlow },
+  settings: {
+    label: "Settings",
+    icon: "settings",
+    run: openSettings,
+    dot: ({ recovery }) => recovery.phraseNeedsSaving,
+  },
 };
 
 /** The user's avatar, with what they can do about themselves and their accounts. */

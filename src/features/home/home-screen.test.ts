@@ -171,6 +171,7 @@ test("nothing of one account shows in the other, while messages arrive for both"
       page,
       async ({ appearance, handles, onboarding }, theme) => {
         await appearance.setTheme(theme);
+        await onboarding.markPhraseConfirmed();
         return { handle: `:${handles.myHandle}`, words: onboarding.recoveryPhrase.join(" ") };
       },
       theme,

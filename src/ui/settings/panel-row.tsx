@@ -19,7 +19,7 @@ interface PanelRowProps {
   /** The same for something that can be tapped by itself. */
   control?: ReactNode;
   onTap?: () => void;
-  testId?: string;
+  testId?: string | undefined;
 }
 
 /** One row of a panel, with all that it says about itself. */

@@ -29,7 +29,7 @@ interface VelmuraSwitchTileProps {
   secondary?: ReactNode;
   /** Pages that have room at their sides give none here. */
   contentPadding?: string | number;
-  testId?: string;
+  testId?: string | undefined;
 }
 
 /** A setting that is on or off. Its texts are never cut. */

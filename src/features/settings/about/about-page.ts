@@ -1,0 +1,50 @@
+import { attestationLine, type Build, buildLabelOf } from "#build";
+import { EulaScreen } from "#features/security/onboarding/eula-screen.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import type { SettingsPage } from "../frame/rows.ts";
+import { VersionRow } from "./version-row.tsx";
+
+export const aboutPage: SettingsPage = {
+  title: "About Velmura",
+  rows: [
+    {
+      setting: "testingTools",
+      icon: "build",
+      title: "Testing tools",
+      subtitle:
+        "Developer surface. Turning this off hides it again — tap the version in About seven times to bring it back",
+      shown: ({ settings }) => settings.testingTools,
+    },
+    {
+      icon: "explore",
+      title: "Replay welcome tour",
+      subtitle: "See the first-run tour again",
+      run: ({ app }) => app.onboarding.replayTour(),
+    },
+    VersionRow,
+    {
+      icon: "verified",
+      title: "Build attestation",
+      subtitle: ({ program }) => madeOf(program.build),
+      run: copyAttestation,
+    },
+    {
+      icon: "description",
+      title: "Terms & EULA",
+      subtitle: "The agreement this app runs on",
+      run: (here) => openSettingsPage(here, EulaScreen, {}),
+    },
+  ],
+};
+
+function madeOf({ commit, toolkit, rail }: Build) {
+  return [`Commit {0} · {1} · ${rail} rail · tap to copy`, commit, toolkit] as const;
+}
+
+async function copyAttestation(here: Place): Promise<void> {
+  const { build, platform } = here.app.program;
+  await platform.desk.copy(attestationLine(build, buildLabelOf(build)));
+  showVelmuraSnack(here, "Attestation line copied", { kind: "success" });
+}

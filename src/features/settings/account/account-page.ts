@@ -1,0 +1,64 @@
+import { websiteOf } from "#build";
+import type { AppState } from "#core/hall.ts";
+import { displayCode } from "#crypto/identity/velmura-code.ts";
+import { showVelmuraCodeSheet } from "#features/people/invites/velmura-code-sheet.tsx";
+import { runChangePinFlow, runSetPinFlow } from "#features/security/pin/app-pin-flows.tsx";
+import { openRecoveryPhrase } from "#features/security/words/recovery-phrase-screen.tsx";
+import type { Words } from "#ui/language/lang.ts";
+import { tr } from "#ui/language/tr.ts";
+import type { SettingsPage } from "../frame/rows.ts";
+import { confirmLogOut } from "./log-out.ts";
+
+export const accountPage: SettingsPage = {
+  title: "Account",
+  rows: [
+    {
+      icon: "key",
+      title: tr("recovery_phrase_item"),
+      subtitle: tr("recovery_phrase_sub"),
+      dot: ({ recovery }) => recovery.phraseNeedsSaving,
+      run: openRecoveryPhrase,
+    },
+    {
+      icon: "pin",
+      title: "Velmura PIN",
+      subtitle: pinSubtitle,
+      trailing: ({ appLock }) => (appLock.hasAppPin ? "Change" : "Set"),
+      run: (here) => (here.app.appLock.hasAppPin ? runChangePinFlow(here) : runSetPinFlow(here)),
+      testId: "account-velmura-pin",
+    },
+    {
+      icon: "tag",
+      title: "Velmura code",
+      subtitle: codeSubtitle,
+      trailing: ({ website }) => website.myVelmuraCode && displayCode(website.myVelmuraCode),
+      shown: ({ website }) => website.myVelmuraCode !== undefined,
+      run: showVelmuraCodeSheet,
+      testId: "account-velmura-code",
+    },
+    { icon: "logout", title: "Log out", subtitle: logOutSubtitle, run: confirmLogOut },
+  ],
+};
+
+function pinSubtitle({ appLock, program }: AppState): string {
+  const { word } = program.platform.device;
+  if (!appLock.hasAppPin) return `Not set · 6 digits of your own, not the ${word}’s passcode`;
+  return appLock.pinDigits === 6
+    ? `Set · 6 digits, also asked for on a new ${word}`
+    : "PINs are now 6 digits · tap to choose yours";
+}
+
+function codeSubtitle({ program, website }: AppState): Words {
+  const site = website.webSignInOn && websiteOf(program.build);
+  return site
+    ? ["Signs you in to {0} · never a way to find you", site]
+    : "Ten characters made from your account ID · never a way to find you";
+}
+
+function logOutSubtitle({ accounts, program }: AppState): string {
+  const { word } = program.platform.device;
+  const count = accounts.accountsOnPhone.length;
+  return count > 1
+    ? `${count} accounts on this ${word} · your chats stay here, sealed, until you sign back in`
+    : `Your chats stay on this ${word}, sealed, until you sign back in — or add another account`;
+}

@@ -1,0 +1,23 @@
+import { hasWayBack } from "#features/security/words/way-back.ts";
+import { retentionWindow } from "#net/channel/relay-retention.ts";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+
+const day = 24 * 3_600_000;
+
+export async function confirmLogOut(here: Place): Promise<void> {
+  if (!(await hasWayBack(here))) return;
+  const { accounts, appLock, program } = here.app;
+  const { word } = program.platform.device;
+  const proofs = `${appLock.hasAppPin ? "your Velmura PIN, " : ""}your 12 words or your recovery code`;
+  const sure = await velmuraConfirm(here, {
+    icon: "logout",
+    title: "Log out?",
+    body: `This account’s chats and media stay on this ${word}, sealed as they are now. You will need ${proofs} to sign back in. Messages that arrive while you are logged out wait on the relay for up to ${retentionWindow / day} days.`,
+    confirmLabel: "Log out",
+  });
+  if (!sure || here.gone) return;
+  const problem = await accounts.logOut();
+  if (problem !== undefined && !here.gone) showVelmuraSnack(here, problem, { kind: "error" });
+}

@@ -1,0 +1,17 @@
+import { LanguageSetting } from "#ui/language/language-setting.tsx";
+import type { SettingsPage } from "../frame/rows.ts";
+import { ThemeSelector } from "../settings-cards.tsx";
+
+export const appearancePage: SettingsPage = {
+  title: "Appearance",
+  rows: [
+    LanguageSetting,
+    ThemeSelector,
+    {
+      setting: "calmMode",
+      icon: "spa",
+      title: "Calm mode",
+      subtitle: "Reduce motion & dim the ambient glow (low-stimulation)",
+    },
+  ],
+};

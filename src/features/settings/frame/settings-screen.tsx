@@ -1,0 +1,118 @@
+import type { ReactNode } from "react";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import type { Words } from "#ui/language/lang.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { IconOrb, SettingsIconTone } from "#ui/settings/icon-orb.tsx";
+import { PanelRow } from "#ui/settings/panel-row.tsx";
+import { ListPanel } from "#ui/settings/panels.tsx";
+import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import type { ActionRow, DoorRow, Live, SettingRow, SettingsPage, SettingsRow, SwitchRow } from "./rows.ts";
+import styles from "./settings-screen.module.css";
+
+interface SettingsScreenProps {
+  page: SettingsPage;
+  /** Buttons at the end of the bar. */
+  actions?: ReactNode;
+  above?: ReactNode;
+  below?: ReactNode;
+}
+
+/** Draws any page of the settings from its table. */
+export function SettingsScreen({ page, actions, above, below }: SettingsScreenProps) {
+  return (
+    <PageScaffold appBar={<VelmuraAppBar title={page.title} actions={actions} />}>
+      <SettingsIconTone>
+        <div className={styles.column}>
+          {above}
+          {panelsOf(page.rows).map((rows, panel) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the table never changes
+            <ListPanel key={panel}>
+              <SettingsRows rows={rows} />
+            </ListPanel>
+          ))}
+          {below}
+        </div>
+      </SettingsIconTone>
+    </PageScaffold>
+  );
+}
+
+function panelsOf(rows: SettingsPage["rows"]): SettingsRow[][] {
+  const panels: SettingsRow[][] = [[]];
+  for (const row of rows) {
+    if (row === "gap") panels.push([]);
+    else panels.at(-1)?.push(row);
+  }
+  return panels;
+}
+
+function SettingsRows({ rows }: { rows: readonly SettingsRow[] }) {
+  // biome-ignore lint/suspicious/noArrayIndexKey: the table never changes
+  return rows.map((row, index) => <Row key={index} row={row} />);
+}
+
+function Row({ row }: { row: SettingsRow }) {
+  const shown = useApp((app) => typeof row === "function" || (row.shown?.(app) ?? true));
+  if (!shown) return null;
+  if (typeof row === "function") {
+    const Card = row;
+    return <Card />;
+  }
+  if ("page" in row) return <TappedRow {...asAction(row)} />;
+  if ("run" in row) return <TappedRow {...row} />;
+  return <Switch {...("setting" in row ? asSwitch(row) : row)} />;
+}
+
+function asAction({ page, ...look }: DoorRow): ActionRow {
+  return { ...look, title: page.title, run: (here) => openSettingsPage(here, SettingsScreen, { page }) };
+}
+
+function asSwitch({ setting, ...look }: SettingRow): SwitchRow {
+  return {
+    ...look,
+    isOn: ({ settings }) => settings[setting],
+    turn: ({ app }, on) => app.settings.set(setting, on),
+  };
+}
+
+function TappedRow({ icon, Leading, danger = false, run, testId, ...row }: ActionRow) {
+  const here = usePlace();
+  const action = useAction(() => run(here));
+  const trailing = useLive(row.trailing);
+  return (
+    <PanelRow
+      {...{ icon, danger, testId }}
+      title={useLive(row.title)}
+      subtitle={useLive(row.subtitle)}
+      dot={useLive(row.dot ?? false)}
+      leading={Leading && <Leading />}
+      trailing={trailing && <Text className={styles.trailing}>{trailing}</Text>}
+      onTap={action.run}
+    />
+  );
+}
+
+function Switch({ icon, danger = false, isOn, turn, testId, ...row }: SwitchRow) {
+  const here = usePlace();
+  return (
+    <VelmuraSwitchTile
+      secondary={<IconOrb name={icon} size={42} danger={danger} />}
+      contentPadding={0}
+      title={useLive(row.title)}
+      subtitle={useLive(row.subtitle)}
+      value={useApp(isOn)}
+      onChanged={(on) => attempt(here, () => turn(here, on))}
+      testId={testId}
+    />
+  );
+}
+
+function useLive<Value extends Words | boolean | undefined>(live: Live<Value>): Value {
+  return useApp((app) => (typeof live === "function" ? live(app) : live));
+}

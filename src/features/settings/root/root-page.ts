@@ -1,0 +1,50 @@
+import { tr } from "#ui/language/tr.ts";
+import { AboutLogo } from "../about/about-logo.tsx";
+import { aboutPage } from "../about/about-page.ts";
+import { accountPage } from "../account/account-page.ts";
+import { experiencePage } from "../experience/experience-page.ts";
+import type { SettingsPage } from "../frame/rows.ts";
+import { notificationsPage } from "../notifications/notifications-page.ts";
+import { privacyPage } from "../privacy/privacy-page.ts";
+import { securityPage } from "../security/security-page.ts";
+
+export const rootPage: SettingsPage = {
+  title: tr("nav_settings"),
+  rows: [
+    {
+      page: accountPage,
+      icon: "person",
+      subtitle: ({ recovery }) =>
+        recovery.phraseNeedsSaving
+          ? "Your recovery words are not saved yet"
+          : "Profile picture, :Handle, Veze, recovery, linked devices, relay",
+      dot: ({ recovery }) => recovery.phraseNeedsSaving,
+    },
+    {
+      page: experiencePage,
+      icon: "tune",
+      subtitle: "Language, appearance, quick actions, media quality and data",
+    },
+    {
+      page: notificationsPage,
+      icon: "notifications",
+      subtitle: "Delivery health, alerts, and what a notification may reveal",
+    },
+    {
+      page: privacyPage,
+      icon: "visibilityOff",
+      subtitle: "What we know, who sees you online, link previews, discovery, calls",
+    },
+    {
+      page: securityPage,
+      icon: "shield",
+      subtitle: "App Lock, quiet switch, post-quantum, protected chats, safety",
+    },
+    {
+      page: aboutPage,
+      icon: "info",
+      Leading: AboutLogo,
+      subtitle: "Version, updates, diagnostics, support, legal",
+    },
+  ],
+};
