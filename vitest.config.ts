@@ -1,4 +1,5 @@
 import { defineConfig } from "vitest/config";
+import { withDiskFaults } from "./test/disk.ts";
 import { define } from "./vite.config.ts";
 
 export default defineConfig({
@@ -6,6 +7,7 @@ export default defineConfig({
   test: {
     include: ["{src,relay,test}/**/*.test.ts"],
     globalSetup: "test/set-up.ts",
+    execArgv: withDiskFaults,
     testTimeout: 30_000,
     expect: { poll: { timeout: 10_000 } },
   },

@@ -57,6 +57,7 @@ function buildAlone(modes) {
     "relay",
     "bench",
     "test/velmura.ts",
+    "test/disk.ts",
     "test/plain-device.ts",
     "index.html",
     "kit.html",

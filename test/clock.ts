@@ -90,6 +90,11 @@ export class TestClock extends Clock {
     }
   }
 
+  /** Tells `settle` that something has happened of which more may come. */
+  stir(): void {
+    this.#moves++;
+  }
+
   /** The same object, with its calls counted as work that the clock waits for. */
   watch<T extends object>(object: T): T {
     return new Proxy(object, {

@@ -9,8 +9,11 @@ import type { Platform } from "#platform/platform.ts";
 import type { TestRelay } from "#relay/relay.ts";
 import { type EventLog, lineOf } from "#storage/event-log.ts";
 import { TestClock } from "./clock.ts";
+import { Disk } from "./disk.ts";
 import { emptyFolder } from "./folder.ts";
+import { Life } from "./life.ts";
 import { startRelay } from "./relay.ts";
+import { Wire } from "./wire.ts";
 
 export interface PhoneOptions {
   build?: Partial<Build>;
@@ -23,6 +26,8 @@ export interface PhoneOptions {
 /** A whole application without a window, in a folder of its own. */
 export class Phone {
   readonly log: string[] = [];
+  readonly disk: Disk;
+  #life: Life | undefined;
   #eventLog: EventLog | undefined;
   #machine: NodePlatform | undefined;
   #program: Program | undefined;
@@ -32,7 +37,11 @@ export class Phone {
     readonly relay: TestRelay,
     readonly clock: TestClock,
     private readonly options: PhoneOptions,
-  ) {}
+    /** This phone's own way to the relay. Like the disk, it stays as it is when the phone restarts. */
+    readonly wire = new Wire(relay.url, () => clock.stir()),
+  ) {
+    this.disk = new Disk(folder);
+  }
 
   get program(): Program {
     if (!this.#program) throw new Error("this phone is off");
@@ -48,13 +57,16 @@ export class Phone {
   }
 
   async start(): Promise<void> {
-    const thisBuild = { ...build, relay: this.relay.url, ...this.options.build };
-    const { clock, folder } = this;
+    const thisBuild = { ...build, relay: await this.wire.url(), ...this.options.build };
+    const life = new Life(this.clock);
+    this.#life = life;
+    const { clock } = life;
+    const { folder } = this;
     const eventLog = await openEventLog(folder, thisBuild, clock);
     void eventLog.follow((event) => this.log.push(lineOf(event)), new AbortController().signal);
     this.#eventLog = eventLog;
     this.#machine = await NodePlatform.open({ folder, clock, dialler: thisBuild.dialler, eventLog });
-    const platform = { ...watched(this.#machine, this.clock), ...this.options.parts };
+    const platform = { ...life.platformOn(this.#machine), ...this.options.parts };
     this.#program = await Program.open(platform, thisBuild);
     await this.#program.start();
     await this.clock.settle();
@@ -66,6 +78,22 @@ export class Phone {
     await this.#eventLog?.flush();
     this.#program = undefined;
     this.#machine = undefined;
+  }
+
+  /**
+   * Ends the phone at this very call, as a killed process ends: it writes and sends nothing more, and whatever it was
+   * waiting for never settles. `start` brings it back.
+   */
+  async kill(): Promise<void> {
+    const machine = this.#machine;
+    this.#life?.end();
+    this.#program = undefined;
+    this.#machine = undefined;
+    await this.disk.frozenDuring(async () => {
+      machine?.net.stop();
+      await machine?.stop();
+      await this.#eventLog?.flush();
+    });
   }
 
   async restart(): Promise<void> {
@@ -126,6 +154,7 @@ export async function phones(count: number, options: PhoneOptions = {}): Promise
 async function switchOn(relay: TestRelay, clock: TestClock, options: PhoneOptions): Promise<Phone> {
   const phone = new Phone(await emptyFolder(), relay, clock, options);
   onTestFinished(async () => {
+    phone.disk.free();
     await phone.stop();
     const faults = phone.log.filter((line) => /\[error\] (timer|thread|moment_)/.test(line));
     if (faults.length > 0) throw new Error(`faults that nobody waited for:\n${faults.join("\n")}`);
@@ -134,17 +163,4 @@ async function switchOn(relay: TestRelay, clock: TestClock, options: PhoneOption
   });
   await phone.start();
   return phone;
-}
-
-/** The clock sees what Node does by itself. Threads of our own it has to be told of: their work always ends. */
-function watched(machine: NodePlatform, clock: TestClock): Platform {
-  const { can, device, files, secrets, http, net, jobs, tasks, notices, desk, pictures, power, front } =
-    machine;
-  const { deepLinks, log, eventLog } = machine;
-  return {
-    ...{ can, device, clock, files, secrets, http, net, tasks, notices, desk, pictures, power, front },
-    ...{ deepLinks, log, eventLog },
-    jobs: clock.watch(jobs),
-    messageStore: (slot) => clock.watch(machine.messageStore(slot)),
-  };
 }

@@ -11,6 +11,7 @@ import type { Build } from "#build";
 import { findChromium, staysAwake } from "#host/browser.ts";
 import { writeRunning } from "#host/running.ts";
 import { programFolder } from "#platform/node/thread.ts";
+import { Disk, withDiskFaults } from "./disk.ts";
 
 /** Without menus and buttons of its own it opens a page in half the time. Any other Chromium does as well. */
 export const bareChromium = "/usr/bin/chromium-headless-shell";
@@ -47,6 +48,10 @@ export class Velmura {
     return velmura;
   }
 
+  get disk(): Disk {
+    return new Disk(this.folder);
+  }
+
   /** Lets one window in. */
   address = "";
 
@@ -66,7 +71,9 @@ export class Velmura {
     const testing = JSON.stringify(this.build);
     const args = ["--no-open", "--testing", testing, "--data", this.folder, "--relay", this.relay];
     const program = join(programFolder, "dist/node/host.js");
-    return spawn(process.execPath, [program, ...args], { stdio: ["ignore", "pipe", "inherit"] });
+    return spawn(process.execPath, [...withDiskFaults, program, ...args], {
+      stdio: ["ignore", "pipe", "inherit"],
+    });
   }
 
   async open(address = this.address): Promise<Page> {

@@ -121,3 +121,13 @@ test("a page that can't be drawn leaves the window as it was", async () => {
   await expect.poll(() => page.locator("[inert]").count()).toBe(0);
   await page.getByRole("heading", { name: "Velmura" }).waitFor();
 });
+
+test("a window's disk can run full", async () => {
+  const { page, velmura } = await openWindow();
+  const write = () =>
+    page.evaluate(() => window.velmura?.platform.secrets.write("any", "thing").catch(({ code }) => code));
+  velmura.disk.fill();
+  expect(await write()).toBe("full");
+  velmura.disk.free();
+  expect(await write()).toBeUndefined();
+});

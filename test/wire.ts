@@ -1,44 +1,89 @@
-import type { AddressInfo } from "node:net";
-import { connect, createServer, type Socket } from "node:net";
+import { once } from "node:events";
+import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { onTestFinished } from "vitest";
 
-/** The way to a server of the test's, which can be cut. */
-export async function wireTo(url: string): Promise<{ url: string; cut(): void; mend(): void }> {
-  const { hostname, port } = new URL(url);
-  const ends = new Set<Socket>();
-  let whole = true;
-  const server = createServer((near) => {
-    const far = connect(Number(port), hostname);
-    for (const [end, other] of [
-      [near, far],
-      [far, near],
-    ] as const) {
-      ends.add(end);
-      end.on("error", () => {});
-      end.once("close", () => {
-        ends.delete(end);
-        other.destroy();
-      });
-      end.pipe(other);
-    }
-    if (!whole) near.destroy();
-  });
-  const breakAll = () => {
-    for (const end of ends) end.destroy();
-  };
-  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
-  onTestFinished(() => {
-    breakAll();
-    server.close();
-  });
-  return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
-    cut() {
-      whole = false;
-      breakAll();
-    },
-    mend() {
-      whole = true;
-    },
-  };
+/** One connection through the wire. `broken` once it has lost something: a stream can't go on after a gap. */
+interface Line {
+  ends: Socket[];
+  broken: boolean;
+}
+
+/** The network between a client and a server of the test's. It ends with the test. */
+export class Wire {
+  #state: "whole" | "cut" | "swallowing" = "whole";
+  #lines = new Set<Line>();
+  #server = createServer({ noDelay: true }, (near) => this.#accept(near));
+  #listening = once(this.#server.listen(0, "127.0.0.1"), "listening");
+  #to: URL;
+
+  /** `moved` is called whenever something passes. */
+  constructor(
+    server: string,
+    private readonly moved = () => {},
+  ) {
+    this.#to = new URL(server);
+    onTestFinished(() => {
+      this.cut();
+      this.#server.close();
+    });
+  }
+
+  /** What clients connect to in place of the server. */
+  async url(): Promise<string> {
+    await this.#listening;
+    return `http://127.0.0.1:${(this.#server.address() as AddressInfo).port}`;
+  }
+
+  /** Both ends see every connection close, and new ones close at once. */
+  cut(): void {
+    this.#state = "cut";
+    for (const line of this.#lines) this.#close(line);
+  }
+
+  /** Bytes go in, nothing comes out, and neither end sees anything close. New connections open and stay silent. */
+  swallow(): void {
+    this.#state = "swallowing";
+  }
+
+  /** New connections work again. What was swallowed stays lost, and the connections that lost it are closed. */
+  mend(): void {
+    this.#state = "whole";
+    for (const line of this.#lines) if (line.broken) this.#close(line);
+  }
+
+  #accept(near: Socket): void {
+    this.moved();
+    if (this.#state === "cut") return void near.destroy();
+    const broken = this.#state === "swallowing";
+    const far = broken
+      ? undefined
+      : connect({ host: this.#to.hostname, port: +this.#to.port, noDelay: true });
+    const line = { ends: far ? [near, far] : [near], broken };
+    this.#lines.add(line);
+    this.#carry(line, near, far);
+    if (far) this.#carry(line, far, near);
+  }
+
+  #carry(line: Line, from: Socket, to: Socket | undefined): void {
+    const passes = () => {
+      line.broken ||= this.#state === "swallowing";
+      if (!line.broken) this.moved();
+      return !line.broken;
+    };
+    from.on("error", () => {});
+    from.on("data", (bytes) => {
+      if (!passes() || !to || to.write(bytes)) return;
+      from.pause();
+      to.once("drain", () => from.resume());
+    });
+    from.once("close", () => {
+      if (passes()) to?.destroySoon();
+      if (line.ends.every((end) => end.destroyed)) this.#lines.delete(line);
+    });
+  }
+
+  #close(line: Line): void {
+    this.#lines.delete(line);
+    for (const end of line.ends) end.destroy();
+  }
 }

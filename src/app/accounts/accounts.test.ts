@@ -100,7 +100,7 @@ test("a wipe that is cut off goes on with the next start, and leaves whoever com
 
   expect(disks).toHaveLength(3);
   for (const disk of disks) {
-    const again = new Phone(disk, phone.relay, phone.clock, {});
+    const again = new Phone(disk, phone.relay, phone.clock, {}, phone.wire);
     onTestFinished(() => again.stop());
     await again.start();
     expect(await leftOnDisk(again)).toEqual([]);

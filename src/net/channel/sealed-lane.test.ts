@@ -4,7 +4,7 @@ import { minutes, seconds, TestClock } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { PlainDevice } from "#test/plain-device.ts";
 import { ScriptedRelay } from "#test/scripted-relay.ts";
-import { wireTo } from "#test/wire.ts";
+import { Wire } from "#test/wire.ts";
 import type { PowSolution } from "../pow-solver.ts";
 import { RelayChannel } from "./relay-channel.ts";
 import { RelayProtocol } from "./relay-protocol.ts";
@@ -181,14 +181,14 @@ test("all letters arrive once, though the network is gone for a minute in their 
   const { clock, program, relay } = phone;
   const me = await new PlainDevice(relay.url, undefined, () => clock.now()).signUp();
   relay.test.limits.workBits = 8;
-  const wire = await wireTo(relay.url);
+  const wire = new Wire(relay.url);
   const { http, netMeter, powSolver } = program;
   const parts = { clock, http, log() {}, netMeter, build, powSolver, protocol: new RelayProtocol() };
-  const lane = new SealedLane(parts, { relayUrl: wire.url, onEvent() {} });
+  const lane = new SealedLane(parts, { relayUrl: await wire.url(), onEvent() {} });
   const seen = new WireSeen();
   const read: string[] = [];
   const channel = new RelayChannel(parts, {
-    ...{ relayUrl: wire.url, token: me.token, accountId: me.account.id },
+    ...{ relayUrl: await wire.url(), token: me.token, accountId: me.account.id },
     ...{ deviceId: me.id, deviceToken: () => me.deviceToken },
     onEvent(event) {
       if (event.type !== "message") return;

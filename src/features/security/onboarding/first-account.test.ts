@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { minutes, seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
-import { wireTo } from "#test/wire.ts";
+import { Wire } from "#test/wire.ts";
 import { createFirstAccount } from "./first-account.ts";
 
 test("whoever waits too long for the relay is told so, and gets one account by asking again", async () => {
@@ -20,8 +20,8 @@ test("whoever waits too long for the relay is told so, and gets one account by a
 
 test("whoever comes while the relay is away has an account as soon as it is back", async () => {
   const [friend] = await phones(1);
-  const wire = await wireTo(friend.relay.url);
-  const [{ app, clock }] = await phones(1, { build: { relay: wire.url } });
+  const wire = new Wire(friend.relay.url);
+  const [{ app, clock }] = await phones(1, { build: { relay: await wire.url() } });
   wire.cut();
   const made = createFirstAccount(app);
   await clock.skip(seconds(10));

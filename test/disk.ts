@@ -1,0 +1,27 @@
+import { rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { programFolder } from "#platform/node/thread.ts";
+
+/** For Node.js. Every process of a test is started with these, and its threads inherit them. */
+export const withDiskFaults = ["--require", join(programFolder, "test/disk-faults.cjs")];
+
+/** The disk below one data folder. Its state is a marker file there, which `disk-faults.cjs` looks for at each write. */
+export class Disk {
+  constructor(private readonly folder: string) {}
+
+  /** Writing to a file or a database fails for want of space. Reading, renaming and removing files go on. */
+  fill(): void {
+    writeFileSync(join(this.folder, "disk-is-full"), "");
+  }
+
+  free(): void {
+    rmSync(join(this.folder, "disk-is-full"), { force: true });
+  }
+
+  /** From this call until `work` is done, nothing in the folder can be changed at all. */
+  async frozenDuring(work: () => Promise<void>): Promise<void> {
+    const marker = join(this.folder, "disk-is-frozen");
+    writeFileSync(marker, "");
+    await work().finally(() => rmSync(marker));
+  }
+}

@@ -1,0 +1,81 @@
+import { Clock, type Timer } from "#platform/clock.ts";
+import type { NodePlatform } from "#platform/node/node-platform.ts";
+import type { Platform } from "#platform/platform.ts";
+import type { TestClock } from "./clock.ts";
+
+/**
+ * One run of a phone, from its start to its end. Phones share the test's process, so a killed one can only be cut off:
+ * its timers never fire, and no call to the machine ever answers.
+ */
+export class Life {
+  readonly clock: Clock;
+  #ended = false;
+
+  constructor(private readonly shared: TestClock) {
+    this.clock = new PhoneClock(shared, () => this.#ended);
+  }
+
+  end(): void {
+    this.#ended = true;
+  }
+
+  /** The machine as the phone's program gets it. The clock can't see our own threads, so it watches the calls to them. */
+  platformOn(machine: NodePlatform): Platform {
+    const { can, device, notices, desk, pictures, power, front, deepLinks, eventLog } = machine;
+    return {
+      ...{ can, device, notices, desk, pictures, power, front, deepLinks, eventLog },
+      clock: this.clock,
+      log: (...event) => void (this.#ended || machine.log(...event)),
+      files: this.#untilEnd(machine.files),
+      secrets: this.#untilEnd(machine.secrets),
+      http: this.#untilEnd(machine.http),
+      net: this.#untilEnd(machine.net),
+      tasks: this.#untilEnd(machine.tasks),
+      jobs: this.#untilEnd(this.shared.watch(machine.jobs)),
+      messageStore: (slot) => this.#untilEnd(this.shared.watch(machine.messageStore(slot))),
+    };
+  }
+
+  #untilEnd<T extends object>(part: T): T {
+    const never = () => new Promise<never>(() => {});
+    return new Proxy(part, {
+      get: (target, name) => {
+        const member: unknown = Reflect.get(target, name);
+        if (typeof member !== "function") return member;
+        return (...args: unknown[]) => {
+          if (this.#ended) return never();
+          const result: unknown = member.apply(target, args);
+          return result instanceof Promise ? result.finally(() => this.#ended && never()) : result;
+        };
+      },
+    });
+  }
+}
+
+/** The test's clock, with timers that don't fire once the phone is dead. */
+class PhoneClock extends Clock {
+  protected override readonly longestSleep = Number.POSITIVE_INFINITY;
+
+  constructor(
+    private readonly shared: TestClock,
+    private readonly ended: () => boolean,
+  ) {
+    super();
+  }
+
+  now(): number {
+    return this.shared.now();
+  }
+
+  steady(): number {
+    return this.shared.steady();
+  }
+
+  after(ms: number, run: () => unknown): Timer {
+    return this.shared.after(ms, () => this.ended() || run());
+  }
+
+  override breathe(): Promise<void> {
+    return this.shared.breathe();
+  }
+}
