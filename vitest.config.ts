@@ -8,6 +8,7 @@ export default defineConfig({
     include: ["{src,relay,test}/**/*.test.ts"],
     globalSetup: "test/set-up.ts",
     execArgv: withDiskFaults,
+    setupFiles: "test/load-sodium.ts",
     testTimeout: 30_000,
     expect: { poll: { timeout: 10_000 } },
   },

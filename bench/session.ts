@@ -10,6 +10,7 @@ import {
   x25519Pair,
   x25519Shared,
 } from "#crypto/primitives/primitives.ts";
+import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { Envelope } from "#crypto/sessions/envelope.ts";
 import { initiate, respond } from "#crypto/sessions/session-start.ts";
 import { compare } from "./report.ts";
@@ -18,6 +19,7 @@ const text = utf8("See you at eight?");
 
 /** A short message from one device to another, against the bare operations in it. At most 4 times is fine. */
 export async function benchSession(): Promise<void> {
+  await loadSodium();
   let [from, to] = await runningSession();
   const write = () => to.decrypt(Envelope.read(from.encrypt(text)));
   const answer = () => {
@@ -41,7 +43,6 @@ async function runningSession() {
 const key = randomBytes(32);
 const nonce = randomBytes(12);
 const header = randomBytes(3_100);
-const peer = x25519Pair();
 
 /** Each side takes a step of the chain and derives the message's key: four HMACs. */
 function bareMessage(): void {
@@ -52,7 +53,7 @@ function bareMessage(): void {
 /** Its reader also takes a new ratchet key, and derives two chains from what it shares: six HMACs. */
 function bareAnswer(): void {
   const own = x25519Pair();
-  for (let chain = 0; chain < 2; chain++) x25519Shared(own.secret, peer.pub);
+  for (let chain = 0; chain < 2; chain++) x25519Shared(own.secret, key);
   for (let step = 0; step < 6; step++) hmacSha256(key, text);
   bareMessage();
 }

@@ -1,5 +1,6 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { loadSodium } from "#crypto/primitives/sodium.ts";
 import type { Clock } from "#platform/clock.ts";
 import { machineClock } from "#platform/node/machine-clock.ts";
 import { Accounts } from "./accounts/accounts.ts";
@@ -142,6 +143,7 @@ export class Relay extends RelayBase {
   static start(options: RelayOptions & { testing: true }): Promise<TestRelay>;
   static start(options: RelayOptions): Promise<Relay>;
   static async start(options: RelayOptions): Promise<Relay> {
+    await loadSodium();
     const server = createServer();
     await new Promise<void>((resolve, reject) => {
       server.once("error", reject).listen(options.port, options.host ?? "127.0.0.1", resolve);

@@ -1,6 +1,7 @@
 import type { Build } from "#build";
 import { ChangeNotifier } from "#core/change-notifier.ts";
 import { Serial } from "#core/serial.ts";
+import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { PinCost } from "#features/security/pin/app-pin.ts";
 import { CountedBlobs } from "#net/health/counted-blobs.ts";
 import { NetMeter } from "#net/health/net-meter.ts";
@@ -67,7 +68,7 @@ export class Program extends ChangeNotifier {
     { slot, startedAt = platform.clock.now() }: { slot?: string; startedAt?: number } = {},
   ): Promise<Program> {
     const accountSlots = new AccountSlots(platform, build.flavour);
-    await accountSlots.load();
+    await Promise.all([accountSlots.load(), loadSodium()]);
     const bootHint = new BootHint(platform.files);
     const parts = { accountSlots, bootHint, build, platform };
     for (const left of accountSlots.leaving) await eraseAccount(parts, left);

@@ -58,12 +58,12 @@ export function same(given: string, expected: string): boolean {
   return a.length === b.length && timingSafeEqual(a, b);
 }
 
-/** The page runs what the host serves, and nothing else. */
+/** The page runs what the host serves, and nothing else. WebAssembly is allowed for its cryptography. */
 export function pageHeaders(port: number, dev: boolean): OutgoingHttpHeaders {
   const inline = dev ? " 'unsafe-inline'" : "";
   const policy = [
     "default-src 'none'",
-    `script-src 'self'${inline}`,
+    `script-src 'self' 'wasm-unsafe-eval'${inline}`,
     `style-src 'self'${inline}`,
     "img-src 'self' blob: data:",
     "media-src 'self' blob:",

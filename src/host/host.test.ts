@@ -106,7 +106,9 @@ test("strangers get the empty page and nothing else", async () => {
   await expect(connect({ ...admission, key: "x" })).rejects.toThrow("401");
 
   const page = await send("/", { method: "GET" });
-  expect(page.headers["content-security-policy"]).toMatch(/^default-src 'none'; script-src 'self';/);
+  expect(page.headers["content-security-policy"]).toMatch(
+    /^default-src 'none'; script-src 'self' 'wasm-unsafe-eval';/,
+  );
   const enters = () => send("/enter", { body: { ticket }, headers: { origin } });
   expect([(await enters()).status, (await enters()).status]).toEqual([200, 401]);
 });

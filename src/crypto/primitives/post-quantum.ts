@@ -1,6 +1,8 @@
 import { ml_dsa65 } from "@noble/post-quantum/ml-dsa.js";
-import { ml_kem768, ml_kem1024 } from "@noble/post-quantum/ml-kem.js";
+import { ml_kem1024 } from "@noble/post-quantum/ml-kem.js";
 import { asBytes } from "./encoding.ts";
+import { randomBytes, sameBytes } from "./primitives.ts";
+import { refuse, sodium } from "./sodium.ts";
 
 /** The sizes of one ML-KEM parameter set. */
 export interface PqParams {
@@ -25,11 +27,38 @@ export interface PqSigKeyPair {
   readonly sk: Uint8Array;
 }
 
+/** One parameter set, as a library computes it. */
+interface Kem {
+  keygen(seed: Uint8Array): { publicKey: Uint8Array; secretKey: Uint8Array };
+  encapsulate(ek: Uint8Array, coins?: Uint8Array): { cipherText: Uint8Array; sharedSecret: Uint8Array };
+  decapsulate(ct: Uint8Array, dk: Uint8Array): Uint8Array;
+}
+
+/** Every ratchet step runs all three operations. libsodium is quicker at them, but has this parameter set only. */
+const sodiumKem768: Kem = {
+  keygen(seed) {
+    const [publicKey, secretKey] = sodium("kem_mlkem768_seed_keypair", seed) ?? refuse("invalid seed");
+    return { publicKey, secretKey };
+  },
+  encapsulate(ek, coins = randomBytes(32)) {
+    const [cipherText, sharedSecret] =
+      sodium("kem_mlkem768_enc_deterministic", ek, coins) ?? refuse("invalid encapsulation key");
+    return { cipherText, sharedSecret };
+  },
+  decapsulate(ct, dk) {
+    // The key holds its public half and a hash of that. FIPS 203 asks for this check, and libsodium leaves it out.
+    const [hash] = sodium("hash_sha3256", dk.subarray(1152, -64)) ?? [];
+    if (!hash || !sameBytes(hash, dk.subarray(-64, -32))) refuse("invalid decapsulation key");
+    const [secret] = sodium("kem_mlkem768_dec", ct, dk) ?? refuse("invalid ciphertext");
+    return secret;
+  },
+};
+
 /** ML-KEM (FIPS 203): agrees on a secret with whoever holds the decapsulation key. */
 export class MlKemNativeKem {
   constructor(
     readonly params: PqParams,
-    private readonly kem: typeof ml_kem768,
+    private readonly kem: Kem,
   ) {}
 
   keygenFromSeed(seed: Uint8Array): PqKeyPair {
@@ -95,7 +124,7 @@ export class MlDsaNativeSig {
 
 export const mlKem768 = new MlKemNativeKem(
   { level: 768, ekBytes: 1184, dkBytes: 2400, ctBytes: 1088 },
-  ml_kem768,
+  sodiumKem768,
 );
 export const mlKem1024 = new MlKemNativeKem(
   { level: 1024, ekBytes: 1568, dkBytes: 3168, ctBytes: 1568 },
