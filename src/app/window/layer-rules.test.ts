@@ -21,7 +21,7 @@ test("what covers the window tells nothing of the account over its lock, nor to 
   Object.assign(onboarding, { regionUnavailable: true, desktopSignupClosed: true });
   accountPin.raise([{ id: 1, kind: "pin_changed", at: 1, detail: {} }]);
   accounts.betaFullCap = 100;
-  devices.deviceBlocked = true;
+  devices.noteBlocked();
   const ofRelay = ["signUpFull", "desktopSignUpClosed", "regionClosed", "update"];
   expect(above()).toEqual([...ofRelay, "pinSetUp", "securityAlert", "held", "numberCheck", "pinResetWait"]);
 

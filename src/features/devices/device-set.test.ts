@@ -68,7 +68,7 @@ test("a peer's devices are answered with the own ones, at most once a minute, an
   const own = { id: deviceId, spk, spk_sig };
   await a.clock.jump(seconds(61));
   expect([await hear(own), await hear(own)]).toEqual([1, 0]);
-  await a.clock.jump(seconds(60));
+  await a.clock.jump(seconds(60) - 1);
   expect(await hear(own, { id: "invented", spk, spk_sig })).toBe(0);
   expect(a.app.peerDevices.peerDevices.get(peer)).toMatchObject([{ id: deviceId }]);
   await a.clock.jump(1);

@@ -1,3 +1,4 @@
+import { OncePer } from "#core/once-per.ts";
 import { Rounds, SerialByName } from "#core/serial.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
@@ -18,10 +19,6 @@ const answerPause = 60_000;
 
 /** The user's own devices, and the signed list in which the account vouches for them. */
 export class Devices extends ThisDevice {
-  /** All of the account's, as the relay last told of them. */
-  ownDevices: readonly OwnDevice[] = [];
-  /** The signed list of them, as the relay has it. */
-  ownDeviceList: Json | undefined;
   /** The relay hands out signed device lists, and they are enforced. Not known before it was asked. */
   deviceListsOn: boolean | undefined;
   sessionV2On = false;
@@ -39,20 +36,35 @@ export class Devices extends ThisDevice {
   /** Without the words: until this device's certificate runs out. */
   certDaysLeft: number | undefined;
 
+  #ownDevices: readonly OwnDevice[] = [];
+  #ownDeviceList: Json | undefined;
   #refreshes = new Rounds(() => this.#refresh());
   /** The devices that peers were last told of. */
   #toldIds = "";
   #deviceSets = new SerialByName();
-  /** When each peer was last answered with the own devices. */
-  #answeredAt = new Map<string, number>();
+  #answers = new OncePer(this.app.clock, answerPause);
+
+  /** All of the account's, as the relay last told of them. */
+  get ownDevices(): readonly OwnDevice[] {
+    return this.#ownDevices;
+  }
+
+  /** The signed list of them, as the relay has it. */
+  get ownDeviceList(): Json | undefined {
+    return this.#ownDeviceList;
+  }
+
+  noteListPublished(list: Json): void {
+    this.#ownDeviceList = list;
+  }
 
   override accountForgotten(): void {
-    this.deviceRecordKnown = false;
-    this.deviceTokenCache = undefined;
-    this.ownDevices = [];
+    super.accountForgotten();
+    this.#ownDevices = [];
   }
 
   override joined(): void {
+    super.joined();
     this.app.aside("device_record", this.#announce());
   }
 
@@ -93,7 +105,7 @@ export class Devices extends ThisDevice {
     const { log, relay, secureStore } = this.app;
     if (!(await secureStore.token.read())) return;
     const reply = await relay.listDevices();
-    this.ownDevices = reply.devices;
+    this.#ownDevices = reply.devices;
     this.linkV3 = reply.link_v3;
     this.deviceListsOn = reply.device_lists;
     this.sessionV2On = reply.session_v2;
@@ -101,7 +113,7 @@ export class Devices extends ThisDevice {
     this.rotationOpen = reply.rotation === true;
     this.deviceApproval = reply.approval;
     this.deviceRequests = reply.requests;
-    this.ownDeviceList = typeof reply.device_list?.sig_ed === "string" ? reply.device_list : undefined;
+    this.#ownDeviceList = typeof reply.device_list?.sig_ed === "string" ? reply.device_list : undefined;
     const spks = reply.devices.filter(({ spk }) => spk !== undefined).length;
     log("device", "devices_reg", { n: reply.devices.length, spks });
     this.app.changed();
@@ -185,7 +197,7 @@ export class Devices extends ThisDevice {
       return sentence ?? `The relay did not remove the device (${error.message}).`;
     }
     log("device", "revoked", { id: shortId(device) });
-    if (device === this.deviceId) this.deviceRecordKnown = false;
+    if (device === this.deviceId) this.forgetRecord();
     await this.refreshDevices();
     return undefined;
   }
@@ -200,11 +212,7 @@ export class Devices extends ThisDevice {
     const { app } = this;
     // In the order in which they came, or an older set could replace a newer one.
     await this.#deviceSets.run(peer, () => takeDeviceSet(app, peer, from, control));
-    const now = app.clock.now();
-    if (now - (this.#answeredAt.get(peer) ?? 0) > answerPause) {
-      this.#answeredAt.set(peer, now);
-      app.aside("devlist_fail", this.broadcastDeviceList({ toPeer: peer }));
-    }
+    if (this.#answers.take(peer)) app.aside("devlist_fail", this.broadcastDeviceList({ toPeer: peer }));
     app.changed();
   }
 }

@@ -20,10 +20,7 @@ export async function loginLinked(app: AppState, account?: string): Promise<Rela
   const message = linkV3.loginMessage(accountId, deviceId, nonce);
   const signature = toBase64(ed25519Sign(message, signing.secret));
   const { deviceToken, ...login } = await relay.loginDeviceVerify(challenge, signature);
-  if (deviceToken) {
-    await secureStore.deviceToken.save(deviceToken);
-    devices.deviceTokenCache = deviceToken;
-  }
+  if (deviceToken) await devices.keepDeviceToken(deviceToken);
   log("device", "login_linked");
   return login;
 }

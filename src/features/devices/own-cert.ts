@@ -133,8 +133,7 @@ async function recoverOwnCert(
     const cert = linkV3.ownCert(offered, relayAccountId, offer, identity.signingPub, now) as DeviceCert;
     await saveOwnCert(app, cert);
     log("device", "cert_recovered", { exp: deviceCertMsg.parseCert(cert.msg)?.expiresAt });
-    devices.deviceRecordKnown = false;
-    app.aside("device_record", devices.ensureDeviceRecord());
+    app.aside("device_record", devices.registerAgain());
   } catch (error) {
     if (error instanceof LinkRefusal) log("security", "cert_recover_refused", { why: error.message });
     else log("device", "cert_recover_skip", { why: errorText(error) });

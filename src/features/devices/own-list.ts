@@ -53,7 +53,7 @@ export async function keepListCurrent(
   const list = { ...(await signStatement(identity, msg, deviceTrust.ctxList)), ark_kem: toBase64(ark.kem) };
   try {
     const taken = await relay.putDeviceList(list);
-    devices.ownDeviceList = { ...list, seq: taken };
+    devices.noteListPublished({ ...list, seq: taken });
     await secureStore.ownDeviceList.save(msg);
     log("device", "dl_published", { seq: taken, n: certs.size, gone: removed.length });
   } catch (error) {

@@ -14,8 +14,7 @@ function registrations({ log }: Phone): number[] {
 
 async function again(phone: Phone): Promise<void> {
   phone.log.length = 0;
-  phone.app.devices.deviceRecordKnown = false;
-  await phone.app.devices.ensureDeviceRecord();
+  await phone.app.devices.registerAgain();
 }
 
 test("the last device with the words keeps them, and registers as their holder at once", async () => {

@@ -3,33 +3,18 @@ import { deviceSpk } from "#crypto/devices/device-spk.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair, ed25519Sign } from "#crypto/primitives/primitives.ts";
 import type { PresentedDevice } from "#net/api/device-calls.ts";
-import { RelayDeviceBlocked } from "#net/api/pin-errors.ts";
 import { RelayCertRefused } from "#net/api/relay-errors.ts";
-import { logError } from "#platform/log-error.ts";
-import { errorText, shortId } from "#platform/log-text.ts";
+import { errorText } from "#platform/log-text.ts";
 import { certToRegister, type DeviceCert } from "./own-cert.ts";
 
-/** Presents this device to the relay, and gives whether it got a place among the account's devices just now. */
-export async function registerDevice(app: AppState): Promise<boolean> {
-  const { devices, log } = app;
-  if (devices.deviceRecordKnown || devices.wordsRetired) return false;
-  try {
-    const record = await recordOf(app);
-    if (typeof record === "string") {
-      log("device", "register_skip", { why: record });
-      return false;
-    }
-    return await takeAnswer(app, await present(app, record));
-  } catch (error) {
-    if (error instanceof RelayDeviceBlocked) {
-      devices.stopApprovalPoll();
-      devices.approvalRequest = undefined;
-      devices.deviceBlocked = true;
-      log("security", "device_blocked", { at: "register" });
-      app.changed();
-    } else logError(log, "device_register_fail", error);
-    return false;
-  }
+export type Registration = Awaited<ReturnType<typeof present>>;
+
+/** Presents this device to the relay, and gives its answer; nothing when there is nothing to present yet. */
+export async function registerDevice(app: AppState): Promise<Registration | undefined> {
+  const record = await recordOf(app);
+  if (typeof record !== "string") return present(app, record);
+  app.log("device", "register_skip", { why: record });
+  return undefined;
 }
 
 /** What the relay is shown of this device but for its certificate; or why there is nothing to show. */
@@ -95,37 +80,4 @@ async function present(app: AppState, record: PresentedDevice) {
     if (code === "cert_required") throw error;
     return register(undefined);
   }
-}
-
-async function takeAnswer(app: AppState, answer: Awaited<ReturnType<typeof present>>): Promise<boolean> {
-  const { devices, log, secureStore } = app;
-  const { deviceToken, replaced, request } = answer;
-  if (request) {
-    devices.approvalRequest = request;
-    devices.startApprovalPoll();
-    log("device", "awaiting_approval");
-    app.changed();
-    return false;
-  }
-  if (deviceToken) {
-    await secureStore.deviceToken.save(deviceToken);
-    devices.deviceTokenCache = deviceToken;
-    log("device", "device_token");
-  }
-  devices.deviceRecordKnown = true;
-  if (devices.approvalRequest) {
-    devices.approvalRequest = undefined;
-    devices.stopApprovalPoll();
-    log("device", "approved");
-    app.changed();
-    // The relay didn't know the device when this one was made.
-    app.connection.disconnect();
-    app.aside("connect_fail", app.connection.connectChannel());
-  }
-  log("device", "registered", { id: shortId(devices.deviceId) });
-  if (replaced.length > 0) {
-    devices.replacedDevices = replaced;
-    log("device", "replaced", { n: replaced.length, ids: replaced.map(shortId) });
-  }
-  return true;
 }

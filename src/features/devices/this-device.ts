@@ -10,13 +10,15 @@ import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { ed25519Pair, type KeyPair, randomBytes } from "#crypto/primitives/primitives.ts";
 import type { CertObject } from "#crypto/sessions/session-start-v2.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
+import { RelayDeviceBlocked } from "#net/api/pin-errors.ts";
 import type { Timer } from "#platform/clock.ts";
+import { logError } from "#platform/log-error.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Json } from "#records/message.ts";
 import { loginLinked } from "./linked-login.ts";
 import { listedOwnCert, ownCertHashes } from "./own-cert.ts";
-import { registerDevice } from "./registration.ts";
+import { type Registration, registerDevice } from "./registration.ts";
 
-/** How long a device gets no new session of the kind that failed with it. */
-const fallbackTime = 86_400_000;
 /** How often a device that waits to be let in asks again. */
 const approvalPause = 30_000;
 
@@ -38,29 +40,78 @@ export interface V2Keys {
 export abstract class ThisDevice extends Family {
   /** Known once `ensureDeviceId` has worked it out. */
   deviceId: string | undefined;
-  /** By which the relay knows this device; `deviceToken` also asks for one. */
-  deviceTokenCache: string | undefined;
-  /** The relay has this device's record. Whoever wants it sent again clears this first. */
-  deviceRecordKnown = false;
-  /** The account's words are no longer those that this device has. */
-  wordsRetired = false;
-  /** Another device has to let this one in; it holds what the relay says about that. */
-  approvalRequest: Readonly<Record<string, unknown>> | undefined;
-  deviceBlocked = false;
-  /** Those that the relay signed out to make room for this one. */
-  replacedDevices: readonly string[] = [];
 
+  #token: string | undefined;
+  #recordKnown = false;
+  #wordsRetired = false;
+  #approvalRequest: Json | undefined;
+  #blocked = false;
+  #replaced: readonly string[] = [];
   #seeds = new Serial();
-  #registrations = new Rounds(() => registerDevice(this.app));
+  #registrations = new Rounds(() => this.#register());
   #approvalPoll: Timer | undefined;
   /** They go with the identity, which the lock takes out of memory. */
   readonly #v2Keys = new WeakMap<VelmuraIdentity, V2Keys>();
 
   abstract refreshDevices(): Promise<boolean>;
 
+  /** By which the relay knows this device; `deviceToken` also asks for one. */
+  get deviceTokenCache(): string | undefined {
+    return this.#token;
+  }
+
+  /** The relay has this device's record. */
+  get deviceRecordKnown(): boolean {
+    return this.#recordKnown;
+  }
+
+  /** The account's words are no longer those that this device has. */
+  get wordsRetired(): boolean {
+    return this.#wordsRetired;
+  }
+
+  /** Another device has to let this one in; it holds what the relay says about that. */
+  get approvalRequest(): Json | undefined {
+    return this.#approvalRequest;
+  }
+
+  get deviceBlocked(): boolean {
+    return this.#blocked;
+  }
+
+  /** Those that the relay signed out to make room for this one. */
+  get replacedDevices(): readonly string[] {
+    return this.#replaced;
+  }
+
   /** It has a part in the account, but not the words that the account is made of. */
   get linkedWithoutWords(): boolean {
     return this.app.identity?.isHolder === false;
+  }
+
+  override joined(): void {
+    this.#blocked = false;
+    this.app.changed();
+  }
+
+  override accountForgotten(): void {
+    this.forgetRecord();
+    this.#token = undefined;
+  }
+
+  protected forgetRecord(): void {
+    this.#recordKnown = false;
+  }
+
+  noteWordsRetired(): void {
+    this.#wordsRetired = true;
+  }
+
+  /** Another device of the account has turned this one away. */
+  noteBlocked(): void {
+    this.#endApproval();
+    this.#blocked = true;
+    this.app.changed();
   }
 
   /** What all of this device's own keys come from; made when there is none. */
@@ -100,12 +151,10 @@ export abstract class ThisDevice extends Family {
 
   /** Nothing for a device that isn't to be reached by a session of its own. */
   v2DeviceKeys(peer: string, device: string): DeviceKeys | undefined {
-    const { clock, peerDevices, sealing, sessions } = this.app;
+    const { peerDevices, sealing, sessions } = this.app;
     const able = peerDevices.v2PeerWanted(peer) && sealing.x3v2Devs.get(peer)?.has(device);
     if (!able || !peerDevices.peerUsableDevices.get(peer)?.has(device)) return undefined;
-    // The last such session with it had to be given up.
-    const fellBackAt = sessions.v2FallbackAt.get(`${peer}|${device}`) ?? Number.NEGATIVE_INFINITY;
-    if (clock.now() - fellBackAt < fallbackTime) return undefined;
+    if (sessions.hasFallenBack(peer, device)) return undefined;
     return peerDevices.peerDeviceKeys.get(peer)?.get(device);
   }
 
@@ -124,14 +173,70 @@ export abstract class ThisDevice extends Family {
     if (await this.#registrations.run()) await this.refreshDevices();
   }
 
+  /** Sends this device's record although the relay has had one. */
+  registerAgain(): Promise<void> {
+    this.forgetRecord();
+    return this.ensureDeviceRecord();
+  }
+
+  /** Gives whether this device got a place among the account's devices just now. */
+  async #register(): Promise<boolean> {
+    const { log } = this.app;
+    if (this.#recordKnown || this.#wordsRetired) return false;
+    try {
+      const answer = await registerDevice(this.app);
+      return answer !== undefined && (await this.#takeAnswer(answer));
+    } catch (error) {
+      if (error instanceof RelayDeviceBlocked) {
+        log("security", "device_blocked", { at: "register" });
+        this.noteBlocked();
+      } else logError(log, "device_register_fail", error);
+      return false;
+    }
+  }
+
+  async #takeAnswer({ deviceToken, replaced, request }: Registration): Promise<boolean> {
+    const { connection, log } = this.app;
+    if (request) {
+      log("device", "awaiting_approval");
+      this.awaitApproval(request);
+      return false;
+    }
+    if (deviceToken) {
+      await this.keepDeviceToken(deviceToken);
+      log("device", "device_token");
+    }
+    this.#recordKnown = true;
+    if (this.#approvalRequest) {
+      this.#endApproval();
+      log("device", "approved");
+      this.app.changed();
+      // The connection was made while the relay didn't know this device.
+      connection.disconnect();
+      this.app.aside("connect_fail", connection.connectChannel());
+    }
+    log("device", "registered", { id: shortId(this.deviceId) });
+    if (replaced.length > 0) {
+      this.#replaced = replaced;
+      log("device", "replaced", { n: replaced.length, ids: replaced.map(shortId) });
+    }
+    return true;
+  }
+
   /** By which the relay knows this device. Without one it is registered anew; nothing when that fails. */
   async deviceToken(): Promise<string | undefined> {
     const { deviceToken } = this.app.secureStore;
-    const stored = await deviceToken.read();
-    if (stored) return stored;
-    this.deviceRecordKnown = false;
-    await this.ensureDeviceRecord();
+    if (!(await deviceToken.read())) await this.registerAgain();
     return (await deviceToken.read()) || undefined;
+  }
+
+  async loadDeviceToken(): Promise<void> {
+    this.#token ??= (await this.app.secureStore.deviceToken.read()) || undefined;
+  }
+
+  async keepDeviceToken(token: string): Promise<void> {
+    await this.app.secureStore.deviceToken.save(token);
+    this.#token = token;
   }
 
   /** What a linked device keeps in place of the words. */
@@ -148,20 +253,20 @@ export abstract class ThisDevice extends Family {
     return asObject((await this.linkedStore())?.record) as LinkedRecord | undefined;
   }
 
-  startApprovalPoll(): void {
-    this.#approvalPoll ??= this.app.clock.every(approvalPause, () =>
-      this.approvalRequest ? this.checkApprovalNow() : this.stopApprovalPoll(),
-    );
-  }
-
-  stopApprovalPoll(): void {
-    this.#approvalPoll?.stop();
-    this.#approvalPoll = undefined;
+  /** Asks the relay again and again until another device has let this one in. */
+  awaitApproval(request: Json): void {
+    this.#approvalRequest = request;
+    this.#approvalPoll ??= this.app.clock.every(approvalPause, () => this.checkApprovalNow());
+    this.app.changed();
   }
 
   async checkApprovalNow(): Promise<void> {
-    if (!this.approvalRequest) return;
-    this.deviceRecordKnown = false;
-    await this.ensureDeviceRecord();
+    if (this.#approvalRequest) await this.registerAgain();
+  }
+
+  #endApproval(): void {
+    this.#approvalRequest = undefined;
+    this.#approvalPoll?.stop();
+    this.#approvalPoll = undefined;
   }
 }

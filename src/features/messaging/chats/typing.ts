@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
 
@@ -9,8 +10,8 @@ const typingLasts = 6000;
 
 /** Lets the two sides of a chat know that the other is writing. */
 export class Typing extends Family {
-  /** When the last start was told, by the ids of chats. */
-  readonly #typingSentAt = new Map<string, number>();
+  /** By the ids of chats. */
+  readonly #starts = new OncePer(this.app.clock, betweenStarts);
   readonly #ends = new Map<string, Timer>();
 
   /** A stranger who waits for an answer learns nothing. */
@@ -19,7 +20,7 @@ export class Typing extends Family {
     const { accountId: peer, id } = conversation.contact;
     if (!peer || !relayChannel || requests.isRequest(peer)) return;
     if (!sealing.sealedPeer(peer)) relayChannel.typing(peer, on);
-    else if (!on || this.#mayStart(id)) {
+    else if (!on || this.#starts.take(id)) {
       const how = { wake: "none", ephemeral: true } as const;
       this.app.aside("typing_fail", controls.sendControl(conversation, { op: "typing", on }, how));
     }
@@ -42,12 +43,5 @@ export class Typing extends Family {
     if (conversation.typing === on) return;
     conversation.typing = on;
     this.app.changed(conversation);
-  }
-
-  #mayStart(chat: string): boolean {
-    const now = this.app.clock.steady();
-    if (now - (this.#typingSentAt.get(chat) ?? -Infinity) < betweenStarts) return false;
-    this.#typingSentAt.set(chat, now);
-    return true;
   }
 }

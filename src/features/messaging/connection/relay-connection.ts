@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { RelayChannel } from "#net/channel/relay-channel.ts";
 import type { RelayEvent } from "#net/channel/relay-event.ts";
@@ -56,8 +57,8 @@ export class RelayConnection extends Family {
   /** Who is just being connected. */
   #connecting: VelmuraIdentity | undefined;
   #nextTry: Timer | undefined;
-  #mendedAt = { token: 0, device: 0 };
-  #probedAt = 0;
+  /** A new token leads to the question which device has it, so each has a pause of its own. */
+  readonly #mends = new OncePer(this.app.clock, mendPause);
 
   override async load(): Promise<void> {
     const { program, secureStore } = this.app;
@@ -156,13 +157,13 @@ export class RelayConnection extends Family {
 
   /** Finds out what ails the way to the relay, for the user who looks at it. */
   async probeReachability(): Promise<void> {
-    const { clock, log, program, settings } = this.app;
-    const recently = clock.now() - this.#probedAt < mendPause;
+    const { log, program, settings } = this.app;
+    const recently = !this.#mends.isDue("probe");
     if (!settings.connectedMode || this.channelJoined || this.reachProbing || recently) return;
     this.reachProbing = true;
     try {
       const verdict = await diagnose(program.platform, program.build, this.relayUrl);
-      this.#probedAt = clock.now();
+      this.#mends.note("probe");
       if (verdict === this.reachVerdict) return;
       this.reachVerdict = verdict;
       log("net", "reach_verdict", { v: verdict });
@@ -173,11 +174,10 @@ export class RelayConnection extends Family {
   }
 
   async noteJoined(): Promise<void> {
-    const { devices, log, onboarding, program } = this.app;
+    const { log, onboarding, program } = this.app;
     this.signInNeeded = false;
     this.numberVerifyDue = false;
     this.eraseAt = undefined;
-    devices.deviceBlocked = false;
     onboarding.regionUnavailable = false;
     this.netVerdict = "healthy";
     program.reachability.noteJoined();
@@ -196,7 +196,7 @@ export class RelayConnection extends Family {
     if (verdict !== this.netVerdict) log("net", "verdict", { v: verdict });
     this.netVerdict = verdict;
     this.app.changed();
-    if (!handshakeRefused(error) || !this.#mayMend("token")) return;
+    if (!handshakeRefused(error) || !this.#mends.take("token")) return;
     // The token may open nothing any more.
     this.disconnect();
     await this.connectChannel();
@@ -205,29 +205,20 @@ export class RelayConnection extends Family {
   /** The relay wants to know which device this is: it is registered anew, and comes again. */
   async proveDevice(): Promise<void> {
     const { clock, devices } = this.app;
-    if (!this.#mayMend("device")) return this.connectLater();
-    devices.deviceRecordKnown = false;
-    await devices.ensureDeviceRecord();
+    if (!this.#mends.take("device")) return this.connectLater();
+    await devices.registerAgain();
     await devices.refreshDevices();
     await clock.sleep(proofDelay);
     await this.connectChannel();
   }
 
-  /** Not with every attempt. A new token leads to the question which device has it, so each has a time of its own. */
-  #mayMend(what: "token" | "device"): boolean {
-    const now = this.app.clock.now();
-    if (now - this.#mendedAt[what] < mendPause) return false;
-    this.#mendedAt[what] = now;
-    return true;
-  }
-
   async #connect(identity: VelmuraIdentity): Promise<void> {
-    const { accountPin, accounts, devices, ended, log, secureStore } = this.app;
+    const { accountPin, accounts, devices, ended, log } = this.app;
     if (accounts.betaFullHold) return log("relay", "connect_skip", { why: "beta_full" });
     if (accountPin.waitsForReset) return log("relay", "connect_skip", { why: "pin_reset_wait" });
     this.channelIdentity = identity;
     await devices.ensureDeviceId();
-    devices.deviceTokenCache ??= (await secureStore.deviceToken.read()) || undefined;
+    await devices.loadDeviceToken();
     const login = await relayCredentials(this.app, identity);
     // The lock, or another account, may have come first.
     if (login && !ended.aborted && this.app.identity === identity) this.#open(login.accountId, login.token);

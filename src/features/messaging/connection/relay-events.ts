@@ -54,12 +54,11 @@ async function takeHold(app: AppState, { reason, request, erase_at }: Json): Pro
       log("device", "join_unproven");
       return connection.proveDevice();
     case "awaiting_approval":
-      devices.approvalRequest = asObject(request) ?? {};
+      devices.awaitApproval(asObject(request) ?? {});
       log("security", "awaiting_approval");
-      devices.startApprovalPoll();
       return devices.checkApprovalNow();
     case "device_blocked":
-      devices.deviceBlocked = true;
+      devices.noteBlocked();
       log("security", "device_blocked");
       break;
     default:

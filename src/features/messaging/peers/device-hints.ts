@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { asInteger, asObject, readJsonObject } from "#core/json.ts";
+import { OncePer } from "#core/once-per.ts";
 import { orNone } from "#core/or-none.ts";
 import { type DeviceListParts, deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceTrust } from "#crypto/devices/device-trust.ts";
@@ -17,14 +18,17 @@ const peerPause = 15_000;
 export class DeviceHints {
   /** The number of the own list that each peer was last given whole. */
   readonly #sent = new Map<string, number>();
-  /** When a device, or any device of a peer, was last asked about. */
-  readonly #askedAt = new Map<string, number>();
+  readonly #deviceChecks: OncePer;
+  readonly #peerChecks: OncePer;
   readonly #noticed = new Set<string>();
 
   constructor(
     private readonly app: AppState,
     private readonly bundles: PeerBundles,
-  ) {}
+  ) {
+    this.#deviceChecks = new OncePer(app.clock, recheckPause);
+    this.#peerChecks = new OncePer(app.clock, peerPause);
+  }
 
   /** The body with the number of this account's device list, and the list itself for whoever hasn't had it. */
   withDlHint(peer: string, body: Uint8Array, skip: boolean): Uint8Array {
@@ -51,7 +55,7 @@ export class DeviceHints {
     if (told <= known) return;
     const usable = peerDevices.peerUsableDevices.get(peer);
     const isComplete = newer?.seq === told && [...newer.certs.keys()].every((id) => usable?.has(id));
-    if (!isComplete) this.bundles.fetchedAt.delete(peer);
+    if (!isComplete) this.bundles.markStale(peer);
     this.app.aside("peer_bundles_fail", this.bundles.renew(peer));
   }
 
@@ -69,15 +73,15 @@ export class DeviceHints {
    * can tell now: then it has to come again.
    */
   async dlRefusesSender(peer: string, device: string): Promise<boolean> {
-    const { clock, log, sessions } = this.app;
+    const { log, sessions } = this.app;
     if (this.#admits(peer, device) || !(await this.#counts(peer))) return false;
-    await this.bundles.running.get(peer);
+    await this.bundles.idle(peer);
     if (this.#admits(peer, device)) return false;
     const address = sessionAddress(peer, device);
-    if (this.#isDue(peer, address)) {
+    if (this.#deviceChecks.isDue(address) && this.#peerChecks.isDue(peer)) {
       answered(await this.#ask(peer));
-      const now = clock.now();
-      this.#askedAt.set(address, now).set(peer, now);
+      this.#deviceChecks.note(address);
+      this.#peerChecks.note(peer);
       if (this.#admits(peer, device)) return false;
     }
     log("security", "dl_dropped", { from: shortId(peer) });
@@ -110,7 +114,7 @@ export class DeviceHints {
   async #ask(peer: string): Promise<boolean> {
     const { devices, peerDevices, relayAccountId } = this.app;
     if (peer === relayAccountId) return devices.refreshDevices();
-    this.bundles.fetchedAt.delete(peer);
+    this.bundles.markStale(peer);
     return (await this.bundles.renew(peer)) !== "none" || peerDevices.gonePeers.has(peer);
   }
 
@@ -118,11 +122,6 @@ export class DeviceHints {
     const { peerDeviceLists, peerDevSeen } = this.app.peerDevices;
     const list = deviceCertMsg.parseList(peerDeviceLists.get(peer) ?? "");
     return list?.revoked.has(device) || peerDevSeen.get(peer)?.has(device) || false;
-  }
-
-  #isDue(peer: string, address: string): boolean {
-    const since = (name: string) => this.app.clock.now() - (this.#askedAt.get(name) ?? 0);
-    return since(address) > recheckPause && since(peer) > peerPause;
   }
 
   #notice(peer: string, address: string): void {

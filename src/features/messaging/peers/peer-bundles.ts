@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { OncePer } from "#core/once-per.ts";
 import { deviceTrust } from "#crypto/devices/device-trust.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { AccountGoneException } from "#net/api/relay-errors.ts";
@@ -17,36 +18,44 @@ export type Renewal = "changed" | "same" | "none";
 
 /** Asks the relay for the keys and devices of peers, and takes over what can be believed of the answer. */
 export class PeerBundles {
-  /** Whoever has news of a peer takes its entry out, so that the next fetch doesn't wait. */
-  readonly fetchedAt = new Map<string, number>();
-  readonly running = new Map<string, Promise<Renewal>>();
-  readonly #keymapAskedAt = new Map<string, number>();
+  readonly #running = new Map<string, Promise<Renewal>>();
+  readonly #fetches: OncePer;
+  readonly #keymapRefreshes: OncePer;
 
-  constructor(private readonly app: AppState) {}
+  constructor(private readonly app: AppState) {
+    this.#fetches = new OncePer(app.clock, bundlePause);
+    this.#keymapRefreshes = new OncePer(app.clock, keymapPause);
+  }
+
+  /** There is news of the peer, so the next fetch doesn't wait. */
+  markStale(peer: string): void {
+    this.#fetches.forget(peer);
+  }
+
+  /** Settles when no bundle of the peer is on its way any more. */
+  async idle(peer: string): Promise<void> {
+    await this.#running.get(peer);
+  }
 
   /** Whoever comes while a bundle is on its way shares it. */
   renew(peer: string): Promise<Renewal> {
-    const running = this.running.get(peer);
+    const running = this.#running.get(peer);
     if (running) return running;
-    const now = this.app.clock.now();
-    const early = now - (this.fetchedAt.get(peer) ?? 0) < bundlePause;
     // Which keys the user's own account has, no relay needs to tell.
     const isOwn = peer === this.app.relayAccountId;
-    if (early || isOwn || this.app.peerDevices.gonePeers.has(peer)) return Promise.resolve("none");
-    this.fetchedAt.set(peer, now);
-    const renewal = this.#fetch(peer).finally(() => this.running.delete(peer));
-    this.running.set(peer, renewal);
+    const isGone = this.app.peerDevices.gonePeers.has(peer);
+    if (isOwn || isGone || !this.#fetches.take(peer)) return Promise.resolve("none");
+    const renewal = this.#fetch(peer).finally(() => this.#running.delete(peer));
+    this.#running.set(peer, renewal);
     return renewal;
   }
 
   /** The peer's keys and devices have changed, or are heard of for the first time. */
   async refreshKeymap(peer: string, version: number, why: "first" | "moved"): Promise<void> {
-    const { clock, contacts, log, peerDevices, relayAccountId } = this.app;
+    const { contacts, log, peerDevices, relayAccountId } = this.app;
     if (peer === relayAccountId || contacts.isOfficial(peer) || peerDevices.gonePeers.has(peer)) return;
-    const now = clock.now();
-    if (now - (this.#keymapAskedAt.get(peer) ?? 0) < keymapPause) return;
-    this.#keymapAskedAt.set(peer, now);
-    this.fetchedAt.delete(peer);
+    if (!this.#keymapRefreshes.take(peer)) return;
+    this.markStale(peer);
     const renewal = await this.renew(peer);
     // Without an answer, the peer's next sign of life has to bring it up again.
     if (renewal !== "none") await peerDevices.noteKeymap(peer, version);

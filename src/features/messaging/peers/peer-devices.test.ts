@@ -90,7 +90,7 @@ async function phoneWithPeer() {
   /** As after news of the peer. */
   const renew = (devices: string[], list?: object) => {
     peer.answer = () => peer.bundle(devices, list);
-    peerDevices.bundleFetchAt.delete(peer.id);
+    peerDevices.markBundleStale(peer.id);
     return peerDevices.ensurePeerDeviceBundles(peer.id);
   };
   return { phone, peer, peerDevices, ids, renew };
@@ -187,7 +187,7 @@ test("bodies carry the own device list, whole only once", async () => {
   const hinted = (body: object, skip = false) =>
     readJsonObject(fromUtf8(peerDevices.withDlHint(peer.id, utf8(JSON.stringify(body)), skip)));
   expect(hinted({ text: "a" })).toEqual({ text: "a" });
-  devices.ownDeviceList = { seq: 3, msg: "list", sig_ed: "ed", ark_kem: "kem" };
+  devices.noteListPublished({ seq: 3, msg: "list", sig_ed: "ed", ark_kem: "kem" });
   expect(hinted({ text: "a" }, true)).toEqual({ text: "a" });
   expect(hinted({ v: 2 })).toEqual({ v: 2 });
   expect(hinted({ text: "a" })).toEqual({ text: "a", dls: 3, dl: { msg: "list", sig_ed: "ed" } });

@@ -64,9 +64,9 @@ export class PeerDevices extends Family {
     return (await this.#bundles.renew(peer)) === "changed";
   }
 
-  /** When each peer was last asked for. Whoever has news of one takes its entry out, so that the next fetch doesn't wait. */
-  get bundleFetchAt(): Map<string, number> {
-    return this.#bundles.fetchedAt;
+  /** There is news of the peer, so the next fetch of its bundle doesn't wait. */
+  markBundleStale(peer: string): void {
+    this.#bundles.markStale(peer);
   }
 
   /** Whether the peer vouches for a device with this prekey. */

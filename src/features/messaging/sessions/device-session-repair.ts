@@ -1,5 +1,7 @@
 import type { AppState } from "#core/hall.ts";
+import { OncePer } from "#core/once-per.ts";
 import { orNone } from "#core/or-none.ts";
+import { RecentMap } from "#core/recent-map.ts";
 import { readBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { Envelope } from "#crypto/sessions/envelope.ts";
 import { logError } from "#platform/log-error.ts";
@@ -18,6 +20,10 @@ const restartPause = 15_000;
 const settling = 6_000;
 /** A relay's clock may go ahead of this one by so much. */
 const clockSlack = 900_000;
+/** How long a device gets no new session of the kind that failed with it. */
+const fallbackTime = 86_400_000;
+/** Anybody can invent an address, so only the latest are remembered. */
+const mostAddresses = 1000;
 
 /** What to do about an envelope that doesn't open; times are those that have passed. */
 export function rekeyStep({
@@ -36,21 +42,28 @@ export function rekeyStep({
 
 /** Brings a device back whose envelopes don't open any more: it is asked to begin anew, and then this side does. */
 export class DeviceSessionRepair {
-  /** When a certified session was given up. For a day the device gets none. */
-  readonly v2FallbackAt = new Map<string, number>();
-  readonly #rekeyAt = new Map<string, number>();
-  /** How often a device was asked since it last sent something that opened. */
-  readonly #rekeyTries = new Map<string, number>();
-  readonly #reinitAt = new Map<string, number>();
+  /** Addresses whose certified session was given up. For a day they get none. */
+  readonly #fallbacks: OncePer;
+  readonly #restarts: OncePer;
+  /** When a device was last asked, and how often since it last sent something that opened. */
+  readonly #rekeyAt = new RecentMap<number>(mostAddresses);
+  readonly #rekeyTries = new RecentMap<number>(mostAddresses);
   /** The first envelope that didn't open, and the start of a session that couldn't be answered. */
-  readonly #failSince = new Map<string, number>();
-  readonly #failEk = new Map<string, string>();
+  readonly #failSince = new RecentMap<number>(mostAddresses);
+  readonly #failEk = new RecentMap<string>(mostAddresses);
 
-  constructor(private readonly app: AppState) {}
+  constructor(private readonly app: AppState) {
+    this.#fallbacks = new OncePer(app.clock, fallbackTime);
+    this.#restarts = new OncePer(app.clock, restartPause);
+  }
 
   /** With each connection the patience begins anew. */
   startAnew(): void {
-    for (const marks of [this.#rekeyAt, this.#rekeyTries, this.#reinitAt]) marks.clear();
+    for (const marks of [this.#rekeyAt, this.#rekeyTries, this.#restarts]) marks.clear();
+  }
+
+  hasFallenBack(address: string): boolean {
+    return !this.#fallbacks.isDue(address);
   }
 
   /** A device's envelope opened, in the session that is in use or in the one before. */
@@ -61,7 +74,9 @@ export class DeviceSessionRepair {
   }
 
   forget(address: string): void {
-    for (const marks of [this.#rekeyAt, this.#rekeyTries, this.#reinitAt]) marks.delete(address);
+    this.#rekeyAt.delete(address);
+    this.#rekeyTries.delete(address);
+    this.#restarts.forget(address);
   }
 
   /** A device's envelope couldn't be opened. */
@@ -118,14 +133,12 @@ export class DeviceSessionRepair {
 
   /** Begins a new session with a device, and tells it in there. It never fails: the log has what came of it. */
   async reinitDevice(peer: string, device: string): Promise<void> {
-    const { clock, log, peerDevices, relayChannel } = this.app;
+    const { log, peerDevices, relayChannel } = this.app;
     if (!relayChannel) return;
     if (!this.#keysOf(peer, device)) await peerDevices.ensurePeerDeviceBundles(peer);
     const keys = this.#keysOf(peer, device);
     const address = sessionAddress(peer, device);
-    const now = clock.now();
-    if (!keys || now - (this.#reinitAt.get(address) ?? 0) < restartPause) return;
-    this.#reinitAt.set(address, now);
+    if (!keys || !this.#restarts.take(address)) return;
     try {
       const envelope = await this.#restart(address, { peer, device, ...keys });
       if (envelope === undefined) return;
@@ -147,7 +160,7 @@ export class DeviceSessionRepair {
 
   /** In one turn of the queue, so that nobody writes with the old session in between. */
   #restart(address: string, keys: PeerDeviceKeys): Promise<string | undefined> {
-    const { clock, devices, log, sessions } = this.app;
+    const { devices, log, sessions } = this.app;
     const { peer, device, identity, signed } = keys;
     const since = this.#failSince.get(address);
     const ctl = {
@@ -159,7 +172,7 @@ export class DeviceSessionRepair {
     return sessions.withRatchet(address, async () => {
       const retired = await sessions.retire(address);
       if (retired?.x3dhVersion === 2) {
-        this.v2FallbackAt.set(address, clock.now());
+        this.#fallbacks.note(address);
         log("crypto", "x3v2_fallback", { peer: shortId(peer) });
       }
       const body = utf8(JSON.stringify({ ctl }));

@@ -132,7 +132,7 @@ export class SessionAnswers {
         now: Math.floor(clock.now() / 1000),
       });
     if (judgeNow() === undefined) return undefined;
-    peerDevices.bundleFetchAt.delete(peer);
+    peerDevices.markBundleStale(peer);
     await peerDevices.ensurePeerDeviceBundles(peer);
     return judgeNow();
   }

@@ -42,9 +42,9 @@ export class Sessions extends Family {
     return this.#reader.answers.untrustedSetup;
   }
 
-  /** When a certified session with a device was given up, by address. For a day the device gets none. */
-  get v2FallbackAt(): ReadonlyMap<string, number> {
-    return this.#repair.v2FallbackAt;
+  /** Whether a certified session with the device was given up within the last day: then it gets none. */
+  hasFallenBack(peer: string, device: string): boolean {
+    return this.#repair.hasFallenBack(sessionAddress(peer, device));
   }
 
   /** One action after the other for the same address, so that no two read and write the same session. */

@@ -144,8 +144,7 @@ async function becomeLinked({ app }: Phone): Promise<string> {
   const { devices, identity, relayAccountId = "", secureStore } = app;
   if (!identity) throw new Error("this phone has no account");
   await secureStore.shedStage.save("1");
-  devices.deviceRecordKnown = false;
-  await devices.ensureDeviceRecord();
+  await devices.registerAgain();
   const own = devices.ownDevices.find(({ device_id }) => device_id === devices.deviceId);
   const { label = "", signature = "", spk_sig = "" } = own ?? {};
   return wordShed.linkedStore(relayAccountId, identity, { label, signature, spk_sig });

@@ -98,8 +98,7 @@ async function turnAway(app: AppState, deviceId: string, pin: string, newPin: st
     ...(proof && { proof }),
   });
   await secureStore.saveAccount(account, token);
-  await secureStore.deviceToken.save(deviceToken);
-  devices.deviceTokenCache = deviceToken;
+  await devices.keepDeviceToken(deviceToken);
   await secureStore.pinVerifier.save(newPin);
   await secureStore.pinShare.save(share);
   // One that was still to be sent is older than this one.

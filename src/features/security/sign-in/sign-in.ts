@@ -181,7 +181,7 @@ async function withRetiredWords(app: AppState, refusal: RelayIdentityRotated): P
   const login = await devices.loginLinked(account).catch(() => {
     throw refusal;
   });
-  devices.wordsRetired = true;
+  devices.noteWordsRetired();
   log("security", "words_retired_login");
   return login;
 }

@@ -1,0 +1,46 @@
+import type { Clock } from "#platform/clock.ts";
+import { RecentMap } from "./recent-map.ts";
+
+/**
+ * Lets something happen at most once in so long for each name, such as a peer's. Strangers may choose the names, so
+ * only the latest are remembered.
+ */
+export class OncePer {
+  readonly #last: RecentMap<number>;
+
+  constructor(
+    private readonly clock: Pick<Clock, "now">,
+    /** Milliseconds. */
+    private readonly pause: number,
+    mostNames = 1000,
+  ) {
+    this.#last = new RecentMap(mostNames);
+  }
+
+  /** Whether it may happen now. If so, the pause begins. */
+  take(name: string): boolean {
+    if (!this.isDue(name)) return false;
+    this.note(name);
+    return true;
+  }
+
+  /** A clock that was set back ends the pause, which would else last until the clock had caught up. */
+  isDue(name: string): boolean {
+    const passed = this.clock.now() - (this.#last.get(name) ?? Number.NEGATIVE_INFINITY);
+    return passed >= this.pause || passed < 0;
+  }
+
+  /** It has happened just now. */
+  note(name: string): void {
+    this.#last.set(name, this.clock.now());
+  }
+
+  /** Ends the pause. */
+  forget(name: string): void {
+    this.#last.delete(name);
+  }
+
+  clear(): void {
+    this.#last.clear();
+  }
+}
