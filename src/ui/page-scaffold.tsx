@@ -14,7 +14,9 @@ export function PageScaffold({ appBar, bottomBar, children }: PageScaffoldProps)
   return (
     <div className={styles.page}>
       {appBar}
-      <main className={styles.body}>{children}</main>
+      <main className={styles.body} data-scrolls>
+        {children}
+      </main>
       {bottomBar}
     </div>
   );

@@ -95,7 +95,7 @@ function Cover({ why, takeOver }: { why: Apart | Error; takeOver: () => void }) 
       {why instanceof Error && (
         <>
           <Text as="h1">Velmura could not start</Text>
-          <Text as="p" verbatim>
+          <Text as="p" verbatim selectable>
             {why.message}
           </Text>
         </>

@@ -5,6 +5,7 @@ import type { Words } from "../language/lang.ts";
 import { useLang } from "../language/lang-scope.tsx";
 import { Text, worded } from "../text/text.tsx";
 import { MenuScope } from "../theme/themed.tsx";
+import { floatAt } from "./float.ts";
 import { usePlace } from "./place-scope.tsx";
 import styles from "./popup-menu.module.css";
 
@@ -55,12 +56,7 @@ function PopupMenu({
   const lang = useLang();
   const menu = useRef<HTMLDivElement>(null);
 
-  useLayoutEffect(() => {
-    const place = () => menu.current && putBelow(menu.current, below);
-    place();
-    window.addEventListener("resize", place);
-    return () => window.removeEventListener("resize", place);
-  }, [below]);
+  useLayoutEffect(() => (menu.current ? floatAt(below, menu.current, "bottom-start") : undefined), [below]);
 
   useEffect(() => {
     const chosen = menu.current?.querySelector<HTMLElement>("[aria-checked=true]");
@@ -135,17 +131,4 @@ function Entry({ entry, choose }: { entry: MenuEntry<unknown>; choose: (value: u
       {after}
     </button>
   );
-}
-
-const margin = 8;
-
-/** Under the element and in line with it, as far as the window has room there; else above it. */
-function putBelow(menu: HTMLElement, element: HTMLElement): void {
-  const { left, top, bottom } = element.getBoundingClientRect();
-  const { offsetWidth, offsetHeight } = menu;
-  const within = (wanted: number, most: number) => `${Math.max(margin, Math.min(wanted, most - margin))}px`;
-  menu.style.left = within(left, innerWidth - offsetWidth);
-  const above = top - 4 - offsetHeight;
-  const goesAbove = bottom + 4 + offsetHeight > innerHeight - margin && above >= margin;
-  menu.style.top = within(goesAbove ? above : bottom + 4, innerHeight - offsetHeight);
 }

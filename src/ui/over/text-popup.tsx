@@ -83,7 +83,7 @@ function TextPopup({
         </div>
         <SheetCloseButton />
       </div>
-      <div ref={scrollable} className={styles.body} data-sealed={!allowExport} {...(!allowExport && sealed)}>
+      <div ref={scrollable} className={styles.body} {...(!allowExport && sealed)}>
         {edited !== undefined ? (
           <TextField
             name={title}
@@ -97,7 +97,7 @@ function TextPopup({
         ) : text.trim() === "" ? (
           <Text as="p">— nothing here yet —</Text>
         ) : (
-          <Text verbatim as="p">
+          <Text verbatim as="p" selectable={allowExport}>
             {text}
           </Text>
         )}

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { floatAt } from "./float.ts";
 import styles from "./tips.module.css";
 
 /**
@@ -24,9 +25,7 @@ export function Tips() {
     return () => listening.abort();
   }, []);
 
-  useLayoutEffect(() => {
-    if (icon && tip.current) putBeside(tip.current, icon);
-  }, [icon]);
+  useLayoutEffect(() => (icon && tip.current ? floatAt(icon, tip.current, "bottom") : undefined), [icon]);
 
   if (!icon) return null;
   return (
@@ -34,16 +33,4 @@ export function Tips() {
       {icon.dataset.tip}
     </div>
   );
-}
-
-const margin = 8;
-
-/** Below it and in line with its middle, as far as the window has room there. */
-function putBeside(tip: HTMLElement, icon: HTMLElement): void {
-  const { left, width, top, bottom } = icon.getBoundingClientRect();
-  const { offsetWidth, offsetHeight } = tip;
-  const x = Math.min(left + (width - offsetWidth) / 2, innerWidth - offsetWidth - margin);
-  const below = bottom + margin + offsetHeight <= innerHeight;
-  tip.style.left = `${Math.max(margin, x)}px`;
-  tip.style.top = `${below ? bottom + 4 : top - 4 - offsetHeight}px`;
 }

@@ -14,6 +14,9 @@ export function Texts() {
       <Text as="p" verbatim>
         Donaudampfschifffahrtsgesellschaftskapitän
       </Text>
+      <Text as="p" selectable>
+        Only a text that says so can be selected, as this one can.
+      </Text>
       <Text as="p" slots={["Ann"]}>
         {"Call {0}?"}
       </Text>

@@ -18,6 +18,8 @@ export interface TextProps extends Omit<HTMLAttributes<HTMLElement>, "children">
   maxLines?: number;
   /** What a screen reader says in place of the text. */
   label?: string;
+  /** It can be selected and copied. No text can that doesn't say so. */
+  selectable?: boolean;
 }
 
 /** Every text of the application, in the language in use. */
@@ -28,13 +30,14 @@ export function Text({
   as: Tag = "span",
   maxLines,
   label,
+  selectable,
   ...rest
 }: TextProps) {
   const lang = useLang();
   const look = (text: string) => (verbatim ? text : lang.tx(text, ...slots));
   const shown = typeof children === "string" ? look(children) : children;
   return (
-    <Tag {...rest} {...clamped(maxLines, rest)}>
+    <Tag data-selectable={selectable} {...rest} {...clamped(maxLines, rest)}>
       {label === undefined ? (
         shown
       ) : (

@@ -46,7 +46,7 @@ test("bubbles show what may be seen, follow their messages, and stay in shape", 
   friend.say("Not to be copied");
   const marking = async (text: string) => {
     await bubbleOf(text)
-      .locator("[data-marks]")
+      .locator("[data-selectable]")
       .click({ clickCount: 3, position: { x: 5, y: 10 } });
     return page.evaluate(() => getSelection()?.toString().trim());
   };
@@ -98,7 +98,7 @@ test("bubbles show what may be seen, follow their messages, and stay in shape", 
     expect(box?.width).toBeLessThanOrEqual(Math.ceil(390 * 0.72));
     expect(box?.height).toBeLessThan(10_000);
   }
-  const endless = bubbleOf("Hostile 4").locator("[data-marks] > [tabindex]");
+  const endless = bubbleOf("Hostile 4").locator("[data-selectable] > [tabindex]");
   await endless.press("End");
   await expect.poll(() => endless.evaluate((text) => text.scrollTop)).toBeGreaterThan(0);
 });

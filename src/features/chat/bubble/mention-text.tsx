@@ -24,7 +24,7 @@ export function MentionText({ message, conversation, footer }: MentionTextProps)
   const Spans = mayMention(text) ? SpansInChat : SpansOf;
   const spans = <Spans text={text} conversation={conversation} />;
   return (
-    <div className={styles.text} dir="auto" data-mine={mine} data-marks={canCopy(message) && !viewOnce}>
+    <div className={styles.text} dir="auto" data-mine={mine} data-selectable={canCopy(message) && !viewOnce}>
       {isEndless(text) ? (
         <>
           {/* biome-ignore lint/a11y: the keyboard scrolls it */}

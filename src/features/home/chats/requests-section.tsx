@@ -5,11 +5,11 @@ import { attempt } from "#ui/attempt.ts";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { GradientText } from "#ui/elements/gradient.tsx";
 import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { ChatRow } from "./chat-row.tsx";
 import styles from "./requests-section.module.css";
-import { RowsInSight } from "./rows-in-sight.tsx";
 import { idOf } from "./sections.tsx";
 
 const title = "MESSAGE REQUESTS";
@@ -29,7 +29,7 @@ export const RequestsSection = memo(function RequestsSection({ chats }: { chats:
         <span>{chats.length}</span>
       </div>
       <GlassCard raised radius={12} inset="4px 0">
-        <RowsInSight name={title} items={chats} keyOf={idOf} divided>
+        <RowsInSight name={title} items={chats} keyOf={idOf} dividerIndent={75}>
           {(chat, tabIndex) => (
             <>
               <ChatRow chat={chat} section="requests" tabIndex={tabIndex} />

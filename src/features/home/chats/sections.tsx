@@ -2,11 +2,11 @@ import { memo, type ReactNode } from "react";
 import type { Conversation } from "#records/conversation.ts";
 import { Icon, type IconName } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { Match, Section } from "./chat-list.ts";
 import { ChatRow, ContentHitRow } from "./chat-row.tsx";
-import { RowsInSight } from "./rows-in-sight.tsx";
 import styles from "./sections.module.css";
 
 interface HandlesSectionProps {
@@ -61,7 +61,7 @@ export const MatchesSection = memo(function MatchesSection({ matches }: { matche
         <Text as="h2">{title}</Text>
       </div>
       <Panel>
-        <RowsInSight name={title} items={matches} keyOf={({ chat }) => idOf(chat)} divided>
+        <RowsInSight name={title} items={matches} keyOf={({ chat }) => idOf(chat)} dividerIndent={75}>
           {(match, tabIndex) => <ContentHitRow {...match} tabIndex={tabIndex} />}
         </RowsInSight>
       </Panel>

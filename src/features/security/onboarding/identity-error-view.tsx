@@ -14,7 +14,7 @@ export function IdentityErrorView({ problem, onRetry }: IdentityErrorViewProps) 
     <main className={styles.page}>
       <IconOrb name="error" size={72} danger />
       <Text as="h1">Could not create your identity</Text>
-      <Text as="p" role="alert">
+      <Text as="p" role="alert" selectable>
         {problem}
       </Text>
       <div>
