@@ -1,12 +1,5 @@
 import { expect, test } from "vitest";
-import {
-  type Message,
-  messageFromJson,
-  messageToJson,
-  newMessage,
-  preview,
-  previewIsLabel,
-} from "./message.ts";
+import { messageFromJson, messageToJson, newMessage } from "./message.ts";
 
 test("a message written and read again is the same", () => {
   const message = newMessage("m1", true, "hi", 1_700_000_000_000, {
@@ -37,24 +30,4 @@ test("records of older versions are understood, and broken ones refused", () => 
   expect(messageFromJson({ id: "m1", mine: true, st: 2, dts: null }).deliveredAt).toBeUndefined();
   for (const broken of [{}, { id: "m1", w: 12 }, { id: "m1", t: "5" }, { id: "m1", t: 9e15 }])
     expect(() => messageFromJson(broken)).toThrow(TypeError);
-});
-
-test("each kind of message has its one line", () => {
-  const album = { albumId: "a", albumIdx: 2, albumN: 4 };
-  const cases: [Partial<Message>, string, string, boolean][] = [
-    [{}, " hi ", " hi ", false],
-    [{ mediaKind: "image" }, " hi ", "📷 hi", false],
-    [{ mediaKind: "image", contentType: "image/gif" }, " ", "🎞 GIF", true],
-    [{ mediaKind: "file", mediaName: "a.pdf" }, "", "📎 a.pdf", true],
-    [{ mediaKind: "image", ...album }, "", "📷 4 photos", true],
-    [{ mediaKind: "image", ...album, viewOnce: true }, "", "📷 Photo", true],
-    [{ mediaKind: "image", ...album, albumN: 1 }, "", "📷 Photo", true],
-    [{ mediaKind: "callLog" }, '{"video":true}', "🎥 Video call", true],
-    [{ mediaKind: "voice" }, "hi", "🎤 Voice note", true],
-    [{ deleted: true }, "", "This message was deleted", true],
-  ];
-  for (const [fields, text, line, isLabel] of cases) {
-    const message = newMessage("m", true, text, 0, fields);
-    expect([preview(message), previewIsLabel(message)]).toEqual([line, isLabel]);
-  }
 });

@@ -263,62 +263,7 @@ export function messageFromJson(json: Json): Message {
   });
 }
 
-const captionMarks: Partial<Record<MediaKind, string>> = { image: "📷 ", video: "🎥 ", file: "📎 " };
-
-function caption(message: Message): string | undefined {
-  const text = message.text.trim();
-  if (!text) return undefined;
-  return (isGif(message) ? "🎞 " : (captionMarks[message.mediaKind] ?? "")) + text;
-}
-
-function isGif({ mediaKind, contentType }: Message): boolean {
-  return mediaKind === "image" && contentType === "image/gif";
-}
-
 export function isAlbumItem({ albumId, albumIdx = -1, albumN = 0, viewOnce, mediaKind }: Message): boolean {
   const placed = albumId !== undefined && albumN > 1 && albumIdx >= 0 && albumIdx < albumN;
   return placed && !viewOnce && (mediaKind === "image" || mediaKind === "video");
-}
-
-/** One line for the list of chats, notifications and quotes. */
-export function preview(message: Message): string {
-  const { mediaKind, text } = message;
-  if (message.deleted) return "This message was deleted";
-  if (isAlbumItem(message)) {
-    const many = mediaKind === "video" ? `🎥 ${message.albumN} videos` : `📷 ${message.albumN} photos`;
-    return caption(message) ?? many;
-  }
-  switch (mediaKind) {
-    case "none":
-      return text;
-    case "image":
-      return caption(message) ?? (isGif(message) ? "🎞 GIF" : "📷 Photo");
-    case "file":
-      return caption(message) ?? `📎 ${message.mediaName ?? "File"}`;
-    case "video":
-      return caption(message) ?? "🎥 Video";
-    case "callLog":
-      return text.includes('"video":true') ? "🎥 Video call" : "📞 Voice call";
-    default:
-      return fixedPreviews[mediaKind];
-  }
-}
-
-const fixedPreviews = {
-  voice: "🎤 Voice note",
-  location: "📍 Location",
-  pay: "₹ Payment request",
-  sticker: "✨ Sticker",
-  poll: "📊 Poll",
-  contact: "👤 Contact",
-  expression: "🎭 Reaction",
-  callSchedule: "📅 VidovAr",
-};
-
-/** True when the preview is the application's word, which is translated, and not the author's. */
-export function previewIsLabel(message: Message): boolean {
-  if (message.deleted || message.system) return true;
-  if (message.mediaKind === "none") return false;
-  const captioned = ["image", "video", "file"].includes(message.mediaKind);
-  return !captioned || caption(message) === undefined;
 }

@@ -1,12 +1,11 @@
 import { Family } from "#core/family.ts";
 import { asObject, asText } from "#core/json.ts";
 import { readBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { readMessage } from "#features/messaging/kinds/read-message.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { forwardHopsOfWire } from "#records/forward-hops.ts";
-import { linkPreviewFromJson } from "#records/link-preview.ts";
-import { type Json, type Message, newMessage, permsFromWire } from "#records/message.ts";
+import { type Json, newMessage } from "#records/message.ts";
 import { clampSentAt } from "#records/message-clock.ts";
 
 const webKeyLength = 20;
@@ -54,67 +53,24 @@ export class SelfSync extends Family {
     // What was sent in a group, and the picture of a chat, are for those who keep them.
     if (to === undefined || asObject(copy.grp) || asObject(copy.cbg)) return;
     const control = asObject(copy.ctl);
-    if (control) await this.#applyControl(to, control);
+    if (control) await this.app.incoming.applyOwnControl(to, control, relayAt);
     else await this.#placeCopy(to, copy, relayAt);
-  }
-
-  async #applyControl(to: string, control: Json): Promise<void> {
-    const { incoming, linkCards, originals, relayAccountId } = this.app;
-    switch (control.op) {
-      case "webkey":
-        if (to === relayAccountId) await this.adoptSiblingWebKey(control.k);
-        return;
-      case "keeporig":
-        await originals.putKeepOriginals(to, control.on === true);
-        return;
-      case "edit":
-      case "lp": {
-        const conversation = incoming.connectedConversationFor(to);
-        const message = await this.#ownMessage(conversation, asText(control.target));
-        const card = linkPreviewFromJson(control.lp);
-        if (!message) return;
-        if (control.op === "edit") await this.#edit(conversation, message, asText(control.text));
-        else if (card) await linkCards.attachLateCard(conversation, message, card);
-      }
-    }
-  }
-
-  /** A copy of what is stored, when it isn't loaded. */
-  async #ownMessage(conversation: Conversation, wire = ""): Promise<Message | undefined> {
-    const { chatHistory, messageStore } = this.app;
-    await chatHistory.loadWindow(conversation);
-    const { contact, messages } = conversation;
-    const loaded = messages.find(({ mine, wireId }) => mine && wireId === wire);
-    const message = loaded ?? (await messageStore.messageByWire(contact.id, wire));
-    return message?.mine ? message : undefined;
-  }
-
-  async #edit({ contact }: Conversation, message: Message, text = ""): Promise<void> {
-    if (!text.trim() || message.deleted) return;
-    message.text = text;
-    message.edited = true;
-    this.app.changed(message);
-    await this.app.messageStore.updateMessageText(contact.id, message.id, text);
   }
 
   async #placeCopy(to: string, copy: Json, relayAt: number | undefined): Promise<void> {
     const { chatSettings, clock, conversations, incoming, log, outgoing, receipts } = this.app;
+    const read = readMessage(copy);
+    if (typeof read === "string") return log("msg", `letter_${read}`, { to: shortId(to) });
+    const { text, wireId } = read.fields;
     chatSettings.maybeUnarchive(to);
     const conversation = incoming.connectedConversationFor(to);
-    const wireId = asText(copy.mid);
     if (await this.alreadyHaveMineWire(conversation, wireId)) return;
     const now = clock.now();
-    const message = newMessage(outgoing.newCopyId(), true, asText(copy.text) ?? "", now, {
+    const message = newMessage(outgoing.newCopyId(), true, text, now, {
+      ...read.fields,
       sentAt: clampSentAt(now, relayAt, copy.sts),
       status: wireId ? receipts.takeEarlyStatus(to, wireId) : "sent",
-      viewOnce: copy.vo === true,
-      wireId,
-      replyToText: asText(copy.reply),
-      replyToWire: asText(copy.rw),
-      forwardHops: forwardHopsOfWire(copy),
-      perms: permsFromWire(copy),
-      linkPreview: linkPreviewFromJson(copy.lp),
-      expiresAt: outgoing.expiryFrom(typeof copy.ttl === "number" ? copy.ttl : 0),
+      expiresAt: outgoing.expiryFrom(read.ttl),
     });
     const kept = await conversations.add(conversation, message);
     if (!kept) throw new Error("the history didn't take a message");

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
+import { preview, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { preview, previewIsLabel } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";

@@ -1,5 +1,6 @@
 import type { ComponentType } from "react";
-import { type MediaKind, type Message, preview, previewIsLabel } from "#records/message.ts";
+import { isWritten, preview, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
+import type { MediaKind, Message } from "#records/message.ts";
 import { Icon } from "#ui/elements/icon.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { Text } from "#ui/text/text.tsx";
@@ -16,9 +17,6 @@ const bodies: Partial<Record<MediaKind, ComponentType<BubbleProps>>> = {
     row.message.mediaPath ? <FileCard message={row.message} state="local" /> : <Preview {...row} />,
 };
 
-/** In all other kinds the text is the content of a card, and nothing to read. */
-const written: readonly MediaKind[] = ["none", "image", "video", "file"];
-
 /** More than two lines hold in any window. */
 const longestPreview = 1000;
 
@@ -28,7 +26,7 @@ function isHiddenAsViewOnce({ deleted, mine, viewOnce, viewed }: Message): boole
 }
 
 export function showsText(message: Message): boolean {
-  return !isHiddenAsViewOnce(message) && written.includes(message.mediaKind) && message.text.trim() !== "";
+  return !isHiddenAsViewOnce(message) && isWritten(message) && message.text.trim() !== "";
 }
 
 export function Body(row: BubbleProps) {
@@ -42,7 +40,7 @@ export function Body(row: BubbleProps) {
 
 /** The caption of a row's own message follows by itself. */
 function Preview({ message, captioned = false }: { message: Message; captioned?: boolean }) {
-  const text = captioned || !written.includes(message.mediaKind) ? message.text.slice(0, longestPreview) : "";
+  const text = captioned || !isWritten(message) ? message.text.slice(0, longestPreview) : "";
   const alone = { ...message, text, albumId: undefined };
   return (
     <Text className={styles.preview} verbatim={!previewIsLabel(alone)} maxLines={2}>

@@ -1,4 +1,4 @@
-import { isAudioNoteMessage } from "#records/audio-note.ts";
+import { kindOf } from "#features/messaging/kinds/message-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 
@@ -7,39 +7,11 @@ export function isProfilePhotoWire(target: string): boolean {
   return target === "pfp-reply" || /^pfp:./s.test(target);
 }
 
-const kindNames = {
-  voice: "Voice message",
-  location: "Location",
-  pay: "Payment request",
-  sticker: "Sticker",
-  poll: "Poll",
-  contact: "Contact",
-  expression: "Reaction",
-  callSchedule: "VidovAr",
-  callLog: "Call",
-};
-
 /** What a reply carries of the message that it answers. */
 export function replyQuoteSnippet(message: Message): string {
-  const { contentType, linkPreview, mediaKind, mediaName = "", text } = message;
   if (message.deleted) return "message";
-  if (isProfilePhotoWire(message.id)) return text;
-  if (message.viewOnce) return "View once message";
-  const written = text.trim() === "" ? undefined : text;
-  switch (mediaKind) {
-    case "none":
-      return written ?? (linkPreview ? `Link ${linkPreview.host}` : "message");
-    case "image":
-      return written ?? (contentType === "image/gif" ? "GIF" : "Photo");
-    case "video":
-      return written ?? "Video";
-    case "file":
-      return (
-        written ?? (isAudioNoteMessage(message) ? "Voice message" : `Document ${mediaName.trim()}`.trim())
-      );
-    default:
-      return kindNames[mediaKind];
-  }
+  if (isProfilePhotoWire(message.id)) return message.text;
+  return message.viewOnce ? "View once message" : kindOf(message).quote(message);
 }
 
 interface QuoteIndex {
@@ -74,7 +46,5 @@ export function replyQuoteThumb(conversation: Conversation, of: Message | string
   if (target.startsWith("story:")) return "flashEnded";
   const message = typeof of === "string" ? quotedMessageFor(conversation, of) : of;
   if (!message || message.deleted || message.viewOnce) return undefined;
-  const { linkPreview, mediaKind } = message;
-  if (mediaKind === "none") return linkPreview?.image;
-  return mediaKind === "image" || mediaKind === "video" || mediaKind === "sticker" ? mediaKind : undefined;
+  return kindOf(message).thumb(message);
 }

@@ -1,5 +1,6 @@
+import { preview, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type Message, preview, previewIsLabel } from "#records/message.ts";
+import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { SurfaceCard } from "#ui/elements/cards.tsx";
 import { GradientIcon } from "#ui/elements/gradient.tsx";

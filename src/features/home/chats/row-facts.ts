@@ -1,6 +1,7 @@
 import type { AppState } from "#core/hall.ts";
+import { preview, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type Message, preview, previewIsLabel } from "#records/message.ts";
+import type { Message } from "#records/message.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { formatTime } from "#ui/language/time-labels.ts";
 import type { Section } from "./chat-list.ts";

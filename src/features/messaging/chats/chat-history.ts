@@ -1,15 +1,13 @@
 import { Family } from "#core/family.ts";
 import { SerialByName } from "#core/serial.ts";
 import type { Conversation } from "#records/conversation.ts";
-import type { MediaKind, Message } from "#records/message.ts";
+import type { Message } from "#records/message.ts";
 import { compareMessages, keyOf, type MessageOrder } from "#records/message-clock.ts";
 import type { Found } from "#storage/history/message-search.ts";
+import { kindOf } from "../kinds/message-kinds.ts";
 
 /** How many messages a page of a chat has. */
 const pageSize = 80;
-
-/** Their texts are cards, which nobody has written. */
-const cards: readonly MediaKind[] = ["location", "contact", "pay", "callSchedule", "callLog", "poll"];
 
 /** Brings messages back from the history, in the order that the user has chosen. */
 export class ChatHistory extends Family {
@@ -146,7 +144,7 @@ export class ChatHistory extends Family {
   /** Each with the id of its chat. */
   async searchAllChats(query: string): Promise<Found[]> {
     const found = await this.app.messageStore.searchAllMessages(query);
-    return found.filter(([, { mediaKind }]) => !cards.includes(mediaKind));
+    return found.filter(([, message]) => kindOf(message).text !== "data");
   }
 }
 

@@ -1,6 +1,6 @@
-import { asText, readJsonObject } from "#core/json.ts";
-import { type Message, noSave, preview } from "#records/message.ts";
+import { type Message, noSave } from "#records/message.ts";
 import { sortableWhen } from "#ui/language/time-labels.ts";
+import { kindOf } from "../kinds/message-kinds.ts";
 
 /** A chat as a text that everybody can read, and how many messages are in it. */
 export function chatTranscript(
@@ -20,7 +20,9 @@ export function chatTranscript(
     "-".repeat(40),
   ];
   const lines = told.map((message) => {
-    const said = isWithheld(message) ? "[not saved: the sender did not allow saving]" : bodyOf(message);
+    const said = isWithheld(message)
+      ? "[not saved: the sender did not allow saving]"
+      : kindOf(message).transcript(message);
     return `[${sortableWhen(message.ts)}] ${message.mine ? "Me" : who}: ${said}`;
   });
   return { text: [...head, ...lines, ""].join("\n"), count: told.length };
@@ -29,33 +31,3 @@ export function chatTranscript(
 function isWithheld({ mine, perms }: Message): boolean {
   return !mine && (perms & noSave) !== 0;
 }
-
-function bodyOf(message: Message): string {
-  const { mediaKind, mediaName, text } = message;
-  switch (mediaKind) {
-    case "none":
-      return text;
-    case "image":
-      return mediaName ? `[photo · ${mediaName}]` : "[photo]";
-    case "file":
-      return `[file · ${mediaName ?? "attachment"}]`;
-    case "location":
-      return `[location · ${text}]`;
-    case "callSchedule":
-      return `[VidovAr · ${asText(readJsonObject(text)?.n)?.trim() ?? ""}]`;
-    case "callLog":
-      return `[${preview(message)}]`;
-    default:
-      return fixedBodies[mediaKind];
-  }
-}
-
-const fixedBodies = {
-  voice: "[voice note]",
-  video: "[video]",
-  pay: "[payment request]",
-  sticker: "[sticker]",
-  poll: "[poll]",
-  contact: "[contact card]",
-  expression: "[reaction]",
-};

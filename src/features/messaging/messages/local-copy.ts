@@ -1,10 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
-import { type MediaKind, type Message, newMessage } from "#records/message.ts";
-
-const withFile: readonly MediaKind[] = ["image", "file", "voice", "video", "sticker"];
-/** They say nothing outside the chat that they belong to. */
-const bound: readonly MediaKind[] = ["poll", "callSchedule", "callLog"];
+import { type Message, newMessage } from "#records/message.ts";
+import { kindOf } from "../kinds/message-kinds.ts";
 
 /** Where the copy comes from, and its place among others that were copied together. */
 type Filing = Pick<
@@ -22,10 +19,9 @@ export async function copyMessageForLocalStore(
   filing: Filing,
 ): Promise<Message | undefined> {
   const { mediaKind, text } = message;
-  if (bound.includes(mediaKind)) return undefined;
-  const hasFile = withFile.includes(mediaKind);
-  if (!hasFile && !text.trim()) return undefined;
-  const file = hasFile ? await copyFile(app, message) : {};
+  const { copy } = kindOf(message);
+  if (copy === "never" || (copy === "text" && !text.trim())) return undefined;
+  const file = copy === "file" ? await copyFile(app, message) : {};
   return (
     file &&
     newMessage(app.outgoing.newLocalId("m"), true, text, app.clock.now(), { mediaKind, ...file, ...filing })

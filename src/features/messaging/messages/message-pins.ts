@@ -1,7 +1,8 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type Message, preview } from "#records/message.ts";
+import type { Message } from "#records/message.ts";
 import { compareMessages } from "#records/message-clock.ts";
+import { preview } from "../kinds/message-kinds.ts";
 
 /** Messages that the user marked in order to find them again. Nobody else learns of it. */
 export class MessagePins extends Family {

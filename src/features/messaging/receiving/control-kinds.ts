@@ -1,107 +1,119 @@
+import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
-import { asInteger, asObject, asText } from "#core/json.ts";
 import { shortId } from "#platform/log-text.ts";
-import type { Conversation } from "#records/conversation.ts";
-import type { Json } from "#records/message.ts";
+import { flag, maybe, seconds, wireId } from "../kinds/wire-fields.ts";
 import { answerRekey, answerRekeyPing } from "../sessions/session-controls.ts";
-import type { Letter } from "./letter.ts";
-import { applyToMessage, messageControls } from "./message-controls.ts";
+import { type ControlKind, control, type Handlers, type ReceivedControl } from "./control.ts";
+import { messageControls } from "./message-controls.ts";
 
-/** What a peer has told beside messages. */
-export interface ReceivedControl {
-  readonly from: string;
-  /** The chat with the peer. */
-  readonly conversation: Conversation;
-  readonly fields: Json;
-  readonly relayAt: number | undefined;
+const nothing = v.object({});
+const switched = v.object({ on: flag });
+
+/** Keys and signed lists are read by whoever checks them, who needs them as they came. */
+const keyMaterial = v.looseObject({});
+
+const sessionFields = v.object({
+  dev: maybe(v.string()),
+  sdev: maybe(v.string()),
+  since: maybe(v.number()),
+  nope: maybe(v.string()),
+});
+
+/** By the name under "op". */
+const controlKinds: Readonly<Record<string, ControlKind>> = {
+  ...messageControls,
+
+  sealed: control(
+    keyMaterial,
+    fromAnybody((app, { from, fields }) => app.sealing.learnSealedCtl(from, fields)),
+  ),
+  devlist: control(keyMaterial, {
+    peer: (app, { from, fields }) => app.devices.applyDevlist(from, from, fields),
+  }),
+  rekey: control(sessionFields, fromPeersAndOwnDevices(answerRekey)),
+  rekey_ping: control(sessionFields, fromPeersAndOwnDevices(answerRekeyPing)),
+
+  keeporig: control(switched, {
+    peer: (app, { from, fields }) => app.originals.notePeerKeeps(from, fields.on),
+    ownCopy: (app, { from, fields }) => app.originals.putKeepOriginals(from, fields.on),
+  }),
+  protect: control(switched, {
+    async peer(app, { from, fields: { on } }) {
+      await app.protection.protectedByPeer.put(from, on);
+      app.log("trust", on ? "peer_protect_on" : "peer_protect_off", { from: shortId(from) });
+      app.changed();
+    },
+  }),
+  sshot: control(nothing, {
+    peer(app, { from }) {
+      app.controls.screenshotAlert = from;
+      app.log("trust", "peer_screenshot", { from: shortId(from) });
+      app.changed();
+    },
+  }),
+  disappear: control(v.object({ sec: seconds }), {
+    async peer({ contacts, disappearing, log }, { conversation, fields: { sec } }) {
+      await disappearing.followDisappearing(conversation, contacts.contactDisplay(conversation.contact), sec);
+      log("msg", "disappear_recv", { sec });
+    },
+  }),
+  typing: control(switched, {
+    peer: (app, { conversation, fields }) => app.typing.showTyping(conversation, fields.on),
+  }),
+  rcpt: control(v.object({ kind: v.string(), ids: v.array(maybe(wireId)) }), {
+    async peer({ log, receipts }, { from, fields }) {
+      const kind = fields.kind === "read" ? "read" : "delivered";
+      const wires = fields.ids.filter((id) => id !== undefined);
+      await receipts.handleReceipts(from, wires, kind);
+      log("msg", "rcpt_in", { kind, n: wires.length });
+    },
+  }),
+
+  pfp_view: control(nothing, {
+    async peer(app, { from }) {
+      await app.controls.notePictureView(from);
+      app.log("profile", "pfp_viewed_by", { from: shortId(from) });
+      app.changed();
+    },
+  }),
+  profile_req: control(nothing, {
+    peer: (app, { from }) => app.aside("profile_fail", app.profile.answerProfileRequest(from)),
+  }),
+  npk: control(v.object({ k: v.string() }), {
+    async peer({ controls, log }, { from, fields }) {
+      if (await controls.notePreviewKey(from, fields.k)) log("push", "npk_recv", { from: shortId(from) });
+    },
+  }),
+  webkey: control(v.object({ k: v.nullish(v.string()) }), {
+    ownCopy: (app, { from, fields }) =>
+      from === app.relayAccountId && app.selfSync.adoptSiblingWebKey(fields.k),
+  }),
+};
+
+type Handler<Fields> = NonNullable<Handlers<Fields>["stranger"]>;
+
+function fromAnybody<Fields>(apply: Handler<Fields>): Handlers<Fields> {
+  return { peer: apply, stranger: apply };
 }
 
-type Applied = (app: AppState, control: ReceivedControl) => unknown;
-
-/**
- * What people with whom there is a chat may tell, by the operation's name. Whoever waits for somebody else does that
- * beside it: the peer's next letter waits here.
- */
-const controlKinds: ReadonlyMap<string, Applied> = new Map<string, Applied>([
-  ["keeporig", (app, { from, fields }) => app.originals.notePeerKeeps(from, fields.on === true)],
-  ["protect", noteProtection],
-  ["pfp_view", notePictureView],
-  ["profile_req", (app, { from }) => app.aside("profile_fail", app.profile.answerProfileRequest(from))],
-  ["sshot", noteScreenshot],
-  ["disappear", followTimer],
-  ["devlist", (app, { from, fields }) => app.devices.applyDevlist(from, from, fields)],
-  ["npk", notePreviewKey],
-  ["typing", (app, { conversation, fields }) => app.typing.showTyping(conversation, fields.on === true)],
-  ["rcpt", noteReceipts],
-]);
-
-/** The user's own devices tell these as well, though there is no chat with them. */
-const sessionControls: ReadonlyMap<string, typeof answerRekey> = new Map([
-  ["rekey", answerRekey],
-  ["rekey_ping", answerRekeyPing],
-]);
-
-export async function takeControl(app: AppState, { body, from, relayAt }: Letter): Promise<void> {
-  const { controls, conversations, log, relayAccountId, sealing } = app;
-  const fields = asObject(body.ctl);
-  const operation = asText(fields?.op);
-  if (!fields || !operation) return;
-  // Anybody may say how to write to them.
-  if (operation === "sealed") return sealing.learnSealedCtl(from, fields);
-
-  const conversation = conversations.byAccount(from);
-  const onSession = sessionControls.get(operation);
-  if (onSession && (conversation || from === relayAccountId)) return onSession(app, { from, fields });
-  if (!conversation) {
-    if (operation === "unsend") controls.noteDeletedAhead(from, asText(fields.target));
-    return;
-  }
-  const control = { from, conversation, fields, relayAt };
-  const apply = controlKinds.get(operation);
-  const onMessage = messageControls.get(operation);
-  if (apply) await apply(app, control);
-  else if (onMessage) await applyToMessage(app, operation, onMessage, control);
-  else log("msg", "ctl_db_miss", { op: operation });
+/** There is no chat with the user's own devices. */
+function fromPeersAndOwnDevices<Fields>(apply: Handler<Fields>): Handlers<Fields> {
+  return { peer: apply, stranger: (app, told) => told.from === app.relayAccountId && apply(app, told) };
 }
 
-async function noteProtection(app: AppState, { from, fields }: ReceivedControl): Promise<void> {
-  const on = fields.on === true;
-  await app.protection.protectedByPeer.put(from, on);
-  app.log("trust", on ? "peer_protect_on" : "peer_protect_off", { from: shortId(from) });
-  app.changed();
-}
+const operation = v.looseObject({ op: v.pipe(v.string(), v.nonEmpty()) });
 
-async function notePictureView(app: AppState, { from }: ReceivedControl): Promise<void> {
-  await app.controls.notePictureView(from);
-  app.log("profile", "pfp_viewed_by", { from: shortId(from) });
-  app.changed();
-}
-
-function noteScreenshot(app: AppState, { from }: ReceivedControl): void {
-  app.controls.screenshotAlert = from;
-  app.log("trust", "peer_screenshot", { from: shortId(from) });
-  app.changed();
-}
-
-async function followTimer(app: AppState, { conversation, fields }: ReceivedControl): Promise<void> {
-  const sec = asInteger(fields.sec) ?? 0;
-  await app.disappearing.followDisappearing(
-    conversation,
-    app.contacts.contactDisplay(conversation.contact),
-    sec,
-  );
-  app.log("msg", "disappear_recv", { sec });
-}
-
-async function notePreviewKey(app: AppState, { from, fields }: ReceivedControl): Promise<void> {
-  if (typeof fields.k !== "string" || !(await app.controls.notePreviewKey(from, fields.k))) return;
-  app.log("push", "npk_recv", { from: shortId(from) });
-}
-
-async function noteReceipts(app: AppState, { from, fields }: ReceivedControl): Promise<void> {
-  const { ids, kind } = fields;
-  if (typeof kind !== "string" || !Array.isArray(ids)) return;
-  const wires = ids.filter((id): id is string => typeof id === "string" && id !== "");
-  await app.receipts.handleReceipts(from, wires, kind === "read" ? "read" : "delivered");
-  app.log("msg", "rcpt_in", { kind, n: wires.length });
+/** Gives what stands under "ctl" to its row. What doesn't fit is dropped. */
+export async function applyControl(
+  app: AppState,
+  told: ReceivedControl<unknown>,
+  { isOwnCopy = false } = {},
+): Promise<void> {
+  const dropped = (op?: string) => app.log("msg", "letter_malformed", { from: shortId(told.from), op });
+  const { output: fields, success } = v.safeParse(operation, told.fields);
+  if (!success) return dropped();
+  const { op } = fields;
+  const kind = Object.hasOwn(controlKinds, op) ? controlKinds[op] : undefined;
+  if (!kind) app.log("msg", "ctl_db_miss", { op });
+  else if (!(await kind(app, { ...told, fields }, isOwnCopy))) dropped(op);
 }

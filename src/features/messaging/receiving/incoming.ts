@@ -15,6 +15,7 @@ import type { Json } from "#records/message.ts";
 import { isAccountName, isDeviceName } from "#records/wire-names.ts";
 import { unwrapPv } from "../sending/preview-wrapper.ts";
 import { UnreadableEnvelopes } from "../sessions/unreadable-envelopes.ts";
+import { applyControl } from "./control-kinds.ts";
 import type { KeptLetter } from "./letter.ts";
 import { Letters } from "./letters.ts";
 
@@ -209,6 +210,11 @@ export class Incoming extends Family {
     // Without a connection it comes again, and what waits to be sent isn't crowded out.
     if (fate === "done" && relayChannel?.joined) relayChannel.ack(relayId);
     return fate;
+  }
+
+  /** Does here what another device of the user did in the chat with `peer`. */
+  applyOwnControl(peer: string, fields: Json, relayAt: number | undefined): Promise<void> {
+    return applyControl(this.app, { from: peer, fields, relayAt }, { isOwnCopy: true });
   }
 
   /** Also one that isn't loaded, or that was deleted here, maybe with its chat. */

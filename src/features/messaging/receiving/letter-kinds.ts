@@ -2,11 +2,12 @@ import type { AppState } from "#core/hall.ts";
 import { asObject, asText } from "#core/json.ts";
 import { shortId } from "#platform/log-text.ts";
 import { clampSentAt } from "#records/message-clock.ts";
-import { takeControl } from "./control-kinds.ts";
+import { readMessage } from "../kinds/read-message.ts";
+import { applyControl } from "./control-kinds.ts";
 import { bodyOf, type KeptLetter, type Letter } from "./letter.ts";
-import { receiveContactCard, receivePayment, receiveText } from "./received-message.ts";
+import { receiveMessage } from "./received-message.ts";
 
-/** A kind of letter. Its body has something under the key. */
+/** A kind of letter that is no message. Its body has something under the key. */
 interface LetterKind {
   readonly key: string;
   /** Taken from the user's other devices only. */
@@ -24,9 +25,6 @@ const letterKinds: readonly LetterKind[] = [
   { key: "ctl", despiteBlock: true, take: takeControl },
   // What it says of its sender is learnt from every letter.
   { key: "profile", despiteBlock: true, take: () => {} },
-  { key: "cshare", take: receiveContactCard },
-  { key: "pay", take: receivePayment },
-  { key: "text", take: receiveText },
 ];
 
 /** Gives a letter to whoever takes its kind. Done once it is kept there. */
@@ -46,10 +44,19 @@ export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void
   const kind = letterKinds.find(
     ({ key, own }) => Object.hasOwn(body, key) && (!own || from === relayAccountId),
   );
-  if (!kind) log("msg", "letter_unknown", { from: shortId(from) });
-  else if (!kind.despiteBlock && blocks.blocksMessages(from))
+  if (!kind?.despiteBlock && blocks.blocksMessages(from))
     log("trust", "msg_block_drop", { from: shortId(from) });
-  else await kind.take(app, letter);
+  else await (kind?.take ?? takeMessage)(app, letter);
+}
+
+async function takeMessage(app: AppState, letter: Letter): Promise<void> {
+  const read = readMessage(letter.body);
+  if (typeof read === "string") app.log("msg", `letter_${read}`, { from: shortId(letter.from) });
+  else await receiveMessage(app, letter, read);
+}
+
+function takeControl(app: AppState, { body, from, relayAt }: Letter): Promise<void> {
+  return applyControl(app, { from, fields: body.ctl, relayAt });
 }
 
 /** Every letter tells something about its sender, whatever its kind. */

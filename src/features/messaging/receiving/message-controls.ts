@@ -1,58 +1,112 @@
+import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
-import { asText, readJsonObject } from "#core/json.ts";
+import { readJsonObject } from "#core/json.ts";
 import { shortId } from "#platform/log-text.ts";
-import { linkPreviewFromJson } from "#records/link-preview.ts";
 import type { Message } from "#records/message.ts";
 import { retractUnread } from "../chats/unread-count.ts";
-import type { ReceivedControl } from "./control-kinds.ts";
+import { linkCard, maybe, wireId } from "../kinds/wire-fields.ts";
+import { type ChatControl, type ControlKind, control, type ReceivedControl } from "./control.ts";
 
-/** What a peer does to one message, which may not be loaded: then `message` is a copy of what is stored. */
-interface MessageControl {
+const aboutMessage = { op: v.string(), target: wireId };
+
+/** What is done to one message, by the name under "op". */
+export const messageControls: Readonly<Record<string, ControlKind>> = {
+  unsend: onMessage(v.object({ ...aboutMessage, mode: maybe(v.string()) }), {
+    byAuthor: true,
+    sparesOriginal: true,
+    apply: takeBack,
+    missing: (app, { from, fields }) => app.controls.noteDeletedAhead(from, fields.target),
+  }),
+
+  edit: onMessage(v.object({ ...aboutMessage, text: v.string() }), {
+    byAuthor: true,
+    sparesOriginal: true,
+    fromOwnDevices: true,
+    async apply({ messageStore, notices }, message, { conversation, fields: { text } }) {
+      if (!text.trim() || message.deleted || message.viewOnce) return;
+      message.text = text;
+      message.edited = true;
+      await messageStore.updateMessageText(conversation.contact.id, message.id, text);
+      if (message.mine || !conversation.messages.includes(message)) return;
+      notices.maybeNotifyMessage(conversation, text, { edit: true, wireId: message.wireId });
+    },
+  }),
+
+  react: onMessage(v.object({ ...aboutMessage, emoji: maybe(v.string()) }), {
+    async apply({ messageStore }, message, { conversation, fields }) {
+      message.reaction = fields.emoji || undefined;
+      await messageStore.setReaction(conversation.contact.id, message.id, message.reaction);
+    },
+  }),
+
+  lp: onMessage(v.object({ ...aboutMessage, lp: linkCard }), {
+    byAuthor: true,
+    fromOwnDevices: true,
+    async apply({ linkCards, log }, message, { conversation, fields: { lp } }) {
+      if (lp && (await linkCards.attachLateCard(conversation, message, lp))) log("msg", "link_card_attached");
+    },
+  }),
+
+  pay_done: onMessage(v.object(aboutMessage), {
+    async apply({ log, messageStore }, message, { conversation }) {
+      const payment = message.mediaKind === "pay" ? readJsonObject(message.text) : undefined;
+      if (!payment) return;
+      message.text = JSON.stringify({ ...payment, paid: true });
+      await messageStore.updateMessageBody(conversation.contact.id, message.id, message.text);
+      log("pay", "marked_paid", { wire: message.wireId });
+    },
+  }),
+};
+
+interface MessageControl<Fields> {
   /** Only the one who wrote the message may do it. */
   readonly byAuthor?: true;
   /** Not done to a message whose original the user keeps. */
-  readonly spares?: true;
-  readonly apply: (app: AppState, message: Message, control: ReceivedControl) => unknown;
+  readonly sparesOriginal?: true;
+  /** The user's other devices send a copy when it is done there. */
+  readonly fromOwnDevices?: true;
+  /** A message that isn't loaded is a copy of what is stored. */
+  readonly apply: (app: AppState, message: Message, control: ChatControl<Fields>) => unknown;
+  /** The message isn't here, or not yet. */
+  readonly missing?: (app: AppState, control: ReceivedControl<Fields>) => unknown;
 }
 
-export const messageControls: ReadonlyMap<string, MessageControl> = new Map<string, MessageControl>([
-  ["unsend", { byAuthor: true, spares: true, apply: takeBack }],
-  ["edit", { byAuthor: true, spares: true, apply: edit }],
-  ["react", { apply: react }],
-  ["lp", { byAuthor: true, apply: addCard }],
-  ["pay_done", { apply: markPaid }],
-]);
+function onMessage<Fields extends { op: string; target: string }>(
+  schema: v.GenericSchema<unknown, Fields>,
+  { apply, byAuthor, fromOwnDevices, missing, sparesOriginal }: MessageControl<Fields>,
+): ControlKind {
+  async function applyToTarget(app: AppState, told: ChatControl<Fields>, mine: boolean): Promise<unknown> {
+    const { chatHistory, log, messageStore, originals } = app;
+    const { conversation, fields, from } = told;
+    await chatHistory.loadWindow(conversation);
+    const loaded = conversation.messages.find(({ wireId }) => wireId === fields.target);
+    const message = loaded ?? (await messageStore.messageByWire(conversation.contact.id, fields.target));
+    if (!message) return mine || missing?.(app, told);
+    if (byAuthor && message.mine !== mine) return;
+    if (sparesOriginal && !mine && originals.keepsOriginalOf(from, message))
+      return log("trust", "kept_original", { op: fields.op, acct: shortId(from) });
+    await apply(app, message, told);
+    if (!loaded) log("msg", "ctl_db_apply", { op: fields.op });
+    // The bar of pins may show one that isn't loaded.
+    return app.changed(loaded ?? conversation);
+  }
 
-export async function applyToMessage(
+  return control(schema, {
+    peer: (app, told) => applyToTarget(app, told, false),
+    stranger: (app, told) => missing?.(app, told),
+    ownCopy(app, told) {
+      const conversation = app.conversations.byAccount(told.from);
+      return fromOwnDevices && conversation && applyToTarget(app, { ...told, conversation }, true);
+    },
+  });
+}
+
+async function takeBack(
   app: AppState,
-  operation: string,
-  { apply, byAuthor, spares }: MessageControl,
-  control: ReceivedControl,
+  message: Message,
+  { conversation, fields }: ChatControl<{ mode?: string | undefined }>,
 ): Promise<void> {
-  const { chatHistory, controls, log, messageStore, originals } = app;
-  const { conversation, fields, from } = control;
-  const target = asText(fields.target);
-  if (!target) return;
-  await chatHistory.loadWindow(conversation);
-  const loaded = conversation.messages.find(({ wireId }) => wireId === target);
-  const message = loaded ?? (await messageStore.messageByWire(conversation.contact.id, target));
-  if (!message) {
-    if (operation === "unsend") controls.noteDeletedAhead(from, target);
-    return;
-  }
-  if (byAuthor && message.mine) return;
-  if (spares && originals.keepsOriginalOf(from, message)) {
-    log("trust", "kept_original", { op: operation, acct: shortId(from) });
-    return;
-  }
-  await apply(app, message, control);
-  if (loaded) app.changed(message);
-  else log("msg", "ctl_db_apply", { op: operation });
-}
-
-async function takeBack(app: AppState, message: Message, control: ReceivedControl): Promise<void> {
   const { clock, conversations, messageStore, storage } = app;
-  const { conversation, fields } = control;
   const chat = conversation.contact.id;
   await retractUnread(app, conversation, message);
   if (fields.mode === "stone") {
@@ -68,35 +122,4 @@ async function takeBack(app: AppState, message: Message, control: ReceivedContro
     await messageStore.deleteMessage(chat, message.id, clock.now());
   }
   await storage.deleteSealed(message.mediaPath);
-}
-
-async function edit(app: AppState, message: Message, control: ReceivedControl): Promise<void> {
-  const text = asText(control.fields.text);
-  if (!text?.trim() || message.deleted || message.viewOnce) return;
-  message.text = text;
-  message.edited = true;
-  const { contact, messages } = control.conversation;
-  await app.messageStore.updateMessageText(contact.id, message.id, text);
-  // The bar of pins may show one that isn't loaded.
-  if (!messages.includes(message)) return app.changed(control.conversation);
-  app.notices.maybeNotifyMessage(control.conversation, text, { edit: true, wireId: message.wireId });
-}
-
-async function react(app: AppState, message: Message, control: ReceivedControl): Promise<void> {
-  message.reaction = asText(control.fields.emoji) || undefined;
-  await app.messageStore.setReaction(control.conversation.contact.id, message.id, message.reaction);
-}
-
-async function addCard(app: AppState, message: Message, control: ReceivedControl): Promise<void> {
-  const card = linkPreviewFromJson(control.fields.lp);
-  if (card && (await app.linkCards.attachLateCard(control.conversation, message, card)))
-    app.log("msg", "link_card_attached");
-}
-
-async function markPaid(app: AppState, message: Message, control: ReceivedControl): Promise<void> {
-  const payment = message.mediaKind === "pay" ? readJsonObject(message.text) : undefined;
-  if (!payment) return;
-  message.text = JSON.stringify({ ...payment, paid: true });
-  await app.messageStore.updateMessageBody(control.conversation.contact.id, message.id, message.text);
-  app.log("pay", "marked_paid", { wire: message.wireId });
 }

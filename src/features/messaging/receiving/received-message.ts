@@ -1,53 +1,18 @@
 import type { AppState } from "#core/hall.ts";
-import { asObject, asText } from "#core/json.ts";
 import { frank } from "#crypto/sessions/frank.ts";
 import { originTag } from "#crypto/sessions/origin-tag.ts";
 import { shortId } from "#platform/log-text.ts";
-import { encodeContactCard, isValidAccountId } from "#records/contact-card.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { forwardHopsOfWire } from "#records/forward-hops.ts";
-import { linkPreviewFromJson } from "#records/link-preview.ts";
-import { type Message, newMessage, permsFromWire } from "#records/message.ts";
+import { newMessage } from "#records/message.ts";
+import type { ReadMessage } from "../kinds/read-message.ts";
 import type { Letter } from "./letter.ts";
 
-export function receiveText(app: AppState, letter: Letter): Promise<void> {
-  const { body } = letter;
-  const text = asText(body.text) ?? "";
-  const viewOnce = body.vo === true;
-  const linkPreview = viewOnce ? undefined : linkPreviewFromJson(body.lp);
-  const content = { text, viewOnce, forwardHops: forwardHopsOfWire(body), linkPreview };
-  return receiveMessage(app, letter, content, viewOnce ? undefined : text);
-}
-
-/** Without an address and an amount there is nothing to pay. */
-export async function receivePayment(app: AppState, letter: Letter): Promise<void> {
-  const { vpa, am, note } = asObject(letter.body.pay) ?? {};
-  if (typeof vpa !== "string" || !vpa || (am ?? undefined) === undefined) return;
-  const text = JSON.stringify({ vpa, am: String(am), note: String(note ?? ""), paid: false });
-  await receiveMessage(app, letter, { text, mediaKind: "pay" }, app.program.lang.tx("Payment request"));
-}
-
-export async function receiveContactCard(app: AppState, letter: Letter): Promise<void> {
-  const { acc, label } = asObject(letter.body.cshare) ?? {};
-  if (typeof acc !== "string" || !isValidAccountId(acc)) return;
-  const text = encodeContactCard({ account: acc, label: asText(label) ?? "" });
-  await receiveMessage(app, letter, { text, mediaKind: "contact" }, app.program.lang.tx("👤 Contact"));
-}
-
-/**
- * Puts a message into the chat with its sender, unless it is there already, and tells the sender that it arrived, and the
- * user with these words.
- */
-export async function receiveMessage(
-  app: AppState,
-  letter: Letter,
-  content: Partial<Message> & { text: string },
-  words: string | undefined,
-): Promise<void> {
+/** Puts a message into the chat with its sender, unless it is there already, and tells the sender and the user. */
+export async function receiveMessage(app: AppState, letter: Letter, read: ReadMessage): Promise<void> {
   const { chatSettings, clock, conversations, incoming, invites, log, notices, outgoing, receipts } = app;
-  const { storeBoot } = app;
-  const { body, from, sentAt, wireId } = letter;
-  const perms = permsFromWire(body);
+  const { program, storeBoot } = app;
+  const { body, from, sentAt } = letter;
+  const { perms, text, wireId } = read.fields;
   const known = conversations.byAccount(from);
   if (wireId && perms) noteWirePerms(app, known, wireId, perms);
   if (wireId && (await incoming.alreadyHaveWire(known, from, wireId))) {
@@ -60,13 +25,10 @@ export async function receiveMessage(
   chatSettings.maybeUnarchive(from);
   const conversation = incoming.connectedConversationFor(from, { inbound: true, preAuth: body.pa });
   invites.clearPreAuthOut(from);
-  const now = clock.now();
-  const message = newMessage(outgoing.newIncomingId(), false, content.text, now, {
-    ...{ sentAt, wireId, perms },
-    replyToText: asText(body.reply),
-    replyToWire: asText(body.reply) === undefined ? undefined : asText(body.rw),
-    expiresAt: typeof body.ttl === "number" && body.ttl > 0 ? now + Math.trunc(body.ttl) * 1000 : 0,
-    ...content,
+  const message = newMessage(outgoing.newIncomingId(), false, text, clock.now(), {
+    ...read.fields,
+    sentAt,
+    expiresAt: outgoing.expiryFrom(read.ttl),
   });
   conversation.typing = false;
   conversation.unread++;
@@ -80,6 +42,7 @@ export async function receiveMessage(
   });
   receipts.receiptOut(from, wireId);
   if (wireId) log("msg", "receipt_out", { to: shortId(from), kind: "delivered" });
+  const words = message.viewOnce ? undefined : read.notice(message, program.lang);
   notices.maybeNotifyMessage(conversation, words, { wireId });
 }
 

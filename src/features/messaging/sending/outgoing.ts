@@ -6,6 +6,7 @@ import { shortId } from "#platform/log-text.ts";
 import { type Conversation, isFocus, isSaved } from "#records/conversation.ts";
 import type { LinkPreview } from "#records/link-preview.ts";
 import { type Json, type Message, newMessage, noCopy, noForward, noSave } from "#records/message.ts";
+import { kindOf } from "../kinds/message-kinds.ts";
 import { EnvelopeStamps } from "./envelope-stamps.ts";
 import { FanOut } from "./fan-out.ts";
 import { type LocalWord, localWords, MessageIds } from "./message-ids.ts";
@@ -152,7 +153,7 @@ export class Outgoing extends Family {
   /** They show texts; a copy that they have already is no second one. */
   async copyToOwnDevices(peer: string, message: Message): Promise<void> {
     const { clock, selfSync } = this.app;
-    const copy = message.mediaKind === "none" && resendBody(message, {}, clock.now());
+    const copy = kindOf(message).toOwnDevices && resendBody(message, {}, clock.now());
     if (copy) await selfSync.selfSyncSent(peer, copy);
   }
 

@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { shortId } from "#platform/log-text.ts";
 import { isDeviceName } from "#records/wire-names.ts";
-import type { ReceivedControl } from "../receiving/control-kinds.ts";
+import type { ReceivedControl } from "../receiving/control.ts";
 import { sessionAddress } from "./session-address.ts";
 
 type SessionControl = Pick<ReceivedControl, "from" | "fields">;

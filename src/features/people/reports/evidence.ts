@@ -1,8 +1,9 @@
 import { Family } from "#core/family.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
+import { messageKinds } from "#features/messaging/kinds/message-kinds.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type MediaKind, type Message, noSave } from "#records/message.ts";
+import { type Message, noSave } from "#records/message.ts";
 import { safeName } from "#storage/velmura-storage.ts";
 
 /** Temporary files, which whoever asked for them disposes of: the evidence, and a plain copy of the media. */
@@ -10,14 +11,12 @@ export type EvidenceExport =
   | { path: string; file: string | undefined; why?: undefined }
   | { why: "not_received" | "no_proof" | "write_failed"; path?: undefined };
 
-const provableKinds: readonly MediaKind[] = ["none", "image", "video", "file", "voice", "sticker"];
-
 /** Disks take names of 255 bytes. */
 const longestId = 150;
 
 /** Whether this is a message of somebody else's, as they sent it. */
 export function isProvable({ deleted, mediaKind, mine, system, viewOnce, wireId }: Message): boolean {
-  return Boolean(wireId) && !mine && !system && !viewOnce && !deleted && provableKinds.includes(mediaKind);
+  return Boolean(wireId) && !mine && !system && !viewOnce && !deleted && messageKinds[mediaKind].provable;
 }
 
 /** Writes down who sent a message to the user, with the proof that came with it. */

@@ -1,18 +1,16 @@
+import { isWritten } from "#features/messaging/kinds/message-kinds.ts";
 import { isOwnText } from "#features/messaging/messages/messages.ts";
 import { type Conversation, isFocus } from "#records/conversation.ts";
-import type { MediaKind, Message } from "#records/message.ts";
+import type { Message } from "#records/message.ts";
 
 export type DeleteKey = "me" | "peer" | "both";
 
 /** What a swipe to the left does. */
 export type BubbleSwipeAction = "edit" | "deleteForMe" | "none";
 
-/** The texts of all other kinds are cards, which nobody has written. */
-const writtenKinds: readonly MediaKind[] = ["none", "image", "video", "file"];
-
 /** Whether it has a text to copy. Its sender may still have forbidden that. */
 export function copyKindOf({ deleted, mediaKind, text, viewOnce }: Message): boolean {
-  return !deleted && !viewOnce && text.trim() !== "" && writtenKinds.includes(mediaKind);
+  return !deleted && !viewOnce && text.trim() !== "" && isWritten({ mediaKind });
 }
 
 export function canEditMessage(message: Message, { contact }: Conversation): boolean {

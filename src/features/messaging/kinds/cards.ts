@@ -1,0 +1,137 @@
+import * as v from "valibot";
+import { asText, readJsonObject } from "#core/json.ts";
+import { decodeContactCard, encodeContactCard, isValidAccountId } from "#records/contact-card.ts";
+import type { Json, Message } from "#records/message.ts";
+import { msgWire, ttlWire } from "../sending/wire-body.ts";
+import type { MessageKind } from "./kind.ts";
+
+/** What the kinds have in common whose text holds the fields of a card. */
+const card = {
+  toOwnDevices: false,
+  text: "data",
+  thumb: () => undefined,
+  reportedAs: "other",
+  provable: false,
+} satisfies Partial<MessageKind>;
+
+/** `content` gives the card's own key and its fields, or nothing when the stored text makes no card. */
+function cardBody(content: (message: Message, now: number) => Json | undefined): MessageKind["write"] {
+  return (message, { now, sender, ttl }) => {
+    const fields = content(message, now);
+    return fields && { mid: message.wireId, ...sender, ...ttlWire(ttl), ...msgWire(message), ...fields };
+  };
+}
+
+export const location: MessageKind = {
+  ...card,
+  read: undefined,
+  write: cardBody(({ text }, now) => {
+    const [lat, lon, mark, until] = text.split(",").map((part) => part.trim());
+    if (!lat || !lon || !Number.isFinite(+lat) || !Number.isFinite(+lon)) return undefined;
+    // Without its end, what was shared live would never move again.
+    const live = mark === "live" && Number(until) > now ? Number(until) : undefined;
+    return { loc: { lat: +lat, lon: +lon, live } };
+  }),
+  preview: () => "📍 Location",
+  quote: () => "Location",
+  transcript: ({ text }) => `[location · ${text}]`,
+  copy: "text",
+};
+
+const textOrNumber = v.pipe(v.union([v.string(), v.number()]), v.transform(String));
+
+export const pay: MessageKind = {
+  ...card,
+  read: {
+    key: "pay",
+    schema: v.pipe(
+      v.object({
+        pay: v.object({
+          vpa: v.pipe(v.string(), v.nonEmpty()),
+          am: textOrNumber,
+          note: v.fallback(textOrNumber, ""),
+        }),
+      }),
+      v.transform(({ pay }) => ({ text: JSON.stringify({ ...pay, paid: false }) })),
+    ),
+    notice: (_, lang) => lang.tx("Payment request"),
+  },
+  write: cardBody(({ text }) => {
+    const request = readJsonObject(text);
+    return request && { pay: { vpa: request.vpa, am: request.am, note: request.note } };
+  }),
+  preview: () => "₹ Payment request",
+  quote: () => "Payment request",
+  transcript: () => "[payment request]",
+  copy: "text",
+};
+
+export const contact: MessageKind = {
+  ...card,
+  read: {
+    key: "cshare",
+    schema: v.pipe(
+      v.object({
+        cshare: v.object({
+          acc: v.pipe(v.string(), v.check(isValidAccountId)),
+          label: v.fallback(v.string(), ""),
+        }),
+      }),
+      v.transform(({ cshare: { acc, label } }) => ({ text: encodeContactCard({ account: acc, label }) })),
+    ),
+    notice: (_, lang) => lang.tx("👤 Contact"),
+  },
+  write: cardBody(({ text }) => {
+    const shared = decodeContactCard(text);
+    return shared && { cshare: { acc: shared.account, label: shared.label } };
+  }),
+  preview: () => "👤 Contact",
+  quote: () => "Contact",
+  transcript: () => "[contact card]",
+  copy: "text",
+};
+
+export const poll: MessageKind = {
+  ...card,
+  read: undefined,
+  write: undefined,
+  preview: () => "📊 Poll",
+  quote: () => "Poll",
+  transcript: () => "[poll]",
+  copy: "never",
+};
+
+export const expression: MessageKind = {
+  ...card,
+  read: undefined,
+  write: undefined,
+  text: "label",
+  preview: () => "🎭 Reaction",
+  quote: () => "Reaction",
+  transcript: () => "[reaction]",
+  copy: "text",
+};
+
+export const callSchedule: MessageKind = {
+  ...card,
+  read: undefined,
+  write: undefined,
+  preview: () => "📅 VidovAr",
+  quote: () => "VidovAr",
+  transcript: ({ text }) => `[VidovAr · ${asText(readJsonObject(text)?.n)?.trim() ?? ""}]`,
+  copy: "never",
+};
+
+export const callLog: MessageKind = {
+  ...card,
+  read: undefined,
+  write: undefined,
+  preview: callName,
+  quote: () => "Call",
+  transcript: (message) => `[${callName(message)}]`,
+  copy: "never",
+};
+
+function callName({ text }: Message): string {
+  return text.includes('"video":true') ? "🎥 Video call" : "📞 Voice call";
+}

@@ -1,0 +1,76 @@
+import { isAudioNoteMessage } from "#records/audio-note.ts";
+import { isAlbumItem, type Message } from "#records/message.ts";
+import type { MessageKind } from "./kind.ts";
+
+/** What the kinds with a file have in common. So far they are only shown: none is sent or taken. */
+const media = {
+  read: undefined,
+  write: undefined,
+  toOwnDevices: false,
+  copy: "file",
+  provable: true,
+} satisfies Partial<MessageKind>;
+
+export const image: MessageKind = {
+  ...media,
+  text: "written",
+  preview: (message) => {
+    if (isAlbumItem(message) && !message.text.trim()) return `📷 ${message.albumN} photos`;
+    return isGif(message) ? `🎞 ${message.text.trim() || "GIF"}` : `📷 ${message.text.trim() || "Photo"}`;
+  },
+  quote: (message) => captionOf(message) ?? (isGif(message) ? "GIF" : "Photo"),
+  thumb: () => "image",
+  transcript: ({ mediaName }) => (mediaName ? `[photo · ${mediaName}]` : "[photo]"),
+  reportedAs: "photo",
+};
+
+export const video: MessageKind = {
+  ...media,
+  text: "written",
+  preview: (message) =>
+    `🎥 ${message.text.trim() || (isAlbumItem(message) ? `${message.albumN} videos` : "Video")}`,
+  quote: (message) => captionOf(message) ?? "Video",
+  thumb: () => "video",
+  transcript: () => "[video]",
+  reportedAs: "video",
+};
+
+export const file: MessageKind = {
+  ...media,
+  text: "written",
+  preview: ({ mediaName = "File", text }) => `📎 ${text.trim() || mediaName}`,
+  quote: (message) =>
+    captionOf(message) ??
+    (isAudioNoteMessage(message) ? "Voice message" : `Document ${message.mediaName?.trim() ?? ""}`.trim()),
+  thumb: () => undefined,
+  transcript: ({ mediaName = "attachment" }) => `[file · ${mediaName}]`,
+  reportedAs: "file",
+};
+
+export const voice: MessageKind = {
+  ...media,
+  text: "label",
+  preview: () => "🎤 Voice note",
+  quote: () => "Voice message",
+  thumb: () => undefined,
+  transcript: () => "[voice note]",
+  reportedAs: "voice",
+};
+
+export const sticker: MessageKind = {
+  ...media,
+  text: "label",
+  preview: () => "✨ Sticker",
+  quote: () => "Sticker",
+  thumb: () => "sticker",
+  transcript: () => "[sticker]",
+  reportedAs: "other",
+};
+
+function isGif({ contentType }: Message): boolean {
+  return contentType === "image/gif";
+}
+
+function captionOf({ text }: Message): string | undefined {
+  return text.trim() ? text : undefined;
+}

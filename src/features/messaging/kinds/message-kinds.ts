@@ -1,0 +1,42 @@
+import type { MediaKind, Message } from "#records/message.ts";
+import { callLog, callSchedule, contact, expression, location, pay, poll } from "./cards.ts";
+import type { MessageKind } from "./kind.ts";
+import { file, image, sticker, video, voice } from "./media.ts";
+import { text } from "./text.ts";
+
+/** In the order in which a body is tried: one with a card and a text is the card. */
+export const messageKinds: Readonly<Record<MediaKind, MessageKind>> = {
+  location,
+  contact,
+  callSchedule,
+  expression,
+  pay,
+  poll,
+  file,
+  voice,
+  video,
+  sticker,
+  image,
+  callLog,
+  none: text,
+};
+
+export function kindOf({ mediaKind }: Pick<Message, "mediaKind">): MessageKind {
+  return messageKinds[mediaKind];
+}
+
+/** Whether its text is its author's words: a plain text, or a caption. */
+export function isWritten(message: Pick<Message, "mediaKind">): boolean {
+  return kindOf(message).text === "written";
+}
+
+/** One line for the list of chats and for pins. */
+export function preview(message: Message): string {
+  return message.deleted ? "This message was deleted" : kindOf(message).preview(message);
+}
+
+/** True when the preview is the application's word, which is translated, and not the author's. */
+export function previewIsLabel(message: Message): boolean {
+  if (message.deleted || message.system || !isWritten(message)) return true;
+  return message.mediaKind !== "none" && message.text.trim() === "";
+}

@@ -1,0 +1,42 @@
+import * as v from "valibot";
+import { type Json, type MediaKind, type Message, permsFromWire } from "#records/message.ts";
+import type { Reading } from "./kind.ts";
+import { messageKinds } from "./message-kinds.ts";
+import { maybe, seconds, wireId } from "./wire-fields.ts";
+
+/** A message as its body has it. Whoever places it adds its id, its side and its times. */
+export interface ReadMessage {
+  readonly fields: Partial<Message> & Pick<Message, "mediaKind" | "perms" | "text">;
+  /** Seconds until it disappears; 0 for one that stays. */
+  readonly ttl: number;
+  readonly notice: Reading["notice"];
+}
+
+/** What a body of any kind may have. */
+const common = v.object({ mid: maybe(wireId), reply: maybe(v.string()), rw: maybe(wireId), ttl: seconds });
+
+const readings = Object.entries(messageKinds).flatMap(([mediaKind, { read }]) =>
+  read ? [{ ...read, mediaKind: mediaKind as MediaKind }] : [],
+);
+
+/** The one reader of messages, whichever way they came. "unknown": of no kind that is taken here. */
+export function readMessage(body: Json): ReadMessage | "unknown" | "malformed" {
+  const first = readings.find(({ key }) => Object.hasOwn(body, key));
+  if (!first) return "unknown";
+  for (const { key, mediaKind, notice, schema } of readings) {
+    const content = key === first.key ? v.safeParse(schema, body) : undefined;
+    if (!content?.success) continue;
+    const { mid, reply, rw, ...timer } = v.parse(common, body);
+    const { ttl, ...fields } = {
+      mediaKind,
+      wireId: mid,
+      replyToText: reply,
+      replyToWire: reply === undefined ? undefined : rw,
+      perms: permsFromWire(body),
+      ...timer,
+      ...content.output,
+    };
+    return { fields, ttl, notice };
+  }
+  return "malformed";
+}
