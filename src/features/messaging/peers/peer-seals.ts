@@ -1,8 +1,10 @@
 import type { AppState } from "#core/hall.ts";
+import { OncePer } from "#core/once-per.ts";
 import type { PeerPq } from "#crypto/identity/pq-prekeys.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import type { SealingKeys } from "#crypto/sessions/sealed-sender.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
+import { RelayBusy, RelayException } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
@@ -17,7 +19,7 @@ import {
   sealInfos,
 } from "./seal-info.ts";
 
-/** How long the keys of a peer who can't be sealed to are not asked for again. */
+/** Once the relay has answered that a peer can't be sealed to, it isn't asked again for so long. */
 const keysPause = 10 * 60_000;
 const keysLimit = 5000;
 
@@ -28,11 +30,13 @@ export type SealRefusal = "own_keys" | "peer_cannot_open" | "key_shape";
 export class PeerSeals {
   readonly devices: Readonly<Record<DeviceCap, CapableDevices>>;
   #infos = new Map<string, PeerSealInfo>();
-  #keysAsked = new Map<string, { at: number; answer: Promise<void> }>();
+  readonly #asking = new Map<string, Promise<void>>();
+  readonly #answered: OncePer;
   /** Peers for whom something may wait here until it can be sealed. */
   readonly #awaited = new Set<string>();
 
   constructor(private readonly app: AppState) {
+    this.#answered = new OncePer(app.clock, keysPause);
     const able = (cap: DeviceCap) => new CapableDevices(app, cap);
     this.devices = { pv3: able("pv3"), sb2: able("sb2"), x3v2: able("x3v2") };
   }
@@ -40,6 +44,11 @@ export class PeerSeals {
   async load(): Promise<void> {
     this.#infos = sealInfos.decode(await this.app.secureStore.peerSeal.read());
     for (const devices of Object.values(this.devices)) await devices.load();
+  }
+
+  /** After a new connection the relay may know better. */
+  endPauses(): void {
+    this.#answered.clear();
   }
 
   has(peer: string | undefined): boolean {
@@ -104,25 +113,25 @@ export class PeerSeals {
   }
 
   /** Whoever comes while the relay is being asked waits for the same answer. */
-  #fetch(peer: string): Promise<void> {
-    const now = this.app.clock.now();
-    const last = this.#keysAsked.get(peer);
-    if (last && now - last.at < keysPause) return last.answer;
-    const answer = this.#ask(peer);
-    this.#keysAsked.set(peer, { at: now, answer });
-    return answer;
+  async #fetch(peer: string): Promise<void> {
+    if (!this.#answered.isDue(peer)) return;
+    const answer = this.#asking.get(peer) ?? this.#ask(peer).finally(() => this.#asking.delete(peer));
+    this.#asking.set(peer, answer);
+    await answer;
   }
 
   async #ask(peer: string): Promise<void> {
     const { clock, contacts, ended, log, program, relay } = this.app;
     try {
       const bundle = await clock.within(keysLimit, () => relay.fetchBundle(peer));
+      this.#answered.note(peer);
       if (contacts.isOfficial(peer) && bundle.identity_key !== program.build.official.identityKey) {
         log("security", "official_pin_mismatch", { where: "seal" });
       } else {
         await learnBundle(this.app, peer, bundle);
       }
     } catch (error) {
+      if (error instanceof RelayException && !(error instanceof RelayBusy)) this.#answered.note(peer);
       if (!ended.aborted) logError(log, "seal_keys_fail", error);
     }
   }

@@ -47,6 +47,10 @@ export class Sealing extends Family {
     log("push", "npk_minted");
   }
 
+  override joined(): void {
+    this.#peers.endPauses();
+  }
+
   /** Devices that can have sessions of their own. */
   get x3v2Devs(): CapableDevices {
     return this.#peers.devices.x3v2;
