@@ -27,7 +27,7 @@ interface Rig {
 
 /** `npm run bench` runs them all, `npm run bench -- chats start` those that it names. */
 const measurements: Record<string, (rig: Rig) => Promise<void>> = {
-  session: benchSession,
+  session: ({ browser }) => benchSession(browser),
   relay: benchRelay,
   history: ({ machine }) => benchHistory(machine),
   media: ({ machine }) => benchMedia(machine),

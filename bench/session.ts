@@ -1,59 +1,85 @@
-import { VelmuraIdentity } from "#crypto/identity/identity.ts";
-import { pqPrekey } from "#crypto/identity/pq-prekeys.ts";
-import { utf8 } from "#crypto/primitives/encoding.ts";
-import { mlKem1024 } from "#crypto/primitives/post-quantum.ts";
 import {
-  aesGcmOpen,
-  aesGcmSeal,
-  hmacSha256,
+  createCipheriv,
+  createDecipheriv,
+  createHmac,
+  diffieHellman,
+  generateKeyPairSync,
   randomBytes,
-  x25519Pair,
-  x25519Shared,
-} from "#crypto/primitives/primitives.ts";
-import { loadSodium } from "#crypto/primitives/sodium.ts";
-import { Envelope } from "#crypto/sessions/envelope.ts";
-import { initiate, respond } from "#crypto/sessions/session-start.ts";
-import { compare } from "./report.ts";
+} from "node:crypto";
+import type { Browser } from "playwright-core";
+import { build, type Rolldown } from "vite";
+import { programFolder } from "#platform/node/thread.ts";
+import { median, report } from "./report.ts";
+import { type Kind, messageTimer, text, timeEach } from "./session-messages.ts";
 
-const text = utf8("See you at eight?");
+const rounds = 80;
 
-/** A short message from one device to another, against the bare operations in it. At most 4 times is fine. */
-export async function benchSession(): Promise<void> {
-  await loadSodium();
-  let [from, to] = await runningSession();
-  const write = () => to.decrypt(Envelope.read(from.encrypt(text)));
-  const answer = () => {
-    [from, to] = [to, from];
-    write();
-  };
-  answer();
-  compare("a message of a running session", 3_000, ["whole", write], ["bare", bareMessage]);
-  compare("an answer to one", 300, ["whole", answer], ["bare", bareAnswer]);
+const rows: { what: string; kind: Kind; count: number; bare(): void }[] = [
+  { what: "a message in a running chain", kind: "chain", count: 50, bare: bareMessage },
+  { what: "a message with a ratchet step", kind: "step", count: 5, bare: bareStep },
+];
+
+/**
+ * A short message from one device to another, written and opened, against the same operations in `node:crypto`. That
+ * has no ML-KEM in Node.js 20, so the yardstick leaves it out, as it does all encoding.
+ */
+export async function benchSession(browser: Browser): Promise<void> {
+  const places = { "Node.js": await messageTimer(), "the page": await timerInPage(browser) };
+  for (const { what, kind, count, bare } of rows) {
+    for (const [place, time] of Object.entries(places)) {
+      const [ours, yardstick]: [number[], number[]] = [[], []];
+      // In turns, so that both meet the same noise.
+      for (let round = 0; round < rounds; round++) {
+        ours.push(await time(kind, count));
+        yardstick.push(timeEach(count, bare));
+      }
+      report(`${what}, in ${place}`, ["whole", median(ours)], ["node:crypto", median(yardstick)]);
+    }
+  }
 }
 
-async function runningSession() {
-  const [alice, bob] = [VelmuraIdentity.generate(), VelmuraIdentity.generate()];
-  const pair = await pqPrekey.keyPair(bob);
-  const pq = pair && { ek: pair.ek, kem: mlKem1024 };
-  const started = await initiate(alice, { identity: bob.identityPub, signed: bob.signedPreKeyPub(), pq }, 0);
-  const { session } = await respond(bob, Envelope.read(started.encrypt(text)));
-  return [started, session] as const;
+async function timerInPage(browser: Browser): Promise<(kind: Kind, count: number) => Promise<number>> {
+  const [{ output }] = (await build({
+    root: programFolder,
+    configFile: false,
+    logLevel: "error",
+    build: {
+      write: false,
+      target: "es2023",
+      lib: { entry: "bench/session-messages.ts", formats: ["iife"], name: "messages" },
+      rolldownOptions: { transform: { define: { "import.meta.url": "location.href" } } },
+    },
+  })) as [Rolldown.RolldownOutput];
+  const page = await browser.newPage();
+  await page.addScriptTag({ content: output[0].code });
+  await page.evaluate("messages.messageTimer().then((timer) => { window.time = timer; })");
+  return (kind, count) => page.evaluate(`time("${kind}", ${count})`);
 }
 
 const key = randomBytes(32);
-const nonce = randomBytes(12);
 const header = randomBytes(3_100);
+const peer = generateKeyPairSync("x25519");
+
+function hmacs(count: number): void {
+  for (let done = 0; done < count; done++) createHmac("sha256", key).update(text).digest();
+}
 
 /** Each side takes a step of the chain and derives the message's key: four HMACs. */
 function bareMessage(): void {
-  for (let step = 0; step < 8; step++) hmacSha256(key, text);
-  aesGcmOpen(key, nonce, aesGcmSeal(key, nonce, text, header), header);
+  hmacs(8);
+  const nonce = randomBytes(12);
+  const cipher = createCipheriv("aes-256-gcm", key, nonce).setAAD(header);
+  const sealed = cipher.update(text);
+  cipher.final();
+  const decipher = createDecipheriv("aes-256-gcm", key, nonce).setAAD(header);
+  decipher.setAuthTag(cipher.getAuthTag()).update(sealed);
+  decipher.final();
 }
 
-/** Its reader also takes a new ratchet key, and derives two chains from what it shares: six HMACs. */
-function bareAnswer(): void {
-  const own = x25519Pair();
-  for (let chain = 0; chain < 2; chain++) x25519Shared(own.secret, key);
-  for (let step = 0; step < 6; step++) hmacSha256(key, text);
+/** The reader also makes a new ratchet key, and derives two chains from two shared secrets: six HMACs. */
+function bareStep(): void {
+  const { privateKey } = generateKeyPairSync("x25519");
+  for (let chain = 0; chain < 2; chain++) diffieHellman({ privateKey, publicKey: peer.publicKey });
+  hmacs(6);
   bareMessage();
 }

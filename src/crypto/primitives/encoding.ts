@@ -1,5 +1,6 @@
-import { base64, base64urlnopad, hex } from "@scure/base";
+import { base64urlnopad, hex } from "@scure/base";
 import { orNone } from "#core/or-none.ts";
+import { machine } from "#machine-primitives";
 
 const encoder = new TextEncoder();
 const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
@@ -19,17 +20,17 @@ export function fromUtf8(bytes: Uint8Array): string {
 }
 
 export function toBase64(bytes: Uint8Array): string {
-  return base64.encode(bytes);
+  return machine.toBase64(bytes);
 }
 
 /** Standard alphabet with "=" at the end; fails on anything else. */
 export function fromBase64(text: string): Uint8Array {
-  return base64.decode(text);
+  return machine.fromBase64(text);
 }
 
 /** Nothing for what isn't base64, as when it comes from outside. */
 export function readBase64(value: unknown): Uint8Array | undefined {
-  return typeof value === "string" ? orNone(() => base64.decode(value)) : undefined;
+  return typeof value === "string" ? orNone(() => fromBase64(value)) : undefined;
 }
 
 /** Base64 with the URL-safe alphabet and no "=" at the end. */

@@ -1,3 +1,4 @@
+import { gcm } from "@noble/ciphers/aes.js";
 import { expect, test } from "vitest";
 import { fromHex, fromUtf8, readBase64, toHex, utf8 } from "./encoding.ts";
 import {
@@ -38,6 +39,12 @@ test("a changed byte is noticed by seals and signatures", () => {
   const sealed = aesGcmSeal(key, nonce, utf8("hi"), utf8("for you"));
   expect(fromUtf8(aesGcmOpen(key, nonce, sealed, utf8("for you")))).toBe("hi");
   expect(() => aesGcmOpen(key, nonce, sealed, utf8("for me"))).toThrow();
+});
+
+test.each([16, 24])("a key of %i bytes is refused rather than used for a weaker AES", (size) => {
+  const [key, nonce] = [new Uint8Array(size), new Uint8Array(12)];
+  expect(() => aesGcmSeal(key, nonce, utf8("hi"))).toThrow("AES-256 key size");
+  expect(() => aesGcmOpen(key, nonce, gcm(key, nonce).encrypt(utf8("hi")))).toThrow("AES-256 key size");
 });
 
 test("texts and base64 are read strictly", () => {

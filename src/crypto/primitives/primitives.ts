@@ -1,16 +1,16 @@
-import { gcm } from "@noble/ciphers/aes.js";
 import { chacha20poly1305 } from "@noble/ciphers/chacha.js";
 import { ed25519 } from "@noble/curves/ed25519.js";
-import { hkdf as deriveKey } from "@noble/hashes/hkdf.js";
 import { hmac } from "@noble/hashes/hmac.js";
 import { sha1 } from "@noble/hashes/legacy.js";
-import { sha256 as digest } from "@noble/hashes/sha2.js";
 import { concatBytes, randomBytes } from "@noble/hashes/utils.js";
 import { orNone } from "#core/or-none.ts";
+import { machine } from "#machine-primitives";
 import { asBytes, toHex, utf8 } from "./encoding.ts";
 import { refuse, sodium } from "./sodium.ts";
 
 export { concatBytes, randomBytes };
+
+const noBytes = new Uint8Array();
 
 export interface KeyPair {
   readonly secret: Uint8Array;
@@ -18,7 +18,7 @@ export interface KeyPair {
 }
 
 export function sha256(...parts: Uint8Array[]): Uint8Array {
-  return digest(parts.length === 1 ? (parts[0] as Uint8Array) : concatBytes(...parts));
+  return machine.sha256(parts.length === 1 ? (parts[0] as Uint8Array) : concatBytes(...parts));
 }
 
 /** How long and free texts are named where they would be in the way: by their SHA-256 in hex. */
@@ -27,7 +27,7 @@ export function shaHex(text: string): string {
 }
 
 export function hmacSha256(key: Uint8Array, data: Uint8Array): Uint8Array {
-  return hmac(digest, key, data);
+  return machine.hmacSha256(key, data);
 }
 
 /** Only for codes that other programs compute in the same way. */
@@ -35,9 +35,19 @@ export function hmacSha1(key: Uint8Array, data: Uint8Array): Uint8Array {
   return hmac(sha1, key, data);
 }
 
-/** HKDF with SHA-256. A label is the info; without a salt it is empty. */
+/** HKDF with SHA-256 (RFC 5869), written from HMAC since the one of Node.js refuses an info above 1,024 bytes. */
 export function hkdf(ikm: Uint8Array, info: string | Uint8Array, length = 32, salt?: Uint8Array): Uint8Array {
-  return deriveKey(digest, ikm, salt, asBytes(info), length);
+  if (length > 255 * 32) throw new Error("HKDF length");
+  const key = hmacSha256(salt ?? noBytes, ikm);
+  const label = asBytes(info);
+  const derived = new Uint8Array(length);
+  let block: Uint8Array = noBytes;
+  for (let at = 0; at < length; at += 32) {
+    block = hmacSha256(key, concatBytes(block, label, Uint8Array.of(at / 32 + 1)));
+    derived.set(block.subarray(0, length - at), at);
+  }
+  key.fill(0);
+  return derived;
 }
 
 export function x25519Pair(secret: Uint8Array = randomBytes(32)): KeyPair {
@@ -77,7 +87,7 @@ export function aesGcmSeal(
   plain: Uint8Array,
   aad?: Uint8Array,
 ): Uint8Array {
-  return gcm(key, nonce, aad).encrypt(plain);
+  return machine.aesGcmSeal(aes256(key), nonce, plain, aad);
 }
 
 /** Fails on whatever wasn't sealed with the same key, nonce and additional data. */
@@ -87,7 +97,12 @@ export function aesGcmOpen(
   sealed: Uint8Array,
   aad?: Uint8Array,
 ): Uint8Array {
-  return gcm(key, nonce, aad).decrypt(sealed);
+  return machine.aesGcmOpen(aes256(key), nonce, sealed, aad);
+}
+
+/** A shorter key would silently select AES-128 or AES-192. */
+function aes256(key: Uint8Array): Uint8Array {
+  return key.length === 32 ? key : refuse("AES-256 key size");
 }
 
 /** ChaCha20-Poly1305; the last 16 bytes are the tag. */
