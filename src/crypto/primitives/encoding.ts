@@ -2,11 +2,10 @@ import { base64urlnopad, hex } from "@scure/base";
 import { orNone } from "#core/or-none.ts";
 import { machine } from "#machine-primitives";
 
-const encoder = new TextEncoder();
 const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
 
 export function utf8(text: string): Uint8Array<ArrayBuffer> {
-  return encoder.encode(text);
+  return machine.utf8(text);
 }
 
 /** What may be given as text counts as its UTF-8. */

@@ -27,7 +27,9 @@ export function shaHex(text: string): string {
 }
 
 export function hmacSha256(key: Uint8Array, data: Uint8Array): Uint8Array {
-  return machine.hmacSha256(key, data);
+  // The first step of HKDF is plain HMAC, which this build of libsodium has under no other name.
+  const [tag] = sodium("kdf_hkdf_sha256_extract", key, data) ?? refuse("HMAC failed");
+  return tag;
 }
 
 /** Only for codes that other programs compute in the same way. */

@@ -1,6 +1,8 @@
 import { ED25519_TORSION_SUBGROUP, ed25519, x25519 } from "@noble/curves/ed25519.js";
 import { bytesToNumberLE, numberToBytesLE } from "@noble/curves/utils.js";
-import { sha512 } from "@noble/hashes/sha2.js";
+import { hkdf as formerHkdf } from "@noble/hashes/hkdf.js";
+import { hmac } from "@noble/hashes/hmac.js";
+import { sha256, sha512 } from "@noble/hashes/sha2.js";
 import { ml_kem768 } from "@noble/post-quantum/ml-kem.js";
 import { expect, test } from "vitest";
 import { orNone } from "#core/or-none.ts";
@@ -12,6 +14,7 @@ import {
   ed25519Sign,
   ed25519Verify,
   hkdf,
+  hmacSha256,
   x25519Pair,
   x25519Shared,
 } from "./primitives.ts";
@@ -108,6 +111,14 @@ test.each<[string, boolean, (readonly [Uint8Array, Uint8Array])[]]>([
     ed25519Verify(signature, message, pub),
   ]);
   expect(verdicts).toEqual(cases.map(() => [verdict, verdict]));
+});
+
+test("HMAC and HKDF are the same, for keys and results shorter and longer than a block", () => {
+  for (const length of [0, 1, 32, 64, 65, 1_700]) {
+    const [key, data] = [new Uint8Array(length).fill(7), new Uint8Array(1_700 - length).fill(9)];
+    expect(hmacSha256(key, data)).toEqual(hmac(sha256, key, data));
+    expect(hkdf(key, data, length + 1, key)).toEqual(formerHkdf(sha256, key, key, data, length + 1));
+  }
 });
 
 test("ML-KEM-768 gives the same keys and secrets, and refuses the same keys", () => {

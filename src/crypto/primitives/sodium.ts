@@ -4,8 +4,8 @@ let loading: Promise<void> | undefined;
 let loaded: Libsodium | undefined;
 
 /**
- * Loads libsodium, in WebAssembly, which computes X25519, Ed25519 and ML-KEM-768. A program waits for this once,
- * before it uses its first key; from then on every operation is synchronous.
+ * Loads libsodium, in WebAssembly, which computes X25519, Ed25519, ML-KEM-768 and HMAC. A program waits for
+ * this once, before it uses its first key; from then on every operation is synchronous.
  */
 export function loadSodium(): Promise<void> {
   loading ??= import("libsodium").then(async ({ default: load }) => {
@@ -27,6 +27,7 @@ const functions = {
   sign_seed_keypair: { gives: [32, 64], takes: [32] },
   sign_detached: { gives: [64], takes: ["null", "message", 64] },
   sign_verify_detached: { gives: [], takes: [64, "message", 32] },
+  kdf_hkdf_sha256_extract: { gives: [32], takes: ["bytes", "bytes"] },
   hash_sha3256: { gives: [32], takes: ["message"] },
   kem_mlkem768_seed_keypair: { gives: [1184, 2400], takes: [64] },
   kem_mlkem768_enc_deterministic: { gives: [1088, 32], takes: [1184, 32] },
@@ -35,8 +36,11 @@ const functions = {
 
 interface Signature {
   gives: readonly number[];
-  /** A "message" has any length, which follows its address. A "null" is a pointer that we leave out. */
-  takes: readonly (number | "message" | "null")[];
+  /**
+   * "bytes" and a "message" have any length, which is passed after their address, in 32 and in 64 bits. A "null" is a
+   * pointer that we leave out.
+   */
+  takes: readonly (number | "bytes" | "message" | "null")[];
 }
 
 type Name = keyof typeof functions;
@@ -74,9 +78,11 @@ function call(name: Name, inputs: readonly (Uint8Array | null)[]): readonly Uint
     for (const [index, input] of inputs.entries()) {
       const at = input ? reserve(input.length) : 0;
       args.push(at);
-      if (input) memory.set(input, at);
-      // The length has 64 bits, which are passed as two halves.
-      if (input && takes[index] === "message") args.push(input.length, 0);
+      if (!input) continue;
+      memory.set(input, at);
+      if (takes[index] === "bytes") args.push(input.length);
+      // 64 bits are passed as two halves.
+      if (takes[index] === "message") args.push(input.length, 0);
     }
     if (loaded[`_crypto_${name}`]?.(...args) !== 0) return undefined;
     return results.map(({ at, size }) => memory.slice(at, at + size));

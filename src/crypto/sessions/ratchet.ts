@@ -10,12 +10,7 @@ import {
   x25519Pair,
   x25519Shared,
 } from "../primitives/primitives.ts";
-import {
-  openRatchetMessage,
-  type RatchetHeader,
-  type RatchetMessage,
-  sealRatchetMessage,
-} from "./ratchet-message.ts";
+import { MessageCipher, type RatchetHeader, type RatchetMessage } from "./ratchet-message.ts";
 
 const maxGap = 1_000;
 const maxSkipped = 2_000;
@@ -57,6 +52,9 @@ interface SkippedKey {
 
 /** Gives each message of a session a key of its own, and forgets the keys behind it. */
 export class DoubleRatchet {
+  readonly #sending = new MessageCipher();
+  readonly #receiving = new MessageCipher();
+
   private constructor(private state: RatchetState) {}
 
   /** For the side that starts, which can write at once. */
@@ -114,7 +112,7 @@ export class DoubleRatchet {
     const { cks, dhs_pub: dh, pn, ns: n, pqs_pub: pqk, pqct } = this.state;
     if (cks === null) throw new Error("no sending chain yet");
     const [key, next] = nextKey(fromBase64(cks));
-    const message = sealRatchetMessage(key, { dh, pn, n, pqk, pqct }, plain);
+    const message = this.#sending.seal(key, { dh, pn, n, pqk, pqct }, plain);
     this.state = { ...this.state, cks: toBase64(next), ns: n + 1 };
     return message;
   }
@@ -124,7 +122,7 @@ export class DoubleRatchet {
     const name = nameOf(h.dh, h.n);
     const late = this.state.skipped.find(({ k }) => k === name);
     if (late) {
-      const plain = openRatchetMessage(fromBase64(late.mk), message);
+      const plain = this.#receiving.open(fromBase64(late.mk), message);
       this.state = { ...this.state, skipped: this.state.skipped.filter((entry) => entry !== late) };
       return plain;
     }
@@ -133,7 +131,7 @@ export class DoubleRatchet {
     const reached = skip(chain, h.n);
     if (reached.ckr === null) throw new Error("no receiving chain yet");
     const [key, next] = nextKey(fromBase64(reached.ckr));
-    const plain = openRatchetMessage(key, message);
+    const plain = this.#receiving.open(key, message);
     this.state = { ...reached, ckr: toBase64(next), nr: reached.nr + 1 };
     return plain;
   }

@@ -15,10 +15,11 @@ function same<T>(use: (machine: MachinePrimitives) => T): T | undefined {
   return answer;
 }
 
-test("base64 and hashes are the same in Node.js as in the page", () => {
+test("UTF-8, base64 and hashes are the same in Node.js as in the page", () => {
+  same((machine) => machine.utf8("aé€😀 and half of one: \ud83d"));
   for (const bytes of lengths.map(some)) {
     expect(same((machine) => machine.fromBase64(machine.toBase64(bytes)))).toEqual(bytes);
-    same((machine) => [machine.toBase64(bytes), machine.sha256(bytes), machine.hmacSha256(bytes, bytes)]);
+    same((machine) => [machine.toBase64(bytes), machine.sha256(bytes)]);
   }
 });
 

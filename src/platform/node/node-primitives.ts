@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv, createHash, createHmac } from "node:crypto";
+import { createCipheriv, createDecipheriv, createHash } from "node:crypto";
 import { type MachinePrimitives, machine as portable } from "#crypto/primitives/portable.ts";
 
 const nonceSize = 12;
@@ -6,6 +6,7 @@ const tagSize = 16;
 
 /** What `#machine-primitives` names in Node.js. */
 export const machine: MachinePrimitives = {
+  utf8: (text) => joined(Buffer.from(text)),
   toBase64: (bytes) => Buffer.from(bytes.buffer, bytes.byteOffset, bytes.length).toString("base64"),
 
   fromBase64(text) {
@@ -16,7 +17,6 @@ export const machine: MachinePrimitives = {
   },
 
   sha256: (data) => joined(createHash("sha256").update(data).digest()),
-  hmacSha256: (key, data) => joined(createHmac("sha256", key).update(data).digest()),
 
   aesGcmSeal(key, nonce, plain, aad) {
     // The two libraries differ in which unusual nonces they accept.
@@ -32,12 +32,17 @@ export const machine: MachinePrimitives = {
     const cipher = createDecipheriv("aes-256-gcm", key, nonce, { authTagLength: tagSize });
     cipher.setAuthTag(sealed.subarray(-tagSize));
     if (aad) cipher.setAAD(aad);
-    return joined(cipher.update(sealed.subarray(0, -tagSize)), cipher.final());
+    const plain = cipher.update(sealed.subarray(0, -tagSize));
+    try {
+      return joined(plain, cipher.final());
+    } catch (cause) {
+      throw new Error("aes-gcm: invalid tag", { cause });
+    }
   },
 };
 
 /** Copies into plain bytes. A small `Buffer` shares its memory with others, and its `slice` makes no copy. */
-function joined(...parts: Buffer[]): Uint8Array {
+function joined(...parts: Buffer[]): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
   let at = 0;
   for (const part of parts) {
