@@ -41,6 +41,7 @@ const node: UserConfig = {
         relay: "relay/main.ts",
         bench: "bench/main.ts",
         "store-thread": "src/platform/node/store-thread.ts",
+        "rows-thread": "src/platform/node/rows-thread.ts",
         "job-thread": "src/platform/node/job-thread.ts",
       },
     },

@@ -13,6 +13,7 @@ import { benchConversation } from "./conversation.ts";
 import { benchHistory } from "./history.ts";
 import { benchIncoming } from "./incoming.ts";
 import { benchMedia } from "./media.ts";
+import { benchPeers } from "./peers.ts";
 import { benchRelay } from "./relay.ts";
 import { benchSession } from "./session.ts";
 import { benchStart } from "./start.ts";
@@ -34,6 +35,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   bridge: ({ relay, browser, machine }) => benchBridge(relay, browser, machine),
   incoming: ({ relay, browser, machine }) => benchIncoming(relay, browser, machine),
   start: ({ relay, browser }) => benchStart(relay, browser),
+  peers: ({ relay, browser }) => benchPeers(relay, browser),
   chats: ({ relay, browser }) => benchChats(relay, browser),
   conversation: ({ relay, browser, machine }) => benchConversation(relay, browser, machine),
 };

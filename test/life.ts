@@ -33,6 +33,7 @@ export class Life {
       tasks: this.#untilEnd(machine.tasks),
       jobs: this.#untilEnd(this.shared.watch(machine.jobs)),
       messageStore: (slot) => this.#untilEnd(this.shared.watch(machine.messageStore(slot))),
+      rowFile: (slot) => this.#untilEnd(this.shared.watch(machine.rowFile(slot))),
     };
   }
 

@@ -55,6 +55,7 @@ import type { RelayChannel } from "#net/channel/relay-channel.ts";
 import { AccountClock, type Clock } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
+import { RowStore } from "#storage/rows/row-store.ts";
 import { VelmuraStorage } from "#storage/velmura-storage.ts";
 import { AvatarPhotos } from "#ui/avatars/avatar-photos.ts";
 import { Languages } from "#ui/language/languages.ts";
@@ -115,6 +116,7 @@ export class AppState extends AppStateBase {
   /** None while the account isn't connected. */
   relayChannel: RelayChannel | undefined;
 
+  readonly rows = new RowStore(this);
   readonly start = new Start(this);
   readonly launch = new Launch(this);
   readonly lifecycle = new Lifecycle(this);
@@ -233,6 +235,7 @@ export class AppState extends AppStateBase {
     await this.announce("stop");
     this.secureStore.close();
     this.storage.close();
+    await this.rows.close();
     // Its thread, or the way to it, may be gone already.
     await this.messageStore.close().catch(() => {});
   }

@@ -87,6 +87,7 @@ export class Lease {
     bridge.offer("deepLinks", this.openedLinks);
     bridge.offer("browser", { openTab });
     bridge.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });
+    bridge.offer("rowFiles", { of: (slot: string) => platform.rowFile(slot) });
     bridge.offer("eventLog", platform.eventLog);
     socket.on("message", (data: Buffer) => {
       try {

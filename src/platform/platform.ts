@@ -1,6 +1,7 @@
 import type { Argon2Job } from "#crypto/identity/pin-stretch.ts";
 import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
+import type { RowFile } from "#storage/rows/row-file.ts";
 import type { Clock } from "./clock.ts";
 
 /**
@@ -29,6 +30,8 @@ export interface Platform {
    * and ends the one before, so that late work of one account can't write into the next.
    */
   messageStore(slot: string): Remote<MessageStore>;
+  /** The same for what an account keeps by person or chat. Its thread never waits for the history's. */
+  rowFile(slot: string): Remote<RowFile>;
   /** Never fails. What could tell of people or keys is taken out, but ids are for the caller to shorten. */
   log(category: string, event: string, fields?: Fields): void;
   /** All that was logged in this run, by page, host and background work alike. */

@@ -14,8 +14,6 @@ import {
   lines,
   mark,
   objectList,
-  objectListMap,
-  objectMap,
   off,
   on,
   onAtFirst,
@@ -26,7 +24,6 @@ import {
   textList,
   textListMap,
   textMap,
-  textMapMap,
   textOrEmpty,
   textSet,
   textSetMap,
@@ -55,7 +52,8 @@ const chatSwipe: Form<ReadonlySet<string>> = {
  *
  *     await app.secureStore.bioRecovery.save(true);
  *
- * Lists and maps are JSON texts; what is in them is up to the code that writes them.
+ * Lists and maps are JSON texts; what is in them is up to the code that writes them. All of it is written
+ * anew with each change, so what grows with people or chats belongs into `rows/row-catalogue.ts`.
  */
 export abstract class KeyCatalogue implements Texts {
   // Account, identity and secrets
@@ -66,6 +64,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly mnemonic = this.value("velmura.mnemonic", text);
   readonly dbKey = this.value("velmura.db_key", text);
   readonly wordsDbKey = this.value("velmura.words_db_key", text);
+  readonly rowsKey = this.value("velmura.rows_key", text);
   readonly linkedSecrets = this.value("velmura.linked_secrets", text);
   readonly ark = this.value("velmura.ark", text);
   readonly npk = this.value("velmura.npk", text);
@@ -128,30 +127,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly echoSuccessions = this.value("velmura.echo_successions", text);
   readonly rosterAsked = this.value("velmura.roster_asked", text);
 
-  // Peers' keys and devices
-  readonly peerIdKeys = this.value("velmura.peer_idkeys", textMap);
-  readonly peerSigningKeys = this.value("velmura.peer_signkeys", textMap);
-  readonly peerPqSigningKeys = this.value("velmura.peer_pqsignkeys", textMap);
-  readonly peerPqPinned = this.value("velmura.peer_pqpinned", textSet);
-  readonly peerKeymaps = this.value("velmura.peer_keymaps", integerMap);
-  readonly peerDevices = this.value("velmura.peer_devices", objectListMap);
-  readonly peerDeviceSpk = this.value("velmura.peer_device_spk", textMapMap);
-  readonly peerSignedDevices = this.value("velmura.peer_signed_devices", textSetMap);
-  readonly peerDeviceLists = this.value("velmura.peer_devlists", objectMap);
-  readonly peerDevSeen = this.value("velmura.peer_dev_seen", objectMap);
-  readonly peerRotations = this.value("velmura.peer_rotations", objectMap);
-  readonly peerSeal = this.value("velmura.peer_seal", text);
-  readonly peerNpks = this.value("velmura.peer_npks", textMap);
-  readonly sealAnnounced = this.value("velmura.sealed_announced", text);
-  readonly x3v2Devs = this.value("velmura.x3v2_devs", textSetMap);
-  readonly sb2Devs = this.value("velmura.sb2_devs", textSetMap);
-  readonly pv3Devs = this.value("velmura.pv3_devs", textSetMap);
-  readonly verified = this.value("velmura.verified", textSet);
-  readonly verifySeen = this.value("velmura.verify_seen", integerMap);
-
   // People, conversations and presence
-  readonly peerHandles = this.value("velmura.peer_handles", textMap);
-  readonly renamedContacts = this.value("velmura.renamed_contacts", textSet);
   readonly requests = this.value("velmura.requests", textSet);
   readonly blocked = this.value("velmura.blocked", textSet);
   readonly blockFlags = this.value("velmura.block_flags", integerMap);
@@ -180,7 +156,6 @@ export abstract class KeyCatalogue implements Texts {
   readonly galleryByHandle = this.value("velmura.gallery_by_handle", flagMap);
   readonly contactRingtones = this.value("velmura.contact_ringtones", textMap);
   readonly peerCallerTunes = this.value("velmura.peer_caller_tunes", text);
-  readonly peerStatuses = this.value("velmura.peer_statuses", textMap);
   readonly peerLastSeen = this.value("velmura.peer_last_seen", text);
   readonly presPolicy = this.value("velmura.pres_policy", text);
   readonly presShare = this.value("velmura.pres_share", on);
@@ -194,7 +169,6 @@ export abstract class KeyCatalogue implements Texts {
   readonly myStatusPast = this.value("velmura.my_status_past", textList);
   readonly selfAvatar = this.value("velmura.self_avatar", text);
   readonly avatarKeys = this.value("velmura.avatar_keys", textMap);
-  readonly avatarSent = this.value("velmura.avatar_sent", text);
   readonly peerAvatars = this.value("velmura.peer_avatars", textMap);
   readonly pfpViews = this.value("velmura.pfp_views", integerMap);
   readonly selfFaceCard = this.value("velmura.self_face_card", text);

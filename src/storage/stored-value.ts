@@ -1,7 +1,6 @@
 import {
   asInteger,
   asMap,
-  asObject,
   asObjects,
   asText,
   readInteger,
@@ -156,18 +155,11 @@ export function mapOf<Value>(
 export const textMap = mapOf(asText);
 export const integerMap = mapOf(asInteger);
 export const flagMap = mapOf((value) => (typeof value === "boolean" ? value : undefined));
-export const objectMap = mapOf(asObject);
-/** Texts by the id of a part, for each of many. */
-export const textMapMap = mapOf((value) => asObject(value) && asMap(value, asText), Object.fromEntries);
 /** Lists of texts, by id. An empty one is none. */
 export const textListMap = mapOf<readonly string[]>((value) => {
   const texts = Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
   return texts.length > 0 ? texts : undefined;
 });
-/** Lists of objects, by id. */
-export const objectListMap = mapOf<readonly object[]>((value) =>
-  Array.isArray(value) ? asObjects(value) : undefined,
-);
 /** Sets of texts, by id. */
 export const textSetMap = mapOf(
   (value) => (Array.isArray(value) ? new Set(value.map(String)) : undefined),

@@ -1,6 +1,7 @@
 import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
 import { historyNames } from "#storage/history/names.ts";
+import { rowFileName } from "#storage/rows/row-file.ts";
 import { SecureStore } from "#storage/secure-store.ts";
 import { VelmuraStorage } from "#storage/velmura-storage.ts";
 import type { Program } from "../program.ts";
@@ -27,7 +28,7 @@ export async function eraseAccount(
     // There is one log for all accounts, and its lines don't say whose they are.
     log: () => platform.eventLog.erase(),
     files: () => new VelmuraStorage(platform, slot).wipeAll(),
-    history: () => eraseHistory(platform, slot),
+    history: () => eraseDatabases(platform, slot),
     tasks: () => cancelTasks(platform.tasks, slot),
     hint: () => bootHint.forget(slot),
     entry: () => accountSlots.forget(slot),
@@ -45,10 +46,10 @@ export async function eraseAccount(
 }
 
 /** With what lies beside the files, and with those that were set aside since they couldn't be read. */
-async function eraseHistory({ files }: Platform, slot: string): Promise<void> {
-  const names = Object.values(historyNames(slot));
+async function eraseDatabases({ files }: Platform, slot: string): Promise<void> {
+  const names = [...Object.values(historyNames(slot)), rowFileName(slot)];
   const own = (await files.list(files.support)).filter(({ name }) =>
-    names.some((history) => name.startsWith(history)),
+    names.some((database) => name.startsWith(database)),
   );
   const removals = own.map(({ name }) => files.remove(`${files.support}/${name}`));
   for (const removal of await Promise.allSettled(removals))

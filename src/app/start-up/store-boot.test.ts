@@ -58,7 +58,7 @@ test("each account on a computer has a quiet history of its own, which goes with
   const histories = async () =>
     (await files.list(files.support))
       .map(({ name }) => name)
-      .filter((name) => name.endsWith(".db"))
+      .filter((name) => name.startsWith("velmura_messages") && name.endsWith(".db"))
       .sort();
   expect(await histories()).toEqual(["-b", "", "_b-b", "_b"].map((end) => `velmura_messages${end}.db`));
   await phone.app.accounts.deleteIdentity();

@@ -116,6 +116,8 @@ export class StoreBoot extends Family {
     const opening = await messageStore.open(key, clock.now());
     this.#note(opening);
     if (!opening.open) return false;
+    // The names of people lie in there. Chats are shown even if that fails.
+    await this.app.rows.open();
     await messageStore.migrateLegacySavedToFocus();
     // Before the chats are there to be written in.
     await outgoing.reseedCounters();

@@ -61,7 +61,7 @@ test("a peer's devices are answered with the own ones, at most once a minute, an
   const [{ spk, spk_sig } = {}] = ownDevices;
   const hear = async (...devices: object[]) => {
     const before = timesTold(a);
-    await a.app.devices.applyDevlist(peer, peer, { op: "devlist", devices });
+    a.app.devices.applyDevlist(peer, peer, { op: "devlist", devices });
     await a.clock.settle();
     return timesTold(a) - before;
   };

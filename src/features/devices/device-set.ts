@@ -44,7 +44,7 @@ async function ownPrekey({ devices, identity }: AppState): Promise<Json | undefi
 }
 
 /** Takes over what a peer tells of its devices, as far as the peer's account vouches for them. */
-export async function takeDeviceSet(app: AppState, peer: string, from: string, control: Json): Promise<void> {
+export function takeDeviceSet(app: AppState, peer: string, from: string, control: Json): void {
   const { log, outbox, peerDevices } = app;
   const told = asObjects(control.devices).flatMap(({ id, spk, spk_sig }) =>
     typeof id === "string" ? [{ id, spk: asText(spk), signature: asText(spk_sig) }] : [],
@@ -61,12 +61,12 @@ export async function takeDeviceSet(app: AppState, peer: string, from: string, c
 
   const records = told.filter(({ id }) => !refused.has(id)).map(({ id, spk }) => ({ id, spk }));
   const after = new Set(records.map(({ id }) => id));
-  for (const id of spks.keys()) if (!after.has(id)) spks.delete(id);
-  peerDevices.peerDevices.set(peer, records);
-  if (spks.size > 0) peerDevices.peerDeviceSpk.set(peer, spks);
-  else peerDevices.peerDeviceSpk.delete(peer);
-  await peerDevices.savePeerDevices();
+  peerDevices.setPeerDevices(peer, records, spks);
 
   if (after.size !== before.size || [...after].some((id) => !before.has(id))) outbox.redriveAnew(peer);
-  log("device", "devlist_recv", { from: shortId(from), n: records.length, spks: spks.size });
+  log("device", "devlist_recv", {
+    from: shortId(from),
+    n: records.length,
+    spks: peerDevices.peerDeviceSpk.get(peer)?.size ?? 0,
+  });
 }

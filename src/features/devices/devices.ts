@@ -1,5 +1,5 @@
 import { OncePer } from "#core/once-per.ts";
-import { Rounds, SerialByName } from "#core/serial.ts";
+import { Rounds } from "#core/serial.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
@@ -41,7 +41,6 @@ export class Devices extends ThisDevice {
   #refreshes = new Rounds(() => this.#refresh());
   /** The devices that peers were last told of. */
   #toldIds = "";
-  #deviceSets = new SerialByName();
   #answers = new OncePer(this.app.clock, answerPause);
 
   /** All of the account's, as the relay last told of them. */
@@ -208,10 +207,9 @@ export class Devices extends ThisDevice {
   }
 
   /** What `peer` tells of its devices. `from` is its writer as the log has it. */
-  async applyDevlist(peer: string, from: string, control: Json): Promise<void> {
+  applyDevlist(peer: string, from: string, control: Json): void {
     const { app } = this;
-    // In the order in which they came, or an older set could replace a newer one.
-    await this.#deviceSets.run(peer, () => takeDeviceSet(app, peer, from, control));
+    takeDeviceSet(app, peer, from, control);
     if (this.#answers.take(peer)) app.aside("devlist_fail", this.broadcastDeviceList({ toPeer: peer }));
     app.changed();
   }

@@ -1,5 +1,6 @@
 import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
+import type { RowFile } from "#storage/rows/row-file.ts";
 import type {
   DeepLinks,
   Files,
@@ -22,9 +23,13 @@ import type {
  * a value that travels with its object.
  */
 type Gives = "data" | "kept" | "last" | "fact" | ObjectKind;
-type ObjectKind = "openFile" | "httpClient" | "httpAnswer" | "webSocket" | "socket" | "messageStore";
+type ObjectKind =
+  "openFile" | "httpClient" | "httpAnswer" | "webSocket" | "socket" | "messageStore" | "rowFile";
 export interface MessageStores {
   of(slot: string): Remote<MessageStore>;
+}
+export interface RowFiles {
+  of(slot: string): Remote<RowFile>;
 }
 /** The user's own, which only the host can reach. */
 export interface Browser {
@@ -83,6 +88,10 @@ export const surface = {
   tasks: { schedule: "data", cancel: "data", attend: "kept" } satisfies Every<Tasks>,
   deepLinks: { follow: "kept" } satisfies Every<DeepLinks>,
   browser: { openTab: "data" } satisfies Every<Browser>,
+  rowFiles: { of: "rowFile" } satisfies Every<RowFiles>,
+  rowFile: { open: "data", page: "data", write: "data", addMissing: "data", close: "data" } satisfies Every<
+    Remote<RowFile>
+  >,
   messageStores: { of: "messageStore" } satisfies Every<MessageStores>,
   messageStore: {
     onError: "kept",

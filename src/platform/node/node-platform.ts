@@ -1,6 +1,7 @@
 import type { DiallerTable } from "#build";
 import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
+import type { RowFile } from "#storage/rows/row-file.ts";
 import type { Clock } from "../clock.ts";
 import { logError } from "../log-error.ts";
 import {
@@ -38,6 +39,10 @@ export interface NodePlatformOptions {
   addressOf?: (path: string, contentType: string) => string;
 }
 
+/** The databases of an account, and the threads in which they run. */
+const storeThreads = { messageStore: "store-thread", rowFile: "rows-thread" } as const;
+type Store = keyof typeof storeThreads;
+
 /** The machine as one live application has it. All that was opened through it ends with `stop`. */
 export class NodePlatform implements Platform {
   readonly can: Abilities = { notify: false, clipboard: false, share: false };
@@ -59,7 +64,7 @@ export class NodePlatform implements Platform {
   readonly front: Front = { inFront: false, visible: false, follow: () => () => {} };
   readonly log: Platform["log"];
   readonly eventLog: EventLog;
-  #store: Thread | undefined;
+  readonly #stores = new Map<Store, Thread>();
   #stopped = false;
   #closing: Promise<unknown> = Promise.resolve();
 
@@ -87,15 +92,21 @@ export class NodePlatform implements Platform {
   }
 
   messageStore(slot: string): Remote<MessageStore> {
+    return this.#startStore("messageStore", slot);
+  }
+
+  rowFile(slot: string): Remote<RowFile> {
+    return this.#startStore("rowFile", slot);
+  }
+
+  #startStore<T extends object>(store: Store, slot: string): T {
     if (!/^[a-z0-9]*$/.test(slot)) throw new PlatformError("outside", `not an account's slot: ${slot}`);
     if (this.#stopped) throw new PlatformError("gone", "this machine is no longer open");
-    this.#closing = Promise.all([this.#closing, closeStore(this.#store)]);
-    this.#store = new Thread(
-      "store-thread",
-      { folder: this.files.support, slot },
-      this.#failed("store-thread"),
-    );
-    return this.#store.bridge.remote("messageStore");
+    this.#closing = Promise.all([this.#closing, closeStore(store, this.#stores.get(store))]);
+    const name = storeThreads[store];
+    const thread = new Thread(name, { folder: this.files.support, slot }, this.#failed(name));
+    this.#stores.set(store, thread);
+    return thread.bridge.remote(store);
   }
 
   /** Ends all that was opened. Whoever still holds a part of it can't change anything from here on. */
@@ -105,7 +116,10 @@ export class NodePlatform implements Platform {
     await this.http.close();
     this.net.stop();
     await this.jobs.stop();
-    await Promise.all([this.#closing, closeStore(this.#store)]);
+    await Promise.all([
+      this.#closing,
+      ...[...this.#stores].map(([store, thread]) => closeStore(store, thread)),
+    ]);
     await this.secrets.idle();
     await this.files.stop();
   }
@@ -115,11 +129,11 @@ export class NodePlatform implements Platform {
   }
 }
 
-async function closeStore(thread: Thread | undefined): Promise<void> {
+async function closeStore(store: Store, thread: Thread | undefined): Promise<void> {
   if (!thread?.running) return;
   // It may fall over before it answers, which closes it too.
   await thread.bridge
-    .remote<Remote<MessageStore>>("messageStore")
+    .remote<{ close(): Promise<void> }>(store)
     .close()
     .catch(() => {});
   await thread.stop();

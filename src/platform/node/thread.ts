@@ -17,7 +17,11 @@ export class Thread {
   running = true;
   #worker: Worker;
 
-  constructor(name: "store-thread" | "job-thread", data: unknown, failed: (error: unknown) => void) {
+  constructor(
+    name: "store-thread" | "rows-thread" | "job-thread",
+    data: unknown,
+    failed: (error: unknown) => void,
+  ) {
     this.#worker = new Worker(join(programFolder, "dist/node", `${name}.js`), { workerData: data });
     this.bridge = new BridgeEnd((frame) => this.#worker.postMessage(frame), failed);
     this.#worker.on("message", (frame: Frame) => this.bridge.receive(frame));

@@ -1,7 +1,6 @@
 import type { EventLog } from "#storage/event-log.ts";
-import type { MessageStore } from "#storage/message-store.ts";
 import type { BridgeEnd } from "../bridge/bridge-end.ts";
-import { type MessageStores, surface } from "../bridge/surface.ts";
+import { type Kind, type MessageStores, type RowFiles, surface } from "../bridge/surface.ts";
 import type { Admission } from "../bridge/wire.ts";
 import { MachineClock } from "../clock.ts";
 import { logError } from "../log-error.ts";
@@ -17,6 +16,7 @@ import { workerTicks } from "./ticks.ts";
 export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Platform & { stop(): void } {
   const { ticks, stop } = workerTicks();
   const stores = bridge.remote<Remote<MessageStores>>("messageStores");
+  const rowFiles = bridge.remote<Remote<RowFiles>>("rowFiles");
   const eventLog = bridge.remote<Remote<EventLog>>("eventLog");
   const log: Platform["log"] = (category, event, fields) => {
     // When the host is gone there is nobody left to write it down.
@@ -43,7 +43,8 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     pictures: pagePictures,
     power: pagePower,
     front: pageFront,
-    messageStore: (slot) => soon(stores.of(slot)),
+    messageStore: (slot) => soon("messageStore", stores.of(slot)),
+    rowFile: (slot) => soon("rowFile", rowFiles.of(slot)),
     log,
     eventLog,
     stop,
@@ -51,10 +52,10 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
 }
 
 /** A store that can be asked at once, while it is still being opened. */
-function soon(opened: Promise<Remote<MessageStore>>): Remote<MessageStore> {
+function soon<Store>(kind: Kind, opened: Promise<Store>): Store {
   // Whoever asks something of the store is told.
   opened.catch(() => {});
-  const operations = Object.keys(surface.messageStore).map((name) => [
+  const operations = Object.keys(surface[kind]).map((name) => [
     name,
     async (...args: unknown[]) => {
       const store = (await opened) as unknown as Record<string, (...args: unknown[]) => Promise<unknown>>;

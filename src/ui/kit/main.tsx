@@ -12,6 +12,7 @@ const arrived = await arrive(true);
 if (typeof arrived === "string") throw new Error(`no application for this page: ${arrived}`);
 const program = await Program.open(arrived.platform, arrived.build);
 await program.start();
+await program.app.rows.open();
 window.velmura = program;
 // Nothing is started here, and until then nothing could be closed.
 program.app.start.bootstrapped = true;

@@ -103,10 +103,10 @@ function Chat({ lines, id = "bea" }: { lines: Line[]; id?: string }) {
   );
 }
 
-function staged({ clock, handles, outbox }: AppState, id: string, lines: Line[]) {
+function staged({ clock, outbox, rows }: AppState, id: string, lines: Line[]) {
   const messages = lines.map(([mine, text, more], at) => newMessage(`${at}`, mine, text, clock.now(), more));
   for (const message of messages) outbox.giveUp(message);
-  for (const name of ["anna", "ben"]) handles.peerHandles.set(`${name}-account`, name);
+  for (const name of ["anna", "ben"]) rows.peerHandles.set(`${name}-account`, name);
   const members = ["anna-account", "ben-account"];
   const group = id.startsWith("g:") ? newGroup(id, "Sailors", members, [], 1, "") : undefined;
   return newConversation({ id, nickname: "", handle: "", online: false }, 0, messages, { group });

@@ -33,7 +33,7 @@ test("in a window, a text is written, armed, sent and put off", {
   expect(await field.inputValue()).toBe("");
 
   const account = friend.app.relayAccountId ?? "";
-  await inWindow(page, ({ handles }, account) => void handles.peerHandles.set(account, "bea"), account);
+  await inWindow(page, ({ rows }, account) => void rows.peerHandles.set(account, "bea"), account);
   await keyboard.type("!");
   await keyboard.press("ArrowLeft");
   await keyboard.type(":B");

@@ -7,7 +7,8 @@ import { takeKey } from "./field-keys.ts";
 
 async function chats() {
   const { a, atA, b } = await friends();
-  a.app.handles.peerHandles.set(idOf(b), "Dora").set("c", "dan");
+  a.app.handles.learnHandle(idOf(b), "Dora");
+  a.app.handles.learnHandle("c", "dan");
   const group = { name: "Old Boys", members: [idOf(a), idOf(b), "c"] } as Group;
   return { atA, two: new Visit(a.app, atA).draft, many: new Visit(a.app, { ...atA, group }).draft };
 }

@@ -7,7 +7,7 @@ import { subtitleOf } from "./subtitle.ts";
 
 test("below its name a chat says who is in it, and who types", async () => {
   const [{ app }] = await phones(1);
-  app.handles.peerHandles.set("a", "ann");
+  app.rows.peerHandles.set("a", "ann");
   app.conversations.create({ id: "c1", nickname: "Bea", handle: "", online: false, accountId: "b" });
   const group = newGroup("1", "Choir", ["a", "b", "c0ffee42", "d"], ["a"], 1, "a");
   const contact = { id: "g:1", nickname: "Choir", handle: "", online: false };

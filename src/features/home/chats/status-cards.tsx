@@ -27,6 +27,13 @@ const futureDatabase: Status = {
   body: "This device has chat history written by a NEWER version of Velmura, so this older version has not touched it — opening it could damage it. Install the latest version and everything comes straight back. Nothing has been deleted.",
 };
 
+const keysUnreadable: Status = {
+  icon: "warning",
+  tone: "danger",
+  title: "Velmura can’t read your contacts’ keys",
+  body: "Without them it can’t tell who is writing, so nothing is sent or received for now. Your messages are safe, and it keeps trying. Check that the disk has room; if this stays, remove the account from this device and restore it with your recovery words.",
+};
+
 const verdicts: Record<Exclude<NetVerdict, "healthy">, Status> = {
   offline: {
     icon: "errorOutline",
@@ -52,8 +59,9 @@ const verdicts: Record<Exclude<NetVerdict, "healthy">, Status> = {
 export const StatusCards = memo(function StatusCards() {
   const { onboarding } = useAppState();
   const closeRules = useAction(() => onboarding.closeRulesNotice());
-  const due = useApp(({ connection, notices, recovery, storeBoot }) => ({
+  const due = useApp(({ connection, notices, recovery, rows, storeBoot }) => ({
     fromFuture: storeBoot.dbFromFuture !== undefined,
+    keysUnreadable: rows.unreadable,
     verdict: connection.netVerdict,
     notifOff: notices.notifOff,
     phrase: recovery.showPhraseNudge,
@@ -62,6 +70,7 @@ export const StatusCards = memo(function StatusCards() {
   return (
     <div className={styles.cards}>
       {due.fromFuture && <StatusCard {...futureDatabase} />}
+      {due.keysUnreadable && <StatusCard {...keysUnreadable} />}
       <NetStatusCard verdict={due.verdict} />
       {due.notifOff && <NotifOffCard />}
       {due.phrase && <PhraseNudgeCard />}

@@ -216,6 +216,11 @@ export class RelayConnection extends Family {
     const { accountPin, accounts, devices, ended, log } = this.app;
     if (accounts.betaFullHold) return log("relay", "connect_skip", { why: "beta_full" });
     if (accountPin.waitsForReset) return log("relay", "connect_skip", { why: "pin_reset_wait" });
+    if (!(await this.app.rows.open())) {
+      // Without the pinned keys, anybody could pass for a friend.
+      log("relay", "connect_skip", { why: "rows_unreadable" });
+      return this.connectLater();
+    }
     this.channelIdentity = identity;
     await devices.ensureDeviceId();
     await devices.loadDeviceToken();

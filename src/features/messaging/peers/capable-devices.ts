@@ -7,32 +7,25 @@ export type DeviceCap = keyof typeof logged;
 
 /** Which devices of each peer have said that they can do one certain thing. */
 export class CapableDevices {
-  #devices = new Map<string, Set<string>>();
-
   constructor(
     private readonly app: AppState,
     readonly cap: DeviceCap,
   ) {}
 
-  async load(): Promise<void> {
-    this.#devices = await this.#kept.read();
-  }
-
   get(peer: string): ReadonlySet<string> | undefined {
-    return this.#devices.get(peer);
+    return this.#rows.get(peer);
   }
 
   note(peer: string, device: string, can: boolean): void {
-    const devices = this.#devices.get(peer) ?? new Set();
+    const devices = new Set(this.get(peer));
     if (devices.has(device) === can) return;
     if (can) devices.add(device);
     else devices.delete(device);
-    this.#devices.set(peer, devices);
+    this.#rows.set(peer, devices);
     this.app.log(logged[this.cap], `${this.cap}_peer${can ? "" : "_off"}`, { peer: shortId(peer) });
-    this.app.aside("caps_save_fail", this.#kept.save(this.#devices));
   }
 
-  get #kept() {
-    return this.app.secureStore[`${this.cap}Devs`];
+  get #rows() {
+    return this.app.rows[`${this.cap}Devs`];
   }
 }

@@ -64,7 +64,7 @@ export class DeviceHints {
     const before = peerDevices.peerUsableDevices.get(peer) ?? new Map();
     const usable = deviceTrust.narrow(list, before);
     const keys = deviceTrust.narrow(list, peerDevices.peerDeviceKeys.get(peer) ?? new Map());
-    peerDevices.setPeerDeviceList(peer, text, usable, keys);
+    peerDevices.setPeerDeviceList(peer, { msg: text, usable, keys });
     log("security", "dl_inband", { from: shortId(peer), seq: list.seq, dropped: before.size - usable.size });
   }
 

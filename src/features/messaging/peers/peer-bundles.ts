@@ -18,6 +18,9 @@ export type Renewal = "changed" | "same" | "none";
 
 /** Asks the relay for the keys and devices of peers, and takes over what can be believed of the answer. */
 export class PeerBundles {
+  readonly #gone = new Set<string>();
+  /** Peers whom the relay no longer knows. */
+  readonly gone: ReadonlySet<string> = this.#gone;
   readonly #running = new Map<string, Promise<Renewal>>();
   readonly #fetches: OncePer;
   readonly #keymapRefreshes: OncePer;
@@ -25,6 +28,10 @@ export class PeerBundles {
   constructor(private readonly app: AppState) {
     this.#fetches = new OncePer(app.clock, bundlePause);
     this.#keymapRefreshes = new OncePer(app.clock, keymapPause);
+  }
+
+  forgetGone(): void {
+    this.#gone.clear();
   }
 
   /** There is news of the peer, so the next fetch doesn't wait. */
@@ -43,8 +50,8 @@ export class PeerBundles {
     if (running) return running;
     // Which keys the user's own account has, no relay needs to tell.
     const isOwn = peer === this.app.relayAccountId;
-    const isGone = this.app.peerDevices.gonePeers.has(peer);
-    if (isOwn || isGone || !this.#fetches.take(peer)) return Promise.resolve("none");
+    const isFutile = isOwn || this.#gone.has(peer) || !this.app.rows.isOpen;
+    if (isFutile || !this.#fetches.take(peer)) return Promise.resolve("none");
     const renewal = this.#fetch(peer).finally(() => this.#running.delete(peer));
     this.#running.set(peer, renewal);
     return renewal;
@@ -53,12 +60,12 @@ export class PeerBundles {
   /** The peer's keys and devices have changed, or are heard of for the first time. */
   async refreshKeymap(peer: string, version: number, why: "first" | "moved"): Promise<void> {
     const { contacts, log, peerDevices, relayAccountId } = this.app;
-    if (peer === relayAccountId || contacts.isOfficial(peer) || peerDevices.gonePeers.has(peer)) return;
+    if (peer === relayAccountId || contacts.isOfficial(peer) || this.#gone.has(peer)) return;
     if (!this.#keymapRefreshes.take(peer)) return;
     this.markStale(peer);
     const renewal = await this.renew(peer);
     // Without an answer, the peer's next sign of life has to bring it up again.
-    if (renewal !== "none") await peerDevices.noteKeymap(peer, version);
+    if (renewal !== "none") peerDevices.noteKeymap(peer, version);
     log("device", "keymap_refresh", { to: shortId(peer), why, changed: renewal === "changed" });
   }
 
@@ -66,13 +73,13 @@ export class PeerBundles {
     const { ended, log, peerDevices, relay } = this.app;
     try {
       const bundle = await relay.fetchBundle(peer);
-      await peerDevices.noteKeymap(peer, bundle.keymap_v);
+      peerDevices.noteKeymap(peer, bundle.keymap_v);
       await learnBundle(this.app, peer, bundle);
       const judged = this.#judge(peer, bundle);
-      return bundle.devices.length > 0 && (await this.#reconcile(peer, bundle, judged)) ? "changed" : "same";
+      return bundle.devices.length > 0 && this.#reconcile(peer, bundle, judged) ? "changed" : "same";
     } catch (error) {
       if (error instanceof AccountGoneException) {
-        peerDevices.gonePeers.add(peer);
+        this.#gone.add(peer);
         log("device", "peer_gone", { to: shortId(peer) });
       } else if (!ended.aborted) {
         logError(log, "peer_bundles_fail", error);
@@ -94,7 +101,7 @@ export class PeerBundles {
     if (result.why) log("security", "dl_list_refused", { from, why: result.why });
     if (!result.list || result.listText === undefined) return false;
     peerDevices.noteSeen(peer, devices, result.keys);
-    peerDevices.setPeerDeviceList(peer, result.listText, result.spks, result.keys);
+    peerDevices.setPeerDeviceList(peer, { msg: result.listText, usable: result.spks, keys: result.keys });
     log("security", "dl_check", {
       from,
       seq: result.list.seq,
@@ -107,34 +114,30 @@ export class PeerBundles {
   }
 
   /** Sessions are made for the devices whose prekeys are good. Gives whether there are others than before. */
-  async #reconcile(peer: string, bundle: KeyBundle, judged: boolean): Promise<boolean> {
+  #reconcile(peer: string, bundle: KeyBundle, judged: boolean): boolean {
     const { devices, log, outbox, peerDevices } = this.app;
     const to = shortId(peer);
     const offer = offerOf(bundle.devices, (...prekey) => peerDevices.adoptPeerDeviceSpk(peer, ...prekey));
-    const kept = [...(peerDevices.peerDeviceSpk.get(peer) ?? [])].filter(([id]) => offer.listed.has(id));
-    peerDevices.peerDeviceSpk.set(peer, new Map([...kept, ...offer.prekeys]));
     const stored = peerDevices.peerDevices.get(peer) ?? [];
 
     if (offer.prekeys.size === 0) {
       if (judged && devices.deviceListsOn && stored.length > 0) {
-        peerDevices.peerDevices.delete(peer);
-        peerDevices.peerDeviceSpk.delete(peer);
+        peerDevices.setPeerDevices(peer, [], new Map());
         log("device", "peer_devlist_reconciled", { to, added: 0, dropped: -1 });
       }
-      await peerDevices.savePeerDevices();
       return false;
     }
 
     const { records, added, dropped } = reconcileDevices(stored, offer, bundle.identity_key);
     const changed = added > 0 || dropped.length > 0;
+    const prekeys = new Map([...(peerDevices.peerDeviceSpk.get(peer) ?? []), ...offer.prekeys]);
+    peerDevices.setPeerDevices(peer, records, prekeys);
     if (changed) {
-      peerDevices.peerDevices.set(peer, records);
       // Not waited for: whoever asked for the bundle may stand in the queue of such a session.
       for (const id of dropped) this.app.aside("session_forget_fail", this.#forgetSession(peer, id));
       log("device", "peer_devlist_reconciled", { to, added, dropped: dropped.length });
       outbox.resetRedriveBudget(peer);
     }
-    await peerDevices.savePeerDevices();
     log("device", "peer_bundles_fetched", { to, n: offer.prekeys.size });
     return changed;
   }

@@ -97,7 +97,7 @@ async function phoneWithPeer() {
 }
 
 test("a peer's devices follow its signed list, also after a restart", async () => {
-  const { phone, peer, peerDevices, ids, renew } = await phoneWithPeer();
+  const { phone, peer, ids, renew } = await phoneWithPeer();
   const both = peer.list(1, ["phone", "laptop"]);
   const steps: [string, boolean, string[] | undefined, () => Promise<boolean>][] = [
     ["first seen", true, ["phone", "laptop"], () => renew(["phone", "laptop"], both)],
@@ -127,15 +127,13 @@ test("a peer's devices follow its signed list, also after a restart", async () =
     expect([await step(), ids()], name).toEqual([changed, devices]);
   }
   await renew(["pad", "laptop"], peer.list(2, ["laptop", "pad"]));
-  const { peerDeviceSpk, peerUsableDevices, peerDeviceKeys, peerDevSeen } = peerDevices;
-  await phone.clock.settle();
+  const known = () => {
+    const { peerDeviceSpk, peerUsableDevices, peerDeviceKeys, peerDevSeen } = phone.app.peerDevices;
+    return [peerDeviceSpk, peerUsableDevices, peerDeviceKeys, peerDevSeen].map((table) => table.get(peer.id));
+  };
+  const before = known();
   await phone.restart();
-  expect(phone.app.peerDevices).toMatchObject({
-    peerDeviceSpk,
-    peerUsableDevices,
-    peerDeviceKeys,
-    peerDevSeen,
-  });
+  expect(known()).toEqual(before);
   expect(phone.app.peerDevices.peerDevices.get(peer.id)).toMatchObject([
     { id: "pad", spk: "pad-spk" },
     { id: "laptop" },
@@ -171,13 +169,13 @@ test("the relay is asked once for all who want to know, and left alone for a whi
 
 test("a device that once signed its prekey can't go back to an unsigned one", async () => {
   const { phone, peer, peerDevices } = await phoneWithPeer();
-  const { peerSigningKeys } = phone.app.peerKeys;
+  const { peerSigningKeys } = phone.app.rows;
   const signature = toBase64(peer.identity.sign(deviceSpk.message("phone", "spk")));
   const adopts = (proof?: string) => peerDevices.adoptPeerDeviceSpk(peer.id, "phone", "spk", proof);
   expect([adopts(), adopts("bm8=")]).toEqual([false, true]);
   peerSigningKeys.set(peer.id, toBase64(peer.identity.signingPub));
   expect([adopts("bm8="), adopts(signature)]).toEqual([false, true]);
-  peerSigningKeys.clear();
+  peerSigningKeys.delete(peer.id);
   expect(adopts(signature)).toBe(false);
 });
 

@@ -32,7 +32,7 @@ test("both people see the same safety number, and another one once both have pos
   expect(before).toMatch(/^\d{60}$/);
   expect(same).toBe(before);
 
-  a.app.contacts.verifiedPeers.add(idOf(b));
+  a.app.contacts.setVerified(idOf(b), true);
   for (const { app } of [a, b]) await app.peerKeys.publishPqPrekey();
   await read(b, a, await write(a, b, "hello"));
   await read(a, b, await write(b, a, "hello"));

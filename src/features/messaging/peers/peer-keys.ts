@@ -7,9 +7,9 @@ import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { frank } from "#crypto/sessions/frank.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { shortId } from "#platform/log-text.ts";
+import type { PeerRotation } from "#records/peer.ts";
 import { keyNotices } from "./key-notices.ts";
 import { PublishedKeys } from "./published-keys.ts";
-import type { PeerRotation } from "./rotation-chain.ts";
 
 /** How long an ML-DSA-65 key is as base64. */
 const pqKeyLength = { least: 2_000, most: 3_000 };
@@ -20,35 +20,39 @@ const pqKeyLength = { least: 2_000, most: 3_000 };
  */
 export class PeerKeys extends Family {
   /** X25519. A changed one is taken, and the user is warned. */
-  peerIdKeys = new Map<string, string>();
+  readonly peerIdKeys = this.app.rows.peerIdKeys.all;
   /** Ed25519. Only a peer's own statement can replace it, never what a relay says. */
-  peerSigningKeys = new Map<string, string>();
+  readonly peerSigningKeys = this.app.rows.peerSigningKeys.all;
   /** ML-DSA-65, the same. */
-  peerPqSigningKeys = new Map<string, string>();
+  readonly peerPqSigningKeys = this.app.rows.peerPqSigningKeys.all;
   /** Whoever has once shown a post-quantum prekey is never written to without one. */
-  pqPinnedPeers = new Set<string>();
-  peerRotations = new Map<string, PeerRotation>();
+  readonly pqPinnedPeers = this.app.rows.peerPqPinned.all;
+  readonly peerRotations = this.app.rows.peerRotations.all;
+  readonly #pqKeys = new Map<string, PeerPq>();
   /** Post-quantum prekeys that were checked in this run. */
-  readonly peerPqKeys = new Map<string, PeerPq>();
-  readonly signingKeyRefusedNoticed = new Set<string>();
-  readonly pqDowngradeNoticed = new Set<string>();
+  readonly peerPqKeys: ReadonlyMap<string, PeerPq> = this.#pqKeys;
+  readonly #signingKeyRefusedNoticed = new Set<string>();
+  readonly #pqDowngradeNoticed = new Set<string>();
   readonly #frankOkLogged = new Set<string>();
   readonly #own = new PublishedKeys(this.app);
 
-  override async load(): Promise<void> {
-    const { secureStore } = this.app;
-    this.peerIdKeys = await secureStore.peerIdKeys.read();
-    this.peerSigningKeys = await secureStore.peerSigningKeys.read();
-    this.peerPqSigningKeys = await secureStore.peerPqSigningKeys.read();
-    this.pqPinnedPeers = await secureStore.peerPqPinned.read();
-    this.peerRotations = await secureStore.peerRotations.read();
+  /** It is known from the build, so nobody can come between. */
+  pinOfficialKey(): void {
+    const { accountId, identityKey } = this.app.program.build.official;
+    this.app.rows.peerIdKeys.set(accountId, identityKey);
+  }
+
+  /** Done when it is on the disk. */
+  noteRotation(peer: string, rotation: PeerRotation): Promise<void> {
+    this.app.rows.peerRotations.set(peer, rotation);
+    return this.app.rows.saved();
   }
 
   /** Only for a key that was used, or when none is known yet. */
   learnPeerIdKey(peer: string, key: string | undefined): void {
     const known = this.peerIdKeys.get(peer);
     if (!key || key === known) return;
-    const { contacts, log, program, secureStore } = this.app;
+    const { contacts, log, program, rows } = this.app;
     if (contacts.isOfficial(peer) && key !== program.build.official.identityKey) {
       log("security", "official_pin_mismatch", { where: "learn" });
       return;
@@ -59,21 +63,19 @@ export class PeerKeys extends Family {
         log("security", "safety_number_changed", { peer: shortId(peer) });
       }
     }
-    this.peerIdKeys.set(peer, key);
-    this.#keep(secureStore.peerIdKeys.save(this.peerIdKeys));
+    rows.peerIdKeys.set(peer, key);
   }
 
   learnPeerSigningKey(peer: string, key: string | undefined): void {
     const known = this.peerSigningKeys.get(peer);
     if (!key || key === known) return;
     if (known === undefined) {
-      this.peerSigningKeys.set(peer, key);
-      this.#keep(this.app.secureStore.peerSigningKeys.save(this.peerSigningKeys));
+      this.app.rows.peerSigningKeys.set(peer, key);
       return;
     }
     this.app.log("security", "signkey_change", { from: shortId(peer) });
-    if (this.signingKeyRefusedNoticed.has(peer)) return;
-    this.signingKeyRefusedNoticed.add(peer);
+    if (this.#signingKeyRefusedNoticed.has(peer)) return;
+    this.#signingKeyRefusedNoticed.add(peer);
     this.#notice(peer, keyNotices.signingKeyRefused);
   }
 
@@ -102,8 +104,8 @@ export class PeerKeys extends Family {
 
   refusePqDowngrade(peer: string): void {
     this.app.log("security", "pq_downgrade_refused", { peer: shortId(peer) });
-    if (this.pqDowngradeNoticed.has(peer)) return;
-    this.pqDowngradeNoticed.add(peer);
+    if (this.#pqDowngradeNoticed.has(peer)) return;
+    this.#pqDowngradeNoticed.add(peer);
     this.#notice(peer, keyNotices.pqDowngradeRefused);
   }
 
@@ -117,8 +119,8 @@ export class PeerKeys extends Family {
 
   /** The 60 digits that both people see; nothing while the peer's key isn't known. */
   async computeSafetyNumber(peer: string | undefined): Promise<string | undefined> {
-    const { identity, relayAccountId } = this.app;
-    if (!identity || peer === undefined) return undefined;
+    const { identity, relayAccountId, rows } = this.app;
+    if (!identity || peer === undefined || !rows.isOpen) return undefined;
     if (!this.peerIdKeys.has(peer)) await this.#fetchIdKey(peer);
     const key = this.peerIdKeys.get(peer);
     if (key === undefined) return undefined;
@@ -161,7 +163,7 @@ export class PeerKeys extends Family {
   }
 
   #learnPeerPqSigningKey(peer: string, key: string | undefined): void {
-    const { contacts, log, secureStore } = this.app;
+    const { contacts, log, rows } = this.app;
     const known = this.peerPqSigningKeys.get(peer);
     if (!key || key === known) return;
     if (known !== undefined) {
@@ -169,8 +171,7 @@ export class PeerKeys extends Family {
       return;
     }
     if (key.length < pqKeyLength.least || key.length > pqKeyLength.most) return;
-    this.peerPqSigningKeys.set(peer, key);
-    this.#keep(secureStore.peerPqSigningKeys.save(this.peerPqSigningKeys));
+    rows.peerPqSigningKeys.set(peer, key);
     log("crypto", "pq_peer_auth", { peer: shortId(peer) });
     if (!contacts.isOfficial(peer)) this.app.aside("verified_clear_fail", this.#askToCompareAgain(peer));
   }
@@ -183,21 +184,19 @@ export class PeerKeys extends Family {
   }
 
   #keepPeerPq(peer: string, found: PeerPq): void {
-    const { log, secureStore } = this.app;
+    const { log, rows } = this.app;
     const short = { peer: shortId(peer) };
     if (!this.peerPqKeys.has(peer)) log("crypto", "pq_peer_ok", short);
-    this.peerPqKeys.set(peer, found);
+    this.#pqKeys.set(peer, found);
     if (!this.peerPqSigningKeys.has(peer) || this.pqPinnedPeers.has(peer)) return;
-    this.pqPinnedPeers.add(peer);
-    this.#keep(secureStore.peerPqPinned.save(new Set([...this.pqPinnedPeers].sort())));
+    rows.peerPqPinned.set(peer, true);
     log("crypto", "pq_pinned", short);
   }
 
   /** Gives whether the peer was verified until now. */
   #clearVerified(peer: string): boolean {
-    const { contacts, secureStore } = this.app;
-    if (!contacts.verifiedPeers.delete(peer)) return false;
-    this.#keep(secureStore.verified.save(contacts.verifiedPeers));
+    if (!this.isVerified(peer)) return false;
+    this.app.contacts.setVerified(peer, false);
     return true;
   }
 
@@ -208,10 +207,5 @@ export class PeerKeys extends Family {
     this.app.outgoing.insertSystemNotice(conversation, textFor(conversation.contact.nickname));
     this.app.changed();
     return true;
-  }
-
-  /** What is in memory counts for the rest of the run. */
-  #keep(saving: Promise<void>): void {
-    this.app.aside("peer_keys_fail", saving);
   }
 }

@@ -8,16 +8,10 @@ import { RelayBusy, RelayException } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
+import type { PeerSealInfo } from "#records/peer.ts";
 import { CapableDevices, type DeviceCap } from "./capable-devices.ts";
 import { learnBundle } from "./learn-bundle.ts";
-import {
-  announcedSealInfo,
-  canSeal,
-  haveSealingSizes,
-  type PeerSealInfo,
-  sameSealInfo,
-  sealInfos,
-} from "./seal-info.ts";
+import { announcedSealInfo, canSeal, haveSealingSizes } from "./seal-info.ts";
 
 /** Once the relay has answered that a peer can't be sealed to, it isn't asked again for so long. */
 const keysPause = 10 * 60_000;
@@ -29,7 +23,6 @@ export type SealRefusal = "own_keys" | "peer_cannot_open" | "key_shape";
 /** What is known of sealing to each peer. */
 export class PeerSeals {
   readonly devices: Readonly<Record<DeviceCap, CapableDevices>>;
-  #infos = new Map<string, PeerSealInfo>();
   readonly #asking = new Map<string, Promise<void>>();
   readonly #answered: OncePer;
   /** Peers for whom something may wait here until it can be sealed. */
@@ -41,24 +34,19 @@ export class PeerSeals {
     this.devices = { pv3: able("pv3"), sb2: able("sb2"), x3v2: able("x3v2") };
   }
 
-  async load(): Promise<void> {
-    this.#infos = sealInfos.decode(await this.app.secureStore.peerSeal.read());
-    for (const devices of Object.values(this.devices)) await devices.load();
-  }
-
   /** After a new connection the relay may know better. */
   endPauses(): void {
     this.#answered.clear();
   }
 
   has(peer: string | undefined): boolean {
-    return peer !== undefined && canSeal(this.#infos.get(peer));
+    return peer !== undefined && canSeal(this.app.rows.peerSeal.get(peer));
   }
 
   /** The keys of a peer's account. The relay is asked when they aren't known. */
   async keysOf(peer: string): Promise<SealingKeys | SealRefusal> {
     if (!this.has(peer)) await this.#fetch(peer);
-    const info = this.#infos.get(peer);
+    const info = this.app.rows.peerSeal.get(peer);
     if (!canSeal(info)) {
       this.#awaited.add(peer);
       return "peer_cannot_open";
@@ -81,7 +69,7 @@ export class PeerSeals {
 
   /** What the relay says of a peer; `pq` is the prekey in it, if its signatures hold. */
   learnPublished(peer: string, bundle: KeyBundle, pq: PeerPq | undefined): void {
-    const known = this.#infos.get(peer);
+    const known = this.app.rows.peerSeal.get(peer);
     const ik = this.app.peerKeys.peerIdKeys.get(peer) ?? bundle.identity_key;
     if (!ik) return;
     const ek = pq?.kem.params.level === 1024 ? toBase64(pq.ek) : known?.ek;
@@ -90,15 +78,13 @@ export class PeerSeals {
   }
 
   #set(peer: string, info: PeerSealInfo): void {
-    const { log, outbox, secureStore } = this.app;
-    const known = this.#infos.get(peer);
-    if (sameSealInfo(known, info)) return;
-    this.#infos.set(peer, info);
+    const { log, outbox } = this.app;
+    const known = this.app.rows.peerSeal.get(peer);
+    this.app.rows.peerSeal.set(peer, info);
     if (!canSeal(known) && canSeal(info)) {
       log("crypto", "sealed_peer_ok", { peer: shortId(peer) });
       if (this.#awaited.delete(peer)) this.app.aside("outbox_fail", outbox.flushOutbox());
     }
-    this.app.aside("peer_seal_fail", secureStore.peerSeal.save(sealInfos.encode(this.#infos)));
   }
 
   /** Whether a device can do something; without one, whether all devices of the peer can. */

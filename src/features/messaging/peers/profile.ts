@@ -1,26 +1,15 @@
 import { Family } from "#core/family.ts";
-import { readJsonObject } from "#core/json.ts";
 import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
-import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import { bodyBytes } from "../sending/wire-body.ts";
 
-/** Many changes in a row are written once. */
-const saveDelay = 2000;
-
 /** What people are told once and not with each message: the user's status line, and how to open previews. */
 export class Profile extends Family {
-  /** Who has the profile as it is now, by their accounts. */
-  #sentTo = new Set<string>();
+  /** Which profile is on its way to whom, by their accounts. */
+  readonly #sending = new Map<string, string>();
   /** Who was told in this run how to open previews. */
   readonly #previewKeySentTo = new Set<string>();
-  #saving: Timer | undefined;
-
-  override async load(): Promise<void> {
-    const { p, s } = readJsonObject((await this.app.secureStore.avatarSent.read()) ?? "") ?? {};
-    if (s === this.#stamp && Array.isArray(p)) this.#sentTo = new Set(p.map(String));
-  }
 
   /** Some were out of reach when it changed. */
   override joined(): void {
@@ -46,27 +35,27 @@ export class Profile extends Family {
 
   /** The user has changed it. */
   profileChanged(): void {
-    this.#sentTo.clear();
-    this.#saveSoon();
     if (this.app.settings.connectedMode) this.app.aside("profile_fail", this.#sendToAll());
   }
 
   /** Only to those who don't have it yet. */
   async sendAvatarTo(peer: string): Promise<void> {
-    const { contacts, handles, log, outgoing, relayChannel } = this.app;
-    if (!relayChannel || this.#sentTo.has(peer) || contacts.isOfficial(peer)) return;
+    const { contacts, handles, log, outgoing, relayChannel, rows } = this.app;
+    const stamp = this.#stamp;
+    const latest = this.#sending.get(peer) ?? rows.avatarSent.get(peer);
+    if (!relayChannel || latest === stamp || contacts.isOfficial(peer)) return;
     const to = shortId(peer);
-    // Before it leaves, so that a change which comes meanwhile goes to them too.
-    this.#sentTo.add(peer);
+    this.#sending.set(peer, stamp);
     const body = { ...outgoing.idWire(), st: handles.myStatus ?? "", profile: { remove: true } };
     try {
-      if (await outgoing.sealFanOut(peer, bodyBytes(body))) log("profile", "avatar_sent", { to });
-      else this.#sentTo.delete(peer);
+      if (!(await outgoing.sealFanOut(peer, bodyBytes(body)))) return;
+      if (this.#sending.get(peer) === stamp) rows.avatarSent.set(peer, stamp);
+      log("profile", "avatar_sent", { to });
     } catch (error) {
-      this.#sentTo.delete(peer);
       logError(log, "avatar_send_fail", error, { to });
+    } finally {
+      if (this.#sending.get(peer) === stamp) this.#sending.delete(peer);
     }
-    this.#saveSoon();
   }
 
   async #offer(peer: string): Promise<void> {
@@ -102,14 +91,7 @@ export class Profile extends Family {
   }
 
   #forget(peer: string): void {
-    if (this.#sentTo.delete(peer)) this.#saveSoon();
-  }
-
-  #saveSoon(): void {
-    this.#saving?.stop();
-    this.#saving = this.app.clock.after(saveDelay, () => {
-      const known = { s: this.#stamp, p: [...this.#sentTo].sort() };
-      return this.app.secureStore.avatarSent.save(JSON.stringify(known));
-    });
+    this.#sending.delete(peer);
+    this.app.rows.avatarSent.delete(peer);
   }
 }

@@ -1,17 +1,5 @@
 import type { KeyBundle } from "#net/api/key-calls.ts";
-
-/** A device of a peer for which sessions are made. */
-export interface PeerDevice {
-  readonly id: string;
-  /** The account's identity key when this was noted; like all keys here in base64. */
-  readonly pub?: string | undefined;
-  /** Its signed prekey at that time. */
-  readonly spk?: string | undefined;
-}
-
-export function isPeerDevice(value: object): value is PeerDevice {
-  return "id" in value && typeof value.id === "string";
-}
+import type { PeerDevice } from "#records/peer.ts";
 
 /** What the relay says of a peer's devices. */
 export interface DeviceOffer {

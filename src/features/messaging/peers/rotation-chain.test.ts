@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { rotationStatement } from "#crypto/identity/rotation.ts";
+import type { PeerRotation } from "#records/peer.ts";
 import { phones } from "#test/phone.ts";
-import { applyRotationChain, type PeerRotation, readChain } from "./rotation-chain.ts";
+import { applyRotationChain, readChain } from "./rotation-chain.ts";
 
 /** A move from the keys of one number to those of the next. */
 function move(seq: number, lane: "fast" | "slow" = "fast") {
@@ -62,7 +63,7 @@ const cases: [string, Case][] = [
 
 test("a peer's keys move only along the chain that they are on, one step after the other", async () => {
   const [{ app }] = await phones(1);
-  const { peerRotations, peerSigningKeys } = app.peerKeys;
+  const { peerRotations, peerSigningKeys } = app.rows;
   for (const [what, { key, known, chain, applied = [], frozen, baseline }] of cases) {
     if (key) peerSigningKeys.set(what, key);
     if (known) peerRotations.set(what, known);

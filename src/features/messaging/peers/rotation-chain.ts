@@ -3,19 +3,7 @@ import { asText } from "#core/json.ts";
 import { type RotationFields, rotationStatement } from "#crypto/identity/rotation.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { shortId } from "#platform/log-text.ts";
-
-/** What is known of a peer's moves to new recovery words, as it is stored. */
-export type PeerRotation = {
-  /** The last move that was accepted, and the hash of its statement. */
-  readonly seq?: number;
-  readonly prev?: string;
-  /** The hash of each statement that was accepted, by its number. */
-  readonly seen?: Readonly<Record<string, string>>;
-  /** How far the last move can be trusted. */
-  readonly v?: string;
-  /** Two moves were seen for one step. */
-  readonly frozen?: true;
-};
+import type { PeerRotation } from "#records/peer.ts";
 
 /** One statement of a chain, as the relay gave it. */
 export interface RotationEntry {
@@ -46,7 +34,7 @@ export async function applyRotationChain(
   entries: readonly Readonly<Record<string, unknown>>[],
   moves: RotationMoves,
 ): Promise<number> {
-  const { log, peerKeys, secureStore } = app;
+  const { log, peerKeys } = app;
   const { peerRotations, peerSigningKeys } = peerKeys;
   const chain = readChain(entries);
   const place = placeOnChain(chain, peerRotations.get(peer) ?? {}, peerSigningKeys.get(peer));
@@ -54,8 +42,7 @@ export async function applyRotationChain(
   if (place.at === "not_on_chain") log("security", "rot_refused", { peer: shortId(peer), why: place.at });
   if (place.at !== "found") return 0;
   if (place.baseline) {
-    peerRotations.set(peer, place.baseline);
-    await secureStore.peerRotations.save(peerRotations);
+    await peerKeys.noteRotation(peer, place.baseline);
     log("security", "rot_baseline", { peer: shortId(peer), seq: place.seq });
   }
   for (let seq = place.seq + 1; ; seq++) {

@@ -1,5 +1,4 @@
 import { Family } from "#core/family.ts";
-import { readJsonObject } from "#core/json.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { type PeerPq, pqPrekey } from "#crypto/identity/pq-prekeys.ts";
 import { fromBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
@@ -25,8 +24,8 @@ interface UnsealingKeys {
 export class Sealing extends Family {
   /** From which each peer is given a key for previews; base64. */
   myNpkB64: string | undefined;
-  /** Who was told how to seal to this account. */
-  readonly sealAnnounced = new Set<string>();
+  /** Who is being told right now how to seal to this account. */
+  readonly #announcing = new Set<string>();
   readonly #peers = new PeerSeals(this.app);
   /** Every envelope needs them. They go with the identity, which the lock takes out of memory. */
   readonly #own = new WeakMap<VelmuraIdentity, UnsealingKeys>();
@@ -34,12 +33,7 @@ export class Sealing extends Family {
   readonly #told = new Set<string>();
 
   override async load(): Promise<void> {
-    const { log, program, secureStore } = this.app;
-    await this.#peers.load();
-    const { b, to } = readJsonObject((await secureStore.sealAnnounced.read()) ?? "") ?? {};
-    // Another build had other things to announce.
-    if (b === program.build.number && Array.isArray(to))
-      for (const peer of to) this.sealAnnounced.add(String(peer));
+    const { log, secureStore } = this.app;
     this.myNpkB64 = await secureStore.npk.read();
     if (this.myNpkB64) return;
     this.myNpkB64 = previewCrypto.newNpkB64();
@@ -52,7 +46,7 @@ export class Sealing extends Family {
   }
 
   /** Devices that can have sessions of their own. */
-  get x3v2Devs(): CapableDevices {
+  get x3v2Devs(): Pick<CapableDevices, "get"> {
     return this.#peers.devices.x3v2;
   }
 
@@ -107,19 +101,16 @@ export class Sealing extends Family {
 
   /** Tells a peer, once, how to seal to this account. */
   async announceSealedTo(peer: string): Promise<void> {
-    if (this.sealAnnounced.has(peer)) return;
+    const { program, rows } = this.app;
+    // Another build had other things to announce.
+    if (rows.sealAnnounced.get(peer) === program.build.number || this.#announcing.has(peer)) return;
     // Before anything waits, so that a burst of envelopes begins only one.
-    this.sealAnnounced.add(peer);
-    let sent = false;
+    this.#announcing.add(peer);
     try {
-      sent = await this.#announce(peer);
+      if (await this.#announce(peer)) rows.sealAnnounced.set(peer, program.build.number);
     } finally {
-      if (!sent) this.sealAnnounced.delete(peer);
+      this.#announcing.delete(peer);
     }
-    if (!sent) return;
-    const { program, secureStore } = this.app;
-    const told = { b: program.build.number, to: [...this.sealAnnounced] };
-    await secureStore.sealAnnounced.save(JSON.stringify(told));
   }
 
   async #announce(peer: string): Promise<boolean> {

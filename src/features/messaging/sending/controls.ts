@@ -18,7 +18,7 @@ export class Controls extends Family {
   /** Somebody has photographed a chat that should be kept from that. */
   screenshotAlert: string | undefined;
   /** With which people seal the previews of what they send here. */
-  peerNpks = new Map<string, string>();
+  readonly peerNpks = this.app.rows.peerNpks.all;
   /** When people last looked at the user's picture. */
   pfpViews = new Map<string, number>();
   /** Until when, by account and wire id. */
@@ -29,7 +29,6 @@ export class Controls extends Family {
 
   override async load(): Promise<void> {
     const { secureStore } = this.app;
-    this.peerNpks = await secureStore.peerNpks.read();
     this.pfpViews = await secureStore.pfpViews.read();
   }
 
@@ -118,8 +117,8 @@ export class Controls extends Family {
   /** Gives whether the key is new. */
   async notePreviewKey(account: string, key: string): Promise<boolean> {
     if (this.peerNpks.get(account) === key) return false;
-    this.peerNpks.set(account, key);
-    await this.app.secureStore.peerNpks.save(this.peerNpks);
+    this.app.rows.peerNpks.set(account, key);
+    await this.app.rows.saved();
     return true;
   }
 

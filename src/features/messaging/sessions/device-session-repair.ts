@@ -51,6 +51,7 @@ export class DeviceSessionRepair {
   /** The first envelope that didn't open, and the start of a session that couldn't be answered. */
   readonly #failSince = new RecentMap<number>(mostAddresses);
   readonly #failEk = new RecentMap<string>(mostAddresses);
+  readonly #untrusted = new RecentMap<true>(mostAddresses);
 
   constructor(private readonly app: AppState) {
     this.#fallbacks = new OncePer(app.clock, fallbackTime);
@@ -79,14 +80,19 @@ export class DeviceSessionRepair {
     this.#restarts.forget(address);
   }
 
+  /** The device couldn't show that it is its account's, so the envelope that has just failed isn't worth a repair. */
+  noteUntrusted(address: string): void {
+    this.#untrusted.set(address, true);
+  }
+
   /** A device's envelope couldn't be opened. */
   async failed(peer: string, text: string, relayAt: number | undefined): Promise<void> {
-    const { clock, sessions } = this.app;
+    const { clock } = this.app;
     const envelope = orNone(() => Envelope.read(unwrapPv(text)));
     const device = envelope && orNone(() => envelope.sdev);
     if (!envelope || device === undefined) return;
     const address = sessionAddress(peer, device);
-    if (sessions.untrustedSetup.delete(address)) return;
+    if (this.#untrusted.delete(address)) return;
     const now = clock.now();
     const at = relayAt !== undefined && relayAt <= now + clockSlack ? relayAt : now;
     this.#failSince.set(address, Math.min(at, this.#failSince.get(address) ?? at));
@@ -103,7 +109,7 @@ export class DeviceSessionRepair {
     const now = clock.now();
     const tries = this.#rekeyTries.get(address) ?? 0;
     const step = rekeyStep({
-      madeAgo: now - (sessions.sessionMadeAt.get(address) ?? 0),
+      madeAgo: sessions.ageOf(address),
       askedAgo: now - (this.#rekeyAt.get(address) ?? 0),
       tries,
     });

@@ -10,6 +10,7 @@ import { respond } from "#crypto/sessions/session-start.ts";
 import { respondV2 } from "#crypto/sessions/session-start-v2.ts";
 import { AccountGoneException } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
+import type { DeviceSessionRepair } from "./device-session-repair.ts";
 
 /** What the first envelope of a session held, or why it isn't taken. */
 export type Answer =
@@ -30,10 +31,10 @@ const untrusted = ["v2_untrusted", "v2_cert_dik", "v2_sdev", "v2_cert"];
 
 /** Answers the sessions that peers begin, and settles which one stays when both sides did. */
 export class SessionAnswers {
-  /** Addresses of devices that couldn't show that they are their account's. */
-  readonly untrustedSetup = new Set<string>();
-
-  constructor(private readonly app: AppState) {}
+  constructor(
+    private readonly app: AppState,
+    private readonly repair: DeviceSessionRepair,
+  ) {}
 
   answer(identity: VelmuraIdentity, first: FirstEnvelope): Promise<Answer> {
     return first.envelope.prekeyVersion === 2 ? this.#respondV2(first) : this.#respond(identity, first);
@@ -110,7 +111,7 @@ export class SessionAnswers {
       return answer;
     } catch (error) {
       const reason = error instanceof Error ? error.message : "";
-      if (untrusted.includes(reason)) this.untrustedSetup.add(address);
+      if (untrusted.includes(reason)) this.repair.noteUntrusted(address);
       const code = /^\w+$/.test(reason) ? reason : shortId(reason);
       const why = code === "v2_untrusted" ? `dl_${verdict}` : code;
       log("security", "x3v2_refused", { ...from, why });

@@ -11,12 +11,12 @@ const justMade = 20_000;
 
 /** A device of the peer can't open what this one sends. */
 export function answerRekey(app: AppState, { from, fields }: SessionControl): void {
-  const { clock, devices, log, sessions } = app;
+  const { devices, log, sessions } = app;
   const { dev, sdev } = fields;
   const isForAnother = typeof sdev === "string" && sdev !== devices.deviceId;
   if (!isDeviceName(dev) || isForAnother) return;
   const address = sessionAddress(from, dev);
-  const age = clock.now() - (sessions.sessionMadeAt.get(address) ?? 0);
+  const age = sessions.ageOf(address);
   const isAnswered = sessions.liveSessions.get(address)?.originEk !== undefined && age < justMade;
   log("device", isAnswered ? "rekey_answered" : "rekey_recv", { from: shortId(from) });
   app.aside("rekey_fail", beginAnew());

@@ -35,14 +35,14 @@ export interface EnvelopeToOpen extends FirstEnvelope {
 
 /** Opens what peers send. Its callers stand in the queue of the address. */
 export class SessionReader {
-  readonly answers: SessionAnswers;
+  readonly #answers: SessionAnswers;
 
   constructor(
     private readonly app: AppState,
     private readonly kept: KeptSessions,
     private readonly repair: DeviceSessionRepair,
   ) {
-    this.answers = new SessionAnswers(app);
+    this.#answers = new SessionAnswers(app, repair);
   }
 
   /** The first envelope of a session that the peer began. */
@@ -52,13 +52,13 @@ export class SessionReader {
     const previous = live && (await this.kept.prevSession(address));
     const ek = envelope.prekeyEk;
     if (ek && (live?.originEk === ek || previous?.originEk === ek)) return { why: "repeat" };
-    const answer = await this.answers.answer(identity, arrival);
+    const answer = await this.#answers.answer(identity, arrival);
     if (answer.why) return answer;
     const { plaintext, session } = answer;
-    if (this.answers.keepsMine(arrival, live, plaintext)) {
+    if (this.#answers.keepsMine(arrival, live, plaintext)) {
       return this.#keepOpened(arrival, plaintext, { previous: session });
     }
-    this.app.sessions.sessionMadeAt.set(address, this.app.clock.now());
+    this.app.sessions.noteMade(address);
     // The peer may have lost the one that both have used, and what was sent in it.
     if (live && !live.unanswered) this.app.outbox.redriveAnew(peer);
     return this.#keepOpened(arrival, plaintext, { live: session });

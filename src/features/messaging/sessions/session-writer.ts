@@ -31,7 +31,7 @@ export class SessionWriter {
     body: Uint8Array,
     { handshake = true }: EncryptOptions = {},
   ): Promise<string | undefined> {
-    if (!this.app.identity) return undefined;
+    if (!this.#mayWrite) return undefined;
     const live = await this.kept.session(peer);
     if (!handshake) return this.#write({ peer }, begun(live), body);
     const better = await (live
@@ -45,15 +45,20 @@ export class SessionWriter {
     body: Uint8Array,
     { handshake = true, rekey = false }: DeviceOptions = {},
   ): Promise<string | undefined> {
-    if (!this.app.identity) return undefined;
+    if (!this.#mayWrite) return undefined;
     const address = sessionAddress(keys.peer, keys.device);
     const live = await this.kept.session(address);
     if (!handshake) return this.#write(keys, begun(live), body);
     const better = live?.x3dhVersion === 2 ? undefined : await this.#betterSession(address, keys, live);
-    if (better) this.app.sessions.sessionMadeAt.set(address, this.app.clock.now());
+    if (better) this.app.sessions.noteMade(address);
     const session = better ?? live;
     if (rekey) session?.markRekey();
     return this.#write(keys, session, body);
+  }
+
+  /** Without the pinned keys, a session could be begun with whomever the relay names. */
+  get #mayWrite(): boolean {
+    return this.app.identity !== undefined && this.app.rows.isOpen;
   }
 
   async #betterSession(

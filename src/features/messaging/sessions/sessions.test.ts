@@ -12,9 +12,9 @@ function keyOf({ app }: Phone): string {
 
 /** What `from` would send to the one device of `to`. */
 async function writeToDevice(from: Phone, to: Phone, text: string): Promise<string> {
-  const { peerDevices, peerKeys, sealing, sessions } = from.app;
+  const { peerDevices, peerKeys, rows, sessions } = from.app;
   const [peer, device = ""] = [idOf(to), to.app.devices.deviceId];
-  sealing.x3v2Devs.note(peer, device, true);
+  rows.x3v2Devs.set(peer, new Set([device]));
   await peerDevices.ensurePeerDeviceBundles(peer);
   const keys = [peerKeys.peerIdKeys.get(peer), peerDevices.peerDeviceSpk.get(peer)?.get(device)];
   const [ik, spk] = keys.map((key) => fromBase64(key ?? ""));
@@ -96,8 +96,8 @@ test("a first envelope is believed only with a key that its sender has published
 
   // Whoever has new keys is heard, but has to be checked again.
   await contacts.addContact("Ada", "", idOf(a));
-  peerKeys.peerIdKeys.set(idOf(a), keyOf(stranger));
-  contacts.verifiedPeers.add(idOf(a));
+  b.app.rows.peerIdKeys.set(idOf(a), keyOf(stranger));
+  contacts.setVerified(idOf(a), true);
   expect(await read(b, a, await write(a, b, "new phone"))).toBe("new phone");
   expect(peerKeys.peerIdKeys.get(idOf(a))).toBe(keyOf(a));
   expect(contacts.verifiedPeers.has(idOf(a))).toBe(false);
@@ -137,7 +137,8 @@ test("certified devices have the best session, which nobody else can begin in th
   const forged = await writeToDevice(stranger, b, "it's me");
   expect(Envelope.read(forged).prekeyVersion).toBe(2);
   expect(await read(b, a, forged)).toBe("failed");
-  expect([...b.app.sessions.untrustedSetup]).toEqual([`${idOf(a)}|${stranger.app.devices.deviceId}`]);
+  await b.app.sessions.envelopeFailed(idOf(a), forged, undefined);
+  expect(b.log.filter((line) => line.includes("rekey_sent"))).toEqual([]);
 
   expect(await read(b, a, await writeToDevice(a, b, "hello"))).toBe("hello");
   expect(await read(a, b, await writeToDevice(b, a, "yes"))).toBe("yes");

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { RecentMap } from "#core/recent-map.ts";
 import { SerialByName } from "#core/serial.ts";
 import type { RatchetSession } from "#crypto/sessions/session.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -10,8 +11,7 @@ import { type DeviceOptions, type EncryptOptions, SessionWriter } from "./sessio
 
 /** The ratchets, one for each device of each peer, and an older one with the account as a whole. */
 export class Sessions extends Family {
-  /** When the session of an address was made, if that was in this run. */
-  readonly sessionMadeAt = new Map<string, number>();
+  readonly #madeAt = new RecentMap<number>(1000);
   readonly #queues = new SerialByName();
   readonly #kept = new KeptSessions(this.app.messageStore);
   readonly #repair = new DeviceSessionRepair(this.app);
@@ -37,9 +37,13 @@ export class Sessions extends Family {
     return this.#kept.live;
   }
 
-  /** Addresses of devices that couldn't show that they are their account's. */
-  get untrustedSetup(): Set<string> {
-    return this.#reader.answers.untrustedSetup;
+  /** Milliseconds since the session of an address was made; infinite unless that was lately. */
+  ageOf(address: string): number {
+    return this.app.clock.now() - (this.#madeAt.get(address) ?? Number.NEGATIVE_INFINITY);
+  }
+
+  noteMade(address: string): void {
+    this.#madeAt.set(address, this.app.clock.now());
   }
 
   /** Whether a certified session with the device was given up within the last day: then it gets none. */
@@ -98,8 +102,8 @@ export class Sessions extends Family {
     const address = sessionAddress(peer, read.device);
     const arrival = { ...read, peer, address, alongside: options.alongside };
     return this.withRatchet(address, () => {
-      const { identity } = this.app;
-      if (!identity) return { why: "later" };
+      const { identity, rows } = this.app;
+      if (!identity || !rows.isOpen) return { why: "later" };
       if (options.wasOpened?.()) return { why: "repeat" };
       return read.first ? this.#reader.answer(identity, arrival) : this.#reader.read(arrival);
     });

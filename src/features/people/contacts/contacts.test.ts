@@ -62,7 +62,7 @@ test("people go by the name that the user chose, or else by their own", async ()
   const { contacts, handles, relayAccountId = "" } = a.app;
   const { accountId: friend = "" } = atA.contact;
   const names = () => [contacts.contactDisplay(atA.contact), contacts.contactCardLabel(atA.contact)];
-  handles.peerHandles.delete(friend);
+  a.app.rows.peerHandles.delete(friend);
   expect(names()).toEqual([`:${friend.slice(0, 6)}`, friend.slice(0, 6)]);
   handles.learnHandle(friend, "::bea");
   for (const bad of ["b", "V_elmura", undefined, ""]) handles.learnHandle(friend, bad);
@@ -71,7 +71,8 @@ test("people go by the name that the user chose, or else by their own", async ()
   await contacts.renameContact(atA, " Aunt ");
   expect(names()).toEqual([":Aunt", "bea"]);
 
-  handles.peerHandles.set("x", "Bert").set("y", "bea2");
+  handles.learnHandle("x", "Bert");
+  handles.learnHandle("y", "bea2");
   const group = newGroup("1", "Us", ["x", friend, relayAccountId, "y", "nameless"], [], 1, "x");
   const mentioned = contacts.mentionCandidates({ ...atA, group }, "BE").map(({ handle }) => handle);
   expect(mentioned).toEqual(["bea", "bea2", "Bert"]);

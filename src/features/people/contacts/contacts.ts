@@ -23,21 +23,14 @@ export interface MentionCandidate {
 /** The people the user knows, and what they are called here. */
 export class Contacts extends Family {
   /** Chats whose name the user chose, which counts more than what the person is called. */
-  renamedContacts = new Set<string>();
+  readonly renamedContacts = this.app.rows.renamedContacts.all;
   /** Whose safety number the user has compared. */
-  verifiedPeers = new Set<string>();
+  readonly verifiedPeers = this.app.rows.verified.all;
   contactRingtones = new Map<string, string>();
 
   override async load(): Promise<void> {
     const { secureStore } = this.app;
-    this.renamedContacts = await secureStore.renamedContacts.read();
-    this.verifiedPeers = await secureStore.verified.read();
     this.contactRingtones = await secureStore.contactRingtones.read();
-  }
-
-  override async chatDeleted({ contact }: Conversation): Promise<void> {
-    if (this.renamedContacts.delete(contact.id))
-      await this.app.secureStore.renamedContacts.save(this.renamedContacts);
   }
 
   isOfficial(accountId: string | undefined): boolean {
@@ -130,9 +123,7 @@ export class Contacts extends Family {
   }
 
   setVerified(accountId: string, on: boolean): void {
-    if (on) this.verifiedPeers.add(accountId);
-    else this.verifiedPeers.delete(accountId);
-    this.app.aside("verified_unsaved", this.app.secureStore.verified.save(this.verifiedPeers));
+    this.app.rows.verified.set(accountId, on || undefined);
     this.app.log("trust", on ? "verified" : "unverified");
     this.app.changed();
   }
@@ -257,8 +248,8 @@ export class Contacts extends Family {
   }
 
   async #keepName(contact: string): Promise<void> {
-    this.renamedContacts.add(contact);
-    await this.app.secureStore.renamedContacts.save(this.renamedContacts);
+    this.app.rows.renamedContacts.set(contact, true);
+    await this.app.rows.saved();
   }
 }
 

@@ -29,7 +29,8 @@ export class OfficialChat extends Family {
   async #seed(): Promise<void> {
     const { conversations, contacts, handles, log, requests } = this.app;
     const { accountId: account } = this.app.program.build.official;
-    await this.#pinKey();
+    if (!this.app.rows.isOpen) return;
+    this.app.peerKeys.pinOfficialKey();
     handles.pinOfficialHandle(account);
     if (!contacts.verifiedPeers.has(account)) contacts.setVerified(account, true);
     if (!conversations.byAccount(account)) {
@@ -38,15 +39,6 @@ export class OfficialChat extends Family {
     } else await this.#rename(account);
     await requests.release(account);
     this.app.changed();
-  }
-
-  /** Known from the build, so nobody can come between. */
-  async #pinKey(): Promise<void> {
-    const { peerKeys, program, secureStore } = this.app;
-    const { accountId, identityKey } = program.build.official;
-    if (peerKeys.peerIdKeys.get(accountId) === identityKey) return;
-    peerKeys.peerIdKeys.set(accountId, identityKey);
-    await secureStore.peerIdKeys.save(peerKeys.peerIdKeys);
   }
 
   async #begin(accountId: string): Promise<void> {

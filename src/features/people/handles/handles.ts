@@ -13,16 +13,13 @@ export class Handles extends Family {
   myStatus: string | undefined;
   /** Earlier ones, the newest first. */
   myStatusPast: string[] = [];
-  peerHandles = new Map<string, string>();
-  peerStatuses = new Map<string, string>();
+  readonly peerHandles = this.app.rows.peerHandles.all;
 
   override async load(): Promise<void> {
     const { secureStore } = this.app;
     this.myHandle = await secureStore.handle.read();
     this.myStatus = await secureStore.myStatus.read();
     this.myStatusPast = (await secureStore.myStatusPast.read()).filter((line) => line.trim());
-    this.peerHandles = await secureStore.peerHandles.read();
-    this.peerStatuses = await secureStore.peerStatuses.read();
   }
 
   /** For somebody who hasn't chosen any. */
@@ -56,7 +53,7 @@ export class Handles extends Family {
   }
 
   statusOf(account: string | undefined): string | undefined {
-    return account === undefined ? undefined : this.peerStatuses.get(account);
+    return account === undefined ? undefined : this.app.rows.peerStatuses.get(account);
   }
 
   /** Each message tells its sender's handle. */
@@ -79,19 +76,13 @@ export class Handles extends Family {
   /** A message without one says nothing about it. */
   learnStatus(peer: string, hint: string | undefined): void {
     if (hint === undefined) return;
-    const status = plainStatus(hint);
-    if (status === this.peerStatuses.get(peer)) return;
-    if (status) this.peerStatuses.set(peer, status);
-    else this.peerStatuses.delete(peer);
-    this.app.aside("status_unsaved", this.app.secureStore.peerStatuses.save(this.peerStatuses));
+    if (!this.app.rows.peerStatuses.set(peer, plainStatus(hint))) return;
     this.app.log("profile", "peer_status", { from: shortId(peer) });
     this.app.changed();
   }
 
-  /** One that is lost comes again with the next message. */
   #keepHandle(peer: string, handle: string): void {
-    this.peerHandles.set(peer, handle);
-    this.app.aside("handle_unsaved", this.app.secureStore.peerHandles.save(this.peerHandles));
+    this.app.rows.peerHandles.set(peer, handle);
     this.app.changed();
   }
 }

@@ -1,0 +1,77 @@
+import { asMap, asObject, asObjects, asText, asTexts } from "#core/json.ts";
+import { type DeviceKeys, readDeviceKeys } from "#crypto/devices/device-trust.ts";
+
+// What is known of other people's accounts. All keys are in base64.
+
+/** A device of a peer for which sessions are made. */
+export interface PeerDevice {
+  readonly id: string;
+  /** The account's identity key when this was noted. */
+  readonly pub?: string | undefined;
+  /** Its signed prekey at that time. */
+  readonly spk?: string | undefined;
+}
+
+export function readPeerDevices(json: unknown): readonly PeerDevice[] {
+  return asObjects(json).flatMap(({ id, pub, spk }) =>
+    typeof id === "string" ? { id, pub: asText(pub), spk: asText(spk) } : [],
+  );
+}
+
+/** The list in which a peer has signed for its devices, and what their certificates say. */
+export interface PeerDeviceList {
+  /** The signed text. */
+  readonly msg: string;
+  /** The signed prekeys of the devices that it vouches for. */
+  readonly usable: ReadonlyMap<string, string>;
+  readonly keys: ReadonlyMap<string, DeviceKeys>;
+}
+
+export function readPeerDeviceList(json: unknown): PeerDeviceList | undefined {
+  const { msg, usable, keys } = asObject(json) ?? {};
+  if (typeof msg !== "string") return undefined;
+  return { msg, usable: asMap(usable, asText), keys: asMap(keys, readDeviceKeys) };
+}
+
+export function writePeerDeviceList({ msg, usable, keys }: PeerDeviceList): object {
+  return { msg, usable: Object.fromEntries(usable), keys: Object.fromEntries(keys) };
+}
+
+/** The signing key of a device, and since when it is known here, in seconds. */
+export interface DeviceSeen {
+  readonly t: number;
+  readonly dsk: string;
+}
+
+export function readDeviceSeen(json: unknown): DeviceSeen | undefined {
+  const { t, dsk } = asObject(json) ?? {};
+  return typeof t === "number" && typeof dsk === "string" ? { t, dsk } : undefined;
+}
+
+/** What hiding the sender from the relay takes: the keys of a peer's account, and its word that it can. */
+export interface PeerSealInfo {
+  /** X25519. */
+  readonly ik: string;
+  /** ML-KEM-1024. */
+  readonly ek?: string | undefined;
+  readonly caps: readonly string[];
+}
+
+export function readSealInfo(json: unknown): PeerSealInfo | undefined {
+  const { ik, ek, caps } = asObject(json) ?? {};
+  if (typeof ik !== "string" || !ik) return undefined;
+  return { ik, ek: asText(ek) || undefined, caps: asTexts(caps) };
+}
+
+/** What is known of a peer's moves to new recovery words. */
+export type PeerRotation = {
+  /** The last move that was accepted, and the hash of its statement. */
+  readonly seq?: number;
+  readonly prev?: string;
+  /** The hash of each statement that was accepted, by its number. */
+  readonly seen?: Readonly<Record<string, string>>;
+  /** How far the last move can be trusted. */
+  readonly v?: string;
+  /** Two moves were seen for one step. */
+  readonly frozen?: true;
+};

@@ -1,0 +1,77 @@
+import { Family } from "#core/family.ts";
+import { asObject, asText } from "#core/json.ts";
+import {
+  type PeerRotation,
+  readDeviceSeen,
+  readPeerDeviceList,
+  readPeerDevices,
+  readSealInfo,
+  writePeerDeviceList,
+} from "#records/peer.ts";
+import { formerlyShared, integer, mapOf, mark, text, textSet } from "./row-forms.ts";
+import { type RowForm, Rows } from "./rows.ts";
+
+/**
+ * Everything that an account keeps for each person or each chat, one line for each table:
+ *
+ *     app.rows.peerStatuses.set(account, "at the sea");
+ *
+ * What the key store has under a table's name is taken over, so a key moves here with its line.
+ */
+export abstract class RowCatalogue extends Family {
+  protected readonly tables = new Map<string, Rows<unknown>>();
+  protected readonly chatTables: Rows<unknown>[] = [];
+
+  // Peers' keys
+  readonly peerIdKeys = this.byPerson("velmura.peer_idkeys", text);
+  readonly peerSigningKeys = this.byPerson("velmura.peer_signkeys", text);
+  readonly peerPqSigningKeys = this.byPerson("velmura.peer_pqsignkeys", text);
+  readonly peerPqPinned = this.byPerson("velmura.peer_pqpinned", mark);
+  readonly peerRotations = this.byPerson<PeerRotation>("velmura.peer_rotations", { read: asObject });
+  readonly peerKeymaps = this.byPerson("velmura.peer_keymaps", integer);
+  /** Kept with the keys that were compared, so that it can't outlast them. */
+  readonly verified = this.byPerson("velmura.verified", mark);
+  readonly verifySeen = this.byPerson("velmura.verify_seen", integer);
+
+  // Peers' devices
+  readonly peerDevices = this.byPerson("velmura.peer_devices", { read: readPeerDevices });
+  readonly peerDeviceSpk = this.byPerson("velmura.peer_device_spk", mapOf(asText));
+  readonly peerSignedDevices = this.byPerson("velmura.peer_signed_devices", textSet);
+  readonly peerDevSeen = this.byPerson("velmura.peer_dev_seen", mapOf(readDeviceSeen));
+  readonly peerDeviceLists = this.byPerson("velmura.peer_devlists", {
+    read: readPeerDeviceList,
+    write: writePeerDeviceList,
+  });
+
+  // Sealing
+  readonly peerSeal = this.byPerson("velmura.peer_seal", { read: readSealInfo });
+  readonly x3v2Devs = this.byPerson("velmura.x3v2_devs", textSet);
+  readonly sb2Devs = this.byPerson("velmura.sb2_devs", textSet);
+  readonly pv3Devs = this.byPerson("velmura.pv3_devs", textSet);
+  readonly peerNpks = this.byPerson("velmura.peer_npks", text);
+  /** The number of the build that told them how to seal to this account. */
+  readonly sealAnnounced = this.byPerson("velmura.sealed_announced", formerlyShared(integer, "b", "to"));
+
+  // Names and profiles
+  readonly peerHandles = this.byPerson("velmura.peer_handles", text);
+  readonly peerStatuses = this.byPerson("velmura.peer_statuses", text);
+  /** Which profile of the user they have. */
+  readonly avatarSent = this.byPerson("velmura.avatar_sent", formerlyShared(text, "s", "p"));
+  readonly renamedContacts = this.byChat("velmura.renamed_contacts", mark);
+
+  protected abstract keep(table: string, id: string, text: string | null): void;
+
+  /** By the id of an account. They stay when the chat with that person is deleted. */
+  private byPerson<Value>(name: string, form: RowForm<Value>): Rows<Value> {
+    const rows = new Rows(form, (id, text) => this.keep(name, id, text));
+    this.tables.set(name, rows);
+    return rows;
+  }
+
+  /** By the id of a chat's contact. A row goes with its chat. */
+  private byChat<Value>(name: string, form: RowForm<Value>): Rows<Value> {
+    const rows = this.byPerson(name, form);
+    this.chatTables.push(rows);
+    return rows;
+  }
+}

@@ -1,0 +1,108 @@
+import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { setImmediate as turn } from "node:timers/promises";
+import { expect, test } from "vitest";
+import { minutes, seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
+import { idOf, write } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { historyNames } from "../history/names.ts";
+import { rowFileName } from "./row-file.ts";
+
+function pathOf({ folder }: Phone, name = rowFileName("")): string {
+  return `${folder}/support/${name}`;
+}
+
+/** One key of each shape, as earlier versions wrote them. */
+const formerKeys = {
+  "velmura.peer_signkeys": '{"ann":"signing","__proto__":"odd"}',
+  "velmura.peer_pqpinned": '["ann"]',
+  "velmura.peer_devlists": '{"ann":{"msg":"list","usable":{"pad":"spk"}},"bob":{"msg":7}}',
+  "velmura.sealed_announced": '{"b":438,"to":["ann"]}',
+  "velmura.peer_seal": "{broken",
+};
+
+test.each([
+  ["as the database is begun", (phone: Phone) => existsSync(pathOf(phone))],
+  ["once a table is in the database", (phone: Phone) => sizeOf(pathOf(phone)) > 100_000],
+])("no pin of an earlier version is lost when the first start is killed %s", async (_, isTime) => {
+  const [phone] = await phones(1);
+  const { secureStore } = phone.app;
+  const many = Array.from({ length: 2500 }, (_, n) => [`peer-${n}`, "k".repeat(44)] as const);
+  await secureStore.write("velmura.peer_idkeys", JSON.stringify(Object.fromEntries(many)));
+  for (const [name, text] of Object.entries(formerKeys)) await secureStore.write(name, text);
+  await phone.stop();
+
+  void phone.start();
+  while (!isTime(phone)) await turn();
+  await phone.kill();
+  await phone.start();
+  const { rows, peerKeys, peerDevices } = phone.app;
+  expect([...peerKeys.peerIdKeys]).toEqual(many);
+  expect([...peerKeys.peerSigningKeys.values()]).toEqual(["signing", "odd"]);
+  expect([peerKeys.pqPinnedPeers.has("ann"), rows.sealAnnounced.get("ann")]).toEqual([true, 438]);
+  expect(peerDevices.peerUsableDevices.get("ann")).toEqual(new Map([["pad", "spk"]]));
+  expect(peerDevices.peerDeviceLists.has("bob")).toBe(false);
+  expect((await phone.platform.secrets.readAll()).filter(([key]) => key.includes("peer_"))).toEqual([]);
+
+  // An earlier version that is run in between finds no pins, and takes whatever the relay says.
+  await phone.app.secureStore.write("velmura.peer_signkeys", '{"ann":"the relay\'s"}');
+  await phone.restart();
+  expect(phone.app.peerKeys.peerSigningKeys.get("ann")).toBe("signing");
+});
+
+function sizeOf(path: string): number {
+  return statSync(path, { throwIfNoEntry: false })?.size ?? 0;
+}
+
+test("while the rows can't be read nothing is pinned or sent, and afterwards it goes on", async () => {
+  const { a, b, atA, atB } = await friends();
+  await a.app.outgoing.sendMessage(atA, "one");
+  await a.clock.skip(seconds(10));
+  await a.stop();
+  const whole = readFileSync(pathOf(a));
+  writeFileSync(pathOf(a), whole.toReversed());
+  await a.start();
+  a.relay.test.received.length = 0;
+  const chat = a.app.conversations.byAccount(idOf(b));
+  if (chat) await a.app.outgoing.sendMessage(chat, "two");
+  await a.app.peerDevices.ensurePeerDeviceBundles(idOf(b));
+  await a.clock.skip(minutes(2));
+  expect([await write(a, b, "three"), await a.app.peerKeys.computeSafetyNumber(idOf(b))]).toEqual([
+    "",
+    undefined,
+  ]);
+  expect([a.app.rows.unreadable, a.app.peerKeys.peerIdKeys.size]).toEqual([true, 0]);
+  expect(a.relay.test.received.filter(({ to }) => to.includes(idOf(b)))).toEqual([]);
+
+  writeFileSync(pathOf(a), whole);
+  await a.clock.skip(minutes(2));
+  expect(atB.messages.map(({ text }) => text)).toEqual(["one", "two"]);
+});
+
+test("rows outlast a full disk and a history that is set aside, but not their chat or a wipe", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const peer = idOf(b);
+  await a.app.contacts.addContact("Ben", "", peer);
+  await a.clock.settle();
+  const [chat, pin] = [a.app.conversations.byAccount(peer), a.app.peerKeys.peerSigningKeys.get(peer)];
+  expect([pin, a.app.contacts.renamedContacts.size]).toEqual([expect.any(String), 1]);
+  if (chat) await a.app.conversations.deleteConversation(chat);
+
+  a.disk.fill();
+  a.app.handles.learnStatus(peer, "at the sea");
+  await expect(a.app.rows.saved()).rejects.toThrow("full");
+  a.disk.free();
+  await a.clock.skip(minutes(1));
+  await a.kill();
+  writeFileSync(pathOf(a, historyNames("").main), "no history".repeat(1000));
+  await a.start();
+  const { contacts, handles, peerKeys } = a.app;
+  expect(a.log.findLast((line) => line.includes("store_path"))).toContain('"reset":true');
+  expect([peerKeys.peerSigningKeys.get(peer), handles.statusOf(peer)]).toEqual([pin, "at the sea"]);
+  expect(contacts.renamedContacts.size).toBe(0);
+  expect(readFileSync(pathOf(a)).includes(peer)).toBe(false);
+
+  await a.app.accounts.deleteIdentity();
+  await a.clock.settle();
+  expect([existsSync(pathOf(a)), a.app.peerKeys.peerSigningKeys.size]).toEqual([false, 0]);
+});

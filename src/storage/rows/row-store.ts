@@ -1,0 +1,162 @@
+import { orNone } from "#core/or-none.ts";
+import { Rounds } from "#core/serial.ts";
+import { toHex } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import type { Timer } from "#platform/clock.ts";
+import { logError } from "#platform/log-error.ts";
+import { PlatformError } from "#platform/platform.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { RowCatalogue } from "./row-catalogue.ts";
+import { type Row, type RowChange, rowFileName } from "./row-file.ts";
+
+/** How long changes that the disk refused wait for their next try. */
+const retryPause = 30_000;
+
+/**
+ * Keeps the rows of one account in a database of their own. They aren't in the history, which may be set aside or
+ * swapped for the quiet one: without a peer's row, whatever key the relay names would be pinned. For the same reason
+ * no row can be changed until all have been read.
+ */
+export class RowStore extends RowCatalogue {
+  readonly #file = this.app.program.platform.rowFile(this.app.slot);
+  #state: "unread" | "open" | "unreadable" | "closed" = "unread";
+  #opening: Promise<boolean> | undefined;
+  /** By table and id. */
+  #unwritten = new Map<string, RowChange>();
+  readonly #writes = new Rounds(() => this.#write());
+  #hasFile = false;
+  #retry: Timer | undefined;
+
+  /** Doesn't wait, so that the rows are read while the history is being opened. */
+  override load(): void {
+    void this.open();
+  }
+
+  override chatDeleted({ contact }: Conversation): void {
+    for (const rows of this.chatTables) rows.delete(contact.id);
+  }
+
+  /** A row that is missing isn't there. Before, it may only not have been read. */
+  get isOpen(): boolean {
+    return this.#state === "open";
+  }
+
+  /** The last try to open them failed. */
+  get unreadable(): boolean {
+    return this.#state === "unreadable";
+  }
+
+  /** Gives whether all rows are at hand. After a failure, the next call tries again. */
+  open(): Promise<boolean> {
+    this.#opening ??= this.#open();
+    return this.#opening;
+  }
+
+  /** Settles when all changes so far are on the disk, and fails when the disk refuses them. */
+  saved(): Promise<void> {
+    return this.#writes.run();
+  }
+
+  /** Writes what is left, if it can. */
+  async close(): Promise<void> {
+    this.#state = "closed";
+    await this.saved().catch((error) => logError(this.app.log, "rows_write_fail", error));
+    // Its thread, or the way to it, may be gone already.
+    await this.#file.close().catch(() => {});
+  }
+
+  protected keep(table: string, id: string, text: string | null): void {
+    if (!this.isOpen) throw new PlatformError("gone", "the rows aren't open");
+    if (this.#unwritten.size === 0) this.#writeAside();
+    this.#unwritten.set(`${table}|${id}`, [table, id, text]);
+  }
+
+  #writeAside(): void {
+    this.app.aside("rows_write_fail", this.saved());
+  }
+
+  async #write(): Promise<void> {
+    const changes = this.#unwritten;
+    if (changes.size === 0) return;
+    this.#unwritten = new Map();
+    try {
+      await this.#beginFile();
+      await this.#file.write([...changes.values()]);
+    } catch (error) {
+      this.#unwritten = new Map([...changes, ...this.#unwritten]);
+      this.#retry?.stop();
+      this.#retry = this.app.clock.after(retryPause, () => this.#writeAside());
+      throw error;
+    }
+  }
+
+  async #open(): Promise<boolean> {
+    const { ended, log, secureStore } = this.app;
+    try {
+      // Then a key that is stored reads as none.
+      if (secureStore.memoryOnly) throw new PlatformError("not-available", "the key store doesn't answer");
+      const key = await secureStore.rowsKey.read();
+      if (key) await this.#openFile(key);
+      await this.#takeOver();
+      if (this.#hasFile) await this.#read();
+      ended.throwIfAborted();
+      this.#state = "open";
+    } catch (error) {
+      if (ended.aborted) return false;
+      logError(log, "rows_unreadable", error);
+      this.#state = "unreadable";
+      this.#opening = undefined;
+    }
+    this.app.changed();
+    return this.isOpen;
+  }
+
+  async #openFile(key: string): Promise<void> {
+    this.app.ended.throwIfAborted();
+    await this.#file.open(key);
+    this.#hasFile = true;
+  }
+
+  /** With the first row. The key is on the disk before anything is written with it. */
+  async #beginFile(): Promise<void> {
+    if (this.#hasFile) return;
+    const { program, secureStore, slot } = this.app;
+    const { files } = program.platform;
+    // A file without a key is what the wipe of an earlier account couldn't delete.
+    const path = `${files.support}/${rowFileName(slot)}`;
+    if (await files.stat(path)) await files.remove(path);
+    const key = toHex(randomBytes(32));
+    await secureStore.rowsKey.save(key);
+    await this.#openFile(key);
+  }
+
+  /**
+   * Moves here what earlier versions kept in the key store. It is deleted there only once it is on the disk here, and
+   * nothing changes before that, so a start that is killed on the way can simply be repeated.
+   */
+  async #takeOver(): Promise<void> {
+    const { log, secureStore } = this.app;
+    const taken: string[] = [];
+    for (const [name, table] of this.tables) {
+      const text = await secureStore.read(name);
+      if (text === undefined) continue;
+      const rows = table.split(orNone(() => JSON.parse(text)));
+      await this.#beginFile();
+      await this.#file.addMissing(rows.map(([id, json]): Row => [name, id, JSON.stringify(json)]));
+      taken.push(name);
+    }
+    await Promise.all(taken.map((name) => secureStore.remove(name)));
+    if (taken.length > 0) log("lifecycle", "rows_taken_over", { tables: taken.length });
+  }
+
+  async #read(): Promise<void> {
+    let page = await this.#file.page(0);
+    for (;;) {
+      // The thread reads the next page while this one is taken in.
+      const next = page.next === undefined ? undefined : this.#file.page(page.next);
+      for (const [name, id, text] of page.rows) this.tables.get(name)?.restore(id, text);
+      if (!next) return;
+      page = await next;
+    }
+  }
+}
