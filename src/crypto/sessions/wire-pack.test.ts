@@ -1,5 +1,9 @@
 import { expect, test } from "vitest";
+import { VelmuraIdentity } from "../identity/identity.ts";
+import { pqPrekey } from "../identity/pq-prekeys.ts";
 import { fromHex, toBase64, utf8 } from "../primitives/encoding.ts";
+import { mlKem1024 } from "../primitives/post-quantum.ts";
+import { initiate } from "./session-start.ts";
 import { wirePack } from "./wire-pack.ts";
 
 test("a text is packed in its smallest exact form and comes back as it was", () => {
@@ -49,11 +53,36 @@ test("damaged and hostile bytes are refused", () => {
     [`01 03 ${"10 01 01 61 04".repeat(17)} 10 00`, "too deep"],
     // Each level is a text inside the next one, whose quotes double.
     [`01 03 ${"10 01 01 61 03".repeat(15)} 10 01 01 61 01 ff 01 ${"22".repeat(255)}`, "too long"],
+    [`01 03 ${quotes(15)}`, "too long"],
+    [`01 03 ${quotes(7)}`, "too long"],
+    // Each value is short enough and replaces the one before: only the work is large.
+    [`01 03 10 64 ${`01 61 03 ${quotes(9)}`.repeat(100)}`, "too long"],
   ];
   for (const [packed, why] of cases) {
     expect(() => wirePack.unpack(bytes(packed)), packed).toThrow(`wire pack: ${why}`);
   }
 });
+
+test("an envelope that starts a session still travels packed, whether its text is short or long", async () => {
+  const [alice, bob] = [VelmuraIdentity.generate(), VelmuraIdentity.generate()];
+  const pair = await pqPrekey.keyPair(bob);
+  const keys = {
+    identity: bob.identityPub,
+    signed: bob.signedPreKeyPub(),
+    pq: pair && { ek: pair.ek, kem: mlKem1024 },
+  };
+  for (const length of [1, 500_000]) {
+    const envelope = (await initiate(alice, keys, 0)).encrypt(new Uint8Array(length));
+    const packed = wirePack.pack(envelope);
+    expect(packed.length).toBeLessThan(envelope.length * 0.6);
+    expect(wirePack.unpack(packed)).toBe(envelope);
+  }
+});
+
+/** Sixty quotes in so many nested texts of one-key objects. Each level doubles them. */
+function quotes(levels: number): string {
+  return `${"10 01 01 61 03".repeat(levels - 1)} 10 01 01 61 01 3c ${"22".repeat(60)}`;
+}
 
 function bytes(hex: string): Uint8Array {
   return fromHex(hex.replaceAll(" ", ""));

@@ -20,8 +20,22 @@ const tags = {
 } as const;
 
 const maxDepth = 16;
-/** Base64 and quotes grow with each level of nesting, so a few bytes can stand for gigabytes of text. */
-const maxWritten = 16 * 1024 * 1024;
+
+/**
+ * Base64 and quotes grow with each level of nesting, so a few bytes could stand for gigabytes of text. A real envelope
+ * is 1.8 times as long as its packed form.
+ */
+function longestText(packedBytes: number): number {
+  return 8 * packedBytes + 4_096;
+}
+
+/**
+ * Bounds the work too, since many values may each stay just below the limit. Every level writes its content again, which
+ * for a real envelope sums to 8 times its packed form.
+ */
+function longestInAll(packedBytes: number): number {
+  return Math.min(8 * longestText(packedBytes), 16 * 1024 * 1024);
+}
 
 type Json = string | number | boolean | null | Json[] | { [key: string]: Json };
 
@@ -101,10 +115,13 @@ function byte(value: number): Uint8Array {
 /** Writes JSON text straight from the bytes, since an object here would sort its keys and round its numbers. */
 class Unpacker {
   private readonly reader: ByteReader;
-  private room = maxWritten;
+  private readonly longest: number;
+  private room: number;
 
   constructor(packed: Uint8Array) {
     this.reader = new ByteReader(packed);
+    this.longest = longestText(packed.length);
+    this.room = longestInAll(packed.length);
   }
 
   whole(): string {
@@ -187,7 +204,7 @@ class Unpacker {
 
   private written(text: string): string {
     this.room -= text.length;
-    if (this.room < 0) throw new Error("wire pack: too long");
+    if (text.length > this.longest || this.room < 0) throw new Error("wire pack: too long");
     return text;
   }
 }
