@@ -84,6 +84,34 @@ test("a search finds what was typed, and nothing that is gone", async () => {
   ]);
 });
 
+test("a search ignores case in every script, and takes no sign of a pattern for one", async () => {
+  const { store } = await history();
+  const texts = ["Привет!", "Ärger", "Erger", "ΟΔΟΣ", "İstanbul", "Straße", "𐐀𐐁", "Я[a]*?", "Яa", "東京"];
+  const file = heard("file", 1, { mediaName: "Отчёт.pdf" });
+  store.seedAll([{ ...chat(person("c1")), messages: [file, ...chat(person("c1"), ...texts).messages] }]);
+  const cases = {
+    привет: "Привет!",
+    РИВЕТ: "Привет!",
+    ärger: "Ärger",
+    οδος: "ΟΔΟΣ",
+    istanbul: "İstanbul",
+    STRAẞE: "Straße",
+    𐐨𐐩: "𐐀𐐁",
+    "я[a]": "Я[a]*?",
+    "*": "Я[a]*?",
+    "]*?": "Я[a]*?",
+    京: "東京",
+    "ОТЧЁТ.PDF": "file",
+  };
+  for (const [query, text] of Object.entries(cases)) {
+    expect(
+      store.searchMessages("c1", query).map((message) => message.text),
+      query,
+    ).toEqual([text]);
+    expect(store.searchAllMessages(query), query).toHaveLength(1);
+  }
+});
+
 test("labels, media, links and references are found by what they are", async () => {
   const { store } = await history();
   const file = { mediaPath: "p", mediaKind: "image" } as const;

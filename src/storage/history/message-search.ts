@@ -3,6 +3,7 @@ import { type MediaKind, type Message, mediaKinds } from "#records/message.ts";
 import { listOf } from "./columns.ts";
 import { findInChats, findMessages } from "./message-rows.ts";
 import { idNumber, idWord } from "./schema.ts";
+import { holdsText, likeLiteral } from "./text-match.ts";
 
 /** A message with the id of its chat. */
 export type Found = [conversation: string, message: Message];
@@ -10,35 +11,31 @@ export type Found = [conversation: string, message: Message];
 /** What people search and browse. */
 const visible = "deleted = 0 AND view_once = 0";
 
-const found = `${visible} AND (body LIKE ? ESCAPE '\\' OR media_name LIKE ? ESCAPE '\\')`;
+const searched = ["body", "media_name"];
 
-/** The newest 200 that hold the text, in capitals or not. */
+/** The newest 200 that hold the text, whatever its case. */
 export function searchMessages(db: Database, conversation: string, query: string): Message[] {
-  const text = containing(query.trim());
-  if (!text) return [];
+  if (!query.trim()) return [];
+  const { sql, values } = holdsText(searched, query.trim());
   return findMessages(
     db,
-    `WHERE contact_id = ? AND ${found} ORDER BY ts DESC LIMIT 200`,
-    ...[conversation, text, text],
+    `WHERE contact_id = ? AND ${visible} AND ${sql} ORDER BY ts DESC LIMIT 200`,
+    ...[conversation, ...values],
   );
 }
 
 export function searchAllMessages(db: Database, query: string): Found[] {
-  const text = containing(query.trim());
-  return text ? findInChats(db, `WHERE ${found} ORDER BY ts DESC LIMIT 400`, text, text) : [];
+  if (!query.trim()) return [];
+  const { sql, values } = holdsText(searched, query.trim());
+  return findInChats(db, `WHERE ${visible} AND ${sql} ORDER BY ts DESC LIMIT 400`, ...values);
 }
 
 export function messagesWithLabel(db: Database, label: string, conversation: string): Found[] {
   return findInChats(
     db,
     `WHERE contact_id = ? AND ${visible} AND labels IS NOT NULL AND labels LIKE ? ESCAPE '\\' ORDER BY ts DESC LIMIT 400`,
-    ...[conversation, containing(JSON.stringify(label))],
+    ...[conversation, `%${likeLiteral(JSON.stringify(label))}%`],
   );
-}
-
-/** As a pattern in which nothing but the text itself has a meaning. */
-function containing(text: string): string {
-  return text && `%${text.replace(/[\\%_]/g, "\\$&")}%`;
 }
 
 /** Every label in use. */
