@@ -45,3 +45,20 @@ test("tasks run one at a time, go on after a failure, and outlive a restart", as
   await clock.skip(minutes(30));
   expect(ran).toEqual(["hourly…", "hourly", "later…", "later"]);
 });
+
+test.each(["", "{}", "[null]"])(
+  "a list of tasks that reads %j is logged, and doesn't stop the start",
+  async (text) => {
+    const files = new NodeFiles(await emptyFolder());
+    await files.prepare();
+    await files.write(`${files.support}/tasks.json`, new TextEncoder().encode(text));
+    const clock = new TestClock();
+    const seen: string[] = [];
+    const tasks = await NodeTasks.open(files, clock, (_, event) => seen.push(event));
+    await tasks.attend(async ({ name }) => void seen.push(name));
+    await tasks.schedule({ name: "new", slot: "", at: clock.now() });
+    await clock.skip(minutes(1));
+    await tasks.stop();
+    expect(seen).toEqual(["tasks_unreadable", "new"]);
+  },
+);

@@ -29,8 +29,14 @@ export class NodeTasks implements Tasks {
   static async open(files: NodeFiles, clock: Clock, log: Platform["log"]): Promise<NodeTasks> {
     const tasks = new NodeTasks(files, clock, log);
     if (await files.stat(tasks.#path)) {
-      const stored: Task[] = JSON.parse(new TextDecoder().decode(await files.read(tasks.#path)));
-      for (const task of stored) tasks.#tasks.set(nameOf(task), task);
+      const text = new TextDecoder().decode(await files.read(tasks.#path));
+      try {
+        const stored: Task[] = JSON.parse(text);
+        tasks.#tasks = new Map(stored.map((task) => [nameOf(task), task]));
+      } catch (error) {
+        // A damaged list counts as an empty one: losing it is better than an application that doesn't start.
+        logError(log, "tasks_unreadable", error);
+      }
     }
     return tasks;
   }
