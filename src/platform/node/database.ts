@@ -1,4 +1,4 @@
-import { renameSync, statSync } from "node:fs";
+import { chmodSync, lstatSync, renameSync, statSync } from "node:fs";
 import { join } from "node:path";
 import Sqlite from "better-sqlite3-multiple-ciphers";
 import type { Database, Databases, SqlValue } from "../database.ts";
@@ -19,8 +19,12 @@ export function databasesIn(folder: string): Databases {
 }
 
 function openDatabase(path: string, key: string): Database {
+  if (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink()) {
+    throw new PlatformError("outside", `a database can't be a symbolic link: ${path}`);
+  }
   const db = new Sqlite(path, { timeout: busyMs });
   try {
+    keepPrivate(path);
     db.pragma("cipher = 'sqlcipher'");
     db.pragma("legacy = 4");
     db.key(Buffer.from(key));
@@ -62,6 +66,16 @@ function openDatabase(path: string, key: string): Database {
     snapshot: (work) => withErrorCodes(() => db.transaction(work).deferred()),
     close: () => void db.close(),
   };
+}
+
+/** SQLite makes a file that everybody can read, and gives its journals the mode of that file. */
+function keepPrivate(path: string): void {
+  try {
+    chmodSync(path, 0o600);
+  } catch (error) {
+    // Some file systems, such as FAT, have no modes.
+    if (!["EPERM", "ENOTSUP"].includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
+  }
 }
 
 /** Tells a file that can't be read from whatever may pass, such as another process that has it locked. */

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { emptyFolder } from "#test/folder.ts";
 import { NodeFiles } from "./files.ts";
@@ -56,6 +56,33 @@ test("nothing outside the folder can be named", async () => {
     await expect(files.rename(files.support, path), path).rejects.toMatchObject({ code: "outside" });
   }
   await expect(files.remove(files.root)).rejects.toMatchObject({ code: "outside" });
+});
+
+test("no symbolic link is followed out of the folder, which may itself be reached through one", async () => {
+  const [elsewhere, home] = [await emptyFolder(), await emptyFolder()];
+  symlinkSync(await emptyFolder(), `${home}/data`);
+  const files = await openFiles(`${home}/data`);
+  const { documents } = files;
+  writeFileSync(`${elsewhere}/private`, "not ours");
+  const links = { folder: elsewhere, file: `${elsewhere}/private`, dangling: `${elsewhere}/new` };
+  for (const [name, target] of Object.entries(links)) symlinkSync(target, `${documents}/${name}`);
+
+  for (const name of ["file", "dangling", "folder/private", "folder/new/deeper"]) {
+    const path = `${documents}/${name}`;
+    const uses = [
+      files.read(path),
+      files.open(path, "write"),
+      files.append(path, bytes("x")),
+      files.makeFolder(path),
+    ];
+    const refused = { reason: { code: "outside" } };
+    expect(await Promise.allSettled(uses), name).toMatchObject(uses.map(() => refused));
+  }
+  await expect(files.remove(`${documents}/folder/private`)).rejects.toMatchObject({ code: "outside" });
+
+  // Whoever clears a folder gets rid of the links, and of nothing behind them.
+  for (const { name } of await files.list(documents)) await files.remove(`${documents}/${name}`);
+  expect([readdirSync(documents), readdirSync(elsewhere)]).toEqual([[], ["private"]]);
 });
 
 test("secrets are sealed on disk, and count once they are there", async () => {

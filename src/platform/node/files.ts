@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
+import { lstatSync, realpathSync } from "node:fs";
 import * as fs from "node:fs/promises";
-import { dirname, resolve, sep } from "node:path";
+import { basename, dirname, resolve, sep } from "node:path";
 import { Serial } from "#core/serial.ts";
 import { type FileFacts, type Files, type OpenFile, type OpenHow, PlatformError } from "../platform.ts";
 import { platformError } from "./errors.ts";
@@ -34,10 +35,12 @@ export class NodeFiles implements Files {
     await fs.mkdir(this.support, { recursive: true, mode: 0o700 });
   }
 
-  /** Where a path leads, refused when that is outside the folder. */
+  /** Where a path leads. Refused when that is outside the folder, by its name or through a symbolic link. */
   place(path: string): string {
     const place = resolve(path);
-    if (!inside(this.root, place)) throw new PlatformError("outside", `outside Velmura's folder: ${path}`);
+    if (!inside(this.root, place) || !inside(withoutLinks(this.root), withoutLinks(place))) {
+      throw new PlatformError("outside", `outside Velmura's folder: ${path}`);
+    }
     return place;
   }
 
@@ -113,11 +116,12 @@ export class NodeFiles implements Files {
   }
 
   remove(path: string): Promise<void> {
-    return this.#at(path, (place) => {
-      if (place === this.root) throw new PlatformError("outside", "the folder itself stays");
+    const place = resolve(path);
+    // Only the folder around it has to be ours: a symbolic link is removed itself, wherever it points.
+    return this.#at(dirname(place), () =>
       // Something may still be written into a folder while it goes.
-      return fs.rm(place, { recursive: true, force: true, maxRetries: 3 });
-    });
+      fs.rm(place, { recursive: true, force: true, maxRetries: 3 }),
+    );
   }
 
   async addressOf(path: string, contentType: string): Promise<string> {
@@ -209,7 +213,7 @@ function fail(error: unknown): never {
 }
 
 async function factsOf(place: string): Promise<FileFacts | undefined> {
-  const found = await fs.stat(place).catch((error: NodeJS.ErrnoException) => {
+  const found = await fs.lstat(place).catch((error: NodeJS.ErrnoException) => {
     if (error.code === "ENOENT") return undefined;
     throw error;
   });
@@ -232,6 +236,23 @@ async function keepNames(folder: string): Promise<void> {
   } finally {
     await handle.close();
   }
+}
+
+/**
+ * The path with its symbolic links resolved, also when its end doesn't exist yet. Synchronous, so that calls start
+ * their work in the order in which they were made.
+ */
+function withoutLinks(place: string): string {
+  try {
+    return realpathSync.native(place);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT" || dirname(place) === place) throw error;
+  }
+  // Writing through a link to nothing would create its target.
+  if (lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink()) {
+    throw new PlatformError("outside", `a symbolic link to nothing: ${place}`);
+  }
+  return resolve(withoutLinks(dirname(place)), basename(place));
 }
 
 function inside(root: string, path: string): boolean {
