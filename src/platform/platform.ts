@@ -319,6 +319,8 @@ export interface Desk {
   share(what: { title?: string; text?: string; url?: string; picture?: SharedPicture }): Promise<boolean>;
   /** Hands files to the sharing sheet, and where there is none for them, saves them. False when the user closed it. */
   handOver(files: readonly HandedFile[]): Promise<boolean>;
+  /** Opens the system's file chooser, in answer to a tap. Gives no files when the user closed it. */
+  chooseFiles(wanted?: WantedFiles): Promise<ChosenFile[]>;
   /** Opens a page in the user's own browser, in answer to a tap. What opens learns nothing of this window. */
   open(address: string): Promise<void>;
 }
@@ -327,6 +329,23 @@ export interface HandedFile {
   readonly name: string;
   readonly type: string;
   readonly bytes: Uint8Array;
+}
+
+export interface WantedFiles {
+  /** What the chooser offers first: "image/*", "video/mp4", ".json". The user can still choose anything else. */
+  readonly kinds?: readonly string[];
+  readonly several?: boolean;
+}
+
+/** A file of the user's own. Nothing of it is read until it is asked for, so look at its size first. */
+export interface ChosenFile {
+  /** Without its folder. */
+  readonly name: string;
+  /** Guessed from the name, and empty where that says nothing. */
+  readonly type: string;
+  readonly size: number;
+  /** All of it, or a part. Fails with "gone" when the file was moved or changed since it was chosen. */
+  read(from?: number, length?: number): Promise<Uint8Array>;
 }
 
 interface SharedPicture {
@@ -355,6 +374,26 @@ export interface PowerFacts {
 export interface Pictures {
   /** Fills a square of so many pixels, or this SVG path in it, with the picture, its overflow cut off. Gives a PNG. */
   thumbnail(picture: Uint8Array, size: number, edge?: string): Promise<Uint8Array>;
+  /**
+   * Encodes the picture anew: upright, never enlarged, and without the place, time and camera that its file named.
+   * Fails with "damaged" when it can't be decoded.
+   */
+  scaled(picture: Uint8Array, how: Scaling): Promise<ScaledPicture>;
+}
+
+export interface Scaling {
+  /** The most pixels that its longer side may have. */
+  readonly longest: number;
+  /** From 0 to 100. */
+  readonly quality: number;
+  /** In a JPEG, what was transparent is white. */
+  readonly type: "image/jpeg" | "image/webp";
+}
+
+export interface ScaledPicture {
+  readonly bytes: Uint8Array;
+  readonly width: number;
+  readonly height: number;
 }
 
 /** What other programs ask Velmura to open. */

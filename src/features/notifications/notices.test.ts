@@ -33,6 +33,7 @@ function desk() {
         await waiting;
         return picture;
       },
+      scaled: () => Promise.reject(new Error("not needed here")),
     },
   };
   const bodies = () => [...shown.values()].map(({ body }) => body);

@@ -11,6 +11,7 @@ async function web(answer: RequestListener) {
   const pictures = {
     thumbnail: async (picture: Uint8Array, size: number) =>
       new Uint8Array(size === 144 ? 65_537 : picture.length),
+    scaled: () => Promise.reject(new Error("not needed here")),
   };
   const [phone] = await phones(1, { build: { dialler }, parts: { pictures } });
   return { phone, url, preview: (path = "") => phone.program.linkPreviewFetcher.fetch(url + path) };

@@ -56,9 +56,10 @@ export class NodePlatform implements Platform {
     paste: noWindow,
     share: noWindow,
     handOver: noWindow,
+    chooseFiles: noWindow,
     open: noWindow,
   };
-  readonly pictures: Pictures = { thumbnail: noWindow };
+  readonly pictures: Pictures = { thumbnail: noWindow, scaled: noWindow };
   readonly power: Power = { read: async () => undefined };
   readonly deepLinks: DeepLinks = { follow: async () => {} };
   readonly front: Front = { inFront: false, visible: false, follow: () => () => {} };

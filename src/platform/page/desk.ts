@@ -1,6 +1,7 @@
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import type { Browser } from "../bridge/surface.ts";
 import { type Desk, type Notices, PlatformError } from "../platform.ts";
+import { chooseFiles } from "./file-chooser.ts";
 
 export function pageDesk(browser: Browser): Desk {
   return {
@@ -18,6 +19,7 @@ export function pageDesk(browser: Browser): Desk {
       if (shared === undefined) files.forEach(save);
       return shared ?? true;
     },
+    chooseFiles,
     async open(address) {
       // The application's own window has a profile of its own, in which the user is signed in to nothing.
       if (!matchMedia("(display-mode: browser)").matches) return browser.openTab(address);

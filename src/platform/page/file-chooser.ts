@@ -1,0 +1,34 @@
+import { type ChosenFile, PlatformError, type WantedFiles } from "../platform.ts";
+
+export async function chooseFiles({ kinds = [], several = false }: WantedFiles = {}): Promise<ChosenFile[]> {
+  // Without a tap the browser opens nothing and says nothing, and the caller would wait for ever.
+  if (navigator.userActivation?.isActive === false)
+    throw new PlatformError("not-available", "only a tap opens the file chooser");
+  const field = document.createElement("input");
+  Object.assign(field, { type: "file", accept: kinds.join(), multiple: several, hidden: true });
+  // Some browsers collect a field that isn't in the document while its chooser is still open.
+  document.body.append(field);
+  await new Promise((closed) => {
+    field.addEventListener("change", closed);
+    field.addEventListener("cancel", closed);
+    field.click();
+  });
+  field.remove();
+  return Array.from(field.files ?? [], chosenFile);
+}
+
+function chosenFile(file: File): ChosenFile {
+  const { name, type, size } = file;
+  return {
+    name,
+    type,
+    size,
+    async read(from = 0, length = size) {
+      try {
+        return new Uint8Array(await file.slice(from, from + length).arrayBuffer());
+      } catch {
+        throw new PlatformError("gone", "the chosen file can't be read any more");
+      }
+    },
+  };
+}
