@@ -103,7 +103,10 @@ function list(fields: DeviceListFields): string {
   ].join("|");
 }
 
-/** What is signed. Every signer asks here, so that the account's key can't be led to sign anything else. */
+/**
+ * The bytes to sign. Refuses any text that isn't a certificate or a list, so the account's key can't be tricked
+ * into signing something else.
+ */
 function bytes(text: string): Uint8Array {
   if (!text.startsWith(`${certTag}|`) && !text.startsWith(`${listTag}|`)) {
     throw new Error("not a device certificate or list");
@@ -116,7 +119,7 @@ function hex(data: Uint8Array): string {
   return toHex(sha256(data));
 }
 
-/** Nothing for any other text. Whether the certificate is to be trusted is `deviceTrust`'s to say. */
+/** Undefined if the text isn't a certificate. Only parses: `deviceTrust` decides whether to trust it. */
 function parseCert(text: string): DeviceCertParts | undefined {
   const fields = text.split("|");
   const [tag, account = "", deviceId = "", signingKey = "", identityKey = "", signedPrekey = ""] = fields;
@@ -140,7 +143,7 @@ function parseList(text: string): DeviceListParts | undefined {
   const certs = pairs(listed);
   const times = pairs(removed);
   if (!certs || !times) return undefined;
-  // A device stays removed even when nobody can tell since when.
+  // An unreadable time still counts as revoked.
   const revoked = new Map([...times].map(([id, at]) => [id, readInteger(at) ?? 0]));
   return { account, seq, identityEpoch, arkEpoch, arkX, arkKemHash, certs, revoked };
 }

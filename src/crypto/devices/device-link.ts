@@ -11,7 +11,7 @@ import { deviceSpk } from "./device-spk.ts";
 const version = 3;
 const labels = ["Android phone", "iPhone", "Mac", "Windows PC", "Linux PC", "Browser"];
 const otherLabel = "Device";
-/** The certificate's fields that name a device; its epoch and times follow. */
+/** How many leading fields of a certificate identify the device. The epoch and the times follow them. */
 const namingFields = 8;
 
 /** What a new device shows of itself. Keys are base64 where they travel as such. */
@@ -32,7 +32,7 @@ export interface SignedLabel {
   readonly spk_sig: string;
 }
 
-/** What a holder hands over. */
+/** What a device that holds the recovery words sends to the new device. */
 export interface LinkHandOver {
   readonly account: string;
   readonly identity: VelmuraIdentity;
@@ -166,7 +166,7 @@ function accepted(json: JsonObject, offer: LinkOffer): LinkedPayload {
   }
   if (!signed(msg, cert.get("sig_ed"))) throw new LinkRefusal("certificate signature");
   const label = record.text("label");
-  // A holder that doesn't know this kind of device calls it by no name of its own.
+  // The approving device falls back to the generic label when it doesn't know the one that was offered.
   const known = label === recordLabel(offer) || label === recordLabel({ label: otherLabel });
   if (!known || !signed(recordStatement(offer, label), record.get("signature"))) {
     throw new LinkRefusal("record signature");
@@ -194,7 +194,7 @@ function accepted(json: JsonObject, offer: LinkOffer): LinkedPayload {
   };
 }
 
-/** A certificate that the relay holds for this device, once it has proved to be that. `now` is in seconds. */
+/** Checks that a certificate from the relay really is this device's. `now` is in seconds. */
 function ownCert(
   cert: Readonly<Record<string, unknown>>,
   account: string,

@@ -1,7 +1,7 @@
 import { utf8 } from "../primitives/encoding.ts";
 import { signedBy } from "../primitives/signed-by.ts";
 
-/** A device from before signed prekeys counts as "legacy" as long as nothing contradicts that. */
+/** "legacy": the signature can't be checked, since the account's signing key isn't known yet. */
 export type DeviceSpkVerdict = "signed" | "legacy" | "refused";
 
 export interface DeviceSpkClaim {
@@ -12,7 +12,7 @@ export interface DeviceSpkClaim {
   readonly signingKey?: string | undefined;
 }
 
-/** The account's word that a signed prekey belongs to one of its devices. */
+/** The account's signature which binds a signed prekey to one of its devices. */
 export const deviceSpk = { message, verify, judge };
 
 function message(deviceId: string, spk: string): Uint8Array {
@@ -23,7 +23,7 @@ function verify({ deviceId, spk, signature, signingKey }: DeviceSpkClaim): boole
   return signedBy(signingKey, signature, message(deviceId, spk));
 }
 
-/** Required for a device that has once shown a good signature: it can't go back to none. */
+/** Set `required` for a device that has had a valid signature before: it may not fall back to "legacy". */
 function judge(claim: DeviceSpkClaim, { required }: { required: boolean }): DeviceSpkVerdict {
   if (!claim.signature) return "refused";
   if (!claim.signingKey) return required ? "refused" : "legacy";

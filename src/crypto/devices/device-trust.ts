@@ -39,7 +39,7 @@ export interface DeviceKeys {
   readonly ch: string;
 }
 
-/** Nothing unless it has all of them. */
+/** Undefined unless all three fields are present. */
 export function readDeviceKeys(value: unknown): DeviceKeys | undefined {
   const { dik, dkem, ch } = asObject(value) ?? {};
   const isWhole = typeof dik === "string" && typeof dkem === "string" && typeof ch === "string";
@@ -168,7 +168,7 @@ function inband(
   return signed(list, ctxList, keys) ? parts : undefined;
 }
 
-/** What is kept by device, without the devices that the list no longer has. */
+/** Drops the entries of devices that the list no longer names, or has revoked. */
 function narrow<T>({ certs, revoked }: DeviceListParts, byDevice: ReadonlyMap<string, T>): Map<string, T> {
   return new Map([...byDevice].filter(([id]) => certs.has(id) && !revoked.has(id)));
 }

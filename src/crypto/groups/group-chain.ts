@@ -49,9 +49,9 @@ export class GroupChainIn implements ChainIn {
   readonly spk: Uint8Array;
   /** Made from `ck0`, so it stays the same while the chain moves. */
   readonly tk: Uint8Array;
-  /** Where a search found a message beyond the window. */
+  /** The index that `seek` found beyond the look-ahead window. */
   #sought: number | undefined;
-  /** Made once: in a large group many unused chains are asked for each message. */
+  /** The tags beyond the window. Cached, since in a large group each message is tried against many unused chains. */
   #farTags: BigUint64Array | undefined;
 
   private constructor(
@@ -119,8 +119,8 @@ export class GroupChainIn implements ChainIn {
   }
 
   /**
-   * Finds a message that lies beyond the window of a chain which was handed over late. Its key is there from then
-   * on; the chain moves when the message has been opened, and by nothing else.
+   * Finds the index of a message beyond the look-ahead window, for a chain that we received late. The chain doesn't
+   * advance here: only `consume` does that, once the message has opened.
    */
   seek(tag: Uint8Array): number | undefined {
     if (this.next > 0) return undefined;
@@ -158,7 +158,7 @@ export class GroupChainIn implements ChainIn {
   }
 }
 
-/** By which the relay's envelopes are told apart without naming the group. */
+/** The tag by which members match an envelope to its group, without the group's id being on the wire. */
 export function gtag(gid: string): Uint8Array {
   return hmacSha256(utf8(gid), utf8("velmura/gs1/g")).subarray(0, tagSize);
 }

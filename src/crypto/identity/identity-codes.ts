@@ -29,7 +29,7 @@ export function lostProof(code: string, account: string): string {
   return toHex(hmacSha256(utf8(lostCanonical(code)), message));
 }
 
-/** The own tag under a name, four letters and a digit. */
+/** The account's tag for a public name: four letters and a digit. */
 export function echoTag(zidureKey: Uint8Array, name: string): string {
   return tagOf(hmacSha256(zidureKey, utf8(`velmura-echo-v1:${name}`)));
 }

@@ -94,7 +94,7 @@ export class VelmuraIdentity {
     this.fingerprint = fingerprintOf(identityPub);
   }
 
-  /** Takes any words: whether they are recovery words is asked before. */
+  /** Doesn't validate the words: the caller checks them first. */
   static fromMnemonic(words: string): VelmuraIdentity {
     const seed = seedOf(words);
     const [high = 0, low = 0] = hkdf(seed, "velmura/regid/v1", 2);

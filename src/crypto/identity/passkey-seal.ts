@@ -5,12 +5,12 @@ import { concatBytes, hkdf, hmacSha256, sameBytes, sha256 } from "../primitives/
 const magic = utf8("VLMD1");
 
 /**
- * Seals the recovery words under what a passkey answers to a fixed question. The relay keeps the seal; the same
+ * Seals the recovery words under the passkey's PRF output for a fixed salt. The relay stores the result; the same
  * passkey finds and opens it on another device.
  */
 export const passkeySeal = { salt, seal, open, ownerTag, blobKey, pinRecovery };
 
-/** The question: always the same, so that the passkey always gives the same answer. */
+/** The PRF salt. It is fixed, so that a passkey always gives the same output. */
 function salt(): Uint8Array {
   return sha256(utf8("velmura-door-d-v1"));
 }
@@ -39,7 +39,7 @@ function blobKey(credentialId: Uint8Array): string {
   return b64u(sha256(credentialId));
 }
 
-/** What the passkey says in place of a forgotten PIN. */
+/** The secret, derived from the passkey, that the relay accepts in place of a forgotten PIN. */
 function pinRecovery(prf: Uint8Array): string {
   return toBase64(hkdf(prf, "velmura door D pin-recovery v1"));
 }

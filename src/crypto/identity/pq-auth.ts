@@ -20,7 +20,7 @@ export interface SpkClaim {
 /** The account's post-quantum signature, which stands beside the classical one. */
 export const pqAuth = { ctxSpk, ctxPqSpk, keyPair, payload, checkSpk };
 
-/** Nothing on a linked device, and nothing while the algorithm isn't proven here. */
+/** Undefined on a linked device, and when the post-quantum self-test has failed. */
 async function keyPair(identity: VelmuraIdentity): Promise<PqSigKeyPair | undefined> {
   if (!(await pqKat.run()).ok) return undefined;
   return orNone(() => mlDsa65.keygenFromSeed(identity.pqSigningSeed()));

@@ -71,7 +71,7 @@ function headerOf({ memory, iterations, parallelism }: Cost): Uint8Array {
   return concatBytes(magic, uint32(memory), Uint8Array.of(iterations, parallelism));
 }
 
-/** Checks everything that can be checked before the dear part begins. */
+/** Makes all the cheap checks before the expensive key derivation begins. */
 function readCode(text: string) {
   if (!looksLikeRecovery(text)) return undefined;
   const bytes = unb64u(text.trim().slice(prefix.length));

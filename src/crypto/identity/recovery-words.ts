@@ -7,14 +7,14 @@ const known = new Set(wordlist);
 /** The words that recovery words are made of, for whoever types them. */
 export const bip39Words = { all: (): readonly string[] => wordlist, isWord, suggest };
 
-/** Twelve words or another number that the standard knows, with the right last one. */
+/** Whether this is a BIP-39 phrase of any standard length, with a valid checksum. */
 export function isValidMnemonic(words: string): boolean {
   const phrase = words.trim();
   // Other spellings of the same letters would give other keys.
   return phrase === phrase.normalize("NFKD") && validateMnemonic(phrase, wordlist);
 }
 
-/** A word that isn't typed yet is no mistake. */
+/** An empty field counts as valid, so that it isn't marked as wrong. */
 function isWord(text: string): boolean {
   const word = text.trim().toLowerCase();
   return word === "" || known.has(word);

@@ -149,8 +149,9 @@ function parse(text: string): RotationFields | undefined {
 }
 
 /**
- * Whether both keys stand behind a statement, and the device when its key is given. The new ML-DSA key's own
- * signature takes a while to check, so that has to be asked for. The old one is for the caller, who knows it.
+ * Checks the signatures of the old and the new Ed25519 key, and the device's when `devicePub` is given. The new
+ * ML-DSA key's signature is slow to check, so only `pq` does that. The old ML-DSA key's is left to the caller, who
+ * has that key.
  */
 function verify(
   signed: { readonly [Field in keyof SignedRotation]?: unknown },
@@ -171,7 +172,7 @@ function verify(
   return !pq || pqSignedBy(new_pq_sk, sig_new_pq, bytes, pqContext);
 }
 
-/** Joins a statement to the one before, of which it names the hash. */
+/** The link to the previous statement: its hash, or "genesis" for the first. */
 function prevOf(text: string | undefined): string {
   return text === undefined ? "genesis" : shaHex(text);
 }

@@ -1,7 +1,7 @@
 import { utf8 } from "../primitives/encoding.ts";
 import { sha256 } from "../primitives/primitives.ts";
 
-/** No letter that could be read as another, and none too many. */
+/** Leaves out letters that are easily misread, and has 31 characters, a prime, for the check character. */
 const alphabet = "0123456789ABCDEFGHJKMNPQRSTVWXY";
 const digits = 9;
 const base = BigInt(alphabet.length);
@@ -18,7 +18,7 @@ export function deriveCode(accountId: string, number: number): string {
   return code + checkChar(code);
 }
 
-/** What a mistyped code gives away. */
+/** The check character, which exposes a mistyped code. */
 export function checkChar(text: string): string {
   const sum = Array.from(text).reduce(
     (sum, character, at) => sum + (at + 1) * alphabet.indexOf(character),

@@ -22,7 +22,7 @@ function marks(holderKey: Uint8Array, name: string, deviceId: string): { a: stri
   };
 }
 
-/** Nothing unless this device is listed, since the list is then not the whole. */
+/** Undefined if this device isn't listed, since the list must then be incomplete. */
 function deviceCount(
   devices: readonly { readonly device_id?: unknown }[],
   own: string | undefined,

@@ -14,7 +14,7 @@ export interface Writer {
   write(from: number, data: Uint8Array): Promise<void>;
 }
 
-/** How the work is done: the machine's asynchronous ways, unless a thread of its own has faster ones. */
+/** By default the work uses WebCrypto. A job thread passes in its faster, synchronous ciphers. */
 export interface FileWork {
   readonly signal?: AbortSignal | undefined;
   readonly aes?: (key: Uint8Array) => Aes | Promise<Aes>;
@@ -81,7 +81,10 @@ export async function openMediaChunk(
   return openChunk(await NativeAes.of(key), np, n, index, chunk);
 }
 
-/** What a sealed file must match before its key is trusted with it. Reads no further than the chunks go. */
+/**
+ * The hash over a sealed file's chunks, which must match the key's `root` before the file is opened. Ignores bytes
+ * after the last chunk.
+ */
 export async function mediaRootOf(
   sealed: Reader,
   { size, n }: Pick<MediaV2Key, "size" | "n">,

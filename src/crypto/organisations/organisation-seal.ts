@@ -85,12 +85,12 @@ function openX(box: string | undefined, pair: KeyPair, label: OrgLabel): Uint8Ar
   return plain?.length ? plain : undefined;
 }
 
-/** By which the server finds a code that it doesn't know. */
+/** The hash under which the server looks up a code without learning it. */
 function codeHex(code: string): string {
   return shaHex(`velmura-org-code-v1|${code.trim()}`);
 }
 
-/** Gives somebody who joins the directory key. */
+/** Opens the directory key with the invite code of a member who is joining. */
 function unwrapKey(box: string, code: string, org: string): Uint8Array | undefined {
   const key = opened(box, (bytes) => aesBox.open(codeKey(code, org), bytes, aad(keyBoxLabel, org)));
   return key?.length === keySize ? key : undefined;
@@ -152,7 +152,7 @@ function grouped(code: string): string {
   return `${code.slice(0, 5)}-${code.slice(5)}`;
 }
 
-/** Nothing as well when there is no box. */
+/** Undefined if there is no box or it doesn't open. */
 function opened<T>(box: string | undefined, open: (bytes: Uint8Array) => T): T | undefined {
   return box ? orNone(() => open(unb64u(box))) : undefined;
 }

@@ -8,7 +8,7 @@ export function utf8(text: string): Uint8Array<ArrayBuffer> {
   return machine.utf8(text);
 }
 
-/** What may be given as text counts as its UTF-8. */
+/** Text is encoded as UTF-8; bytes pass through. */
 export function asBytes(data: string | Uint8Array): Uint8Array {
   return typeof data === "string" ? utf8(data) : data;
 }

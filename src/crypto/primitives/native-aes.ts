@@ -5,7 +5,7 @@ export interface Aes {
   open(nonce: Uint8Array, sealed: Uint8Array, aad?: Uint8Array): Promise<Uint8Array>;
 }
 
-/** As the machine itself does it: for whole files, where a call may be asynchronous. */
+/** AES-GCM from WebCrypto, which is asynchronous: for whole files. */
 export class NativeAes implements Aes {
   private constructor(private readonly key: CryptoKey) {}
 

@@ -68,8 +68,8 @@ export class MlKemNativeKem {
   }
 
   /**
-   * The coins are for known answers only: a secret is worth something when nobody can foretell it. Fails with a
-   * "pq_" error for a key of the right size that can't be one.
+   * Only the self-test passes `coins`; everywhere else they must be random. Fails with a "pq_" error for an invalid
+   * key of the right size.
    */
   encaps(ek: Uint8Array, { coins }: { coins?: Uint8Array } = {}): PqEncapsulation {
     const { level, ekBytes } = this.params;
@@ -110,7 +110,7 @@ export class MlDsaNativeSig {
     return ml_dsa65.sign(message, sk, { context: label });
   }
 
-  /** False as well for keys and signatures that are none. */
+  /** Also false for a malformed key or signature. */
   verify(pk: Uint8Array, message: Uint8Array, signature: Uint8Array, context: string | Uint8Array): boolean {
     const label = asBytes(context);
     if (pk.length !== pkBytes || signature.length !== signatureBytes || label.length > 255) return false;

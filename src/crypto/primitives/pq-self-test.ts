@@ -91,7 +91,7 @@ async function step(name: string, check: () => Check): Promise<void> {
   }
 }
 
-/** A digest is computed elsewhere and answers in a turn of its own, in a page and in Node.js alike. */
+/** Yields to the event loop without a timer: WebCrypto answers in a later task, in a page and in Node.js alike. */
 async function otherWork(): Promise<void> {
   await crypto.subtle.digest("SHA-256", new Uint8Array());
 }

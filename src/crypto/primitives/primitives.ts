@@ -21,7 +21,7 @@ export function sha256(...parts: Uint8Array[]): Uint8Array {
   return machine.sha256(parts.length === 1 ? (parts[0] as Uint8Array) : concatBytes(...parts));
 }
 
-/** How long and free texts are named where they would be in the way: by their SHA-256 in hex. */
+/** The SHA-256 of a text, in hex. Signed statements use it for long or free-form fields. */
 export function shaHex(text: string): string {
   return toHex(sha256(utf8(text)));
 }
@@ -32,7 +32,7 @@ export function hmacSha256(key: Uint8Array, data: Uint8Array): Uint8Array {
   return tag;
 }
 
-/** Only for codes that other programs compute in the same way. */
+/** SHA-1 is here only for one-time codes, whose standard prescribes it. */
 export function hmacSha1(key: Uint8Array, data: Uint8Array): Uint8Array {
   return hmac(sha1, key, data);
 }
@@ -136,7 +136,7 @@ export function sameBytes(a: Uint8Array, b: Uint8Array): boolean {
 
 /** A whole number from 0 up to, but without, the limit; each as likely as any other. */
 export function randomBelow(limit: number): number {
-  // Beyond the last whole round some numbers would come up more often.
+  // Draws above the largest multiple of the limit are rejected: they would bias the result.
   const rounds = 2 ** 32 - (2 ** 32 % limit);
   for (;;) {
     const drawn = new DataView(randomBytes(4).buffer).getUint32(0);

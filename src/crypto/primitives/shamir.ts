@@ -13,7 +13,7 @@ function split(secret: Uint8Array, n: number, t: number): Uint8Array[] {
   });
 }
 
-/** Too few pieces give a wrong secret and no error: whoever asks has to know it when they see it. */
+/** Too few pieces give a wrong secret and no error, so the caller has to verify the result. */
 function combine(shares: readonly Uint8Array[]): Uint8Array {
   const [first] = shares;
   if (!first) throw new Error("no shares");
@@ -31,7 +31,7 @@ function combine(shares: readonly Uint8Array[]): Uint8Array {
   return secret;
 }
 
-/** How much a piece counts at 0, where the curve through all of them is read. */
+/** The Lagrange coefficient of a piece at 0, where the secret lies. */
 function weightOf(index: number, places: readonly number[]): number {
   const others = places.filter((_, other) => other !== index);
   const distances = others.map((place) => place ^ (places[index] ?? 0));

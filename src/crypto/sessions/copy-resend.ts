@@ -7,8 +7,8 @@ const most = 50;
 export const copyResend = { floorOf, newest };
 
 /**
- * From when on, by what the device itself says. Nothing for what can't be a time, or lies too far ahead. The relay
- * kept nothing from before its window.
+ * The time from which to resend, given the time that the device claims. Undefined if that isn't a time or lies too
+ * far ahead. Never earlier than `window`, which is how long the relay keeps messages.
  */
 function floorOf(value: unknown, now: number, window: number): number | undefined {
   const since = asInteger(value) ?? 0;

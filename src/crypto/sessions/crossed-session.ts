@@ -7,9 +7,9 @@ const maxAge = 432_000_000;
 
 /** The peer made its session because an older one was broken. */
 export interface Rekey {
-  /** It did so on its own account. */
+  /** The peer says that it made this session for the rekey. */
   readonly rk: boolean;
-  /** The start of ours that it could not open. */
+  /** The ephemeral key of our session start that the peer couldn't open. */
   readonly nope?: string | undefined;
 }
 
@@ -46,7 +46,7 @@ function keepsMine({ mine, myAddress, theirAddress, version, pq, rekey, now }: C
   if (rekey && (!made.rk || !rekey.rk || !made.ek || rekey.nope === made.ek)) return false;
   if (now - made.at > maxAge || now < made.at) return false;
   if (!myAddress || !theirAddress || myAddress === theirAddress) return false;
-  // From here on, each rule gives the other side the opposite answer.
+  // The remaining rules are symmetric: the peer reaches the opposite verdict, so exactly one session survives.
   if (x3dhVersion !== version) return x3dhVersion > version;
   if (made.pq !== pq) return made.pq;
   return myAddress < theirAddress;

@@ -2,7 +2,7 @@ import { JsonObject } from "#core/json-object.ts";
 import { fromBase64, fromUtf8, toBase64, utf8 } from "../primitives/encoding.ts";
 import { type RatchetMessage, readRatchetMessage } from "./ratchet-message.ts";
 
-/** What one device sends to another one in their session. Its text is read once; reading it opens nothing. */
+/** A message between two devices in their session. `read` parses it once and decrypts nothing. */
 export class Envelope {
   private constructor(readonly fields: JsonObject) {}
 
@@ -28,7 +28,7 @@ export class Envelope {
     return readRatchetMessage(this.fields.get("msg"));
   }
 
-  /** Tells one start of a session from another. */
+  /** The sender's ephemeral key, which identifies one start of a session. */
   get prekeyEk(): string | undefined {
     return this.fields.textOrNone("ek");
   }

@@ -42,7 +42,7 @@ function committed(body: string): string {
   const end = body.lastIndexOf(',"v":');
   const own = `${body.slice(0, end)}}`;
   const stamp = readJsonObject(`{${body.slice(end + 1)}`) ?? {};
-  // Whatever else stands behind the stamp counts too when the body is read.
+  // The cut is only valid if nothing follows "v" and "fr": a later field would be shown but not covered.
   if (Object.keys(stamp).join() === "v,fr" && readJsonObject(own)) return own;
   const { v: _, fr: __, ...rest } = readJsonObject(body) ?? {};
   return JSON.stringify(rest);
@@ -56,7 +56,7 @@ function material(body: string): FrankMaterial | undefined {
   try {
     return { p: committed(body), k, t, b, s };
   } catch {
-    // With its stamp elsewhere, and nested deeper than can be written again.
+    // The body had to be written again, and is nested too deeply for `JSON.stringify`.
     return undefined;
   }
 }

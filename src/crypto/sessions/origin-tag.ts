@@ -7,7 +7,7 @@ const label = "velmura/origin/v1";
 const magic = utf8("SN1");
 const longest = 1024;
 
-/** What a message says beside its content, or in place of any. Nobody need answer for its origin. */
+/** Fields that mark a body as a control or as metadata. Such bodies get no origin tag. */
 const untagged = [
   "ctl",
   "op",

@@ -17,7 +17,7 @@ export interface RatchetHeader {
   readonly n: number;
   /** The sender's ML-KEM key, for the answer. */
   readonly pqk?: string | undefined;
-  /** What this chain encapsulates to the peer's last one. */
+  /** The ML-KEM ciphertext for the peer's latest key. */
   readonly pqct?: string | undefined;
 }
 

@@ -153,7 +153,7 @@ function fresh(pq: boolean, own: KeyPair, rootKey: Uint8Array): RatchetState {
   };
 }
 
-/** Puts by the keys of the messages before `until` that haven't come yet. */
+/** Stores the keys of the messages before `until` that haven't arrived yet. */
 function skip(state: RatchetState, until: number): RatchetState {
   if (state.ckr === null || state.nr >= until) return state;
   if (state.nr + maxGap < until) throw new Error("too many skipped messages");
@@ -168,7 +168,7 @@ function skip(state: RatchetState, until: number): RatchetState {
   return { ...state, ckr: toBase64(chain), nr: until, skipped };
 }
 
-/** The peer has a new ratchet key: both chains start anew from it. */
+/** A ratchet step: the peer has a new ratchet key, so both chains start anew from it. */
 function turn(state: RatchetState, h: RatchetHeader): RatchetState {
   const pq = state.pq !== undefined;
   const kem = pq ? turnKem(state, h) : undefined;
@@ -197,7 +197,7 @@ function turnKem(state: RatchetState, { pqk, pqct }: RatchetHeader) {
   return { received, sent, state: { ...newKemPair(), pqr: pqk, pqct: toBase64(ct) } };
 }
 
-/** The first message to the answering side has none: there was no key yet that it could be for. */
+/** Decapsulates the peer's ciphertext. The first message of a session has none, since we had offered no key yet. */
 function receivedSecret({ pqs_sec, pqr }: RatchetState, pqct: string | undefined): Uint8Array | undefined {
   if (pqct === undefined) {
     if (pqr !== undefined) throw new Error("pq_downgrade: ratchet step without a ciphertext");
@@ -223,7 +223,7 @@ function nextRoot(pq: boolean, root: Uint8Array, dh: Uint8Array, kem?: Uint8Arra
   return [keys.subarray(0, 32), keys.subarray(32)] as const;
 }
 
-/** The key of one message, and the chain key behind it. */
+/** The key of one message, and the next chain key. */
 function nextKey(chain: Uint8Array) {
   return [hmacSha256(chain, messageStep), hmacSha256(chain, chainStep)] as const;
 }

@@ -58,7 +58,7 @@ function sealDevice(content: SealedContent, keys: SealingKeys, to: string, devic
   return sealFor("ss3.", content, keys, `${to}|${deviceId}`);
 }
 
-/** Nothing for whatever can't be opened. Why not is nobody's business. */
+/** Undefined for anything that doesn't open. The reason is dropped on purpose, so that it can't leak. */
 function open(text: string, keys: OpeningKeys, accountId: string): SealedContent | undefined {
   return isDeviceSealed(text) ? undefined : openFor(text, keys, accountId);
 }

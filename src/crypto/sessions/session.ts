@@ -21,11 +21,11 @@ interface SessionStart {
   readonly at: number;
   readonly ek?: string | undefined;
   readonly pq: boolean;
-  /** To replace a broken one. */
+  /** The session was started to replace a broken one. */
   readonly rk: boolean;
 }
 
-/** The form in which a session is stored. It is written after every message, so it costs next to nothing. */
+/** The stored form of a session. It is saved after every message, so building it has to be cheap. */
 export interface SessionJson {
   readonly ratchet: RatchetState;
   readonly pending: PendingPrekey | null;
@@ -37,12 +37,12 @@ export interface SessionJson {
   readonly made_ek?: string | undefined;
 }
 
-/** The sealed line between this device and one device of a peer. */
+/** The encrypted session between this device and one device of a peer. */
 export class RatchetSession {
   private constructor(
     readonly x3dhVersion: 1 | 2,
     private readonly ratchet: DoubleRatchet,
-    /** Set on the side that answered: which start of the peer it was. */
+    /** On the side that answered: the ephemeral key with which the peer started the session. */
     readonly originEk: string | undefined,
     /** Set on the side that started. */
     public made: SessionStart | undefined,
@@ -116,7 +116,7 @@ export class RatchetSession {
   }
 }
 
-/** What stands before the message itself. */
+/** The envelope's leading fields. The first envelope of a session carries the keys for setting it up. */
 function opening(pending: PendingPrekey | undefined): object {
   if (!pending) return { t: "msg" };
   const { ik, ek, spk, otk, dspk, pqct, v2 } = pending;

@@ -70,7 +70,7 @@ function packText(content: string): Uint8Array[] {
   return inner ? [byte(tags.base64Json), ...packValue(inner)] : [byte(tags.base64), ...counted(decoded)];
 }
 
-/** The object that these bytes are the JSON of, if it is written again as the very same text. */
+/** Parses a JSON object, but only if writing it again gives exactly the same text. */
 function exactObject(bytes: Uint8Array): Json | undefined {
   if (bytes[0] !== 0x7b) return undefined;
   try {
@@ -217,7 +217,7 @@ function integerText(zigzag: bigint): string {
   return String(zigzag & 1n ? -(zigzag + 1n) / 2n : zigzag / 2n);
 }
 
-/** Others write a whole number that isn't an integer to them with its ".0". */
+/** Other clients write a whole-numbered double with ".0", and the text has to match theirs. */
 function doubleText(bytes: Uint8Array): string {
   const value = new DataView(bytes.buffer, bytes.byteOffset, 8).getFloat64(0);
   if (!Number.isFinite(value)) throw new Error("wire pack: not a number");

@@ -40,7 +40,7 @@ export function answerAgreement(
   ]);
 }
 
-/** Whoever wants the key now has to break ML-KEM too. */
+/** Mixes an ML-KEM secret into the session key, so that breaking X25519 alone doesn't reveal it. */
 export function mixKemSecret(label: string, key: Uint8Array, secret: Uint8Array): Uint8Array {
   return hkdf(concatBytes(key, secret), label, 32, zeros);
 }

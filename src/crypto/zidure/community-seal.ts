@@ -89,7 +89,7 @@ function openPost(
   });
 }
 
-/** Files may be large, so the machine itself seals them. */
+/** Files may be large, so this uses WebCrypto, which doesn't block the page. */
 async function sealFile(plain: Uint8Array): Promise<{ key: Uint8Array; sealed: Uint8Array }> {
   const [key, nonce] = [randomBytes(keySize), randomBytes(nonceSize)];
   const aes = await NativeAes.of(key);

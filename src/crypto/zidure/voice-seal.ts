@@ -16,7 +16,7 @@ const [keySize, nonceSize, tagSize] = [32, 12, 16];
 /** Seals a request to the holder of a public profile's inbox. Both sides name the profile as the context. */
 export const voiceSeal = { seal, open };
 
-/** Nothing when nobody can hold the key. */
+/** Undefined if `to` isn't a usable public key. */
 function seal(to: Uint8Array, context: string, plain: Uint8Array): Uint8Array | undefined {
   if (to.length !== keySize) return undefined;
   const ephemeral = x25519Pair();

@@ -1,6 +1,6 @@
 import { ed25519Pair, hkdf, type KeyPair, x25519Pair } from "../primitives/primitives.ts";
 
-/** An own name on the public side, which nobody can join to another of the same person. */
+/** The key pair of one public name. Two names of the same person can't be linked by their keys. */
 export function echoPseudonymPair(zidureKey: Uint8Array, name: string): KeyPair {
   return ed25519Pair(hkdf(zidureKey, `velmura/echo-pn/v1:${name}`));
 }
