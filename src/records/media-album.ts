@@ -70,7 +70,7 @@ function membersOf(loaded: readonly Message[], message: Message): Message[] {
   return members.length > 0 ? members.sort(byPlace) : [message];
 }
 
-/** An album has come as far as the last of its items. */
+/** An album's status is that of its least advanced item. */
 function combinedStatus(messages: readonly Message[]): MessageStatus {
   return messageStatuses.find((least) => messages.some(({ status }) => status === least)) ?? "read";
 }

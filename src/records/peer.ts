@@ -48,7 +48,7 @@ export function readDeviceSeen(json: unknown): DeviceSeen | undefined {
   return typeof t === "number" && typeof dsk === "string" ? { t, dsk } : undefined;
 }
 
-/** What hiding the sender from the relay takes: the keys of a peer's account, and its word that it can. */
+/** What is needed to send a peer sealed envelopes: its account's keys, and the capabilities that it has announced. */
 export interface PeerSealInfo {
   /** X25519. */
   readonly ik: string;

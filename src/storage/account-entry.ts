@@ -2,7 +2,7 @@ import { JsonObject } from "#core/json-object.ts";
 
 /** An account that this computer remembers. */
 export interface AccountEntry {
-  /** The first one has no name. */
+  /** Empty for the first account. */
   readonly slot: string;
   readonly handle?: string | undefined;
   readonly accountId?: string | undefined;

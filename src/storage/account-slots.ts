@@ -5,7 +5,7 @@ import { type AccountEntry, decodeAccounts, encodeAccounts } from "./account-ent
 import { GlobalStore } from "./global-store.ts";
 import { textSet } from "./stored-value.ts";
 
-/** None that could be read as another. */
+/** Leaves out characters that are easily misread. */
 const slotLetters = "abcdefghjkmnpqrstuvwxyz23456789";
 
 /** Where everything lies that is kept while nobody is signed in. */
@@ -62,9 +62,12 @@ export class AccountSlots {
     return this.signedIn ? this.activeSlot : signedOut;
   }
 
-  /** With nobody to choose, a new account gets a place of its own: it can't begin in the one for the signed out. */
+  /**
+   * When nobody is signed in and no account is left to choose, switches to a fresh slot: a new account can't begin
+   * in the signed-out one.
+   */
   async slotToOpen(): Promise<string> {
-    // A disk that takes nothing takes no new account either.
+    // If this can't be saved, no new account could be saved either, so the signed-out slot will do.
     if (!this.signedIn && !this.showChooser) await this.setActive(this.newSlot(), true).catch(() => {});
     return this.scope;
   }
@@ -78,7 +81,7 @@ export class AccountSlots {
     return `a${randomLetters(slotLetters, 6)}`;
   }
 
-  /** What is open stays open: `Program.restart` brings the change about. */
+  /** Only records the choice. The open account stays open until `Program.restart`. */
   async setActive(slot: string, signedIn: boolean): Promise<void> {
     await Promise.all([
       this.#store.write("active_slot", slot),
@@ -105,12 +108,12 @@ export class AccountSlots {
     );
   }
 
-  /** From here on it goes, whatever comes between. */
+  /** Marks an account for erasure, so that the next start finishes the job if it is interrupted. */
   async startLeaving(slot: string): Promise<void> {
     if (!this.leaving.has(slot)) await this.#setLeaving([...this.leaving, slot]);
   }
 
-  /** Whatever comes there from here on stays. */
+  /** Removes the mark, so that what is stored in this slot from now on is kept. */
   async stopLeaving(slot: string): Promise<void> {
     if (this.leaving.has(slot)) await this.#setLeaving([...this.leaving].filter((one) => one !== slot));
   }

@@ -15,7 +15,7 @@ export class GlobalStore {
     return this.secrets.read(globalKey(this.flavour, name));
   }
 
-  /** Nothing deletes it. */
+  /** Writing `undefined` deletes the value. */
   write(name: GlobalName, text: string | undefined): Promise<void> {
     const key = globalKey(this.flavour, name);
     return text === undefined ? this.secrets.remove(key) : this.secrets.write(key, text);

@@ -35,7 +35,7 @@ import {
 /** One for each phone number that a user may have. */
 type Pair = [string | undefined, string | undefined];
 
-/** Earlier versions knew the last message by its time. */
+/** Earlier versions stored "timestamp" for what is now "message". */
 const chatLine2: Form<"lastSeen" | "message"> = {
   decode: (text) => (text === "message" || text === "timestamp" ? "message" : "lastSeen"),
   encode: (choice) => choice,
@@ -318,7 +318,7 @@ export abstract class KeyCatalogue implements Texts {
     );
   }
 
-  /** Once the settings of the time when there was a single place for backups are carried over. */
+  /** Call once the settings of the former single place for backups have been migrated. */
   async clearOldBackupKeys(): Promise<void> {
     const lastRelayBackup = this.value("velmura.last_relay_backup", text);
     await removeAll(this.relayBackupEnabled, lastRelayBackup, this.backupTarget, this.backupFolder);

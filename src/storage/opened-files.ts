@@ -3,13 +3,13 @@ const mostBytes = 48 << 20;
 
 /** The plain bytes of the files that were opened last. They are only ever in memory. */
 export class OpenedFiles {
-  /** Whoever began to read a file before this changed may hold what is no longer in it. */
+  /** Counts invalidations. A read that began before this changed may have stale bytes, and must not be cached. */
   changes = 0;
   /** The one that was used last comes last. */
   #files = new Map<string, { key: string; bytes: Uint8Array }>();
   #size = 0;
 
-  /** A file that was written anew has another key. */
+  /** The key has to match too, since a file that was written anew has another one. */
   get(path: string, key: string): Uint8Array | undefined {
     const file = this.#files.get(path);
     if (file?.key !== key) return undefined;

@@ -4,7 +4,10 @@ import { KeyCatalogue } from "./key-catalogue.ts";
 import { KeyScope } from "./key-scope.ts";
 import { noteSetting } from "./settings-journal.ts";
 
-/** Whoever believed that these were kept would stand before a locked door at the next start, or before an open one. */
+/**
+ * Values that must reach the disk. If one were only kept in memory, the next start would lock the user out, or not
+ * lock at all.
+ */
 const vital = new Set([
   "velmura.mnemonic",
   "velmura.linked_secrets",
@@ -82,7 +85,9 @@ export class SecureStore extends KeyCatalogue {
     this.#priming = undefined;
   }
 
-  /** Goes on without the disk. What `primeCache` still brings counts, but for what was changed meanwhile. */
+  /**
+   * Goes on without the disk. Values that `primeCache` still delivers are used, unless they were changed meanwhile.
+   */
   degradeToMemory(): void {
     this.#memoryOnly = true;
   }
@@ -129,7 +134,7 @@ export class SecureStore extends KeyCatalogue {
     else this.#stored.set(name, text);
   }
 
-  /** Refuses what would be undone at the next start, where that can't be. */
+  /** Refuses to change a vital value while changes are only kept in memory. */
   #mustLast(name: string): void {
     this.#mustBeOpen();
     if (this.#memoryOnly && vital.has(name)) throw wouldBeLost();

@@ -18,7 +18,7 @@ export interface Texts {
 /** What a stored text stands for, also when there is none, and how a value is written. */
 export interface Form<Value, Given = Value> {
   decode(text: string | undefined): Value;
-  /** Nothing deletes what is stored. */
+  /** Returning `undefined` deletes the stored value. */
   encode(value: Given): string | undefined;
 }
 

@@ -30,7 +30,7 @@ export function writeContact(db: Database, contact: Contact, { unread, sortTs }:
   return contact.id;
 }
 
-/** The second half says no more, but lets the engine use the index of accounts. */
+/** The second condition is redundant, but lets SQLite use the partial index on accounts. */
 export const ofAccount = "account_id = ? AND account_id <> ''";
 
 /** Another chat with the same account. */

@@ -19,7 +19,10 @@ export interface Opening {
   futureVersion?: number;
 }
 
-/** Opens or begins a history. One that can't be read is set aside; whatever else is wrong may pass. */
+/**
+ * Opens or creates a history. A damaged one is set aside. Other errors may be temporary, so they leave the file
+ * alone.
+ */
 export function openHistory(
   databases: Databases,
   name: string,
@@ -50,7 +53,8 @@ export function openFile(databases: Databases, name: string, key: string, report
     return openOnce(databases, name, key, report);
   } catch (error) {
     if (!isDamage(error)) throw error;
-    // Of two who begin a file at once, one takes it for damaged until it has read the salt that the other gave it.
+    // When two processes create the file at once, one may see it as damaged until it reads the other's salt. So try
+    // again.
     return openOnce(databases, name, key, report);
   }
 }
@@ -70,12 +74,12 @@ function openOnce(databases: Databases, name: string, key: string, report: Repor
   }
 }
 
-/** False when not all of it could be moved; then it stands where it stood. */
+/** False if not every file could be moved; those that were are then moved back. */
 function setAside(databases: Databases, name: string, now: number): boolean {
   const moved: string[] = [];
   const aside = (file: string) => `${file}.aside.${now}`;
   try {
-    // What lies beside the file goes first: without the file, the next opening would throw it away.
+    // The side files go first: left without their main file, they would be discarded by the next opening.
     for (const part of parts.toReversed()) {
       const file = name + part;
       if (databases.size(file) === undefined) continue;

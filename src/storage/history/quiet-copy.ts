@@ -81,7 +81,7 @@ function hasChat(db: Database, chat: string): boolean {
 function copyChat(from: Database, to: Database, chat: string): void {
   if (hasChat(to, chat)) return;
   copyRows(from, to, "contacts", "id", chat);
-  // What is unread there isn't here.
+  // The quiet history doesn't inherit the unread count.
   setUnread(to, chat, 0);
   if (!chat.startsWith("g:")) return;
   copyRows(from, to, "groups", "gid", chat.slice(2));

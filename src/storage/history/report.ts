@@ -1,7 +1,7 @@
 /** Tells the application what the store couldn't do, or had to mend. */
 export type Report = (operation: string, detail: string) => void;
 
-/** What isn't worth failing for is reported instead. */
+/** Runs work whose failure isn't fatal: an error is reported rather than thrown. */
 export function attempt<T>(operation: string, report: Report, work: () => T): T | undefined {
   try {
     return work();

@@ -31,7 +31,7 @@ export function restoreBackup(db: Database, contacts: Contact[], messages: Map<s
   }
 }
 
-/** Every installation numbers its messages alike, so another message may have the id already. */
+/** Every installation numbers its messages the same way, so another message may already have this id. */
 function restoreMessage(db: Database, chat: string, message: Message, from: string): void {
   const { id, ts, wireId } = message;
   if (wireId && db.get("SELECT 1 FROM messages WHERE +contact_id = ? AND wire_id = ?", chat, wireId)) return;

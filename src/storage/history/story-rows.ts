@@ -60,7 +60,7 @@ export function deleteStory(db: Database, id: string): void {
   db.run("DELETE FROM stories WHERE id = ?", id);
 }
 
-/** The user's own stay, for the history of them. */
+/** The user's own stories are kept, for their archive. */
 export function purgeExpiredStories(db: Database, now: number): void {
   db.run("DELETE FROM stories WHERE expires < ? AND mine = 0", now);
 }
@@ -69,7 +69,7 @@ export function purgeExpiredStories(db: Database, now: number): void {
 export interface PendingStoryDel {
   story_id: string;
   peer: string;
-  /** When nobody tries any longer. */
+  /** When to give up telling them. */
   until: number;
 }
 

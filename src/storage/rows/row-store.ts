@@ -36,7 +36,7 @@ export class RowStore extends RowCatalogue {
     for (const rows of this.chatTables) rows.delete(contact.id);
   }
 
-  /** A row that is missing isn't there. Before, it may only not have been read. */
+  /** All rows have been read. Until then, a missing row doesn't mean that there is none. */
   get isOpen(): boolean {
     return this.#state === "open";
   }
@@ -93,7 +93,7 @@ export class RowStore extends RowCatalogue {
   async #open(): Promise<boolean> {
     const { ended, log, secureStore } = this.app;
     try {
-      // Then a key that is stored reads as none.
+      // In this mode a stored key would read as missing, and the existing file would be replaced.
       if (secureStore.memoryOnly) throw new PlatformError("not-available", "the key store doesn't answer");
       const key = await secureStore.rowsKey.read();
       if (key) await this.#openFile(key);

@@ -43,7 +43,7 @@ export class Rows<Value> {
     return this.#values.has(id);
   }
 
-  /** Nothing deletes the row. Gives whether that changed anything. */
+  /** `undefined` deletes the row. Returns whether anything changed. */
   set(id: string, value: Value | undefined): boolean {
     const text = this.#textOf(value);
     if (text === this.#textOf(this.#values.get(id))) return false;
