@@ -7,13 +7,14 @@ import { Icon } from "#ui/elements/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./detail-pane.module.css";
 
-/** The chat beside the list. Whoever has no room for it doesn't draw it, since a chat that is shown counts as read. */
+/** The chat beside the list. Don't render it when there is no room for it: a rendered chat counts as read. */
 export function DetailPane() {
   const { home } = useAppState();
   const pane = useRef<HTMLDivElement>(null);
   const { conversation, jumpToId, replyTo } = useApp(({ pages }) => ({
     ...home.pane,
-    // One opened while the window was narrow may be the same chat, and the two would write over each other's draft.
+    // A chat page opened while the window was narrow may show the same chat, and the two would overwrite each
+    // other's draft.
     conversation: pages.isOpen(ChatDetailScreen) ? undefined : home.paneConversation,
   }));
   useEffect(() => replyTo && home.settlePane("replyTo"), [home, replyTo]);
@@ -44,7 +45,7 @@ function useEscape(pane: RefObject<HTMLElement | null>): void {
       const inList = target instanceof HTMLElement && pane.current?.previousElementSibling?.contains(target);
       if (inList) cameFrom = target;
     };
-    // Before the same key closes a page or ends a selection.
+    // Notes whether Escape has something else to undo, before that same key closes a page or ends a selection.
     const look = () => {
       ledBack = pages.depth > 0;
     };
@@ -60,7 +61,7 @@ function useEscape(pane: RefObject<HTMLElement | null>): void {
   }, [home, pages, pane]);
 }
 
-/** A key that is still held has closed something else already. */
+/** Ignores key repeats: a held Escape has already closed something else. */
 function isPlainEscape(event: KeyboardEvent): boolean {
   const { key, altKey, ctrlKey, metaKey, shiftKey, repeat, isComposing, defaultPrevented } = event;
   return (

@@ -11,7 +11,7 @@ interface HomeRailProps {
   tab: Tab;
   /** The tab fills the window, and the way back stands in place of the menu. */
   back: boolean;
-  /** It stays in a narrow window, since its menu may be waiting for an answer. */
+  /** In a narrow window it is hidden rather than unmounted, since a dialog from its menu may still be open. */
   hidden: boolean;
 }
 

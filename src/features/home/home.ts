@@ -16,7 +16,7 @@ interface Pane {
 /** What the home shows. It outlives its screen, so that the user finds their place and their drafts after the lock. */
 export class Home extends Family {
   tab: Tab = tabs.chats;
-  /** It waits while there is no room for it. */
+  /** Kept while the window is too narrow to show it. */
   pane: Pane | undefined;
   /** What was typed and not sent, by the ids of the chats. */
   readonly drafts = new Map<string, string>();
@@ -55,13 +55,13 @@ export class Home extends Family {
     this.#setPane(undefined);
   }
 
-  /** A chat that was deleted may begin again under its id, and then neither opens by itself nor has a draft. */
+  /** Drops the draft and the pane, so that a chat begun later under the same id doesn't inherit them. */
   override chatDeleted({ contact: { id } }: Conversation): void {
     this.drafts.delete(id);
     if (this.pane?.id === id) this.closePane();
   }
 
-  /** What the chat was opened with has been done, and isn't done again when it is drawn anew. */
+  /** Marks the jump or the reply that the pane was opened with as done, so that a new render doesn't repeat it. */
   settlePane(done: "jumpToId" | "replyTo"): void {
     if (this.pane?.[done]) this.#setPane({ ...this.pane, [done]: undefined });
   }

@@ -6,13 +6,15 @@ import { tabs } from "./home.ts";
 type OpenPage = (chat: { conversation: Conversation; jumpToId: string | undefined }) => void;
 
 /**
- * Leads where notices and links ask to lead, from now on and for what has waited; chats open in the pane unless there
- * is `openPage`. Never while drawing, which may happen twice or be thrown away. Gives what ends it.
+ * Carries out the navigation that notifications and links ask for, both pending and future. Chats open in the pane
+ * unless `openPage` is given. Don't call it while rendering, which may be repeated or discarded. Returns a function
+ * that stops it.
  */
 export function followNavRequests(app: AppState, openPage?: OpenPage): () => void {
   let taking = false;
   const take = () => {
-    // Each step announces a change, and the later ones mustn't overtake it from there.
+    // Each step announces a change, which calls this again. Don't re-enter, or later requests would overtake
+    // earlier ones.
     if (taking) return;
     taking = true;
     try {
@@ -36,7 +38,7 @@ function takeRequests({ home, navigation, pages }: AppState, openPage: OpenPage 
   const conversation = navigation.takeNavToConvo();
   if (!conversation) return;
   const jumpToId = navigation.takeNavJumpMessage(conversation);
-  // Also for the pane, which nobody would see below them.
+  // Open pages are closed even when the chat goes into the pane, since they would cover it.
   pages.closeLayer("main");
   if (conversation.group?.echo) home.show(tabs.echoes);
   else if (openPage) openPage({ conversation, jumpToId });

@@ -18,7 +18,7 @@ export function TourOverlay() {
   const [index, setIndex] = useState(0);
   const { icon, title, text } = slides[index] ?? slides[0];
   const isLast = index === slides.length - 1;
-  // Its ground is dark in every theme.
+  // The tour's background is dark in every theme.
   const theme = useMemo(() => themeOf(appearance.appTheme.dark), [appearance]);
   const ways = useRef<HTMLElement>(null);
   useEffect(() => ways.current?.querySelector("button")?.focus(), []);

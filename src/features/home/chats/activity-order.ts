@@ -11,8 +11,8 @@ interface Standing {
 }
 
 /**
- * Puts chats in the order of their last activity. It reads only the messages of those that have changed since it was
- * last asked, and sorts only when one has moved, from an order that is all but right.
+ * Sorts chats by their last activity. It only reads the messages of chats that have changed, and only sorts when
+ * one has moved, starting from the previous order.
  */
 export class ActivityOrder {
   /** As they were given. */
@@ -45,7 +45,7 @@ export class ActivityOrder {
 /** Gives whether its time has changed. */
 function refresh(standing: Standing): boolean {
   const { chat, at } = standing;
-  // Messages that are read from the history come without a word.
+  // The length is compared too, since loading messages from the history doesn't raise `rev`.
   if (standing.rev === chat.rev && standing.loaded === chat.messages.length) return false;
   standing.rev = chat.rev;
   standing.loaded = chat.messages.length;

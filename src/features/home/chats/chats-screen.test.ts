@@ -30,7 +30,7 @@ async function swipe(row: Locator, from: number, to: number): Promise<void> {
   await row.getByRole("button").evaluate(
     (button, steps) => {
       for (const [type, clientX] of Object.entries(steps)) {
-        // As it is when a new message has moved the row meanwhile, it doesn't hear of the end itself.
+        // The release goes to the body, as it does when a new message has moved the row from under the pointer.
         const under = type === "pointerup" ? document.body : button;
         under.dispatchEvent(new PointerEvent(type, { bubbles: true, buttons: 1, clientX, pointerId: 1 }));
       }

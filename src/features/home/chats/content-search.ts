@@ -21,7 +21,7 @@ export class ContentSearch {
     else this.#searchDebounce = app.clock.after(pause, () => app.aside("search_fail", this.#search(text)));
   }
 
-  /** No answer to what was asked until now counts any more. */
+  /** Cancels the pending search, and ignores the results of any that is still running. */
   stop(): void {
     this.#searchSeq++;
     this.#searchDebounce?.stop();

@@ -17,7 +17,7 @@ interface InlineHandleEditorProps {
   save: (handle: string) => Promise<string | undefined>;
   center?: boolean;
   fontSize?: number;
-  /** In place of editing, which the button still starts. */
+  /** Called for a tap on the handle instead of starting to edit. The pencil button still edits. */
   onTap?: () => void;
 }
 
@@ -34,7 +34,7 @@ export function InlineHandleEditor({
   const pencil = useRef<HTMLButtonElement>(null);
   const wasEditing = useRef(false);
   useEffect(() => {
-    // Whoever works with the keyboard goes on where they began.
+    // Returns the focus to the pencil when editing ends.
     if (wasEditing.current && !editing) pencil.current?.focus();
     wasEditing.current = editing;
   }, [editing]);
@@ -111,7 +111,7 @@ function HandleField({ handle, save, leave }: HandleFieldProps) {
 
   function giveUp(event: KeyboardEvent): void {
     if (event.key !== "Escape" || event.nativeEvent.isComposing || busy) return;
-    // It closes nothing else.
+    // Escape only ends the editing; it must not also close the page around it.
     event.stopPropagation();
     leave();
   }
@@ -129,7 +129,7 @@ function HandleField({ handle, save, leave }: HandleFieldProps) {
             placeholder={lang.tx("YourVelmuraHandle")}
             value={text}
             maxLength={21}
-            // A disabled one would lose the cursor.
+            // Read-only rather than disabled, since a disabled field loses the focus.
             readOnly={busy}
             autoComplete="off"
             autoCorrect="off"

@@ -20,7 +20,7 @@ export function isReservedName(name = ""): boolean {
   return fold(name).includes(reserved);
 }
 
-/** The letters that somebody would read who looks only once. */
+/** Reduces a name to the letters that it looks like at a glance. */
 export function fold(name: string): string {
   let letters = "";
   for (const character of name) {

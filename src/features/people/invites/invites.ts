@@ -6,7 +6,7 @@ import { inviteUri, type VelmuraInvite } from "./invite-link.ts";
 
 const day = 86_400_000;
 const codeLife = 7 * day;
-/** A code is given again while it has this long to live. */
+/** A code is reused for as long as it has at least this much time left. */
 const freshFor = 6 * day;
 
 /** Links by which people find each other, and the codes in them that let their friends write without asking. */
@@ -71,12 +71,12 @@ export class Invites extends Family {
     this.#savePreAuth();
   }
 
-  /** They wrote, so they know the user. */
+  /** Call when they have answered: the code no longer needs to be sent. */
   clearPreAuthOut(account: string): void {
     if (this.preAuthOut.delete(account)) this.#savePreAuth();
   }
 
-  /** A lost code only means that a friend is asked once more. */
+  /** Not awaited: if a code is lost, its holder merely arrives as a request. */
   #savePreAuth(): void {
     const stored = {
       issued: Object.fromEntries(this.preAuthIssued),

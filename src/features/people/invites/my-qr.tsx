@@ -3,7 +3,7 @@ import { Text } from "#ui/text/text.tsx";
 import type { Colour } from "#ui/theme/colour.ts";
 import styles from "./my-qr.module.css";
 
-/** Codes that people are added by are drawn in it. */
+/** The colour of the QR codes by which people add each other. */
 export const pairingInk: Colour = 0xff0a0b11;
 
 /** The code by which others add the user; there is none before the relay knows the account. */

@@ -25,7 +25,7 @@ export function WebsiteSignIn({ site }: { site: string }) {
   useEffect(() => {
     here.app.aside("web_sessions_fail", website.loadWebSessions());
   }, [here, website]);
-  // One at a time, whichever it is. What was tapped keeps the focus.
+  // One action for all buttons, so that only one runs at a time. The button that was pressed keeps the focus.
   const { busy, run } = useAction((work: () => Promise<void>) => work());
 
   async function turnOn(): Promise<void> {

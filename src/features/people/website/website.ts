@@ -28,7 +28,7 @@ export class Website extends Family {
   /** The account whose code has been settled in this run. */
   #settledFor: string | undefined;
 
-  /** The relay's word isn't taken for it: every device can tell which codes an account may have. */
+  /** Fetches the account's code, and checks it against the account id rather than trusting the relay. */
   async loadVelmuraCode(): Promise<void> {
     const { devices, log, quiet, relay, relayAccountId, secureStore, settings } = this.app;
     if (!relayAccountId || this.#settledFor === relayAccountId) return;
@@ -126,7 +126,7 @@ export class Website extends Family {
     return undefined;
   }
 
-  /** Whoever came in with what has changed is out again. */
+  /** Signs out the website's sessions, which may have been opened with the old PIN or by an intruder. */
   async webAfterSecurityChange(why: "pin_change" | "not_me"): Promise<void> {
     if (!this.webSignInOn) return;
     const problem = why === "not_me" ? await this.turnOffWebSignIn() : await this.endWebSessions();
@@ -142,7 +142,7 @@ export class Website extends Family {
     this.#settledFor = undefined;
   }
 
-  /** And the relay can be asked as this device. */
+  /** Also makes sure that this device has its token for the relay. */
   async #isSignedIn(): Promise<boolean> {
     const { devices, relayAccountId, secureStore } = this.app;
     if (!relayAccountId || !(await secureStore.token.read())) return false;
@@ -163,14 +163,17 @@ export class Website extends Family {
   }
 }
 
-/** One without an id can't be ended by itself, and nothing else is done with them. */
+/** Skips a session without an id, since it couldn't be ended individually. */
 function sessionOf(session: Record<string, unknown>): WebSession[] {
   const id = asText(session.id);
   if (!id) return [];
   return [{ id, createdAt: readTime(session.created_at), lastUsed: readTime(session.last_used) }];
 }
 
-/** Refusals are known by their message; whatever else went wrong may have more in it than a log should. */
+/**
+ * What to log of an error: a relay's refusal by its message, anything else by its name only, as it may hold private
+ * data.
+ */
 function nameOf(error: unknown): string {
   return error instanceof RelayException ? error.message : (error as Error).name;
 }

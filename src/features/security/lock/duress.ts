@@ -33,7 +33,7 @@ function plausible(answer: string): boolean {
   return length >= 4 && length <= 128;
 }
 
-/** Nobody will ever type or tap it. */
+/** A random secret that nobody can enter, so that a check value exists even when no secret is set. */
 function unreachableSecret(): string {
   return toHex(randomBytes(32));
 }

@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
 
-/** How long a newcomer waits without a word. */
+/** How long to wait for the new account before telling the user that it is taking long. */
 const patience = 25_000;
 
 /**

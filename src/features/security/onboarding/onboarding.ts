@@ -28,7 +28,7 @@ export class Onboarding extends Family {
   regionUnavailable = false;
   /** The relay takes new accounts from phones only. */
   desktopSignupClosed = false;
-  /** One account after the other is made or brought back, or one would get the words of another. */
+  /** Accounts are made or restored one at a time, or one could end up with another's words. */
   readonly turns = new Serial();
   #starting: Promise<void> | undefined;
 
@@ -45,11 +45,12 @@ export class Onboarding extends Family {
     this.app.identity = await accounts.storedIdentity();
     if (!this.app.relayAccountId || !(await secureStore.token.read())) return;
     connection.relayStatus = "registered";
-    // Whoever has an account wants to be reached. Earlier versions could turn that off.
+    // An account with a token is always connected. Earlier versions had a switch for this, which may have been left
+    // off.
     await settings.set("connectedMode", true);
   }
 
-  /** It outlives the account, since making it takes long. */
+  /** The seed is cached for the whole process, since deriving it is slow, so it has to be forgotten explicitly. */
   override stop(): void {
     forgetSeed();
   }
@@ -195,7 +196,8 @@ export class Onboarding extends Family {
   /** Whatever belonged to one account, at the relay and in the history, doesn't belong to the next. */
   async forgetAccount(): Promise<void> {
     const { connection, program, secureStore, slot, storeBoot } = this.app;
-    // If the end of a wipe couldn't be written down, the next start would take the new account for the old one.
+    // Clears the mark of a wipe that couldn't be recorded as finished, or the next start would wipe the new
+    // account.
     await program.accountSlots.stopLeaving(slot);
     connection.disconnect();
     await storeBoot.closeStore();
@@ -211,7 +213,7 @@ export class Onboarding extends Family {
     await this.app.secureStore.tourSeen.save(seen);
   }
 
-  /** A link to an account that failed half-way would make a new account pass for a part of that one. */
+  /** Removes what a failed linking left behind, or the new account would be taken for a linked device. */
   async #forgetLink(): Promise<void> {
     const { secureStore } = this.app;
     await this.forgetAccount();

@@ -8,14 +8,14 @@ import { errorText } from "#platform/log-text.ts";
 import { accountControlSentence } from "../sign-in/account-control-sentence.ts";
 import { publishedKeys } from "./registration.ts";
 
-/** What a restore ends with in place of a sentence, for its caller to go on from. */
+/** Results of a restore that aren't texts for the user: the caller acts on them. */
 export const resetPending = "__velmura_pin_reset_pending__";
 export const unknownIdentity = "__velmura_unknown_identity__";
 
 export interface RestoreOptions {
   /**
-   * For words that somebody has typed: asked when no relay knows them. Unless they lead into an account they are
-   * forgotten, or the next one would be made of them.
+   * For typed words: asks whether to make a new account when no relay knows them. Words that lead to no account are
+   * forgotten, or the next account would be made from them.
    */
   mayBeNew?: () => Promise<boolean>;
 }
@@ -37,7 +37,7 @@ export async function restoreFromPhrase(
 
   let refusal = await signIn(app, identity, { wordsStay: !mayBeNew });
   if (refusal === unknownIdentity && mayBeNew) {
-    // Before the question, since the user may close the window in place of an answer.
+    // Forget the words before asking, since the user may close the window instead of answering.
     await forgetWords(app);
     if (!(await mayBeNew())) return refusal;
     await takeOn(app, identity);

@@ -24,7 +24,7 @@ export class AccountPin extends Family {
   accountPinSet = false;
   /** It has to be chosen or typed here once. */
   pinSetupDue = false;
-  /** Until the next start. */
+  /** The user has put the set-up off until the next start. */
   pinSetupDeferred = false;
   pinMustChange = false;
   /** When it was last chosen on this device. */
@@ -49,7 +49,7 @@ export class AccountPin extends Family {
   /** From the first question of a sign-in to its last answer. */
   asking = false;
   #refreshing = false;
-  /** One after the other, or the relay might keep an earlier PIN than this device. */
+  /** Changes of the PIN run one at a time, or the relay might end up with an older PIN than this device. */
   readonly #changes = new Serial();
 
   override async load(): Promise<void> {
@@ -112,7 +112,7 @@ export class AccountPin extends Family {
     this.app.changed();
   }
 
-  /** What the relay is shown for this PIN: until it has taken a new one, that is still the old one's verifier. */
+  /** The verifier to send for this PIN. While a change is pending, the relay still expects the old PIN's verifier. */
   async verifierFor(pin: string): Promise<string | undefined> {
     const { secureStore } = this.app;
     const verifier = await this.newVerifierFor(pin);
@@ -120,7 +120,7 @@ export class AccountPin extends Family {
     return waits ? ((await secureStore.pinVerifier.read()) ?? verifier) : verifier;
   }
 
-  /** What the relay is to know from now on. Nothing without an identity. */
+  /** The verifier with which the relay is to store this PIN. Undefined without an identity. */
   async newVerifierFor(pin: string): Promise<string | undefined> {
     const identity = await this.app.accounts.storedIdentity();
     return identity && pinVerifier(identity, pin, this.app.program.platform.jobs);
@@ -176,7 +176,7 @@ export class AccountPin extends Family {
     this.app.aside("ac_refresh_fail", this.refreshAccountControl("tap"));
   }
 
-  /** Asks the relay what has happened to the account. Who comes while it is being asked learns nothing else. */
+  /** Asks the relay what has happened to the account. A call while one is running does nothing. */
   async refreshAccountControl(why: string): Promise<void> {
     if (this.#refreshing) return;
     this.#refreshing = true;

@@ -90,7 +90,7 @@ function countdown(ms: number): string {
   return [first, ...rest.map((part) => String(part).padStart(2, "0"))].join(":");
 }
 
-/** How dear each try of a PIN is made, for new records: about a quarter of a second on this device. */
+/** The cost of checking a PIN, for new records: about a quarter of a second on this device. */
 export class PinCost {
   #iterations: number | undefined;
 
@@ -105,7 +105,7 @@ export class PinCost {
   async #measure(): Promise<number> {
     const { clock, jobs } = this.platform;
     const trial = { pin: utf8("000000"), salt: new Uint8Array(16) };
-    // A thread that has yet to start would make any computer look slow.
+    // Warms the thread up first, or its start would be measured too.
     await jobs.stretchPin({ ...trial, iterations: 1 });
     const begin = clock.steady();
     await jobs.stretchPin({ ...trial, iterations: 8000 });

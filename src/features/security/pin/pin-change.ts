@@ -5,7 +5,7 @@ import { RelayException } from "#net/api/relay-errors.ts";
 import { accountControlSentence, unprovenDevice } from "../sign-in/account-control-sentence.ts";
 import { appPin } from "./app-pin.ts";
 
-/** Why a PIN wasn't taken: a mistake is mended by typing another one, a failure isn't. */
+/** Why a PIN was refused. A "mistake" is mended by typing another one; a "failure" isn't the user's doing. */
 export interface PinRefusal {
   text: string;
   kind: "mistake" | "failure";
@@ -61,7 +61,7 @@ export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefu
 export async function sendPendingPin(app: AppState, verifier: string): Promise<void> {
   const { accountPin, clock, devices, log, secureStore } = app;
   if (!(await secureStore.token.read()) || !(await devices.deviceToken())) return;
-  // Another one may have taken its place.
+  // A newer PIN may have replaced this one meanwhile.
   if ((await secureStore.pinPending.read()) !== verifier) return;
   try {
     await put(app, verifier);
@@ -70,7 +70,7 @@ export async function sendPendingPin(app: AppState, verifier: string): Promise<v
     log("security", "pin_change_sent");
     app.changed();
   } catch (error) {
-    // Whatever it was, the PIN still waits for the next time.
+    // After any error the PIN stays pending, and is sent again later.
     if (error instanceof RelayDeviceTooNew) accountPin.pinSettlesInSec = error.settlesIn;
   }
 }

@@ -25,7 +25,8 @@ export function PinEntry({ length = 6, onComplete, enabled = true, error, hint }
   const [entered, setEntered] = useState("");
   useEffect(() => {
     const take = () => field.current?.focus({ preventScroll: true });
-    // Nobody sees where the cursor is, so a digit finds the pad also after a click beside it. One that is covered stays out.
+    // The field is invisible, so a digit focuses it again after a click elsewhere. A covered pad is inert and takes
+    // no focus.
     const catchDigit = ({ key }: KeyboardEvent) => /^([0-9]|Backspace)$/.test(key) && take();
     take();
     document.addEventListener("keydown", catchDigit);

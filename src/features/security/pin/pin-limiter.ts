@@ -9,7 +9,7 @@ export class PinLimiter {
   #failures = 0;
   #until = 0;
   #seen = 0;
-  /** By the clock that nobody can set; it doesn't outlive the program. */
+  /** The end of the wait on the monotonic clock, which can't be set but doesn't survive a restart. */
   #steadyUntil = 0;
 
   constructor(
@@ -24,7 +24,7 @@ export class PinLimiter {
     return this.#failures;
   }
 
-  /** How long no PIN is looked at. */
+  /** How long further tries are refused. */
   remainingMs(): number {
     const now = this.#observe();
     return Math.max(0, this.#until - now, this.#steadyUntil - this.clock.steady());

@@ -41,7 +41,7 @@ export function PinQuestion({
     });
     if (refusal === undefined) return;
     setBusy(false);
-    // The wait says it already, and is all that there is to say afterwards.
+    // During a lockout the countdown is the only message, and no stale error should remain after it.
     setError(lockoutMs() > 0 ? undefined : refusal);
     setTries(tries + 1);
   }

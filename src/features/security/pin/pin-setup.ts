@@ -9,14 +9,17 @@ type Task = "choose" | "upgrade" | "replace" | "confirm";
 /** One way through the gate behind which this device has the PIN of its account. */
 export class PinSetup {
   error: string | undefined;
-  /** What went wrong last wasn't the user's doing, so they aren't kept waiting for it. */
+  /** The last failure wasn't the user's doing, so they may put the set-up off. */
   mayDefer = false;
   /** Counts the PINs that were dealt with: the pad is empty after each. */
   round = 0;
   /** Typed once, and waiting to be typed again. */
   #first: string | undefined;
   #forgot = false;
-  /** The account changes while it is saved, and the gate must not turn into another one meanwhile. */
+  /**
+   * The task being saved. Saving changes the account's state, which must not switch the screen to another task
+   * meanwhile.
+   */
   #saving: Task | undefined;
 
   constructor(private readonly app: AppState) {}
@@ -71,7 +74,7 @@ export class PinSetup {
     this.error = refusal?.text;
     this.mayDefer = refusal?.kind === "failure" && !accountPin.pinMustChange;
     const waits = task === "confirm" ? 0 : accountPin.pinSettlesInSec;
-    // Above the home: the gate is gone by now.
+    // A snack rather than a text on this screen, which has closed by now.
     if (!refusal) snacks.showVelmuraSnack(savedNotice(waits), { kind: "success" });
     this.#next();
   }

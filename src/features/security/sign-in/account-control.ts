@@ -37,7 +37,7 @@ async function takeFresh(app: AppState): Promise<void> {
   const cursor = await secureStore.noticeCursor.read();
   const fresh = accountPin.accountNotices.filter(({ id }) => id > (cursor ?? 0));
   if (cursor !== undefined && fresh.length === 0) return;
-  // What happened before this device came is no news to anybody.
+  // Without a cursor this is the first fetch, and notices from before this device joined raise no alert.
   if (cursor !== undefined) {
     const here = { deviceId: devices.deviceId, changedAt: accountPin.changedHereAt, now: clock.now() };
     accountPin.raise(fresh.filter((notice) => needsPerson(notice, here)));
@@ -101,6 +101,6 @@ async function turnAway(app: AppState, deviceId: string, pin: string, newPin: st
   await devices.keepDeviceToken(deviceToken);
   await secureStore.pinVerifier.save(newPin);
   await secureStore.pinShare.save(share);
-  // One that was still to be sent is older than this one.
+  // A pending change of the PIN is outdated now.
   await secureStore.pinPending.remove();
 }

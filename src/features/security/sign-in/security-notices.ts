@@ -1,6 +1,6 @@
 import type { SecurityNotice } from "#net/api/pin-calls.ts";
 
-/** What may not have been the user. */
+/** The kinds of notice that may mean that somebody else is using the account. */
 const alarming = new Set([
   ...["device_added", "device_replaced", "device_blocked", "device_requested", "device_approval_off"],
   ...["pin_wrong", "pin_locked", "pin_changed", "pin_recovered", "pin_recovery_removed"],
@@ -8,7 +8,7 @@ const alarming = new Set([
   ...["lost_reported", "rotation_requested", "rotation_contested"],
 ]);
 
-/** What follows from a change that the user made here themselves. */
+/** The kinds of notice that the user's own change on this device causes. */
 const ownDoing = new Set(["pin_changed", "device_blocked", "device_approval_off"]);
 const ownDoingLasts = 300_000;
 

@@ -14,7 +14,7 @@ import { appPin } from "../pin/app-pin.ts";
 import type { PinAsk, PinAsker } from "../pin/pin-ask.ts";
 import { accountControlSentence } from "./account-control-sentence.ts";
 
-/** With a recovery key, the PIN is the new one. Without any, the one that the relay last took is shown. */
+/** With a recovery key, `pin` is the new PIN. Without a `pin`, the stored verifier is sent. */
 export type SignInWith = Pick<PinAnswer, "pin" | "reset" | "recovery">;
 
 /** One exchange: the relay sees that this device has the keys. */
@@ -33,7 +33,7 @@ export async function loginExisting(
     await Promise.all([secureStore.pinVerifier.save(pin), secureStore.pinShare.save(share)]);
     accountPin.accountPinSet = true;
   }
-  // One that was still to be sent is older than this one.
+  // A pending change of the PIN is outdated now.
   if (recovery || reset === "complete") await secureStore.pinPending.remove();
   return login;
 }
@@ -104,7 +104,7 @@ async function askUntilIn(
   }
 }
 
-/** What the next question begins with, when it wasn't the right one. */
+/** What the next prompt shows after a wrong PIN. */
 type Refused = Omit<PinAsk, "kind">;
 
 async function tryPin(app: AppState, identity: VelmuraIdentity, pin: string): Promise<RelayLogin | Refused> {
@@ -173,7 +173,9 @@ async function signInAnew(app: AppState, identity: VelmuraIdentity): Promise<Rel
   }
 }
 
-/** The account has new words, but may still have this device on its list. */
+/**
+ * The account has moved to new words. Tries to sign in as a linked device, since this one may still be on its list.
+ */
 async function withRetiredWords(app: AppState, refusal: RelayIdentityRotated): Promise<RelayLogin> {
   const { devices, log, secureStore } = app;
   const account = await secureStore.accountId.read();

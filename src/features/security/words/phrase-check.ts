@@ -24,7 +24,7 @@ export async function checkPhrase(
 function linkedSlotMatches(linked: string, phrase: string): boolean {
   if (!isValidMnemonic(phrase)) return false;
   const identityKey = toBase64(VelmuraIdentity.fromMnemonic(phrase).identityPub);
-  // What words give away isn't kept where the words aren't.
+  // Deriving the key cached the seed, which a linked device must not keep.
   forgetSeed();
   return readJsonObject(linked)?.identity_key === identityKey;
 }

@@ -21,14 +21,14 @@ export class Recovery extends Family {
     this.bioRecovery = await this.app.secureStore.bioRecovery.read();
   }
 
-  /** Gives nothing once the account is back, or why it isn't; two of the answers in `restore.ts` are no sentences. */
+  /** Undefined on success, else the reason for the user, or one of `resetPending` and `unknownIdentity`. */
   restoreFromPhrase(typed: string, how?: RestoreOptions): Promise<string | undefined> {
     return this.app.onboarding.turns.run(() => restoreFromPhrase(this.app, typed, how));
   }
 
   /**
-   * Brings the account of an earlier installation back, with the words that were left here. Whoever asks has seen that it
-   * is the user's own. Gives why it didn't work.
+   * Restores the account of an earlier installation from the words left on this computer. The caller has verified
+   * the user. Returns the reason if it fails.
    */
   async recoverOnThisDevice(): Promise<string | undefined> {
     const { log, onboarding, program, secureStore, start } = this.app;
@@ -45,7 +45,7 @@ export class Recovery extends Family {
     return undefined;
   }
 
-  /** Whoever asks has seen that the account is the user's own. Gives why it can't be turned on. */
+  /** The caller has verified the user. Returns the reason if it can't be turned on. */
   async setBioRecovery(on: boolean): Promise<string | undefined> {
     const { accountPin, devices, log, secureStore } = this.app;
     if (on && !(await secureStore.mnemonic.read())) {

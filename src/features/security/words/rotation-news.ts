@@ -42,10 +42,10 @@ export type RotationStep =
 
 interface RotationMessage {
   title: string;
-  /** In the language in use, since its sentences were looked up one by one. */
+  /** Already translated, since its sentences were looked up one by one. */
   body: string;
   steps: RotationStep[];
-  /** Somebody else may be at work. */
+  /** Somebody other than the user may have started the move. */
   alert?: boolean;
 }
 

@@ -54,7 +54,7 @@ export function WordBoxes({ boxes, onChange, onEnter, ref }: WordBoxesProps) {
     else onChange(boxes.with(box, text.trim()));
   }
 
-  /** A field of one line would join the words of several. */
+  /** Handled here, since a one-line field would join the words of a pasted text with several lines. */
   function paste(event: ClipboardEvent, box: number): void {
     const text = event.clipboardData.getData("text/plain");
     if (wordsIn(text).length < 2) return;
