@@ -1,7 +1,7 @@
 import type { Timer } from "#platform/clock.ts";
 import type { Visit } from "./visit.ts";
 
-/** While messages pour in, they are marked this often, and not one by one. */
+/** During a burst, messages are marked as read at this interval rather than one by one. */
 const pause = 100;
 
 /** While a chat is in sight: it is the open one, what the user can have seen is read, and what expires goes on time. */
@@ -13,7 +13,7 @@ export class Attention {
 
   constructor(private readonly visit: Visit) {}
 
-  /** Nothing lies over the chat, until what this gives is called. */
+  /** Call when the chat is visible and uncovered. Call the result when it no longer is. */
   show(): () => void {
     const { navigation, program } = this.visit.app;
     const { id } = this.visit.conversation.contact;
@@ -39,7 +39,8 @@ export class Attention {
       this.#resting = false;
       if (this.#missed) this.#lookSoon();
     });
-    // Not at once: whoever announces a message is about to store it, with the count of unread ones as it was.
+    // Deferred: the code that announced a new message is about to store the old unread count, which would overwrite
+    // ours.
     queueMicrotask(() => this.#look());
   }
 
@@ -54,7 +55,7 @@ export class Attention {
     app.readMarks.markRead(conversation);
   }
 
-  /** The regular sweep would leave a message of ten seconds there for up to thirty. */
+  /** Sets a timer for the next expiry. The regular sweep could leave a ten-second message on screen for thirty. */
   #awaitExpiry(): void {
     const { app, clock, conversation } = this.visit;
     const at = conversation.messages.reduce(

@@ -7,7 +7,7 @@ import type { Visit } from "./visit.ts";
 /** Gives the views of a conversation its visit. */
 export const VisitScope = createContext<Visit | undefined>(undefined);
 
-/** The visit, for what a tap does. It draws nothing again. */
+/** The visit, for event handlers. It doesn't subscribe the view to changes. */
 export function useVisitState(): Visit {
   const visit = useContext(VisitScope);
   if (!visit) throw new Error("this view stands outside a conversation");
@@ -21,7 +21,10 @@ export function useVisit<T>(select: (visit: Visit) => T): T {
   return useSelected(subscribe, () => select(visit));
 }
 
-/** For what a row or a bar begins and may not live to see the end of: this place is there as long as the visit. */
+/**
+ * A place that lasts as long as the visit, for actions begun by a row or a bar that may be unmounted before they
+ * end.
+ */
 export function useChatPlace(): Place {
   const visit = useContext(VisitScope);
   const own = usePlace();

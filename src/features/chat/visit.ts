@@ -13,7 +13,7 @@ import { Selection } from "./selection/selection.ts";
 /** What was typed and not sent, by the ids of the chats. */
 export type Drafts = Map<string, string>;
 
-/** What every part of a visit stands on; set before the first one is built. */
+/** The fields that the parts of a visit need. A base class, so that they are set before the parts are built. */
 class VisitBase extends ChangeNotifier {
   protected readonly end = new AbortController();
   /** Fires when the user has left the chat. */
@@ -33,8 +33,8 @@ class VisitBase extends ChangeNotifier {
 }
 
 /**
- * One stay in a conversation: all that its screen holds, and nothing of how that is drawn. It is a small hall like
- * `AppState`, with changes of its own, so that a key press is no news to the rest of the window.
+ * The state of one open conversation, apart from how it is drawn. It has its own change notifications, so that a
+ * key press doesn't redraw the rest of the window.
  */
 export class Visit extends VisitBase {
   readonly attention = new Attention(this);

@@ -10,14 +10,14 @@ import styles from "./bodies.module.css";
 import type { BubbleProps } from "./bubble-props.ts";
 import { FileCard } from "./file-card.tsx";
 
-/** What a message is, above whatever was written with it. A kind without a row shows its preview. */
+/** The view for each kind of content, drawn above the caption. Kinds that aren't listed show their preview text. */
 const bodies: Partial<Record<MediaKind, ComponentType<BubbleProps>>> = {
   none: () => null,
   file: (row) =>
     row.message.mediaPath ? <FileCard message={row.message} state="local" /> : <Preview {...row} />,
 };
 
-/** More than two lines hold in any window. */
+/** More characters than two lines can hold in any window. */
 const longestPreview = 1000;
 
 /** Nothing of what it holds may be shown: neither its text, nor its caption, nor the card of its link. */
@@ -38,7 +38,7 @@ export function Body(row: BubbleProps) {
   return <Kind {...row} />;
 }
 
-/** The caption of a row's own message follows by itself. */
+/** The caption is left out unless `captioned` is set, since the bubble draws its own message's caption below. */
 function Preview({ message, captioned = false }: { message: Message; captioned?: boolean }) {
   const text = captioned || !isWritten(message) ? message.text.slice(0, longestPreview) : "";
   const alone = { ...message, text, albumId: undefined };

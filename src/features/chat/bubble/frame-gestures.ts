@@ -6,7 +6,7 @@ import { showActions } from "./actions/action-sheet.tsx";
 import { doubleTap } from "./actions/double-tap.ts";
 import type { BubbleProps } from "./bubble-props.ts";
 
-/** How long a tap waits for a second one, which marks a word where it does nothing else. */
+/** How long a tap waits for a second one. Without a double-tap action, the second tap selects a word. */
 const secondTapWithin = 300;
 
 /** What taps and presses on a bubble do. Spread what this gives over its frame. */
@@ -35,7 +35,7 @@ export function useFrameGestures(here: Place, row: BubbleProps) {
   };
 }
 
-/** It was meant for a link or a button in the bubble, or it ends the marking of a text. */
+/** Whether the click was on a link or a button in the bubble, or ended a text selection. */
 function isForSomethingElse({ currentTarget, target }: MouseEvent): boolean {
   const marked = currentTarget.ownerDocument.getSelection();
   const marks = marked?.isCollapsed === false && currentTarget.contains(marked.anchorNode);

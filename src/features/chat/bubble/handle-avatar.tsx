@@ -1,6 +1,6 @@
 import styles from "./handle-avatar.module.css";
 
-/** The small face before a name. Its letter is drawn by the style, so that nobody copies it with a text. */
+/** The small avatar before a name. CSS draws its letter, so that it isn't copied along with the text. */
 export function HandleAvatar({ label, size }: { label: string; size: number }) {
   const [initial = "?"] = label.replaceAll(":", "").trim();
   return (

@@ -9,7 +9,7 @@ import styles from "./marks.module.css";
 import { ReplyQuoteThumb } from "./reply-quote-thumb.tsx";
 
 const manyHops = 5;
-/** More than two lines hold in any window. */
+/** More characters than two lines can hold in any window. */
 const longestQuote = 1000;
 
 /** What stands above the content of a message: where it comes from, and what it answers. */

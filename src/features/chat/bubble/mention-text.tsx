@@ -40,7 +40,7 @@ export function MentionText({ message, conversation, footer }: MentionTextProps)
   );
 }
 
-/** It scrolls by itself, or one message could push all others out of reach. */
+/** Whether a text is so long that it gets its own scroll box, or it would push all other messages out of reach. */
 function isEndless(text: string): boolean {
   const [characters, lines] = [10_000, 300];
   return (
@@ -49,12 +49,12 @@ function isEndless(text: string): boolean {
   );
 }
 
-/** It leads to the end of this text, and not to that of the conversation. */
+/** The End key scrolls this text rather than the whole conversation. */
 function keepEndKey(press: KeyboardEvent): void {
   if (press.key === "End") press.stopPropagation();
 }
 
-/** Only a text that may mention somebody follows the names. */
+/** Separate, so that only texts which may hold a mention subscribe to changes of names. */
 function SpansInChat({ text, conversation }: { text: string; conversation: Conversation }) {
   const names = useApp(({ contacts }) => [
     conversation.group?.name ?? "",
@@ -63,7 +63,7 @@ function SpansInChat({ text, conversation }: { text: string; conversation: Conve
   return <SpansOf text={text} names={names} />;
 }
 
-/** `names` are that of the group, then the handles. */
+/** `names` holds the group's name first, then the handles. */
 function SpansOf({ text, names }: { text: string; names?: readonly string[] }) {
   const { links } = useAppState().program;
   return useMemo(() => {
@@ -108,7 +108,7 @@ function Link({ url, written }: { url: string; written: string }) {
     openExternalLink(here, url);
   }
   return (
-    // With a direction of its own, no mark before it can make it read as another address.
+    // A fixed direction, so that a bidi control before the link can't make it read as another address.
     <a
       className={styles.link}
       dir="ltr"

@@ -29,7 +29,7 @@ const signs = {
 export function MessageStatusIcon({ status, size, expired = false }: MessageStatusIconProps) {
   const now = expired ? "expired" : status;
   const name = useLang().tx(signs[now].name);
-  // Only a change moves, not what comes into sight as it is.
+  // Animate only when the status changes, not when the icon is first drawn.
   const [shown, show] = useState<{ now: keyof typeof signs; before?: keyof typeof signs }>({ now });
   if (shown.now !== now) show({ now, before: shown.now });
   const { before } = shown;

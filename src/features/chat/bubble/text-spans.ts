@@ -12,9 +12,9 @@ export interface Mentionable {
 }
 
 const mentionStart = /(?<![^ \n]):/g;
-/** Thousands of links or mentions take seconds to draw. What follows so many pieces stays plain. */
+/** Thousands of links or mentions take seconds to draw, so the text after this many spans stays plain. */
 const mostSpans = 600;
-/** No writing piles more than 30 marks on a letter, and the time to draw a pile grows with its square. */
+/** Cuts runs of combining marks at 30. No script needs more, and drawing time grows with the square of a run. */
 const pile = /([\p{M}\p{Join_Control}]{30})[\p{M}\p{Join_Control}]+/gu;
 
 export function mayMention(text: string): boolean {
@@ -62,12 +62,12 @@ function linkify(text: string, links: Links): Span[] {
   return spans.filter(({ text }) => text !== "");
 }
 
-/** Ends with a line where there is one, else with a word, else where it must. */
+/** A block ends at a line break if it can, else at a space, else after 2,000 characters. */
 const block = /.{1,2000}$|.{1,2000}\n|.{1,2000} |.{1,2000}/gsu;
 
 /**
- * For an endless text. The time to set a paragraph grows with the square of its changes of font or direction, and
- * some scripts have one at every space.
+ * Splits a very long text into blocks. Layout time grows with the square of a paragraph's changes of font or
+ * direction, and some scripts have one at every space.
  */
 export function inBlocks(spans: readonly Span[]): Span[][] {
   const whole = spans.map(({ text }) => text).join("");

@@ -35,7 +35,7 @@ export function Composer() {
   );
 }
 
-/** A click on what stands around the field doesn't take the cursor out of it. */
+/** A click beside the field doesn't take the focus away from it. */
 function keepCursor(press: MouseEvent): void {
   if (!(press.target instanceof HTMLTextAreaElement)) press.preventDefault();
 }

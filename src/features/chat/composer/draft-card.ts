@@ -2,7 +2,7 @@ import type { Timer } from "#platform/clock.ts";
 import type { LinkPreview } from "#records/link-preview.ts";
 import type { Visit } from "../visit.ts";
 
-/** An address is looked behind once the user has stopped typing for so long. */
+/** A link's preview is fetched once the user has stopped typing for this long. */
 const pause = 600;
 
 /** Without a preview it is still being built. */
@@ -15,7 +15,7 @@ export interface ShownCard {
 export class DraftCard {
   shown: ShownCard | undefined;
   #dismissedUrl: string | undefined;
-  /** Addresses behind which nothing was found. */
+  /** Addresses for which no preview was found. */
   readonly #barren = new Set<string>();
   #pause: Timer | undefined;
   #building = false;
@@ -29,7 +29,7 @@ export class DraftCard {
     return url === undefined || url === this.#dismissedUrl || this.#barren.has(url) ? undefined : url;
   }
 
-  /** After each change of what that depends on. */
+  /** Call whenever the text or the options of the draft have changed. */
   watch(): void {
     const { app, clock } = this.visit;
     const url = this.wantedUrl;
@@ -45,7 +45,7 @@ export class DraftCard {
     this.watch();
   }
 
-  /** Its text has gone. A card that the user closed stays closed until a message had something else with it. */
+  /** Call when the text was sent. A dismissed card is forgotten only if the message had a link or other options. */
   sent(hadMore: boolean): void {
     if (hadMore) this.#dismissedUrl = undefined;
     this.#barren.clear();

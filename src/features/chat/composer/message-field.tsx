@@ -13,7 +13,7 @@ import { useVisit, useVisitState } from "../visit-scope.tsx";
 import { takeKey } from "./field-keys.ts";
 import styles from "./message-field.module.css";
 
-/** What some browsers report for the key that ends a composition, after they have ended it. */
+/** The key code that some browsers report for the key that ends an IME composition, after it has ended. */
 const composingKey = 229;
 
 /** The text of the next message. It grows to five lines. */
@@ -28,7 +28,7 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
   const field = useRef<HTMLTextAreaElement>(null);
   useCursor(field);
 
-  // A draft goes on at its end.
+  // A restored draft opens scrolled to its end.
   useLayoutEffect(() => {
     field.current?.scrollTo(0, field.current.scrollHeight);
   }, []);
@@ -45,7 +45,7 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
     draft.type(currentTarget.value, currentTarget.selectionStart, currentTarget.selectionEnd);
   }
 
-  /** It may be reported with the very key that has sent the text, while the field still shows that. */
+  /** The key that sends a text may also fire a selection event, while the field still shows that text. Ignore it. */
   function select(event: SyntheticEvent<HTMLTextAreaElement>): void {
     if (event.currentTarget.value === draft.text) follow(event);
   }
@@ -78,7 +78,7 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
   );
 }
 
-/** Takes the cursor when the draft asks for it, and at the start unless a keyboard would rise over the chat. */
+/** Focuses the field when the draft asks for it, and on opening unless an on-screen keyboard would cover the chat. */
 function useCursor(field: RefObject<HTMLElement | null>): void {
   const asked = useVisit(({ draft }) => draft.focusAsked);
   const inReach = useInReach();

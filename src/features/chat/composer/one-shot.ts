@@ -20,7 +20,7 @@ export interface OneShotOptions {
 
 const nothingArmed: OneShotOptions = { replyTo: undefined, viewOnce: false, msgTtlSec: 0 };
 
-/** What holds for the next message and for no other. */
+/** Options that apply to the next message only. */
 export class OneShot {
   armed = nothingArmed;
 
@@ -31,7 +31,7 @@ export class OneShot {
     return viewOnce || msgTtlSec > 0 || this.reply !== undefined;
   }
 
-  /** None once that message is gone: its words would live on in the quote. */
+  /** Undefined once the quoted message is deleted, so that its text doesn't live on in the quote. */
   get reply(): ReplyRef | undefined {
     const { replyTo } = this.armed;
     if (!replyTo || isGone(this.visit.conversation, replyTo)) return undefined;
@@ -44,7 +44,7 @@ export class OneShot {
     this.visit.changed();
   }
 
-  /** Gives all of it to one message, in the words of those who send. */
+  /** Returns the options in the form that `sendMessage` takes, and resets them. */
   take() {
     const { armed, reply } = this;
     this.armed = nothingArmed;

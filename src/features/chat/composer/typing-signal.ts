@@ -3,9 +3,9 @@ import type { Visit } from "../visit.ts";
 
 const longestPause = 1500;
 
-/** Makes of key presses the word that the user is writing, and one that they have stopped. */
+/** Turns key presses into "is typing" and "has stopped" signals for the other side. */
 export class TypingSignal {
-  /** There for as long as the other side thinks that they write. */
+  /** Set for as long as the other side shows the user as typing. */
   #idle: Timer | undefined;
 
   constructor(private readonly visit: Visit) {}
@@ -15,7 +15,8 @@ export class TypingSignal {
     if (this.#idle) app.typing.keepTyping(conversation);
     else app.typing.sendTyping(conversation, true);
     this.#idle?.stop();
-    // It outlives the visit, or whoever leaves in the middle of a word would still seem to write.
+    // On the account's clock, not the visit's: a user who leaves in the middle of a word would otherwise seem to
+    // type on.
     this.#idle = app.clock.after(longestPause, () => this.stop());
   }
 

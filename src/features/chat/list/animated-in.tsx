@@ -2,7 +2,7 @@ import { type ReactNode, useState } from "react";
 import styles from "./animated-in.module.css";
 
 interface AnimatedInProps {
-  /** It just appears. What counts is how this is at first. */
+  /** Appears without the animation. Only the first value counts. */
   still?: boolean;
   children: ReactNode;
 }

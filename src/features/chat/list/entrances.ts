@@ -1,6 +1,6 @@
 import type { Clock } from "#platform/clock.ts";
 
-/** Rows that follow each other faster just appear: a list that is all fading can't be read, and slows the keys. */
+/** Rows that arrive faster than this aren't animated: a list full of fading rows can't be read, and slows typing. */
 const calm = 200;
 
 /** Knows which rows come in with a motion: each once, and none in a rush. */

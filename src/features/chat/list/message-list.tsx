@@ -43,7 +43,7 @@ function Rows() {
     return scroller.watch();
   }, [list, scroller]);
 
-  /** The browser's own way there ends where the rows on it turn out higher than they counted for. */
+  /** The browser's own End key stops short when rows on the way turn out taller than estimated. */
   function leadToEnd(event: KeyboardEvent): void {
     if (event.key !== "End" || event.shiftKey) return;
     event.preventDefault();

@@ -6,7 +6,7 @@ export interface Span {
   below: number;
 }
 
-/** What a row counts for until it has been drawn. */
+/** The estimated height of a row that hasn't been drawn yet. */
 const usualHeight = 56;
 
 /**
@@ -39,7 +39,7 @@ export class RowLayout {
   /** The rows that lie between two heights, also in part. */
   between(keys: readonly string[], low: number, high: number): Span {
     let [to, below] = [keys.length, 0];
-    // One is always there, also when the list has become shorter than where the reader was.
+    // Keeps at least one row, even if the list has become shorter than the scroll position.
     while (to > 1 && this.foot + below + this.heightOf(keys[to - 1]) <= low)
       below += this.heightOf(keys[--to]);
     let [from, top] = [to, this.foot + below];
@@ -67,7 +67,7 @@ export class RowLayout {
     return from;
   }
 
-  /** How far what the reader saw has risen since. */
+  /** How far the rows that `mark` noted have moved up since. */
   shift(keys: readonly string[]): number {
     for (const { key, top } of this.#marks) {
       const now = this.topOf(keys, key);

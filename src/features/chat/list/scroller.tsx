@@ -18,11 +18,10 @@ export interface Drawing extends Span {
 }
 
 /**
- * Decides which rows are drawn, measures them, and keeps the reader's place when they change. The box scrolls from its
- * lower end, so the browser itself stays at the newest message, and only a change below the reader needs making up for.
- *
- * A turn of the wheel is cut short when the box is scrolled from here, or its content changes its height. So the empty
- * room above and below the drawn rows takes up what it can, and neither happens for every row that is measured.
+ * Decides which rows are drawn, measures them, and keeps the reader's place when they change. The box scrolls from
+ * its lower end, so the browser itself stays at the newest message, and only changes below the reader need
+ * correcting. Setting the scroll position or the content's height interrupts wheel scrolling, so the spacers above
+ * and below the drawn rows absorb corrections where they can.
  */
 export class Scroller implements ListView {
   readonly box = createRef<HTMLElement>();
@@ -34,9 +33,9 @@ export class Scroller implements ListView {
   /** From the newest end, as it was last seen. */
   #offset = 0;
   #height = window.innerHeight;
-  /** The browser scrolls by whole pixels; what it leaves would add up. */
+  /** The fraction of a pixel left over by the last correction, since the browser scrolls by whole pixels. */
   #rest = 0;
-  /** What the room below the drawn rows has more than its rows count for. */
+  /** The corrections absorbed by the lower spacer: its height beyond that of the rows which it stands for. */
   #slack = 0;
   #contentHeight = 0;
   #glides = 0;
@@ -63,14 +62,14 @@ export class Scroller implements ListView {
     this.#look();
   }
 
-  /** At once, or a pull at the scroll bar would show an empty frame. */
+  /** Renders synchronously, or dragging the scroll bar would show an empty frame. */
   readonly scrolled = (): void => flushSync(() => this.#look());
 
-  /** Follows what changes its size without being drawn anew. Gives what ends it. */
+  /** Follows changes of size that come without a render. Returns a function that stops watching. */
   watch(): () => void {
     const observer = new ResizeObserver(() => {
       this.#keepPlace();
-      // Rows that were drawn now would change sizes while the browser is still telling of them.
+      // In the next frame: rendering now would change sizes inside the observer's own callback.
       requestAnimationFrame(this.scrolled);
     });
     for (const { current } of [this.box, this.rows, this.foot]) if (current) observer.observe(current);
@@ -85,7 +84,7 @@ export class Scroller implements ListView {
     const key = rowKey(row);
     return this.#glide(260, () => {
       const top = this.#layout.topOf(this.#drawn.keys, key);
-      // Of a row that is higher than the view, its beginning.
+      // A row that is taller than the view is aligned by its top.
       const height = Math.min(this.#layout.heightOf(key), this.#height);
       return top === undefined ? undefined : top - height - alignment * (this.#height - height);
     });
@@ -133,7 +132,7 @@ export class Scroller implements ListView {
     this.#rest = Math.abs(wanted - this.#offset) < 1 ? wanted - this.#offset : 0;
   }
 
-  /** The nearer the oldest row is, the more exactly. */
+  /** Updates the content's height, but only when its error is large compared with the distance to the oldest row. */
   #fitContent(): void {
     const { above, keys } = this.#drawn;
     const height = Math.ceil(this.#layout.topOf(keys, keys[0] ?? "") ?? this.#layout.foot);
@@ -149,11 +148,11 @@ export class Scroller implements ListView {
     let start: { at: number; away: number } | undefined;
     let left = 1;
     for (let tries = 0; tries < 8; ) {
-      // The last corrections wait for no frame, or they would take back what the user scrolls meanwhile.
+      // The final corrections don't wait for a frame, or they would undo what the user scrolls meanwhile.
       const now = left > 0 ? await new Promise(requestAnimationFrame) : Infinity;
       const box = this.box.current;
       if (!box || glide !== this.#glides) return false;
-      // The page with the goal may have come since the last drawing.
+      // The page that holds the target row may have been loaded since the last render.
       if (!start) flushSync(this.redraw);
       const wanted = goal();
       if (wanted === undefined) return false;

@@ -76,7 +76,10 @@ async function clearChat({ here, app, conversation, visit }: InChat): Promise<vo
   await app.conversations.clearChat(conversation);
 }
 
-/** Its page or pane closes by itself, so another chat to which the user has gone on stays. */
+/**
+ * The chat's page or pane closes by itself. Closing it here could hit another chat that the user has opened
+ * meanwhile.
+ */
 async function deleteChat({ here, app, conversation }: Asked): Promise<void> {
   if (await confirm(here, "delete_chat")) await app.conversations.deleteConversation(conversation);
 }

@@ -24,7 +24,7 @@ export async function showScrollToDatePicker(here: Place, { app, list }: Visit):
   if (day) await list.scrollToDate(midnightOf(day));
 }
 
-/** Its pickers open from the chat's place: from its own they would be as high as a popup can be, and half empty. */
+/** The pickers open from the chat's place: from this sheet's, they would be full-height popups and half empty. */
 function DateSheet({ here, today, close }: { here: Place; today: PickedDay } & PageProps<PickedDay>) {
   const lang = useLang();
   const [picked, setPicked] = useState(today);
@@ -75,7 +75,7 @@ function Picker({ options, labelOf, current, close }: PickerProps & PageProps<nu
   const chosen = useRef<HTMLButtonElement>(null);
   useLayoutEffect(() => {
     const row = chosen.current;
-    // It stands third from the top.
+    // Scrolls the chosen option to third from the top.
     row?.parentElement?.scrollTo({ top: row.offsetTop - 2 * row.offsetHeight });
     row?.focus({ preventScroll: true });
   }, []);

@@ -61,13 +61,13 @@ export class Hits {
     const { list } = this.visit;
     const id = this.#currentId;
     if (id === undefined) return;
-    // The user may step on while pages are read.
+    // The user may step to another hit while older pages are loading.
     const passed = () => id !== this.#currentId;
     const here = await list.loadUntil(() => passed() || this.#isKnown(id));
     if (here && !passed()) await list.jumpToMessage(id);
   }
 
-  /** No page would bring back one that has expired or was taken away. */
+  /** Whether paging can stop: the message is loaded, or it was removed and no page will bring it back. */
   #isKnown(id: string): boolean {
     return this.visit.conversation.removed.has(id) || this.#loaded(id) !== undefined;
   }

@@ -13,7 +13,7 @@ interface PickedAction {
   readonly icon: IconName;
   readonly danger?: boolean;
   readonly applies?: (visit: Visit) => boolean;
-  /** One that finds nothing to do leaves the picks, so that the user can change them. */
+  /** An action that finds nothing to do keeps the selection, so that the user can change it. */
   readonly run: (here: Place, visit: Visit) => Promise<void>;
 }
 

@@ -16,7 +16,7 @@ export function Selectable(props: SelectableProps) {
   return props.row.message.system ? props.children : <PickableRow {...props} />;
 }
 
-/** Its mark is always there, out of sight, so that the keyboard has a way to the first pick. */
+/** The checkbox is always there, though invisible, so that a selection can be started by keyboard. */
 function PickableRow({ row, children }: SelectableProps) {
   const { id } = row.message;
   const { selection } = useVisitState();

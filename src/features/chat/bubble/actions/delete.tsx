@@ -19,7 +19,7 @@ type Doomed = Pick<Target, "conversation" | "message">;
 interface Question {
   title: string;
   body: string;
-  /** Who keeps their copy all the same. */
+  /** Says who will keep a copy despite the deletion. */
   note?: Words | undefined;
 }
 
@@ -29,7 +29,7 @@ export const deleteOptions = {
   both: { ...menuItem.delete_both, danger: true },
 };
 
-/** Deletes after asking; with `force`, it asks also those who didn't want to be asked any more. True when it did. */
+/** Asks, then deletes. `force` asks even if the user has turned the question off. True if it deleted. */
 export async function runDelete(
   here: Place,
   doomed: Doomed,

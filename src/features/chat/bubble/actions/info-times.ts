@@ -2,7 +2,7 @@ import { isUnrecorded, type Message } from "#records/message.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { clockTime, months, weekdays } from "#ui/language/time-labels.ts";
 
-/** What happened to a message, and when; without a time, it is yet to. */
+/** The times at which a message was sent, delivered, read and seen. A missing time means "not yet". */
 export function stationsOf({ deliveredAt, mine, readAt, seenAt, sentAt, ts }: Message) {
   const Sent = sentAt ?? ts;
   return Object.entries(

@@ -1,7 +1,7 @@
 import type { IconName } from "#ui/elements/icon.tsx";
 
 export interface MessageMenuItem {
-  /** Under which it is switched off. */
+  /** The key under which the settings record that the item is switched off. */
   readonly key: string;
   readonly label: string;
   readonly icon: IconName;

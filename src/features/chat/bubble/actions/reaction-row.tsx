@@ -19,7 +19,7 @@ export function ReactionRow({ size, onPick }: { size: number; onPick: (emoji: st
   );
 }
 
-/** Offers nothing but them. */
+/** Opens a sheet with only the reactions, without the rest of the menu. */
 export async function pickReaction(here: Place, { conversation, message }: Target): Promise<void> {
   const emoji = await showVelmuraModal<object, string>(here, ReactionPicker, {});
   if (emoji && !here.gone) await here.app.messages.react(conversation, message, emoji);

@@ -1,7 +1,7 @@
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
-/** The message went while the user was making up their mind. */
+/** Tells the user that the message was removed while its menu or dialog was open. */
 export function showGone(here: Place): void {
   showVelmuraSnack(here, "That message is no longer in this chat.");
 }

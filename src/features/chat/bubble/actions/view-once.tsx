@@ -9,7 +9,7 @@ import { Text } from "#ui/text/text.tsx";
 import type { Target } from "../bubble-props.ts";
 import styles from "./view-once.module.css";
 
-/** Shows a text for the one time. It is gone from the disk before, so that no end of the program brings it back. */
+/** Shows a view-once text. It is erased from the disk first, so that closing the program can't bring it back. */
 export async function revealAndBurn(here: Place, { conversation, message }: Target): Promise<void> {
   const { messages, storeBoot } = here.app;
   const { expiresAt, mediaKind, text, viewed, viewOnce } = message;
@@ -20,7 +20,7 @@ export async function revealAndBurn(here: Place, { conversation, message }: Targ
       "This version of Velmura can only show view-once texts. This one stays unopened.",
     );
   const burnt = await attempt(here, () => messages.burnViewOnce(conversation, message));
-  // Also to one who has left the chat meanwhile, since there is no second time; but not behind the lock.
+  // Shown even if the user has left the chat meanwhile, since there is no second chance, but never behind the lock.
   if (!burnt || !storeBoot.isOpen) return;
   await velmuraNotice(here, {
     icon: "localFireDepartment",
