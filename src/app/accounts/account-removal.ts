@@ -1,14 +1,15 @@
 import { RelayPinRequired } from "#net/api/pin-errors.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
+import { tr } from "#ui/language/tr.ts";
 import type { AppState } from "../app-state.ts";
 import type { Program } from "../program.ts";
 import { eraseAccount } from "./erase-account.ts";
 
 const askPin = "Enter your Velmura PIN.";
 
-/** Takes the open account off this computer, and opens the application anew. */
-export async function deleteIdentity(app: AppState): Promise<void> {
+/** Takes the open account off this computer, and opens the application anew. False when something stayed. */
+export async function deleteIdentity(app: AppState): Promise<boolean> {
   const { devices, connection, log, program, secureStore, slot } = app;
   // The next start then begins anew, even if this is interrupted.
   await app.aside("wipe_unmarked", program.accountSlots.startLeaving(slot));
@@ -27,9 +28,10 @@ export async function deleteIdentity(app: AppState): Promise<void> {
     log("lifecycle", "identity_wiped");
   });
   if (!allGone) showWhatIsLeft(program);
+  return allGone;
 }
 
-/** To whoever is here by now: the application of the account that was deleted is gone. */
+/** Tells it in the application that is open now, since that of the deleted account has ended. */
 export function showWhatIsLeft({ app }: Program): void {
   const message = "Some of what this account kept here couldn't be deleted.";
   app.snacks.showVelmuraSnack(message, { kind: "error", duration: 15_000 });
@@ -40,7 +42,7 @@ export async function deleteAccountEverywhere(
   app: AppState,
   pin: string | undefined,
 ): Promise<string | undefined> {
-  const { accountPin, accounts, log, relay, secureStore } = app;
+  const { accountPin, accounts, log, program, relay, secureStore } = app;
   if (!(await secureStore.token.read())) {
     return "This device holds no account session, so the relay cannot be asked. Delete the identity on this device instead.";
   }
@@ -61,6 +63,8 @@ export async function deleteAccountEverywhere(
     return accountPin.accountControlSentence(error) ?? message;
   }
   log("lifecycle", "account_deleted_everywhere");
-  await accounts.deleteIdentity();
+  if (await accounts.deleteIdentity()) {
+    program.app.snacks.showVelmuraSnack(tr("account_deleted"), { kind: "success" });
+  }
   return undefined;
 }

@@ -18,7 +18,7 @@ export class Accounts extends Family {
   /** How many seats the relay has, once it said that all of them are taken. */
   betaFullCap: number | undefined;
   #betaFullAt = 0;
-  #deletion: Promise<void> | undefined;
+  #deletion: Promise<boolean> | undefined;
 
   /** What this device holds of the account: made from the words, or else from what a linked device was given. */
   async storedIdentity(): Promise<VelmuraIdentity | undefined> {
@@ -107,19 +107,19 @@ export class Accounts extends Family {
 
   /**
    * Takes the account off this computer, with or without a connection. Afterwards the application is open anew, as
-   * `program.app`, and begins with the terms. There the user is told when something couldn't be deleted.
+   * `program.app`, and begins with the terms. False when something couldn't be deleted, which the user is told there.
    */
-  deleteIdentity(): Promise<void> {
+  deleteIdentity(): Promise<boolean> {
     this.#deletion ??= deleteIdentity(this.app);
     return this.#deletion;
   }
 
   /** For somebody who may not sign up on a computer. The application that opens knows nothing of the refusal. */
-  startAgainAfterDesktopRefusal(): Promise<void> {
-    return this.deleteIdentity();
+  async startAgainAfterDesktopRefusal(): Promise<void> {
+    await this.deleteIdentity();
   }
 
-  /** Deletes the account at the relay, and then here. Gives why it didn't work. */
+  /** Deletes the account at the relay, and then here, and tells the user that it is gone. Gives why it didn't work. */
   deleteAccountEverywhere({ pin }: { pin?: string } = {}): Promise<string | undefined> {
     return deleteAccountEverywhere(this.app, pin);
   }

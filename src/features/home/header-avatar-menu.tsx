@@ -101,12 +101,13 @@ function entriesOf(app: AppState): MenuEntry<Action["run"]>[] {
   );
 }
 
-/** The open account may not be remembered yet. */
+/** The open account may not be remembered yet, or under a handle that the user has changed since. */
 function accountsOf({ handles, program, slot }: AppState): readonly AccountEntry[] {
   const { entries } = program.accountSlots;
+  const handle = handles.myHandle;
   return entries.some((entry) => entry.slot === slot)
-    ? entries
-    : [{ slot, handle: handles.myHandle, at: 0 }, ...entries];
+    ? entries.map((entry) => (entry.slot === slot ? { ...entry, handle } : entry))
+    : [{ slot, handle, at: 0 }, ...entries];
 }
 
 const accountItem = (app: AppState) => (entry: AccountEntry, index: number) => {

@@ -115,8 +115,7 @@ async function confirmWipe(here: Place): Promise<void> {
     danger: true,
   });
   if (!sure || here.gone) return;
-  await accounts.deleteIdentity();
-  // Another application is open by now, which may be telling that not everything could be deleted.
-  const { snacks } = program.app;
-  if (!snacks.shown) snacks.showVelmuraSnack("Identity deleted.", { kind: "success" });
+  const allGone = await accounts.deleteIdentity();
+  // This page has gone with its account, so the application that is open now tells it.
+  if (allGone) program.app.snacks.showVelmuraSnack("Identity deleted.", { kind: "success" });
 }

@@ -31,6 +31,7 @@ export class ChatHistory extends Family {
   async setMessageOrder(order: MessageOrder): Promise<void> {
     if (order === this.messageOrder) return;
     const { conversations, log, secureStore } = this.app;
+    await secureStore.messageOrder.save(order);
     this.messageOrder = order;
     for (const conversation of conversations.all) {
       conversation.pagedTo = undefined;
@@ -39,7 +40,6 @@ export class ChatHistory extends Family {
     }
     this.app.changed();
     log("ui", "message_order", { o: order });
-    await secureStore.messageOrder.save(order);
     const n = await this.#topUp(conversations.all.filter(({ historyComplete }) => !historyComplete));
     if (n > 0) log("perf", "order_topup", { n });
   }

@@ -57,16 +57,30 @@ export class Protection extends Family {
 
   /** For all people, but for those for whom the user has chosen one by one, and strangers who wait for an answer. */
   async setProtectAll(on: boolean): Promise<void> {
-    const { conversations, requests, settings } = this.app;
+    const { conversations, settings } = this.app;
     await settings.set("protectDefault", on);
-    const follow = conversations.all.filter(({ contact }) => {
-      const { accountId } = contact;
-      if (!accountId || isGroup(contact) || requests.isRequest(accountId)) return false;
-      return !this.protectOverridden.has(accountId) && this.protectedByMe.has(accountId) !== on;
-    });
+    const follow = this.#chatsWithPeople().filter(
+      ({ contact: { accountId } }) =>
+        !this.protectOverridden.has(accountId) && this.protectedByMe.has(accountId) !== on,
+    );
     await this.#protect(follow, on);
     const event = on ? "protect_all_on" : "protect_all_off";
     this.app.log("trust", event, { n: conversations.all.length });
+  }
+
+  /** How many chats the choice for all is about, and how many of those are protected, by it or by hand. */
+  coverage(): { chats: number; covered: number } {
+    const chats = this.#chatsWithPeople();
+    const covered = chats.filter(({ contact }) => this.protectedByMe.has(contact.accountId));
+    return { chats: chats.length, covered: covered.length };
+  }
+
+  /** Chats with one person, without the requests that wait for an answer. */
+  #chatsWithPeople(): Conversation[] {
+    const { conversations, requests } = this.app;
+    return conversations.all.filter(
+      ({ contact }) => contact.accountId && !isGroup(contact) && !requests.isRequest(contact.accountId),
+    );
   }
 
   /** A new chat takes what was chosen for all: one with a stranger when they are let in, or they would be told. */

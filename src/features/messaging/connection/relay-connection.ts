@@ -129,8 +129,9 @@ export class RelayConnection extends Family {
   }
 
   async setRelayUrl(text: string): Promise<void> {
-    this.relayUrl = text.trim();
-    await this.app.secureStore.relayUrl.save(this.relayUrl);
+    const url = text.trim();
+    await this.app.secureStore.relayUrl.save(url);
+    this.relayUrl = url;
     this.app.changed();
   }
 

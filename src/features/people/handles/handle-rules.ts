@@ -4,7 +4,7 @@ import { isReservedName, reservedMessage } from "./reserved-names.ts";
 
 export const handleForm = /^[A-Za-z0-9_]{2,20}$/;
 const attempts = 64;
-const longestStatus = 140;
+export const longestStatus = 140;
 
 /** A handle is shown with a colon before it, and often typed with one. */
 export function plainHandle(text: string): string {

@@ -31,8 +31,9 @@ export class Handles extends Family {
   async setHandle(text: string): Promise<string | undefined> {
     const refusal = validateHandle(text);
     if (refusal) return refusal;
-    this.myHandle = plainHandle(text);
-    await this.app.secureStore.handle.save(this.myHandle);
+    const handle = plainHandle(text);
+    await this.app.secureStore.handle.save(handle);
+    this.myHandle = handle;
     this.app.changed();
     return undefined;
   }
@@ -41,11 +42,11 @@ export class Handles extends Family {
     const status = plainStatus(text);
     if (status === this.myStatus) return;
     const { log, secureStore } = this.app;
-    this.myStatus = status;
     await secureStore.myStatus.save(status);
+    this.myStatus = status;
     if (status) {
       this.myStatusPast = [status, ...this.myStatusPast.filter((line) => line !== status)].slice(0, mostPast);
-      await secureStore.myStatusPast.save(this.myStatusPast);
+      await this.app.aside("status_past_unsaved", secureStore.myStatusPast.save(this.myStatusPast));
     }
     this.app.profile.profileChanged();
     log("profile", status ? "status_set" : "status_cleared", { len: status?.length ?? 0 });

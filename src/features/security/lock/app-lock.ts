@@ -48,8 +48,8 @@ export class AppLock extends Family {
   async setAppLockEnabled(on: boolean): Promise<void> {
     const { log, secureStore, start } = this.app;
     if (on && !this.hasAppPin) return;
-    this.appLockEnabled = on;
     await secureStore.appLock.save(on);
+    this.appLockEnabled = on;
     if (!on) this.#setLocked(false);
     log("security", on ? "app_lock_on" : "app_lock_off");
     await start.rememberHint();

@@ -7,11 +7,24 @@ import { openRecoveryPhrase } from "#features/security/words/recovery-phrase-scr
 import type { Words } from "#ui/language/lang.ts";
 import { tr } from "#ui/language/tr.ts";
 import type { SettingsPage } from "../frame/rows.ts";
+import { HandleSection } from "../profile/handle-section.tsx";
+import { editStatus } from "../profile/veze-sheet.tsx";
+import { ConnectionCard } from "./connection-card.tsx";
+import { confirmDelete, confirmDeleteEverywhere } from "./delete-account.ts";
 import { confirmLogOut } from "./log-out.ts";
 
 export const accountPage: SettingsPage = {
   title: "Account",
   rows: [
+    ConnectionCard,
+    HandleSection,
+    {
+      icon: "chatBubbleOutline",
+      title: "Veze",
+      subtitle: ({ handles }) =>
+        handles.myStatus ? ["{0}", handles.myStatus] : "A line your :Handles see — optional",
+      run: editStatus,
+    },
     {
       icon: "key",
       title: tr("recovery_phrase_item"),
@@ -37,6 +50,20 @@ export const accountPage: SettingsPage = {
       testId: "account-velmura-code",
     },
     { icon: "logout", title: "Log out", subtitle: logOutSubtitle, run: confirmLogOut },
+    {
+      icon: "deleteForever",
+      danger: true,
+      title: tr("delete_identity"),
+      subtitle: tr("delete_identity_sub"),
+      run: confirmDelete,
+    },
+    {
+      icon: "personOff",
+      danger: true,
+      title: tr("delete_account_everywhere"),
+      subtitle: tr("delete_account_everywhere_sub"),
+      run: confirmDeleteEverywhere,
+    },
   ],
 };
 

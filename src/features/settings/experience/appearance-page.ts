@@ -1,6 +1,6 @@
 import { LanguageSetting } from "#ui/language/language-setting.tsx";
 import type { SettingsPage } from "../frame/rows.ts";
-import { ThemeSelector } from "../settings-cards.tsx";
+import { ThemeSelector } from "./theme-selector.tsx";
 
 export const appearancePage: SettingsPage = {
   title: "Appearance",

@@ -1,6 +1,12 @@
+import { showAddContactSheet } from "#features/people/invites/add-contact-sheet.tsx";
 import { useAppState } from "#ui/app-scope.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
 import { SettingsScreen } from "../frame/settings-screen.tsx";
+import { ProfileHero } from "../profile/profile-hero.tsx";
+import { PhraseCard } from "./phrase-card.tsx";
 import { rootPage } from "./root-page.ts";
 import styles from "./settings-root.module.css";
 
@@ -10,6 +16,13 @@ export function SettingsRoot() {
   return (
     <SettingsScreen
       page={rootPage}
+      actions={<AddContactButton />}
+      above={
+        <>
+          <ProfileHero />
+          <PhraseCard />
+        </>
+      }
       below={
         <Text verbatim as="p" className={styles.footer} data-testid="settings-footer">
           {`Velmura · ${version}`}
@@ -17,4 +30,10 @@ export function SettingsRoot() {
       }
     />
   );
+}
+
+function AddContactButton() {
+  const here = usePlace();
+  const add = useAction(() => showAddContactSheet(here));
+  return <IconButton icon="qrCodeScanner" size={24} label="Add by QR / code" onClick={add.run} />;
 }

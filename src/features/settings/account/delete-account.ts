@@ -1,0 +1,50 @@
+import { showPinSheet } from "#features/security/pin/pin-sheet.tsx";
+import { tr } from "#ui/language/tr.ts";
+import { showBusy, velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+
+/** Takes the account off this computer; the relay and the user's other devices keep it. */
+export async function confirmDelete(here: Place): Promise<void> {
+  const { accounts, program } = here.app;
+  const sure = await velmuraConfirm(here, {
+    icon: "warning",
+    title: tr("delete_confirm_title"),
+    body: tr("delete_confirm_body"),
+    confirmLabel: tr("delete_confirm_cta"),
+    danger: true,
+  });
+  if (!sure || here.gone) return;
+  const allGone = await showBusy(here, accounts.deleteIdentity());
+  // This page has gone with its account, so the application that is open now tells it.
+  if (allGone) program.app.snacks.showVelmuraSnack(tr("identity_deleted"), { kind: "success" });
+}
+
+/** Deletes the account at the relay and here, after asking twice. */
+export async function confirmDeleteEverywhere(here: Place): Promise<void> {
+  const question = {
+    title: tr("delete_everywhere_title"),
+    confirmLabel: tr("delete_everywhere_cta"),
+    danger: true,
+  };
+  const first = { ...question, icon: "personOff", body: tr("delete_everywhere_body") } as const;
+  if (!(await velmuraConfirm(here, first)) || here.gone) return;
+  const body =
+    "Last check: this removes the account itself, not just this device. Your recovery phrase will no longer open anything.";
+  if (!(await velmuraConfirm(here, { ...question, icon: "warning", body })) || here.gone) return;
+  await deleteEverywhere(here);
+}
+
+async function deleteEverywhere(here: Place): Promise<void> {
+  const { accountPin, accounts } = here.app;
+  if (!accountPin.accountPinSet) {
+    const problem = await showBusy(here, accounts.deleteAccountEverywhere());
+    if (problem === undefined || here.gone) return;
+    // The relay may have just told us that the account has a PIN.
+    if (!accountPin.accountPinSet) return showVelmuraSnack(here, problem, { kind: "error" });
+  }
+  await showPinSheet(here, "Your Velmura PIN", {
+    message: "To delete the account, type your Velmura PIN.",
+    onSubmit: (pin) => accounts.deleteAccountEverywhere({ pin }),
+  });
+}

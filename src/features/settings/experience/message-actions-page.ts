@@ -1,0 +1,8 @@
+import { MessageMenuCard, MessageOrderSelector } from "#features/chat/bubble/actions/menu-settings.tsx";
+import type { SettingsPage } from "../frame/rows.ts";
+import { DoubleTapCard, QuickActionsCard } from "./message-action-cards.tsx";
+
+export const messageActionsPage: SettingsPage = {
+  title: "Message actions",
+  rows: [QuickActionsCard, DoubleTapCard, MessageMenuCard, MessageOrderSelector],
+};

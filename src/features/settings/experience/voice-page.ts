@@ -1,0 +1,4 @@
+import type { SettingsPage } from "../frame/rows.ts";
+import { VoiceCardActionsCard } from "./voice-card-actions-card.tsx";
+
+export const voicePage: SettingsPage = { title: "Voice & transcripts", rows: [VoiceCardActionsCard] };

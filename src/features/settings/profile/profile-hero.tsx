@@ -1,0 +1,42 @@
+import { InlineHandleEditor } from "#features/people/handles/inline-handle-editor.tsx";
+import { useApp } from "#ui/app-scope.tsx";
+import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { AccountIdCard } from "#ui/elements/account-id-card.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import styles from "./profile-hero.module.css";
+import { editStatus } from "./veze-sheet.tsx";
+
+/** The user as others see them, at the top of the settings. */
+export function ProfileHero() {
+  const here = usePlace();
+  const { handle, status, id } = useApp(({ handles, onboarding }) => ({
+    handle: handles.myHandle,
+    status: handles.myStatus,
+    id: onboarding.anonId,
+  }));
+  const edit = useAction(() => editStatus(here));
+  return (
+    <div className={styles.hero}>
+      <span data-testid="settings-hero-avatar">
+        <InitialsAvatar size={128} />
+      </span>
+      <InlineHandleEditor
+        placeholder="Set your :Handle"
+        handle={handle}
+        save={(text) => here.app.handles.setHandle(text)}
+      />
+      <button type="button" className={styles.veze} data-testid="veze-edit" onClick={edit.run}>
+        <Text as="strong">Veze</Text> <Icon name="edit" size={15} />{" "}
+        {status ? <Text verbatim>{status}</Text> : <Text className={styles.none}>Say something…</Text>}
+      </button>
+      <AccountIdCard
+        value={id ?? "velmura:—"}
+        caption="Your Account ID · tap to copy"
+        copiedText="Account ID copied"
+      />
+    </div>
+  );
+}
