@@ -16,6 +16,7 @@ import { benchMedia } from "./media.ts";
 import { benchPeers } from "./peers.ts";
 import { benchRelay } from "./relay.ts";
 import { benchSession } from "./session.ts";
+import { benchSettings } from "./settings.ts";
 import { benchStart } from "./start.ts";
 
 /** What a measurement may use. Each gets its own, so that it measures the same alone as after the others. */
@@ -37,6 +38,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   start: ({ relay, browser }) => benchStart(relay, browser),
   peers: ({ relay, browser }) => benchPeers(relay, browser),
   chats: ({ relay, browser }) => benchChats(relay, browser),
+  settings: ({ relay, browser }) => benchSettings(relay, browser),
   conversation: ({ relay, browser, machine }) => benchConversation(relay, browser, machine),
 };
 

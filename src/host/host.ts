@@ -150,7 +150,7 @@ async function bodyOf(request: IncomingMessage): Promise<Record<string, string |
   let text = "";
   for await (const piece of request.setEncoding("utf8")) {
     text += piece;
-    if (text.length > 1000) throw new PlatformError("full", "too long");
+    if (text.length > 1000) throw new PlatformError("failed", "too long");
   }
   const body: unknown = text ? JSON.parse(text) : {};
   if (typeof body !== "object" || body === null) return {};

@@ -1,4 +1,5 @@
 import { logError } from "#platform/log-error.ts";
+import { PlatformError } from "#platform/platform.ts";
 import type { Place } from "./over/place.ts";
 import { showVelmuraSnack } from "./over/snacks.ts";
 
@@ -18,5 +19,9 @@ export async function attempt(here: Place, work: () => unknown): Promise<boolean
 
 export function showFailure(here: Place, event: string, error: unknown): void {
   logError(here.app.program.platform.log, event, error);
-  showVelmuraSnack(here, "Something went wrong. Try again.", { kind: "error" });
+  const diskIsFull = error instanceof PlatformError && error.code === "full";
+  const why = diskIsFull
+    ? "The disk is full. Make some room and try again."
+    : "Something went wrong. Try again.";
+  showVelmuraSnack(here, why, { kind: "error" });
 }

@@ -1,6 +1,14 @@
 import { createContext, type ReactNode, useContext, useMemo } from "react";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
+import { useMedia } from "./use-media.ts";
+
+const twoPaneMin = 700;
+
+/** Whether the window has room for two panes, and for sheets as popups. */
+export function useWideWindow(): boolean {
+  return useMedia(`(min-width: ${twoPaneMin}px)`);
+}
 
 export interface TwoPane {
   /** The conversation beside the list. */

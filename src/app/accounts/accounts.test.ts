@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { cp } from "node:fs/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
@@ -64,7 +65,7 @@ test("a wipe takes all of one account and nothing of another, without a relay an
   };
   await phone.relay.stop();
   const { accounts } = phone.app;
-  await Promise.all([accounts.deleteIdentity(), accounts.deleteIdentity()]);
+  expect(await Promise.all([accounts.deleteIdentity(), accounts.deleteIdentity()])).toEqual([false, false]);
   await accounts.rememberAccount();
   expect(await leftOnDisk(phone)).toEqual([history.replace(/.*[/]/, "")]);
   expect(phone.app.snacks.shown?.message).toContain("couldn't be deleted");
@@ -105,6 +106,17 @@ test("a wipe that is cut off goes on with the next start, and leaves whoever com
     await again.start();
     expect(await leftOnDisk(again)).toEqual([]);
   }
+});
+
+test("a kill while an account is deleted everywhere leaves nothing of it after the next start", async () => {
+  const { phone, leftOnDisk } = await withTwoAccounts();
+  const { accounts, ended } = phone.app;
+  // The account is closed by then, and nothing of it is erased yet.
+  const killed = once(ended, "abort").then(() => phone.kill());
+  accounts.deleteAccountEverywhere();
+  await killed;
+  await phone.start();
+  expect(await leftOnDisk(phone)).toEqual([]);
 });
 
 test("whoever logs out finds the account again, and one that isn't open can be removed", async () => {

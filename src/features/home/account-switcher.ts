@@ -1,5 +1,5 @@
 import { accountSignIn } from "#features/security/sign-in/account-sign-in.tsx";
-import { hasWayBack } from "#features/security/words/way-back.ts";
+import { maySignOut } from "#features/security/words/words-first.ts";
 import type { AccountEntry } from "#storage/account-entry.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -7,13 +7,13 @@ import type { Place } from "#ui/over/place.ts";
 /** Opens another account of this computer, once its user has shown that it is theirs. */
 export async function switchToAccount(here: Place, entry: AccountEntry): Promise<void> {
   const { accounts, slot } = here.app;
-  if (entry.slot === slot || !(await hasWayBack(here))) return;
+  if (entry.slot === slot || !(await maySignOut(here))) return;
   if (!(await accountSignIn.verify(here, entry)) || here.gone) return;
   await accounts.switchFromSignedIn(entry.slot);
 }
 
 export async function addAccountFlow(here: Place): Promise<void> {
-  if (!(await hasWayBack(here))) return;
+  if (!(await maySignOut(here))) return;
   const { accounts, handles, program } = here.app;
   const { word } = program.platform.device;
   const follows = `is signed out first. Its chats and media stay on this ${word}, sealed, until you sign back in; messages that arrive meanwhile wait on the relay for a limited time.`;

@@ -3,16 +3,13 @@ import { openChatPage } from "#features/chat/open-chat.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraTabBar } from "#ui/elements/tab-bar.tsx";
 import { PopupSheets } from "#ui/over/place-scope.tsx";
-import { type TwoPane, TwoPaneScope } from "#ui/two-pane.tsx";
-import { useMedia } from "#ui/use-media.ts";
+import { type TwoPane, TwoPaneScope, useWideWindow } from "#ui/two-pane.tsx";
 import { DetailPane } from "./detail-pane.tsx";
 import { tabs } from "./home.ts";
 import { HomeRail } from "./home-rail.tsx";
 import styles from "./home-screen.module.css";
 import { followNavRequests } from "./nav-requests.ts";
 import { TabPages, tabItem } from "./tabs/tab-pages.tsx";
-
-const twoPaneMin = 700;
 
 /**
  * Where an account that is open begins: tabs above a bar, or in a wide window a rail, the tabs and a chat side by side.
@@ -21,7 +18,7 @@ const twoPaneMin = 700;
 export function HomeScreen() {
   const app = useAppState();
   const { home } = app;
-  const wide = useMedia(`(min-width: ${twoPaneMin}px)`);
+  const wide = useWideWindow();
   const { tab, openId, listHidden } = useApp(({ settings }) => ({
     tab: home.tab,
     openId: home.paneConversation?.contact.id,

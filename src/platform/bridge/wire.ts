@@ -48,7 +48,7 @@ extensionCodec.register({
 
 export function pack(frame: Frame): Uint8Array<ArrayBuffer> {
   const bytes = encoder.encode(frame);
-  if (bytes.length > longestFrame) throw new PlatformError("full", "too much for one call");
+  if (bytes.length > longestFrame) throw new PlatformError("failed", "too much for one call");
   return bytes;
 }
 

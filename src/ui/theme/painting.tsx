@@ -19,7 +19,8 @@ export function Painting({ paint }: { paint: Paint }) {
     if (canvas.current) observer.observe(canvas.current);
     return () => observer.disconnect();
   }, []);
-  return <canvas ref={canvas} className={styles.painting} />;
+  // biome-ignore lint/a11y/noAriaHiddenOnFocusable: it is decoration, and takes no cursor
+  return <canvas ref={canvas} className={styles.painting} aria-hidden="true" />;
 }
 
 function repaint(canvas: HTMLCanvasElement, paint: Paint): void {

@@ -1,4 +1,4 @@
-import { hasWayBack } from "#features/security/words/way-back.ts";
+import { maySignOut } from "#features/security/words/words-first.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -7,7 +7,7 @@ import { showVelmuraSnack } from "#ui/over/snacks.ts";
 const day = 24 * 3_600_000;
 
 export async function confirmLogOut(here: Place): Promise<void> {
-  if (!(await hasWayBack(here))) return;
+  if (!(await maySignOut(here))) return;
   const { accounts, appLock, program } = here.app;
   const { word } = program.platform.device;
   const proofs = `${appLock.hasAppPin ? "your Velmura PIN, " : ""}your 12 words or your recovery code`;

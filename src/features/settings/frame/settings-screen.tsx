@@ -3,7 +3,7 @@ import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import type { Words } from "#ui/language/lang.ts";
-import { usePlace } from "#ui/over/place-scope.tsx";
+import { PopupSheets, usePlace } from "#ui/over/place-scope.tsx";
 import { openSettingsPage } from "#ui/over/sheets.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { IconOrb, SettingsIconTone } from "#ui/settings/icon-orb.tsx";
@@ -11,6 +11,7 @@ import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useWideWindow } from "#ui/two-pane.tsx";
 import { useAction } from "#ui/use-action.ts";
 import type { ActionRow, DoorRow, Live, SettingRow, SettingsPage, SettingsRow, SwitchRow } from "./rows.ts";
 import styles from "./settings-screen.module.css";
@@ -26,20 +27,22 @@ interface SettingsScreenProps {
 /** Draws any page of the settings from its table. */
 export function SettingsScreen({ page, actions, above, below }: SettingsScreenProps) {
   return (
-    <PageScaffold appBar={<VelmuraAppBar title={page.title} actions={actions} />}>
-      <SettingsIconTone>
-        <div className={styles.column}>
-          {above}
-          {panelsOf(page.rows).map((rows, panel) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: the table never changes
-            <ListPanel key={panel}>
-              <SettingsRows rows={rows} />
-            </ListPanel>
-          ))}
-          {below}
-        </div>
-      </SettingsIconTone>
-    </PageScaffold>
+    <PopupSheets when={useWideWindow()}>
+      <PageScaffold appBar={<VelmuraAppBar title={page.title} actions={actions} />}>
+        <SettingsIconTone>
+          <div className={styles.column}>
+            {above}
+            {panelsOf(page.rows).map((rows, panel) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: the table never changes
+              <ListPanel key={panel}>
+                <SettingsRows rows={rows} />
+              </ListPanel>
+            ))}
+            {below}
+          </div>
+        </SettingsIconTone>
+      </PageScaffold>
+    </PopupSheets>
   );
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { minutes, seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
 import { heard } from "#test/history.ts";
 import { phones } from "#test/phone.ts";
 
@@ -17,4 +18,22 @@ test("some time after the start the history is tidied, and what has had its time
   expect(phone.log.filter((line) => line.includes("[db] health"))).toEqual([
     expect.stringContaining('"check":"ok"'),
   ]);
+});
+
+test("what arrives while the history is checked and compacted is kept", async () => {
+  const { a, b, atA } = await friends();
+  const texts = ["one", "two", "three"];
+  const { storeUpkeep } = b.app;
+  const outcomes = [];
+  for (const text of texts) {
+    const upkeep = Promise.all([storeUpkeep.checkDatabase(), storeUpkeep.compactDatabase()]);
+    await a.app.outgoing.write(atA, text);
+    outcomes.push(await upkeep);
+  }
+  await a.clock.settle();
+  await b.restart();
+  const chat = b.app.conversations.byAccount(a.app.relayAccountId ?? "");
+  const kept = await b.app.messageStore.loadWindow(chat?.contact.id ?? "", false);
+  expect(outcomes).toEqual(texts.map(() => ["ok", true]));
+  expect(JSON.stringify(kept)).toMatch(/"one".*"two".*"three"/);
 });

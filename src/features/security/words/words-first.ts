@@ -7,7 +7,7 @@ import { openRecoveryPhrase } from "./recovery-phrase-screen.tsx";
  * Asked before an account is signed out. Somebody who has neither a PIN nor their words could never sign in again, so
  * they are led to the words first. True when it is safe to go on.
  */
-export async function hasWayBack(here: Place): Promise<boolean> {
+export async function maySignOut(here: Place): Promise<boolean> {
   if (!wouldBeShutOut(here.app)) return true;
   const agreed = await velmuraConfirm(here, {
     icon: "key",

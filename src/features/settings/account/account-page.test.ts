@@ -1,0 +1,107 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { atHome, friendOf, inWindow } from "#test/at-home.ts";
+import { goToSettings, settingsRow } from "#test/in-settings.ts";
+import { Wire } from "#test/wire.ts";
+
+const timeout = 180_000;
+
+const answer = (page: Page, question: string, name: string) =>
+  page.getByRole("dialog").filter({ hasText: question }).getByRole("button", { name, exact: true }).click();
+
+async function typePin(page: Page, pin: string): Promise<void> {
+  await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
+  await page.keyboard.type(pin);
+}
+
+test("nobody signs out without a way back, and whoever has one finds their own account again", {
+  timeout,
+}, async () => {
+  const home = await atHome();
+  const { page } = home;
+  const friend = await friendOf(home, "Beatrix");
+  const handle = await inWindow(page, async ({ appearance, handles }) => {
+    await appearance.setTheme("ocean");
+    return `:${handles.myHandle}`;
+  });
+  await page.getByRole("button", { name: "Account and settings" }).first().click();
+  await page.getByTestId("header-menu-add").click();
+  await answer(page, "Save your 12 words first", "Cancel");
+
+  await goToSettings(page, "Account", "Log out");
+  await answer(page, "Save your 12 words first", "Save them now");
+  // Looking at the page of the words isn't enough.
+  await page.getByTestId("phrase-reveal").waitFor();
+  await page.keyboard.press("Escape");
+  await settingsRow(page, "Log out").click();
+  await answer(page, "Save your 12 words first", "Save them now");
+  await page.getByTestId("phrase-reveal").click();
+  await page.getByText("I’ve saved my recovery phrase safely").click();
+  await page.getByTestId("phrase-done").click();
+  await answer(page, "You will need your 12 words or", "Cancel");
+
+  await inWindow(page, ({ accountPin }) => accountPin.setVelmuraPin("314159"));
+  await settingsRow(page, "Log out").click();
+  await answer(page, "your Velmura PIN, your 12 words or your recovery code", "Log out");
+  await page.getByRole("button", { name: /Add account/ }).click();
+  await page.getByTestId("eula-accept").waitFor();
+  await inWindow(page, async ({ accountPin, appearance, onboarding }) => {
+    accountPin.deferPinSetup();
+    await onboarding.quickStart();
+    await onboarding.markTourSeen();
+    await onboarding.markPhraseConfirmed();
+    await appearance.setTheme("rose");
+  });
+  await goToSettings(page, "Account", "Log out");
+  expect(await page.content()).not.toContain("Beatrix");
+  await answer(page, "Log out?", "Log out");
+
+  await page.getByRole("button", { name: handle }).click();
+  await page.getByRole("dialog").getByRole("button", { name: "Velmura PIN" }).click();
+  await typePin(page, "314159");
+  await page.getByTestId(`chat-${friend.chatId}`).waitFor();
+  expect(await inWindow(page, ({ appearance }) => appearance.appTheme.id)).toBe("ocean");
+});
+
+test("deleting everywhere changes nothing until the relay has taken the right PIN", { timeout }, async () => {
+  const { page, relay } = await atHome();
+  const wire = new Wire(relay.url);
+  const words = await inWindow(
+    page,
+    async ({ accountPin, connection, onboarding }, url) => {
+      await accountPin.setVelmuraPin("314159");
+      await connection.setRelayUrl(url);
+      return onboarding.recoveryPhrase.join(" ");
+    },
+    await wire.url(),
+  );
+  await goToSettings(page, "Account", "Delete my account everywhere");
+  await answer(page, "Your account leaves the relay", "Delete everywhere");
+  await answer(page, "Last check", "Delete everywhere");
+  const sheet = page.getByRole("dialog", { name: "Your Velmura PIN" });
+  await typePin(page, "271828");
+  await sheet.getByText("not right").waitFor();
+  wire.cut();
+  await typePin(page, "314159");
+  await sheet.getByText("The relay could not be reached. Nothing was changed").waitFor();
+  expect(await inWindow(page, ({ secureStore }) => secureStore.mnemonic.read())).toBe(words);
+
+  wire.mend();
+  await typePin(page, "314159");
+  await page.getByText("Your account is gone from Velmura, and this device is erased.").waitFor();
+  await page.getByRole("heading", { name: "Before we begin" }).waitFor();
+  const restored = await inWindow(
+    page,
+    async (app, words) => [await app.recovery.restoreFromPhrase(words), app.onboarding.onboarded],
+    words,
+  );
+  expect(restored).toEqual([expect.any(String), false]);
+});
+
+test("deleting here ends at the terms, and says that all is erased", { timeout }, async () => {
+  const { page } = await atHome();
+  await goToSettings(page, "Account", "Delete my identity on this device");
+  await answer(page, "This wipes your identity", "Delete from this device");
+  await page.getByText("Identity and all data erased from this device.").waitFor();
+  await page.getByRole("heading", { name: "Before we begin" }).waitFor();
+});

@@ -1,0 +1,24 @@
+import checker, { type RunOptions } from "axe-core";
+import type { Page } from "playwright-core";
+import { markContrast } from "#ui/theme/colour.ts";
+
+/** The checker as the window has it. */
+declare const axe: typeof checker;
+
+/** What keeps somebody from using this part of the page. Colours are only checked for what is in the window. */
+export async function accessibilityFaults(
+  page: Page,
+  part = "html",
+  options: RunOptions = {},
+): Promise<string[]> {
+  if (await page.evaluate(() => !("axe" in window))) await page.evaluate(checker.source);
+  const { violations } = await page.evaluate(([part, options]) => axe.run(part, options), [
+    part,
+    options,
+  ] as const);
+  const faults = violations.flatMap(({ id, nodes }) => nodes.map((node) => ({ id, ...node })));
+  // Running text is held to more where its colours are made; here is what no mark may fall below.
+  return faults
+    .filter(({ any }) => !(any[0]?.data?.contrastRatio >= markContrast))
+    .map(({ id, html, failureSummary }) => `${id}: ${html} ${failureSummary}`);
+}
