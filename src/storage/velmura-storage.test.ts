@@ -95,17 +95,6 @@ test("sweeping spares what is new, and a backup that may still go on", async () 
   }
 });
 
-test("a path that was stored shows files of this account only", async () => {
-  const [phone] = await phones(1);
-  const { storage } = phone.app;
-  const paths = ["/profile/a.png", "-2/profile/a.png", "/../velmura-2/profile/a.png"];
-  const refusals = paths.map((path) =>
-    storage.addressOf(storage.root + path, "image/png").catch(({ code }) => code),
-  );
-  // There is no window here that could show the first.
-  expect(await Promise.all(refusals)).toEqual(["not-available", "outside", "outside"]);
-});
-
 test("a closed account writes no more files", async () => {
   const [phone] = await phones(1);
   const { storage } = phone.app;

@@ -68,16 +68,6 @@ export class VelmuraStorage {
     return `${this.dirFor(folder)}/${safeName(name)}`;
   }
 
-  /**
-   * An address at which this window can show a plain file. Settings keep some files by their path, and none of those may
-   * lead into another account.
-   */
-  async addressOf(path: string, contentType: string): Promise<string> {
-    if (!path.startsWith(`${this.root}/`) || path.split(/[\\/]/).includes(".."))
-      throw new PlatformError("outside", `outside the folder of this account: ${path}`);
-    return this.platform.files.addressOf(path, contentType);
-  }
-
   async hasSealed(path: string | undefined): Promise<boolean> {
     return path ? (await this.#factsOf(path)) !== undefined : false;
   }

@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { readJsonObject } from "#core/json.ts";
 import type { Colour } from "#ui/theme/colour.ts";
 import { type ColourCode, colourOfCode, readPartColours, withPartColour } from "#ui/theme/skin-colours.ts";
+import { StoredChoice } from "./stored-choice.ts";
 
 export const dataCardKinds = ["voice", "pings", "links"] as const;
 export type DataCardKind = (typeof dataCardKinds)[number];
@@ -9,21 +10,35 @@ export type DataCardKind = (typeof dataCardKinds)[number];
 export const voiceCardActions = ["rename", "forward", "share", "delete"] as const;
 export type VoiceCardAction = (typeof voiceCardActions)[number];
 
-/** The colours of the cards on the Data tab, and what the cards of voice notes offer. */
+interface Prefs {
+  readonly colours: ReadonlyMap<DataCardKind, ColourCode>;
+  readonly hidden: readonly VoiceCardAction[];
+}
+
+/**
+ * The colours of the cards on the Data tab, and what the cards of voice notes offer. A change that can't be stored goes
+ * back, and throws.
+ */
 export class CardPrefs extends Family {
+  #prefs = new StoredChoice<Prefs>(this.app, { colours: new Map(), hidden: [] }, ({ colours, hidden }) =>
+    this.app.secureStore.dataCards.save(JSON.stringify({ c: Object.fromEntries(colours), h: hidden })),
+  );
+
   /** A kind without one has the theme's. */
-  colours: ReadonlyMap<DataCardKind, ColourCode> = new Map();
-  #hidden = new Set<VoiceCardAction>();
-  #touched = false;
+  get colours(): Prefs["colours"] {
+    return this.#prefs.shown.colours;
+  }
+
+  get hasColours(): boolean {
+    return this.colours.size > 0;
+  }
 
   override async load(): Promise<void> {
-    const stored = readJsonObject((await this.app.secureStore.dataCards.read()) ?? "");
-    // What the user has chosen meanwhile counts.
-    if (!stored || this.#touched) return;
-    this.colours = readPartColours(dataCardKinds, stored.c);
-    const hidden = Array.isArray(stored.h) ? stored.h : [];
-    this.#hidden = new Set(voiceCardActions.filter((action) => hidden.includes(action)));
-    this.app.changed();
+    const { c, h } = readJsonObject((await this.app.secureStore.dataCards.read()) ?? "") ?? {};
+    this.#prefs.loaded({
+      colours: readPartColours(dataCardKinds, c),
+      hidden: voiceCardActions.filter((action) => Array.isArray(h) && h.includes(action)),
+    });
   }
 
   colour(kind: DataCardKind): Colour | undefined {
@@ -32,30 +47,23 @@ export class CardPrefs extends Family {
 
   /** Without a colour it has the theme's again. */
   setColour(kind: DataCardKind, code: ColourCode | undefined): Promise<void> {
-    this.colours = withPartColour(this.colours, kind, code);
-    return this.#save();
+    return this.#change({ colours: withPartColour(this.colours, kind, code) });
   }
 
   resetColours(): Promise<void> {
-    this.colours = new Map();
-    return this.#save();
+    return this.#change({ colours: new Map() });
   }
 
   shows(action: VoiceCardAction): boolean {
-    return !this.#hidden.has(action);
+    return !this.#prefs.shown.hidden.includes(action);
   }
 
   setShows(action: VoiceCardAction, show: boolean): Promise<void> {
-    if (show) this.#hidden.delete(action);
-    else this.#hidden.add(action);
-    return this.#save();
+    const others = this.#prefs.shown.hidden.filter((one) => one !== action);
+    return this.#change({ hidden: show ? others : [...others, action] });
   }
 
-  async #save(): Promise<void> {
-    this.#touched = true;
-    this.app.changed();
-    const stored = { c: Object.fromEntries(this.colours), h: [...this.#hidden] };
-    // The store logs what it can't keep; for a colour, that is enough.
-    await this.app.secureStore.dataCards.save(JSON.stringify(stored)).catch(() => {});
+  #change(changes: Partial<Prefs>): Promise<void> {
+    return this.#prefs.choose({ ...this.#prefs.shown, ...changes });
   }
 }

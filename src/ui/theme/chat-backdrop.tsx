@@ -2,6 +2,7 @@ import { type ReactNode, useCallback, useEffect, useState } from "react";
 import { useAppState } from "../app-scope.tsx";
 import { BytesPicture } from "../elements/bytes-picture.tsx";
 import styles from "./chat-backdrop.module.css";
+import type { SealedPicture } from "./chat-skin.ts";
 import { type Paint, Painting } from "./painting.tsx";
 import { useTheme } from "./themed.tsx";
 import { paintWallpaper, type WallpaperPaint } from "./wallpapers.ts";
@@ -15,20 +16,19 @@ interface ChatBackdropProps {
 /** The ground of a chat: its own picture, the user's picture for all chats, or a wallpaper. */
 export function ChatBackdrop({ picture, children }: ChatBackdropProps) {
   const { tokens, chat } = useTheme();
-  const [missing, setMissing] = useState<string>();
-  const image = chat.image === missing ? undefined : chat.image;
+  const forAllChats = useSealedPicture(picture ? undefined : chat.image);
+  const shown = picture ?? forAllChats;
   return (
     <div className={styles.backdrop}>
       <WallpaperPainting
         wallpaper={picture ? "none" : chat.wallpaper}
         ground={picture ? tokens.palette.chatBg : chat.background}
       />
-      {picture && (
+      {shown && (
         <div className={styles.picture}>
-          <BytesPicture bytes={picture} testId="chat-picture" />
+          <BytesPicture bytes={shown} testId="chat-picture" />
         </div>
       )}
-      {!picture && image && <PictureAt path={image} onMissing={setMissing} />}
       <div className={styles.content}>{children}</div>
     </div>
   );
@@ -48,12 +48,17 @@ export function WallpaperPainting({ wallpaper, ground, opacity = 0.07 }: Wallpap
   return <Painting paint={paint} />;
 }
 
-function PictureAt({ path, onMissing }: { path: string; onMissing: (path: string) => void }) {
+/** Its bytes once they are read. A picture whose file is gone has none. */
+export function useSealedPicture(picture: SealedPicture | undefined): Uint8Array | undefined {
   const { storage } = useAppState();
-  const [address, setAddress] = useState<string>();
+  const [bytes, setBytes] = useState<Uint8Array>();
   useEffect(() => {
-    const type = path.slice(path.lastIndexOf(".") + 1).replace("jpg", "jpeg");
-    storage.addressOf(path, `image/${type}`).then(setAddress, () => onMissing(path));
-  }, [storage, path, onMissing]);
-  return <img className={styles.picture} src={address} alt="" onError={() => onMissing(path)} />;
+    if (!picture) return setBytes(undefined);
+    let wanted = true;
+    storage.readSealed(picture.path, picture.key).then((read) => wanted && setBytes(read));
+    return () => {
+      wanted = false;
+    };
+  }, [storage, picture]);
+  return picture && bytes;
 }

@@ -1,4 +1,4 @@
-import { readJsonObject } from "#core/json.ts";
+import { asText, readJsonObject } from "#core/json.ts";
 import {
   type ColourCode,
   readColourCode,
@@ -14,6 +14,12 @@ export type BubblePart = (typeof bubbleParts)[number];
 export type PartColours = ReadonlyMap<BubblePart, ColourCode>;
 export type BubbleSide = "sent" | "received";
 
+/** A sealed file, and the key that opens it. */
+export interface SealedPicture {
+  readonly path: string;
+  readonly key: string;
+}
+
 /** The user's own look of the chats. Never changed in place; what isn't there is the theme's to say. */
 export interface ChatSkin {
   /** "default" until the user changes anything, then "custom". */
@@ -25,8 +31,8 @@ export interface ChatSkin {
   readonly wallpaper?: Wallpaper | undefined;
   /** The round button that sends. */
   readonly button?: ColourCode | undefined;
-  /** The path of a picture that lies behind the chats. */
-  readonly image?: string | undefined;
+  /** Lies behind the chats, in place of the wallpaper. */
+  readonly image?: SealedPicture | undefined;
   readonly sentParts: PartColours;
   readonly receivedParts: PartColours;
   readonly sentShadow?: boolean | undefined;
@@ -50,10 +56,15 @@ export function sameChatSkin(a: ChatSkin, b: ChatSkin): boolean {
     a.background === b.background &&
     a.wallpaper === b.wallpaper &&
     a.button === b.button &&
-    a.image === b.image &&
+    a.image?.path === b.image?.path &&
     a.sentShadow === b.sentShadow &&
     a.receivedShadow === b.receivedShadow
   );
+}
+
+/** A choice that is given as `undefined` is the theme's again. */
+export function withChoices(skin: ChatSkin, choices: Partial<Omit<ChatSkin, "preset">>): ChatSkin {
+  return { ...skin, ...choices, preset: "custom" };
 }
 
 export function withPart(
@@ -63,11 +74,16 @@ export function withPart(
   code: ColourCode | undefined,
 ): ChatSkin {
   const key = `${side}Parts` as const;
-  return { ...skin, preset: "custom", [key]: withPartColour(skin[key], part, code) };
+  return withChoices(skin, { [key]: withPartColour(skin[key], part, code) });
 }
 
 export function withShadow(skin: ChatSkin, side: BubbleSide, shadow: boolean | undefined): ChatSkin {
-  return { ...skin, preset: "custom", [`${side}Shadow`]: shadow };
+  return withChoices(skin, { [`${side}Shadow`]: shadow });
+}
+
+/** Keeps the colour of the side's bubbles, and leaves all else about them to be derived from it. */
+export function withAutomaticParts(skin: ChatSkin, side: BubbleSide): ChatSkin {
+  return withChoices(skin, { [`${side}Parts`]: new Map(), [`${side}Shadow`]: undefined });
 }
 
 export function encodeChatSkin(skin: ChatSkin): string {
@@ -80,7 +96,8 @@ export function encodeChatSkin(skin: ChatSkin): string {
     b: background,
     w: wallpaper,
     k: button,
-    i: image,
+    i: image?.path,
+    ik: image?.key,
     sp: parts(sentParts),
     rp: parts(receivedParts),
     ss: skin.sentShadow,
@@ -94,6 +111,7 @@ export function decodeChatSkin(text = ""): ChatSkin {
   if (!stored) return plainChats;
   const preset = typeof stored.p === "string" ? stored.p : "custom";
   const wallpaper = wallpapers.find((name) => name === stored.w);
+  const [path, key] = [asText(stored.i), asText(stored.ik)];
   return {
     preset,
     sent: readColourCode(stored.s),
@@ -101,7 +119,7 @@ export function decodeChatSkin(text = ""): ChatSkin {
     background: readColourCode(stored.b),
     wallpaper: wallpaper === "none" && preset !== "custom" ? undefined : wallpaper,
     button: readColourCode(stored.k),
-    image: (typeof stored.i === "string" && stored.i) || undefined,
+    image: path && key ? { path, key } : undefined,
     sentParts: readPartColours(bubbleParts, stored.sp),
     receivedParts: readPartColours(bubbleParts, stored.rp),
     sentShadow: readFlag(stored.ss),

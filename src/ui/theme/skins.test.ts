@@ -27,6 +27,7 @@ test("a stored chat skin keeps what can be read of it", () => {
     ['{"p":"default","w":"none"}', { preset: "default", wallpaper: undefined }],
     ['{"p":"custom","w":"none"}', { wallpaper: "none" }],
     ['{"w":"stars","i":""}', { wallpaper: undefined, image: undefined }],
+    ['{"i":"/profile/wallpaper-1.enc"}', { image: undefined }],
     [
       '{"s":23.9,"r":24,"b":-1,"k":33554431}',
       { sent: 23, received: undefined, background: undefined, button: 33554431 },

@@ -1,5 +1,5 @@
 import { type BubbleInk, resolveBubble, tokensInBubble } from "./bubble-colours.ts";
-import { type BubbleSide, type ChatSkin, plainChats } from "./chat-skin.ts";
+import { type BubbleSide, type ChatSkin, plainChats, type SealedPicture } from "./chat-skin.ts";
 import { chromeOf, type VelmuraChrome } from "./chrome.ts";
 import { type Colour, inkOn, markContrast, readable, white } from "./colour.ts";
 import type { ThemePalette } from "./palettes.ts";
@@ -28,8 +28,8 @@ export interface ChatSkinTheme {
   readonly wallpaper: Wallpaper;
   readonly button: Colour | undefined;
   readonly buttonInk: Colour | undefined;
-  /** The path of a picture in place of the wallpaper. */
-  readonly image: string | undefined;
+  /** In place of the wallpaper. */
+  readonly image: SealedPicture | undefined;
 }
 
 /** One side of a chat: its bubbles, and the tokens for what stands in them. */

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
 import {
   type ChatSkin,
   decodeChatSkin,
@@ -6,8 +7,9 @@ import {
   isPlain,
   plainChats,
   sameChatSkin,
+  withChoices,
 } from "#ui/theme/chat-skin.ts";
-import { appThemes, themeOfId } from "#ui/theme/palettes.ts";
+import { type AppThemeSpec, appThemes, themeOfId } from "#ui/theme/palettes.ts";
 import {
   decodeSurfaceSkin,
   encodeSurfaceSkin,
@@ -15,43 +17,110 @@ import {
   type SurfaceSkin,
   sameSurfaces,
 } from "#ui/theme/surface-skin.ts";
+import { StoredChoice } from "../stored-choice.ts";
 
-/** The theme, and what the user has painted over it. */
+/** The names of the wallpapers' files begin so, among the profile pictures. */
+const picturePrefix = "wallpaper-";
+
+/** The theme, and what the user has painted over it. A change that can't be stored goes back, and throws. */
 export class Appearance extends Family {
-  appTheme = appThemes[0];
-  surfaceSkin = plainSurfaces;
-  chatSkin = plainChats;
+  #theme = new StoredChoice(this.app, appThemes[0], ({ id }) => this.app.secureStore.themeId.save(id));
+  #surfaces = new StoredChoice(this.app, plainSurfaces, (skin) =>
+    this.app.secureStore.surfaceSkin.save(encodeSurfaceSkin(skin)),
+  );
+  #chats = new StoredChoice(this.app, plainChats, (skin) =>
+    this.app.secureStore.chatSkin.save(encodeChatSkin(skin)),
+  );
+  /** So that a new picture isn't taken for an unused one before the skin names it. */
+  #pictureWork = new Serial();
+
+  get appTheme(): AppThemeSpec {
+    return this.#theme.shown;
+  }
+
+  get surfaceSkin(): SurfaceSkin {
+    return this.#surfaces.shown;
+  }
+
+  get chatSkin(): ChatSkin {
+    return this.#chats.shown;
+  }
+
+  /** Nothing differs from the look of a new account, but perhaps for light or dark. */
+  get isDefault(): boolean {
+    const { appTheme, chatSkin, surfaceSkin } = this;
+    const plain = isPlain(chatSkin) && sameSurfaces(surfaceSkin, plainSurfaces);
+    return appTheme === appThemes[0] && plain && !this.app.cardPrefs.hasColours;
+  }
 
   override async load(): Promise<void> {
     const { secureStore } = this.app;
-    this.appTheme = themeOfId(await secureStore.themeId.read());
-    this.surfaceSkin = decodeSurfaceSkin(await secureStore.surfaceSkin.read());
-    this.chatSkin = decodeChatSkin(await secureStore.chatSkin.read());
+    this.#theme.loaded(themeOfId(await secureStore.themeId.read()));
+    this.#surfaces.loaded(decodeSurfaceSkin(await secureStore.surfaceSkin.read()));
+    this.#chats.loaded(decodeChatSkin(await secureStore.chatSkin.read()));
   }
 
   async setTheme(id: string): Promise<void> {
     const theme = themeOfId(id);
     if (theme === this.appTheme) return;
-    this.appTheme = theme;
-    this.app.changed();
+    await this.#theme.choose(theme);
     this.app.log("ui", "app_theme", { id: theme.id });
-    await this.app.secureStore.themeId.save(theme.id);
   }
 
   async setSurfaceSkin(skin: SurfaceSkin): Promise<void> {
     if (sameSurfaces(skin, this.surfaceSkin)) return;
-    this.surfaceSkin = skin;
-    this.app.changed();
+    await this.#surfaces.choose(skin);
     const isDefault = sameSurfaces(skin, plainSurfaces);
     this.app.log("ui", "surface_skin", { parts: skin.colours.size, default: isDefault });
-    await this.app.secureStore.surfaceSkin.save(encodeSurfaceSkin(skin));
   }
 
+  /** A picture that the new skin no longer has goes from the disk. */
   async setChatSkin(skin: ChatSkin): Promise<void> {
+    const { image } = this.#chats.stored;
+    await this.#chooseChatSkin(skin);
+    if (image && image !== skin.image) await this.#pictureWork.run(() => this.#removeUnusedPictures());
+  }
+
+  /** Puts a picture behind all chats. It lies sealed on the disk, and its key in the skin. */
+  setChatPicture(picture: Uint8Array): Promise<void> {
+    const { clock, storage } = this.app;
+    return this.#pictureWork.run(async () => {
+      let time = clock.now();
+      const name = () => `${picturePrefix}${time}.enc`;
+      while (await storage.hasSealed(storage.sealedBlobPath("profile", name()))) time++;
+      try {
+        const image = await storage.sealAndWrite("profile", name(), picture);
+        await this.#chooseChatSkin(withChoices(this.chatSkin, { image }));
+      } finally {
+        await this.#removeUnusedPictures();
+      }
+    });
+  }
+
+  /** Light or dark stays as it is. */
+  async resetToDefault(): Promise<void> {
+    await this.setTheme(appThemes[0].id);
+    await this.setChatSkin(plainChats);
+    await this.setSurfaceSkin(plainSurfaces);
+    await this.app.cardPrefs.resetColours();
+  }
+
+  async #chooseChatSkin(skin: ChatSkin): Promise<void> {
     if (sameChatSkin(skin, this.chatSkin)) return;
-    this.chatSkin = skin;
-    this.app.changed();
+    await this.#chats.choose(skin);
     this.app.log("ui", "chat_skin", { preset: skin.preset, default: isPlain(skin) });
-    await this.app.secureStore.chatSkin.save(encodeChatSkin(skin));
+  }
+
+  /** Goes by what is in the folder, so that it also finds what a crash has left there. */
+  async #removeUnusedPictures(): Promise<void> {
+    const { program, secureStore, storage } = this.app;
+    // The skin on the disk is unknown then, and the next start still wants its picture.
+    if (secureStore.memoryOnly) return;
+    const files = await program.platform.files.list(storage.dirFor("profile")).catch(() => []);
+    for (const { name } of files.filter(({ name }) => name.startsWith(picturePrefix))) {
+      const path = storage.sealedBlobPath("profile", name);
+      const used = [this.#chats.shown, this.#chats.stored].some(({ image }) => image?.path === path);
+      if (!used) await storage.deleteSealed(path);
+    }
   }
 }
