@@ -126,12 +126,13 @@ export function DialogPrimaryAction({
 interface TextButtonProps {
   label: Words;
   onPressed?: (() => void) | undefined;
+  icon?: IconName;
   busy?: boolean;
   testId?: string | undefined;
 }
 
 /** A button that is only its text. In a bar with others it looks like them. */
-export function TextButton({ label, onPressed, busy, testId }: TextButtonProps) {
+export function TextButton({ label, onPressed, icon, busy, testId }: TextButtonProps) {
   return (
     <Button
       className={styles.text}
@@ -140,6 +141,7 @@ export function TextButton({ label, onPressed, busy, testId }: TextButtonProps) 
       ring={{ size: 16, stroke: 2 }}
       testId={testId}
     >
+      {icon && <Icon name={icon} size={18} />}
       <Text {...worded(label)} />
     </Button>
   );

@@ -20,6 +20,7 @@ export { default as alternateEmail } from "@material-design-icons/svg/round/alte
 export { default as archive } from "@material-design-icons/svg/round/archive.svg?raw";
 export { default as arrowBack } from "@material-design-icons/svg/round/arrow_back.svg?raw";
 export { default as arrowDownward } from "@material-design-icons/svg/round/arrow_downward.svg?raw";
+export { default as arrowDropDownCircle } from "@material-design-icons/svg/round/arrow_drop_down_circle.svg?raw";
 export { default as arrowForward } from "@material-design-icons/svg/round/arrow_forward.svg?raw";
 export { default as arrowUpward } from "@material-design-icons/svg/round/arrow_upward.svg?raw";
 export { default as attachMoney } from "@material-design-icons/svg/round/attach_money.svg?raw";
@@ -29,10 +30,14 @@ export { default as badge } from "@material-design-icons/svg/round/badge.svg?raw
 export { default as batteryChargingFull } from "@material-design-icons/svg/round/battery_charging_full.svg?raw";
 export { default as block } from "@material-design-icons/svg/round/block.svg?raw";
 export { default as bolt } from "@material-design-icons/svg/round/bolt.svg?raw";
+export { default as borderColor } from "@material-design-icons/svg/round/border_color.svg?raw";
+export { default as borderOuter } from "@material-design-icons/svg/round/border_outer.svg?raw";
 export { default as brightnessAuto } from "@material-design-icons/svg/round/brightness_auto.svg?raw";
 export { default as build } from "@material-design-icons/svg/round/build.svg?raw";
 export { default as cake } from "@material-design-icons/svg/round/cake.svg?raw";
 export { default as call } from "@material-design-icons/svg/round/call.svg?raw";
+export { default as callMade } from "@material-design-icons/svg/round/call_made.svg?raw";
+export { default as callReceived } from "@material-design-icons/svg/round/call_received.svg?raw";
 export { default as cancel } from "@material-design-icons/svg/round/cancel.svg?raw";
 export { default as centerFocusStrong } from "@material-design-icons/svg/round/center_focus_strong.svg?raw";
 export { default as chatBubble } from "@material-design-icons/svg/round/chat_bubble.svg?raw";
@@ -47,6 +52,7 @@ export { default as close } from "@material-design-icons/svg/round/close.svg?raw
 export { default as cloudOff } from "@material-design-icons/svg/round/cloud_off.svg?raw";
 export { default as cloudQueue } from "@material-design-icons/svg/round/cloud_queue.svg?raw";
 export { default as code } from "@material-design-icons/svg/round/code.svg?raw";
+export { default as colorize } from "@material-design-icons/svg/round/colorize.svg?raw";
 export { default as compress } from "@material-design-icons/svg/round/compress.svg?raw";
 export { default as contentCopy } from "@material-design-icons/svg/round/content_copy.svg?raw";
 export { default as contentPaste } from "@material-design-icons/svg/round/content_paste.svg?raw";
@@ -59,6 +65,7 @@ export { default as currencyRupee } from "@material-design-icons/svg/round/curre
 export { default as currencyYen } from "@material-design-icons/svg/round/currency_yen.svg?raw";
 export { default as currencyYuan } from "@material-design-icons/svg/round/currency_yuan.svg?raw";
 export { default as darkMode } from "@material-design-icons/svg/round/dark_mode.svg?raw";
+export { default as dashboard } from "@material-design-icons/svg/round/dashboard.svg?raw";
 export { default as delete } from "@material-design-icons/svg/round/delete.svg?raw";
 export { default as deleteForever } from "@material-design-icons/svg/round/delete_forever.svg?raw";
 export { default as deleteOutline } from "@material-design-icons/svg/round/delete_outline.svg?raw";
@@ -85,6 +92,9 @@ export { default as fingerprint } from "@material-design-icons/svg/round/fingerp
 export { default as flashAuto } from "@material-design-icons/svg/round/flash_auto.svg?raw";
 export { default as flashOff } from "@material-design-icons/svg/round/flash_off.svg?raw";
 export { default as flashOn } from "@material-design-icons/svg/round/flash_on.svg?raw";
+export { default as formatColorFill } from "@material-design-icons/svg/round/format_color_fill.svg?raw";
+export { default as formatColorText } from "@material-design-icons/svg/round/format_color_text.svg?raw";
+export { default as formatQuote } from "@material-design-icons/svg/round/format_quote.svg?raw";
 export { default as forum } from "@material-design-icons/svg/round/forum.svg?raw";
 export { default as forward } from "@material-design-icons/svg/round/forward.svg?raw";
 export { default as gavel } from "@material-design-icons/svg/round/gavel.svg?raw";
@@ -100,6 +110,7 @@ export { default as inventory2 } from "@material-design-icons/svg/round/inventor
 export { default as iosShare } from "@material-design-icons/svg/round/ios_share.svg?raw";
 export { default as key } from "@material-design-icons/svg/round/key.svg?raw";
 export { default as language } from "@material-design-icons/svg/round/language.svg?raw";
+export { default as layers } from "@material-design-icons/svg/round/layers.svg?raw";
 export { default as lightMode } from "@material-design-icons/svg/round/light_mode.svg?raw";
 export { default as link } from "@material-design-icons/svg/round/link.svg?raw";
 export { default as localFireDepartment } from "@material-design-icons/svg/round/local_fire_department.svg?raw";
@@ -109,10 +120,12 @@ export { default as lockOpen } from "@material-design-icons/svg/round/lock_open.
 export { default as lockReset } from "@material-design-icons/svg/round/lock_reset.svg?raw";
 export { default as login } from "@material-design-icons/svg/round/login.svg?raw";
 export { default as logout } from "@material-design-icons/svg/round/logout.svg?raw";
+export { default as manageSearch } from "@material-design-icons/svg/round/manage_search.svg?raw";
 export { default as markChatUnread } from "@material-design-icons/svg/round/mark_chat_unread.svg?raw";
 export { default as mic } from "@material-design-icons/svg/round/mic.svg?raw";
 export { default as moreVert } from "@material-design-icons/svg/round/more_vert.svg?raw";
 export { default as moveToInbox } from "@material-design-icons/svg/round/move_to_inbox.svg?raw";
+export { default as musicNote } from "@material-design-icons/svg/round/music_note.svg?raw";
 export { default as notes } from "@material-design-icons/svg/round/notes.svg?raw";
 export { default as notifications } from "@material-design-icons/svg/round/notifications.svg?raw";
 export { default as notificationsActive } from "@material-design-icons/svg/round/notifications_active.svg?raw";
@@ -123,6 +136,7 @@ export { default as permMedia } from "@material-design-icons/svg/round/perm_medi
 export { default as person } from "@material-design-icons/svg/round/person.svg?raw";
 export { default as personAdd } from "@material-design-icons/svg/round/person_add.svg?raw";
 export { default as personOff } from "@material-design-icons/svg/round/person_off.svg?raw";
+export { default as photoLibrary } from "@material-design-icons/svg/round/photo_library.svg?raw";
 export { default as pin } from "@material-design-icons/svg/round/pin.svg?raw";
 export { default as playArrow } from "@material-design-icons/svg/round/play_arrow.svg?raw";
 export { default as privacyTip } from "@material-design-icons/svg/round/privacy_tip.svg?raw";
@@ -146,14 +160,17 @@ export { default as settings } from "@material-design-icons/svg/round/settings.s
 export { default as share } from "@material-design-icons/svg/round/share.svg?raw";
 export { default as shield } from "@material-design-icons/svg/round/shield.svg?raw";
 export { default as shoppingCart } from "@material-design-icons/svg/round/shopping_cart.svg?raw";
+export { default as smartButton } from "@material-design-icons/svg/round/smart_button.svg?raw";
 export { default as spa } from "@material-design-icons/svg/round/spa.svg?raw";
 export { default as star } from "@material-design-icons/svg/round/star.svg?raw";
 export { default as starOutline } from "@material-design-icons/svg/round/star_outline.svg?raw";
 export { default as stop } from "@material-design-icons/svg/round/stop.svg?raw";
 export { default as storage } from "@material-design-icons/svg/round/storage.svg?raw";
 export { default as tag } from "@material-design-icons/svg/round/tag.svg?raw";
+export { default as texture } from "@material-design-icons/svg/round/texture.svg?raw";
 export { default as thermostat } from "@material-design-icons/svg/round/thermostat.svg?raw";
 export { default as timer } from "@material-design-icons/svg/round/timer.svg?raw";
+export { default as title } from "@material-design-icons/svg/round/title.svg?raw";
 export { default as today } from "@material-design-icons/svg/round/today.svg?raw";
 export { default as touchApp } from "@material-design-icons/svg/round/touch_app.svg?raw";
 export { default as tune } from "@material-design-icons/svg/round/tune.svg?raw";
@@ -164,4 +181,6 @@ export { default as videocam } from "@material-design-icons/svg/round/videocam.s
 export { default as visibility } from "@material-design-icons/svg/round/visibility.svg?raw";
 export { default as visibilityOff } from "@material-design-icons/svg/round/visibility_off.svg?raw";
 export { default as vpnKey } from "@material-design-icons/svg/round/vpn_key.svg?raw";
+export { default as wallpaper } from "@material-design-icons/svg/round/wallpaper.svg?raw";
 export { default as warning } from "@material-design-icons/svg/round/warning.svg?raw";
+export { default as webAsset } from "@material-design-icons/svg/round/web_asset.svg?raw";

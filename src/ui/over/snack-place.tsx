@@ -1,8 +1,9 @@
-import { type PointerEvent, useRef } from "react";
+import { type PointerEvent, type ReactNode, useRef } from "react";
 import type { LayerName } from "#core/layer-order.ts";
 import { useApp } from "../app-scope.tsx";
 import { attempt } from "../attempt.ts";
 import { Icon, type IconName } from "../elements/icon.tsx";
+import type { Words } from "../language/lang.ts";
 import { Text, worded } from "../text/text.tsx";
 import { surfaceColour } from "../theme/surface-skin.ts";
 import { useTheme } from "../theme/themed.tsx";
@@ -18,12 +19,10 @@ export function SnackPlace({ layer }: { layer: LayerName }) {
   const here = usePlace();
   const { snacks } = here.app;
   const { shown, leaving } = useApp(({ snacks: { shown, leaving } }) => ({ shown, leaving }));
-  const { tokens } = useTheme();
   const from = useRef(0);
   if (shown?.layer !== layer) return <div className={styles.place} aria-live="polite" />;
 
   const { id, message, kind, action } = shown;
-  const fill = surfaceColour(tokens.palette.surfaceSkin, `${kind}Fill`);
   /** A swipe upwards takes it away, and so does a tap where there is nothing else to tap. */
   function release({ clientY }: PointerEvent): void {
     const moved = clientY - from.current;
@@ -36,8 +35,6 @@ export function SnackPlace({ layer }: { layer: LayerName }) {
         className={styles.notice}
         style={{ animationDuration: `${snackMotion}ms` }}
         data-leaving={leaving}
-        data-kind={kind}
-        data-painted={fill !== undefined}
         data-testid="notice-panel"
         role={kind === "error" ? "alert" : undefined}
         onPointerDown={({ clientY }) => {
@@ -45,9 +42,7 @@ export function SnackPlace({ layer }: { layer: LayerName }) {
         }}
         onPointerUp={release}
       >
-        <ChromePanel fill={fill}>
-          <Icon name={icons[kind]} size={20} />
-          <Text {...worded(message)} className={styles.message} />
+        <NoticePanel kind={kind} message={message}>
           {action && (
             <button
               type="button"
@@ -59,8 +54,29 @@ export function SnackPlace({ layer }: { layer: LayerName }) {
               <Text>{action.label}</Text>
             </button>
           )}
-        </ChromePanel>
+        </NoticePanel>
       </div>
+    </div>
+  );
+}
+
+interface NoticePanelProps {
+  kind: SnackKind;
+  message: Words;
+  /** What stands after the message. */
+  children?: ReactNode;
+}
+
+/** A notice in the colours of its kind. */
+export function NoticePanel({ kind, message, children }: NoticePanelProps) {
+  const fill = surfaceColour(useTheme().tokens.palette.surfaceSkin, `${kind}Fill`);
+  return (
+    <div className={styles.panel} data-kind={kind} data-painted={fill !== undefined}>
+      <ChromePanel fill={fill}>
+        <Icon name={icons[kind]} size={20} />
+        <Text {...worded(message)} className={styles.message} />
+        {children}
+      </ChromePanel>
     </div>
   );
 }

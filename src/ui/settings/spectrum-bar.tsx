@@ -37,6 +37,8 @@ export function SpectrumBar({ name, colors, value, onChanged, testId }: Spectrum
   function point({ buttons, clientX, currentTarget, pointerId }: PointerEvent<HTMLElement>): void {
     if (buttons !== 1) return;
     currentTarget.setPointerCapture(pointerId);
+    // A finger that drags moves no focus by itself, and the keys go on from where the pointer left off.
+    currentTarget.focus({ preventScroll: true });
     const { left, width } = currentTarget.getBoundingClientRect();
     onChanged(within((clientX - left) / width));
   }

@@ -37,6 +37,7 @@ interface TextFieldProps {
   capitalization?: "none" | "sentences" | "words" | "characters";
   /** What is wrong with it. */
   problem?: Words | undefined;
+  problemTestId?: string;
   className?: string | undefined;
   testId?: string | undefined;
 }
@@ -58,6 +59,7 @@ export function TextField({
   keyboardType = "text",
   capitalization = "none",
   problem,
+  problemTestId,
   className = "",
   testId,
 }: TextFieldProps) {
@@ -108,7 +110,14 @@ export function TextField({
         />
       )}
       {problem !== undefined && (
-        <Text {...worded(problem)} as="p" id={problemId} role="alert" className={styles.problem} />
+        <Text
+          {...worded(problem)}
+          as="p"
+          id={problemId}
+          role="alert"
+          className={styles.problem}
+          data-testid={problemTestId}
+        />
       )}
     </div>
   );

@@ -64,10 +64,10 @@ export function css(colour: Colour): string {
   return `#${hex.slice(2)}${colour >>> 24 === 255 ? "" : hex.slice(0, 2)}`;
 }
 
-function rgb(colour: Colour): [red: number, green: number, blue: number] {
+export function rgb(colour: Colour): [red: number, green: number, blue: number] {
   return [(colour >>> 16) & 255, (colour >>> 8) & 255, colour & 255];
 }
 
-function pack(alpha: number, red: number, green: number, blue: number): Colour {
+export function pack(alpha: number, red: number, green: number, blue: number): Colour {
   return ((alpha << 24) | (red << 16) | (green << 8) | blue) >>> 0;
 }

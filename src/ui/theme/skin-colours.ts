@@ -7,10 +7,32 @@ import type { Colour } from "./colour.ts";
  */
 export type ColourCode = number;
 
-export const skinSwatches: readonly Colour[] = [
-  0xff96be37, 0xff5a7f13, 0xffb7da5e, 0xff10150b, 0xff1c2712, 0xffe8f1cf, 0xff173a5e, 0xff2f6fa3, 0xffd8e7f6,
-  0xff0f4c4c, 0xff2a9d8f, 0xffd5f0ec, 0xff6b2a1c, 0xffe76f51, 0xfff4a261, 0xfffce9d8, 0xff3d2b56, 0xff8e6bbf,
-  0xffede3f7, 0xff000000, 0xff1a1a1a, 0xff5c5c5c, 0xfff2f2f2, 0xffffffff,
+/** Stored by their place in the list. */
+export const skinSwatches: readonly { name: string; colour: Colour }[] = [
+  { name: "Leaf green", colour: 0xff96be37 },
+  { name: "Olive", colour: 0xff5a7f13 },
+  { name: "Lime", colour: 0xffb7da5e },
+  { name: "Green black", colour: 0xff10150b },
+  { name: "Dark moss", colour: 0xff1c2712 },
+  { name: "Pale green", colour: 0xffe8f1cf },
+  { name: "Navy", colour: 0xff173a5e },
+  { name: "Blue", colour: 0xff2f6fa3 },
+  { name: "Pale blue", colour: 0xffd8e7f6 },
+  { name: "Dark teal", colour: 0xff0f4c4c },
+  { name: "Teal", colour: 0xff2a9d8f },
+  { name: "Pale teal", colour: 0xffd5f0ec },
+  { name: "Brick", colour: 0xff6b2a1c },
+  { name: "Coral", colour: 0xffe76f51 },
+  { name: "Apricot", colour: 0xfff4a261 },
+  { name: "Cream", colour: 0xfffce9d8 },
+  { name: "Plum", colour: 0xff3d2b56 },
+  { name: "Violet", colour: 0xff8e6bbf },
+  { name: "Lavender", colour: 0xffede3f7 },
+  { name: "Black", colour: 0xff000000 },
+  { name: "Charcoal", colour: 0xff1a1a1a },
+  { name: "Grey", colour: 0xff5c5c5c },
+  { name: "Light grey", colour: 0xfff2f2f2 },
+  { name: "White", colour: 0xffffffff },
 ];
 
 const custom = 0x1000000;
@@ -26,7 +48,7 @@ export function isColourCode(value: unknown): value is ColourCode {
 export function colourOfCode(code: ColourCode | undefined): Colour | undefined {
   if (code === undefined) return undefined;
   const isCustom = code >= custom && code < 2 * custom;
-  return isCustom ? (0xff000000 | (code & 0xffffff)) >>> 0 : skinSwatches[code];
+  return isCustom ? (0xff000000 | (code & 0xffffff)) >>> 0 : skinSwatches[code]?.colour;
 }
 
 /** A stored number counts without its fraction. */

@@ -145,7 +145,7 @@ export function Surfaces() {
 export function TintedCards() {
   return (
     <div className={styles.cards}>
-      {skinSwatches.map((tint) => (
+      {skinSwatches.map(({ colour: tint }) => (
         <CardTint key={tint} tint={tint}>
           <div className={styles.tinted}>
             <Text as="strong">Title</Text>

@@ -27,19 +27,31 @@ interface SettingsScreenProps {
 /** Draws any page of the settings from its table. */
 export function SettingsScreen({ page, actions, above, below }: SettingsScreenProps) {
   return (
+    <SettingsFrame title={page.title} actions={actions}>
+      {above}
+      {panelsOf(page.rows).map((rows, panel) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the table never changes
+        <ListPanel key={panel}>
+          <SettingsRows rows={rows} />
+        </ListPanel>
+      ))}
+      {below}
+    </SettingsFrame>
+  );
+}
+
+interface SettingsFrameProps extends Pick<SettingsScreenProps, "actions"> {
+  title: string;
+  children: ReactNode;
+}
+
+/** The bar and the column of a page of the settings, also for one that is no table. */
+export function SettingsFrame({ title, actions, children }: SettingsFrameProps) {
+  return (
     <PopupSheets when={useWideWindow()}>
-      <PageScaffold appBar={<VelmuraAppBar title={page.title} actions={actions} />}>
+      <PageScaffold appBar={<VelmuraAppBar title={title} actions={actions} />}>
         <SettingsIconTone>
-          <div className={styles.column}>
-            {above}
-            {panelsOf(page.rows).map((rows, panel) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: the table never changes
-              <ListPanel key={panel}>
-                <SettingsRows rows={rows} />
-              </ListPanel>
-            ))}
-            {below}
-          </div>
+          <div className={styles.column}>{children}</div>
         </SettingsIconTone>
       </PageScaffold>
     </PopupSheets>
