@@ -27,7 +27,9 @@ export interface Conversation {
   typing: boolean;
   /** All stored messages of the chat are loaded. */
   historyComplete: boolean;
-  /** The oldest message that was read from the history; nothing before the first was. Late ones may lie before it. */
+  /**
+   * The oldest message paged in from the history; undefined before the first page. Late arrivals may lie before it.
+   */
   pagedTo?: Place | undefined;
   /** Ids of messages that were taken away in this run, so that a page doesn't bring them back. */
   removed: Set<string>;
@@ -142,7 +144,7 @@ export function beatenBy(picture: ChatPicture, at: number, id: string): boolean 
   return at > picture.at || (at === picture.at && id > picture.id);
 }
 
-/** For whoever still holds a message: it was deleted or taken back since, or has had its time. */
+/** Whether a message that somebody still holds has since been deleted, unsent or has expired. */
 export function isGone({ removed }: Conversation, { deleted, id }: Message): boolean {
   return deleted || removed.has(id);
 }

@@ -42,7 +42,7 @@ export interface Message {
   id: string;
   mine: boolean;
   text: string;
-  /** When it took its place here. */
+  /** When it was placed in the chat on this device. */
   ts: number;
   viewOnce: boolean;
   status: MessageStatus;
@@ -84,7 +84,7 @@ export interface Message {
   echoTag?: string | undefined;
   parentWire?: string | undefined;
   sentAt?: number | undefined;
-  /** 0 here and in the next two: it happened, nobody knows when. */
+  /** For this and the next two, 0 means that it happened at an unknown time. */
   deliveredAt?: number | undefined;
   readAt?: number | undefined;
   seenAt?: number | undefined;
@@ -128,7 +128,7 @@ export function newMessage(
   };
 }
 
-/** For a time of a receipt from before these were noted. */
+/** True for the receipts of older versions, which recorded no time. */
 export function isUnrecorded(time: number): boolean {
   return time === 0;
 }

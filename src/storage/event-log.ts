@@ -5,7 +5,7 @@ import type { Clock, Timer } from "#platform/clock.ts";
 import { scrub, scrubFields } from "#platform/log-text.ts";
 import { type Fields, type Files, type OpenHow, PlatformError } from "#platform/platform.ts";
 
-/** These are worth a write of their own; the others wait for company. */
+/** Events of these categories are written at once; the others are batched. */
 const immediate = new Set(["call", "gcall", "error", "lifecycle", "security"]);
 const patience = 2000;
 
@@ -13,7 +13,7 @@ const mostEvents = 3000;
 const mostSessions = 20;
 const mostEarlierLines = 250;
 
-/** How long an error that repeats itself is only counted. */
+/** For this long, repeats of an error are counted rather than written. */
 const foldingTime = 30_000;
 const mostErrorsKnown = 400;
 
@@ -95,7 +95,7 @@ export class EventLog {
     this.#followers.delete(take);
   }
 
-  /** Logs nothing until then, whoever asks for it. */
+  /** Drops all events, from any caller, until the signal fires. */
   async muteUntil(end: AbortSignal): Promise<void> {
     this.#mutes++;
     await aborted(end);
@@ -206,7 +206,7 @@ export class EventLog {
       for (const name of sessions.slice(0, -(mostSessions - 1)))
         await this.parts.files.remove(`${this.#folder}/${name}`).catch(() => {});
     } catch {
-      // There is nowhere to say so.
+      // The log itself has failed, so this can't be logged. It goes on in memory.
     }
     this.log("lifecycle", "session_start", {
       id: this.#session,
@@ -248,7 +248,7 @@ export class EventLog {
     return names.filter((name) => name.startsWith("session_")).sort();
   }
 
-  /** For whoever looks for the reason of its end. */
+  /** The last lines of the previous run, which help to find out why it ended. */
   async #endOfLastRun(): Promise<string[]> {
     const name = this.#earlier;
     const text = name && (await this.parts.files.read(`${this.#folder}/${name}`).then(fromUtf8, () => ""));

@@ -108,7 +108,7 @@ export class MessageStore {
     return !this.#quiet && this.#copy.ensure(key, now);
   }
 
-  /** Copies these chats into the quiet history from now on, and takes out those that were chosen before. */
+  /** Copies these chats into the quiet history from now on, and removes from it those that are no longer chosen. */
   enableMirror(key: string, conversations: Set<string>): void {
     if (!this.#quiet) this.#copy.choose(key, conversations);
   }
@@ -315,7 +315,7 @@ export class MessageStore {
     return (...args) => this.#db.transaction(() => operation(this.#db, ...args));
   }
 
-  /** The quiet session talks to nobody, so it has nothing to write here. */
+  /** A write that is skipped in the quiet session, which exchanges nothing with anybody. */
   #writesInReal<A extends unknown[]>(operation: Operation<A, void>): (...args: A) => void {
     const write = this.#writes(operation);
     return (...args) => {
@@ -342,7 +342,7 @@ export class MessageStore {
     return (...args) => attempt(name, this.#report, () => call(...args)) ?? otherwise();
   }
 
-  /** For what somebody would miss: it is reported when it can't be kept. */
+  /** For writes that must not be lost silently: a failure, or a closed history, is reported. */
   #keep<R>(name: string, work: () => R): R | undefined {
     if (this.#db !== closed) return attempt(name, this.#report, () => this.#db.transaction(work));
     if (!this.#toldClosed) this.#report(name, "db_not_open — write dropped");

@@ -22,7 +22,7 @@ type Index = Map<string, Record<string, unknown>>;
 /** Anything larger is only ever opened into a file. */
 const mostInMemory = 64 << 20;
 
-/** Disks take names of 255 bytes, and the time comes before this one. */
+/** File names may have 255 bytes, and a timestamp is put in front of this one. */
 const longestName = 200;
 
 /** How long a backup may take before its work files count as left behind. */
@@ -168,7 +168,7 @@ export class VelmuraStorage {
     } finally {
       this.#opened.clear();
     }
-    // From the time when there was one account only, which is the first.
+    // Folders from before there were several accounts. They belong to the first one.
     const older = this.slot ? [] : ["velmura_media", "velmura_diag"];
     for (const name of older) await files.remove(`${files.documents}/${name}`).catch(() => {});
   }
@@ -198,7 +198,7 @@ export class VelmuraStorage {
         await files.remove(`${folder}/${entry.name}`);
         freed += entry.size;
       } catch {
-        // Another program may still have it open.
+        // Left for the next sweep: another program may still have it open.
       }
     }
     return freed;
@@ -238,7 +238,7 @@ export function posterPathFor(path: string): string {
   return `${path}.poster.enc`;
 }
 
-/** Whoever chose the name, the file stays in its folder. */
+/** Replaces separators and other special characters, so that a name from outside can't lead out of its folder. */
 export function safeName(name: string): string {
   return name.replace(/[^\w.-]/g, "_");
 }

@@ -10,7 +10,10 @@ export function deleteMessage(db: Database, conversation: string, id: string, no
   erase(db, one, conversation, id);
 }
 
-/** The chat itself stays, empty. Nobody repeats what came before `since`. */
+/**
+ * Empties a chat and keeps it. Only messages after `since` get a deletion mark, since older ones are never sent
+ * again.
+ */
 export function clearMessages(db: Database, conversation: string, now: number, since: number): void {
   const key = syncKeyFor(conversation, accountIdOfContact(db, conversation));
   if (key) db.run("INSERT OR REPLACE INTO sync_cleared (k, at) VALUES (?, ?)", key, now);

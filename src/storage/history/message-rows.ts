@@ -134,7 +134,7 @@ function messageOf(row: SqlValue[]): Message {
   };
 }
 
-/** Messages by what follows "FROM messages", which is never a text from outside. */
+/** `rest` is the SQL after "FROM messages". It must never hold text from outside. */
 export function findMessages(db: Database, rest: string, ...values: SqlValue[]): Message[] {
   return db.lists(`${everything} ${rest}`, ...values).map(messageOf);
 }

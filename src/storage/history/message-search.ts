@@ -137,7 +137,9 @@ function time(db: Database, sql: string, ...values: SqlValue[]): number | undefi
   return typeof found === "number" ? Math.trunc(found) : undefined;
 }
 
-/** An id from elsewhere may hold a larger number than can be counted on from. */
+/**
+ * Larger numbers, which only ids from elsewhere can have, are ignored: counting on from them would lose precision.
+ */
 const countable = Number.MAX_SAFE_INTEGER / 2;
 
 /**

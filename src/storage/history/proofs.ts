@@ -83,7 +83,10 @@ export function dropProofs(db: Database, which: string, ...values: SqlValue[]): 
 
 const slice = 5000;
 
-/** Drops what lost its message unseen, a slice at a time. Gives where the next one begins, until none is left. */
+/**
+ * Deletes proofs whose message is gone, one range of rows at a time. Returns where to go on, or undefined at the
+ * end.
+ */
 export function pruneProofs(db: Database, after: number): number | undefined {
   const end = after + slice;
   db.run(`DELETE FROM franks WHERE rowid > ? AND rowid <= ? AND NOT EXISTS (${franked})`, after, end);

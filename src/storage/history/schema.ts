@@ -151,7 +151,7 @@ const indexes = {
   idx_messages_wire: "messages (wire_id)",
   idx_messages_contact_sent: "messages (contact_id, sent_ts)",
   idx_messages_album: "messages (album_id)",
-  // Whoever searches all chats wants the newest, and these are found without a look at the others.
+  // Lets a search of all chats read the newest messages first and stop early.
   idx_messages_ts: "messages (ts)",
   // What is asked of all chats at every start, or every few seconds, must not read the whole history.
   idx_messages_number: `messages (${idWord}, ${idNumber})`,
@@ -220,7 +220,7 @@ function whatIsMissing(db: Database): Missing[] {
   return missing;
 }
 
-/** Looks for itself, since somebody else may have added it all while this one waited for its turn. */
+/** Checks again what is missing, since another process may have added it while we waited for the write lock. */
 function addMissing(db: Database, report: Report): Missing[] {
   const missing = whatIsMissing(db);
   for (const { name, sql } of missing) {
@@ -233,7 +233,7 @@ function addMissing(db: Database, report: Report): Missing[] {
   return missing;
 }
 
-/** It happened, and nobody knows when: that is what 0 stands for. */
+/** Receipts from before times were stored get 0, which means "at an unknown time". */
 function markOldReceipts(db: Database): void {
   db.run("UPDATE messages SET delivered_ts = 0 WHERE mine = 1 AND status >= 2 AND delivered_ts IS NULL");
   db.run("UPDATE messages SET read_ts = 0 WHERE mine = 1 AND status >= 3 AND read_ts IS NULL");

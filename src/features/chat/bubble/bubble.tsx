@@ -27,7 +27,7 @@ import { SystemPill } from "./system-pill.tsx";
 export const Bubble = memo(function Bubble(row: BubbleProps) {
   const { message, album, selecting } = row;
   const here = useChatPlace();
-  // Hundreds of these run at every change: all that a bubble shows and that can change without its message.
+  // Selects everything that can change how the bubble looks. Keep it cheap: hundreds of these run on every change.
   const { stuck } = useApp(({ chatHistory, clock, outbox }) => {
     const [time, now] = [chatHistory.orderTime(message), clock.now()];
     return {

@@ -15,12 +15,12 @@ export function replyQuoteSnippet(message: Message): string {
 }
 
 interface QuoteIndex {
-  /** How the loaded messages stood when it was made. */
+  /** The state of the loaded messages when the index was built, to tell when it is stale. */
   stamp: readonly unknown[];
   messages: Map<string, Message>;
 }
 
-/** Every quote in sight asks at every change. */
+/** Cached, since every visible quote looks its message up on every change. */
 const quoteIndexes = new WeakMap<Conversation, QuoteIndex>();
 
 /** Among the loaded ones, by its id or its wire id. */

@@ -13,7 +13,7 @@ export class Draft {
   text: string;
   /** Where the cursor stands; nowhere while a range is selected. */
   caret: number | undefined;
-  /** Grows each time the cursor is to go into the field. */
+  /** Incremented to ask the view to focus the field. */
   focusAsked = 0;
   readonly oneShot: OneShot;
   readonly card: DraftCard;

@@ -7,7 +7,7 @@ import { floatingDateLabelFor } from "./date-label.ts";
 
 /** What draws the rows. */
 export interface ListView {
-  /** Gives whether it came there: the row may go, or the user be led elsewhere meanwhile. */
+  /** Scrolls to a row. False if it didn't get there, because the row went or another jump began. */
   reveal(row: DisplayRow): Promise<boolean>;
   toNewest(): void;
 }
@@ -45,7 +45,7 @@ export class ListPlace {
     return this.#rows.all;
   }
 
-  /** The view tells this after each drawing as well, so that rows which don't fill it get a page too. */
+  /** Also called after each render, so that older pages are loaded until the rows fill the view. */
   onScroll({ fromNewest, fromOldest, topmost }: Position): void {
     const { chatHistory, clock } = this.visit.app;
     const far = fromNewest > farAway;
@@ -107,7 +107,8 @@ export class ListPlace {
   /** To the message that is nearest to this time; of two, the older. */
   async scrollToDate(time: number): Promise<void> {
     const { app, conversation } = this.visit;
-    // The first message that is loaded may be a late one from long ago, with a gap after it.
+    // Go by `pagedTo`, not by the first loaded message: that may be a late arrival from long ago, with a gap after
+    // it.
     if (!(await this.loadUntil(() => (conversation.pagedTo?.at ?? Infinity) <= time))) return;
     if (conversation.messages.length === 0) return this.visit.snack("No messages in this chat yet.");
     const distance = (message: Message) => Math.abs(app.chatHistory.orderTime(message) - time);

@@ -41,7 +41,7 @@ export class ChatList {
     this.#contents = new ContentSearch(app);
   }
 
-  /** Keeps it current. Gives what ends that. */
+  /** Keeps the listing current. Returns a function that stops that. */
   follow(): () => void {
     const { app } = this;
     this.#stale = true;
@@ -67,7 +67,7 @@ export class ChatList {
     this.app.changed();
   }
 
-  /** What was found in messages goes, until the text is edited. */
+  /** Switches the quick view. Matches in message texts are dropped until the query is edited again. */
   choose(quick: QuickView): void {
     this.#quick = quick;
     this.#contents.schedule("");

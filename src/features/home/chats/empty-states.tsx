@@ -55,7 +55,7 @@ function WayToFirstChat() {
   );
 }
 
-/** Where members are picked, and nobody is called so. */
+/** Shown in a picker of members when the search matches nobody. */
 export function NoMatches({ query }: { query: string }) {
   return (
     <div className={styles.unmatched} role="status">
@@ -68,7 +68,7 @@ export function NoMatches({ query }: { query: string }) {
   );
 }
 
-/** Where members are picked, and the user knows nobody. */
+/** Shown in a picker of members when the user has no contacts. */
 export function EmptyPicker() {
   return (
     <div className={styles.nobody}>

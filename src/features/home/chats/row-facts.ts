@@ -40,7 +40,7 @@ export function line2(last: Message | undefined, lang: Lang): string {
 }
 
 function wordsOf(message: Message, lang: Lang): string {
-  // What may be seen once would stand here for good.
+  // A view-once text must not stay readable in the list.
   if (message.viewOnce && !message.deleted) return lang.tx("View once");
   return previewIsLabel(message) ? lang.tx(preview(message)) : asLine(preview(message));
 }
@@ -59,7 +59,7 @@ export function swipesOf(
 ): { filing: Filing | undefined; deletes: boolean } {
   const official = contacts.isOfficial(contact.accountId);
   const filing = section === "blocked" ? "unblock" : section === "archived" ? "unarchive" : "archive";
-  // The official chat isn't put away, and one that was finds back whatever the switch says.
+  // The official chat can't be archived. If it already is, it can be brought back whatever the swipe setting says.
   const files = official ? filing !== "archive" : settings.chatSwipe.has("archive");
   return { filing: files ? filing : undefined, deletes: !official && settings.chatSwipe.has("delete") };
 }

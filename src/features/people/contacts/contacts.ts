@@ -37,7 +37,7 @@ export class Contacts extends Family {
     return accountId === this.app.program.build.official.accountId;
   }
 
-  /** Gives why it didn't work, for the user to read. */
+  /** Returns the reason for the user if it fails. */
   async addContact(label: string, handle: string, accountId?: string): Promise<string | undefined> {
     const nickname = label.trim();
     // One person has one id, however it was typed.
@@ -200,7 +200,10 @@ export class Contacts extends Family {
       : alreadyThere;
   }
 
-  /** Earlier versions kept people by a name alone. The first id that comes with that name is theirs. */
+  /**
+   * Earlier versions stored contacts by name alone. Such a contact gets the first account id that is added under
+   * its name.
+   */
   async #adoptLabelOnly(accountId: string, label: string): Promise<boolean> {
     const name = plain(label);
     const { clock, conversations, log, messageStore, protection } = this.app;
@@ -230,7 +233,7 @@ export class Contacts extends Family {
     return true;
   }
 
-  /** What was written while nobody knew where to. */
+  /** Sends the texts that were written before the contact had an account id. */
   async #sendStranded(conversation: Conversation): Promise<void> {
     const { chatHistory, clock, messageStore } = this.app;
     await chatHistory.loadWindow(conversation);
@@ -259,7 +262,7 @@ function isStranded({ mine, deleted, wireId, status, mediaKind, text }: Message)
   return mine && !deleted && !wireId && status === "sending" && mediaKind === "none" && text.trim() !== "";
 }
 
-/** The user's own notes are nobody. */
+/** Notebooks and the notes to oneself, which aren't people. */
 function isOwn(contact: Contact): boolean {
   return isFocus(contact) || isSaved(contact);
 }

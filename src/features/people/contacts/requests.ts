@@ -24,7 +24,7 @@ export class Requests extends Family {
     return this.app.conversations.byAccount(accountId) !== undefined && !this.isRequest(accountId);
   }
 
-  /** Their first message has just opened a chat. */
+  /** Marks a stranger's new chat as a request. */
   quarantine(accountId: string): void {
     this.requestIds.add(accountId);
     this.app.aside("requests_unsaved", this.#save());

@@ -27,7 +27,7 @@ export class Handles extends Family {
     return autoHandle();
   }
 
-  /** Gives why it can't be. Contacts learn it with the next message. */
+  /** Returns the reason if the handle is refused. Contacts learn the new one with the next message. */
   async setHandle(text: string): Promise<string | undefined> {
     const refusal = validateHandle(text);
     if (refusal) return refusal;
@@ -69,7 +69,7 @@ export class Handles extends Family {
     else this.#keepHandle(peer, handle);
   }
 
-  /** Nobody else can have it, whatever they say. */
+  /** Fixes the official account's handle, whatever its messages claim. */
   pinOfficialHandle(account: string): void {
     if (this.peerHandles.get(account) !== officialHandle) this.#keepHandle(account, officialHandle);
   }

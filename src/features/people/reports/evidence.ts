@@ -44,7 +44,7 @@ export class Evidence extends Family {
       file: copy && { name: copy.path.split("/").at(-1), sha256: copy.sha256 },
       file_held: held ? "no_save" : undefined,
     };
-    // The sender chose this id.
+    // The sender chose the wire id, so it is made safe before it becomes part of a path.
     const path = `${storage.dirFor("tmp")}/velmura-evidence-${safeName(wireId).slice(0, longestId)}.json`;
     try {
       await program.platform.files.write(path, utf8(JSON.stringify(evidence, undefined, 2)));
@@ -57,7 +57,7 @@ export class Evidence extends Family {
     return { path, file: copy?.path };
   }
 
-  /** The proof holds without it. */
+  /** A decrypted copy of the media, if one can be made. The evidence is valid without it. */
   async #plainCopy({ mediaKey, mediaKind, mediaName = mediaKind, mediaPath }: Message) {
     const { log, program, storage } = this.app;
     if (!mediaPath || !mediaKey) return undefined;

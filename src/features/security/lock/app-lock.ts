@@ -10,16 +10,16 @@ const week = 7 * 24 * 3_600_000;
 
 /** Keeps the chats behind a PIN while the user is away. */
 export class AppLock extends Family {
-  /** The user wants it, whether or not it is closed now. */
+  /** The lock is switched on, whether or not it is closed right now. */
   appLockEnabled = false;
   /** It is closed: neither the history nor the relay may be opened. */
   locked = false;
   hasAppPin = false;
-  /** Those from earlier versions have 4. */
+  /** PINs set by earlier versions have 4 digits. */
   pinDigits = 6;
   #limiter = new PinLimiter(this.app.clock);
   #unlocking: Promise<boolean> | undefined;
-  /** It still closes what lies behind it, and can't be opened before that is done. */
+  /** Set while the keys, the history and the connection are being closed. Unlocking waits for it. */
   #locking: Promise<void> | undefined;
 
   override async load(): Promise<void> {
@@ -34,7 +34,7 @@ export class AppLock extends Family {
     return this.#unlocking !== undefined;
   }
 
-  /** After too many wrong PINs no other is looked at for a while. */
+  /** After too many wrong PINs, further tries are refused for this long. */
   get pinLockoutRemainingMs(): number {
     return this.#limiter.remainingMs();
   }
@@ -95,7 +95,7 @@ export class AppLock extends Family {
     return true;
   }
 
-  /** A wrong PIN counts, unless the lock was opened in another way while it was being looked at. */
+  /** A wrong PIN counts as a failure, unless the lock was opened another way while the PIN was being checked. */
   async tryUnlockWithPin(typed: string): Promise<boolean> {
     if (this.pinLockoutRemainingMs > 0) return false;
     if (!this.locked || this.#unlocking) return this.unlock();
@@ -147,7 +147,7 @@ export class AppLock extends Family {
     return right;
   }
 
-  /** Nobody may choose what opens the quiet session, and nobody is told that it does. */
+  /** Whether a new PIN equals the secret that opens the quiet session. It is then refused, without saying why. */
   async duressCollides(candidate: string): Promise<boolean> {
     const { secureStore } = this.app;
     const check = await secureStore.duressCheck.read();
@@ -161,7 +161,7 @@ export class AppLock extends Family {
     await this.app.secureStore.pinLastTyped.save(this.app.clock.now());
   }
 
-  /** Whoever never types it forgets it. */
+  /** The PIN is asked for once a week, so that the user doesn't forget it. */
   async pinDueThisWeek(): Promise<boolean> {
     const last = await this.app.secureStore.pinLastTyped.read();
     return !last || this.app.clock.now() - last > week;
@@ -209,7 +209,7 @@ export class AppLock extends Family {
     if (this.#limiter.reset()) this.#keepTries();
   }
 
-  /** What can't be stored still counts until the end of this run. */
+  /** Saves the count of wrong PINs. If that fails, it still applies for the rest of this run. */
   #keepTries(): void {
     this.app.aside("pin_tries_unsaved", this.app.secureStore.appPinFail.save(this.#limiter.encode()));
   }

@@ -70,7 +70,7 @@ export function EulaScreen() {
   const [problem, setProblem] = useState<string>();
 
   const accept = useAction(async () => {
-    // What was on this computer before may come back first.
+    // After a reinstall, make no new account yet: the user is first offered the earlier one.
     if (app.start.reinstallRecovery) return app.onboarding.acceptEula();
     setProblem(undefined);
     setProblem(await createFirstAccount(app));

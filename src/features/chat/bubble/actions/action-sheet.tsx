@@ -16,7 +16,7 @@ import { showGone } from "./show-gone.ts";
 /** A row, or the emoji to react with. */
 type Choice = MenuRow | string;
 
-/** Settled when it opens, so that no row moves away under the pointer. */
+/** Fixed when the menu opens, so that no row moves away under the pointer. */
 interface Offer {
   rows: readonly MenuRow[];
   reactions: boolean;

@@ -14,14 +14,14 @@ import { canEditMessage, copyKindOf, type DeleteKey, deleteOptionsFor } from "./
 export interface MenuRow extends MessageMenuItem {
   readonly danger?: boolean;
   readonly applies: (target: Target, app: AppState) => boolean;
-  /** The menu has closed by then. */
+  /** Called after the menu has closed. */
   readonly run: (here: Place, target: Target) => unknown;
 }
 
 /** The menu of a message, from top to bottom. A feature adds its row. */
 const menuRows: readonly MenuRow[] = [
   {
-    // There is no switch for this one.
+    // Unlike the other rows, this one can't be switched off in the settings.
     key: "resend",
     label: "Resend",
     icon: "refresh",
