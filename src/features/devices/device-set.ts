@@ -59,7 +59,9 @@ export function takeDeviceSet(app: AppState, peer: string, from: string, control
     else refused.add(id);
   }
 
-  const records = told.filter(({ id }) => !refused.has(id)).map(({ id, spk }) => ({ id, spk }));
+  const taken = told.filter(({ id }) => !refused.has(id)).map(({ id, spk }) => ({ id, spk }));
+  const leftOut = peerDevices.vouchedDevices(peer).filter(({ id }) => !taken.some((one) => one.id === id));
+  const records = [...taken, ...leftOut];
   const after = new Set(records.map(({ id }) => id));
   peerDevices.setPeerDevices(peer, records, spks);
 

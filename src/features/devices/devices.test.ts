@@ -4,7 +4,9 @@ import { linkV3 } from "#crypto/devices/device-link.ts";
 import { deviceSpk } from "#crypto/devices/device-spk.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { ed25519Sign } from "#crypto/primitives/primitives.ts";
-import { hours, seconds } from "#test/clock.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { PlainDevice } from "#test/plain-device.ts";
 import { signLinkedCert } from "./linked-certs.ts";
@@ -123,4 +125,40 @@ test("a holder renews the certificates of devices that it let in, and of no othe
   await b.app.secureStore.devCert.remove();
   await b.app.devices.refreshDevices();
   expect(JSON.parse((await b.app.secureStore.devCert.read()) ?? "")).toEqual(JSON.parse(after ?? ""));
+});
+
+test("a window that stays open for months renews its certificate, and friends go on reading it", async () => {
+  const { a, b, atA, atB } = await friends();
+  for (let month = 1; month <= 3; month++) {
+    await a.clock.jump(days(31));
+    await a.clock.skip(minutes(1));
+    await a.app.peerDevices.ensurePeerDeviceBundles(idOf(b));
+    await b.app.outgoing.sendMessage(atB, `month ${month}`);
+    await a.clock.skip(minutes(1));
+  }
+  expect(atA.messages.map(({ text }) => text)).toEqual(["month 1", "month 2", "month 3"]);
+  expect([listOf(b)?.seq, await b.app.devices.myV2Cert()]).toEqual([4, expect.anything()]);
+});
+
+test("a device whose certificate has run out isn't called a removed one, and is read again once it has a new one", async () => {
+  const { a, b, atA, atB } = await friends();
+  const say = async (text: string) => {
+    await b.app.outgoing.sendMessage(atB, text);
+    await a.clock.skip(minutes(2));
+  };
+  await say("one");
+  await say("two");
+  b.relay.test.answer("/api/devices", 502, {}, { times: 1000 });
+  await a.clock.jump(days(61));
+  await a.clock.skip(minutes(1));
+  await a.app.peerDevices.ensurePeerDeviceBundles(idOf(b));
+  await say("three");
+  expect(atA.messages.map(({ text }) => text)).toEqual(["one", "two"]);
+
+  b.relay.test.answer("/api/devices", 502, {}, { times: 1 });
+  await a.app.devices.refreshDevices();
+  await a.clock.jump(hours(6));
+  await say("four");
+  await a.clock.skip(minutes(5));
+  expect(atA.messages.map(({ text }) => text)).toEqual(["one", "two", "three", "four"]);
 });

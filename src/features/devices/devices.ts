@@ -9,13 +9,15 @@ import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
 import { sendDeviceSet, takeDeviceSet } from "./device-set.ts";
 import { renewLinkedCerts } from "./linked-certs.ts";
-import { adoptRenewedCert, readOwnCert } from "./own-cert.ts";
+import { adoptRenewedCert, isOwnCertDue, readOwnCert } from "./own-cert.ts";
 import { keepListCurrent } from "./own-list.ts";
 import { ThisDevice } from "./this-device.ts";
 import { vouchedDevices } from "./vouching.ts";
 
 /** Two accounts that answer each other's devices with their own would never end. */
 const answerPause = 60_000;
+/** A connection may stand for months, and certificates have to be renewed meanwhile. */
+const upkeepPause = 6 * 3_600_000;
 
 /** The user's own devices, and the signed list in which the account vouches for them. */
 export class Devices extends ThisDevice {
@@ -62,12 +64,20 @@ export class Devices extends ThisDevice {
     this.#ownDevices = [];
   }
 
-  override joined(): void {
-    super.joined();
-    this.app.aside("device_record", this.#announce());
+  override load(): void {
+    this.app.clock.every(upkeepPause, () => {
+      if (this.app.connection.channelJoined) this.app.aside("device_record", this.#keepCurrent());
+    });
   }
 
-  async #announce(): Promise<void> {
+  override joined(): void {
+    super.joined();
+    this.app.aside("device_record", this.#keepCurrent());
+  }
+
+  /** Registering renews this device's certificate; refreshing renews those of linked devices, and the list. */
+  async #keepCurrent(): Promise<void> {
+    if (await isOwnCertDue(this.app)) this.forgetRecord();
     const known = this.deviceRecordKnown;
     await this.ensureDeviceRecord();
     if (known) await this.refreshDevices();

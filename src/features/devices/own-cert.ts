@@ -28,6 +28,13 @@ export async function readOwnCert({ secureStore }: AppState): Promise<DeviceCert
   return typeof cert?.msg === "string" ? (cert as unknown as DeviceCert) : undefined;
 }
 
+/** Whether this device has to sign itself a new certificate. One without the words can't. */
+export async function isOwnCertDue(app: AppState): Promise<boolean> {
+  const parts = deviceCertMsg.parseCert((await readOwnCert(app))?.msg ?? "");
+  if (!parts || !app.identity?.isHolder) return false;
+  return parts.expiresAt - Math.floor(app.clock.now() / 1000) <= renewalTime;
+}
+
 export async function saveOwnCert(app: AppState, cert: DeviceCert): Promise<void> {
   await app.secureStore.devCert.save(JSON.stringify(cert));
   await rememberOwnCert(app, cert.msg);

@@ -8,26 +8,24 @@ import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { shortId } from "#platform/log-text.ts";
 import { sessionAddress } from "../sessions/session-address.ts";
 import type { PeerBundles } from "./peer-bundles.ts";
+import type { SenderChecks } from "./sender-checks.ts";
 
 /** How long a device that its account doesn't list is turned away without asking again. */
 const recheckPause = 60_000;
-/** An envelope that nobody has opened may be anybody's, and can't have the relay asked more often for a peer. */
-const peerPause = 15_000;
 
 /** What accounts tell each other of their devices between two bundles, and who is turned away because of it. */
 export class DeviceHints {
   /** The number of the own list that each peer was last given whole. */
   readonly #sent = new Map<string, number>();
   readonly #deviceChecks: OncePer;
-  readonly #peerChecks: OncePer;
   readonly #noticed = new Set<string>();
 
   constructor(
     private readonly app: AppState,
     private readonly bundles: PeerBundles,
+    private readonly checks: SenderChecks,
   ) {
     this.#deviceChecks = new OncePer(app.clock, recheckPause);
-    this.#peerChecks = new OncePer(app.clock, peerPause);
   }
 
   /** The body with the number of this account's device list, and the list itself for whoever hasn't had it. */
@@ -60,34 +58,42 @@ export class DeviceHints {
   }
 
   #narrow(peer: string, text: string, list: DeviceListParts): void {
-    const { log, peerDevices } = this.app;
+    const { devices, log, peerDevices, sessions } = this.app;
     const before = peerDevices.peerUsableDevices.get(peer) ?? new Map();
     const usable = deviceTrust.narrow(list, before);
     const keys = deviceTrust.narrow(list, peerDevices.peerDeviceKeys.get(peer) ?? new Map());
     peerDevices.setPeerDeviceList(peer, { msg: text, usable, keys });
+    // Without waiting for a bundle, which the relay may withhold.
+    if (devices.deviceListsOn) {
+      const prekeys = peerDevices.peerDeviceSpk.get(peer) ?? new Map();
+      peerDevices.setPeerDevices(peer, peerDevices.vouchedDevices(peer), prekeys);
+      for (const device of before.keys()) {
+        if (!usable.has(device))
+          this.app.aside("session_forget_fail", sessions.forget(sessionAddress(peer, device)));
+      }
+    }
     log("security", "dl_inband", { from: shortId(peer), seq: list.seq, dropped: before.size - usable.size });
   }
 
-  /**
-   * Whether an envelope is to be dropped unread, since its sender's account doesn't have the device. Fails when nobody
-   * can tell now: then it has to come again.
-   */
-  async dlRefusesSender(peer: string, device: string): Promise<boolean> {
-    const { log, sessions } = this.app;
-    if (this.#admits(peer, device) || !(await this.#counts(peer))) return false;
-    await this.bundles.idle(peer);
-    if (this.#admits(peer, device)) return false;
+  /** Whether an envelope is to be dropped unread, since its sender's account doesn't have the device. */
+  async dlRefusesSender(peer: string, device: string): Promise<boolean | "later"> {
+    const { devices, log, relayAccountId, sessions } = this.app;
+    const holds = () => this.#admits(peer, device);
+    if (holds()) return false;
+    if (peer !== relayAccountId) {
+      // Right after a start, nobody has asked the relay yet whether lists are enforced.
+      if (devices.deviceListsOn === undefined && !(await devices.refreshDevices())) return "later";
+      if (!devices.deviceListsOn) return false;
+    }
     const address = sessionAddress(peer, device);
-    if (this.#deviceChecks.isDue(address) && this.#peerChecks.isDue(peer)) {
-      answered(await this.#ask(peer));
+    if (this.#deviceChecks.isDue(address)) {
+      const verdict = await this.checks.check(peer, { name: device, holds });
+      if (verdict !== "no") return verdict === "later" && verdict;
       this.#deviceChecks.note(address);
-      this.#peerChecks.note(peer);
-      if (this.#admits(peer, device)) return false;
     }
     log("security", "dl_dropped", { from: shortId(peer) });
     this.app.aside("session_forget_fail", sessions.forget(address));
-    // Anybody can invent a device and a sender, so only one that was there is worth a word.
-    if (this.#wasKnown(peer, device)) this.#notice(peer, address);
+    if (this.#wasRemoved(peer, device)) this.#notice(peer, address);
     return true;
   }
 
@@ -102,26 +108,12 @@ export class DeviceHints {
     );
   }
 
-  /** Whether devices that an account doesn't have are turned away. Right after a start, nobody has asked yet. */
-  async #counts(peer: string): Promise<boolean> {
-    const { devices, relayAccountId } = this.app;
-    if (peer === relayAccountId) return true;
-    if (devices.deviceListsOn === undefined) answered(await devices.refreshDevices());
-    return devices.deviceListsOn === true;
-  }
-
-  /** Gives whether the relay has told anew which devices an account has. */
-  async #ask(peer: string): Promise<boolean> {
-    const { devices, peerDevices, relayAccountId } = this.app;
-    if (peer === relayAccountId) return devices.refreshDevices();
-    this.bundles.markStale(peer);
-    return (await this.bundles.renew(peer)) !== "none" || peerDevices.gonePeers.has(peer);
-  }
-
-  #wasKnown(peer: string, device: string): boolean {
+  /** Not one that somebody invented, nor one that the list still names, though its certificate has run out. */
+  #wasRemoved(peer: string, device: string): boolean {
     const { peerDeviceLists, peerDevSeen } = this.app.peerDevices;
     const list = deviceCertMsg.parseList(peerDeviceLists.get(peer) ?? "");
-    return list?.revoked.has(device) || peerDevSeen.get(peer)?.has(device) || false;
+    if (list?.revoked.has(device)) return true;
+    return peerDevSeen.get(peer)?.has(device) === true && !list?.certs.has(device);
   }
 
   #notice(peer: string, address: string): void {
@@ -133,8 +125,4 @@ export class DeviceHints {
     outgoing.insertSystemNotice(conversation, program.lang.tx(text, conversation.contact.nickname));
     this.app.changed(conversation);
   }
-}
-
-function answered(hasAnswered: boolean): void {
-  if (!hasAnswered) throw new Error("the relay doesn't say which devices there are");
 }

@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { OncePer } from "#core/once-per.ts";
+import { RecentMap } from "#core/recent-map.ts";
 import { deviceTrust } from "#crypto/devices/device-trust.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { AccountGoneException } from "#net/api/relay-errors.ts";
@@ -22,12 +23,18 @@ export class PeerBundles {
   /** Peers whom the relay no longer knows. */
   readonly gone: ReadonlySet<string> = this.#gone;
   readonly #running = new Map<string, Promise<Renewal>>();
+  readonly #publishedIdKeys = new RecentMap<string | undefined>(1000);
   readonly #fetches: OncePer;
   readonly #keymapRefreshes: OncePer;
 
   constructor(private readonly app: AppState) {
     this.#fetches = new OncePer(app.clock, bundlePause);
     this.#keymapRefreshes = new OncePer(app.clock, keymapPause);
+  }
+
+  /** What the peer's last bundle named, whether or not it was believed. */
+  publishedIdKey(peer: string): string | undefined {
+    return this.#publishedIdKeys.get(peer);
   }
 
   forgetGone(): void {
@@ -74,9 +81,12 @@ export class PeerBundles {
     try {
       const bundle = await relay.fetchBundle(peer);
       peerDevices.noteKeymap(peer, bundle.keymap_v);
-      await learnBundle(this.app, peer, bundle);
+      const isTheirs = await learnBundle(this.app, peer, bundle);
+      this.#publishedIdKeys.set(peer, bundle.identity_key);
+      if (!isTheirs) return "same";
       const judged = this.#judge(peer, bundle);
-      return bundle.devices.length > 0 && this.#reconcile(peer, bundle, judged) ? "changed" : "same";
+      const hasNews = judged || bundle.devices.length > 0;
+      return hasNews && this.#reconcile(peer, bundle, judged) ? "changed" : "same";
     } catch (error) {
       if (error instanceof AccountGoneException) {
         this.#gone.add(peer);
@@ -99,15 +109,25 @@ export class PeerBundles {
     });
     const from = shortId(peer);
     if (result.why) log("security", "dl_list_refused", { from, why: result.why });
-    if (!result.list || result.listText === undefined) return false;
+    const { list: inForce, listText: msg, verdicts } = result;
+    if (!inForce || msg === undefined) return false;
     peerDevices.noteSeen(peer, devices, result.keys);
-    peerDevices.setPeerDeviceList(peer, { msg: result.listText, usable: result.spks, keys: result.keys });
+    // What the relay withholds or garbles takes no device away: only a newer list does, or the end of a certificate.
+    const withKnown = <T>(known: ReadonlyMap<string, T> | undefined, fresh: ReadonlyMap<string, T>) => {
+      const named = [...deviceTrust.narrow(inForce, known ?? new Map<string, T>())];
+      return new Map([...named.filter(([id]) => verdicts.get(id) !== "expired"), ...fresh]);
+    };
+    peerDevices.setPeerDeviceList(peer, {
+      msg,
+      usable: withKnown(peerDevices.peerUsableDevices.get(peer), result.spks),
+      keys: withKnown(peerDevices.peerDeviceKeys.get(peer), result.keys),
+    });
     log("security", "dl_check", {
       from,
-      seq: result.list.seq,
+      seq: inForce.seq,
       usable: result.spks.size,
-      refused: result.verdicts.size,
-      why: [...new Set(result.verdicts.values())].sort().join() || undefined,
+      refused: verdicts.size,
+      why: [...new Set(verdicts.values())].sort().join() || undefined,
       on: this.app.devices.deviceListsOn,
     });
     return true;
@@ -119,8 +139,9 @@ export class PeerBundles {
     const to = shortId(peer);
     const offer = offerOf(bundle.devices, (...prekey) => peerDevices.adoptPeerDeviceSpk(peer, ...prekey));
     const stored = peerDevices.peerDevices.get(peer) ?? [];
+    const vouched = peerDevices.vouchedDevices(peer).map(({ id }) => id);
 
-    if (offer.prekeys.size === 0) {
+    if (offer.prekeys.size === 0 && vouched.length === 0) {
       if (judged && devices.deviceListsOn && stored.length > 0) {
         peerDevices.setPeerDevices(peer, [], new Map());
         log("device", "peer_devlist_reconciled", { to, added: 0, dropped: -1 });
@@ -128,7 +149,8 @@ export class PeerBundles {
       return false;
     }
 
-    const { records, added, dropped } = reconcileDevices(stored, offer, bundle.identity_key);
+    const listed = new Set([...offer.listed, ...vouched]);
+    const { records, added, dropped } = reconcileDevices(stored, { ...offer, listed }, bundle.identity_key);
     const changed = added > 0 || dropped.length > 0;
     const prekeys = new Map([...(peerDevices.peerDeviceSpk.get(peer) ?? []), ...offer.prekeys]);
     peerDevices.setPeerDevices(peer, records, prekeys);

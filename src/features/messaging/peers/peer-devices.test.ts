@@ -87,10 +87,9 @@ async function phoneWithPeer() {
   phone.app.devices.deviceListsOn = true;
   const { peerDevices } = phone.app;
   const ids = () => peerDevices.peerDevices.get(peer.id)?.map(({ id }) => id);
-  /** As after news of the peer. */
-  const renew = (devices: string[], list?: object) => {
+  const renew = async (devices: string[], list?: object) => {
     peer.answer = () => peer.bundle(devices, list);
-    peerDevices.markBundleStale(peer.id);
+    await phone.clock.jump(seconds(15));
     return peerDevices.ensurePeerDeviceBundles(peer.id);
   };
   return { phone, peer, peerDevices, ids, renew };
@@ -121,12 +120,13 @@ test("a peer's devices follow its signed list, also after a restart", async () =
       () => renew(["pad", "laptop"], peer.list(2, ["laptop", "pad"])),
     ],
     ["an older list", false, ["laptop", "pad"], () => renew(["pad", "laptop", "phone"], both)],
-    ["none that the list has", false, undefined, () => renew(["spy"])],
+    ["none that the list has", false, ["laptop", "pad"], () => renew(["spy"])],
+    ["a newer list without any", false, undefined, () => renew([], peer.list(3, []))],
   ];
   for (const [name, changed, devices, step] of steps) {
     expect([await step(), ids()], name).toEqual([changed, devices]);
   }
-  await renew(["pad", "laptop"], peer.list(2, ["laptop", "pad"]));
+  await renew(["pad", "laptop"], peer.list(4, ["laptop", "pad"]));
   const known = () => {
     const { peerDeviceSpk, peerUsableDevices, peerDeviceKeys, peerDevSeen } = phone.app.peerDevices;
     return [peerDeviceSpk, peerUsableDevices, peerDeviceKeys, peerDevSeen].map((table) => table.get(peer.id));
@@ -192,8 +192,8 @@ test("bodies carry the own device list, whole only once", async () => {
   expect(hinted({ text: "a" })).toEqual({ text: "a", dls: 3 });
 });
 
-test("a device that left is turned away with one word to the user, an invented one without", async () => {
-  const { phone, peer, peerDevices, renew } = await phoneWithPeer();
+test("a device that left is turned away with one word to the user, and the relay isn't asked again at once", async () => {
+  const { phone, peer, peerDevices, ids, renew } = await phoneWithPeer();
   const contact = { id: "c1", nickname: "Ann", handle: "ann", online: false, accountId: peer.id };
   const chat = newConversation(contact, 0, []);
   phone.app.conversations.list(chat);
@@ -206,11 +206,11 @@ test("a device that left is turned away with one word to the user, an invented o
   peerDevices.onPeerDlHint(peer.id, 2, list);
   await phone.clock.settle();
   expect(phone.log.join("\n")).toContain('dl_inband  {"from":"peer-1","seq":2,"dropped":1}');
-  expect(peer.asked).toBe(1);
+  expect([peer.asked, ids()]).toEqual([1, ["phone"]]);
   expect([await refuses("laptop"), await refuses("laptop"), await refuses("spy")]).toEqual([
     true,
     true,
-    true,
+    "later",
   ]);
   expect(peer.asked).toBe(2);
   expect(chat.messages.map(({ text }) => text)).toEqual([
@@ -220,6 +220,8 @@ test("a device that left is turned away with one word to the user, an invented o
   peer.answer = () => peer.bundle(["phone", "pad"], peer.list(3, ["phone", "pad"]));
   await phone.clock.skip(seconds(16));
   expect([await refuses("pad"), peer.asked]).toEqual([false, 3]);
+  const told = chat.messages.length;
+  expect([await refuses("spy"), chat.messages.length]).toEqual([true, told]);
   phone.app.devices.deviceListsOn = false;
   expect(await refuses("spy")).toBe(false);
 });
@@ -233,10 +235,11 @@ test("an envelope has to come again while the relay doesn't say whose device wro
   peer.answer = () => {
     throw new Error("no way");
   };
-  await expect(refuses()).rejects.toThrow();
+  expect(await refuses()).toBe("later");
   // As right after a start.
   devices.deviceListsOn = undefined;
-  await expect(refuses()).rejects.toThrow();
+  expect(await refuses()).toBe("later");
+  await phone.clock.skip(seconds(15));
   peer.answer = answer;
   Object.assign(devices, { refreshDevices: async () => (devices.deviceListsOn = true) });
   expect(await refuses()).toBe(true);

@@ -9,6 +9,7 @@ import { shortId } from "#platform/log-text.ts";
 import type { PeerDevice, PeerDeviceList } from "#records/peer.ts";
 import { DeviceHints } from "./device-hints.ts";
 import { PeerBundles } from "./peer-bundles.ts";
+import { SenderChecks } from "./sender-checks.ts";
 
 /** Which devices a peer has, and whether the peer vouches for them. All is kept by account, then by device. */
 export class PeerDevices extends Family {
@@ -22,7 +23,8 @@ export class PeerDevices extends Family {
   readonly peerUsableDevices = this.app.rows.peerDeviceLists.part(({ usable }) => usable);
   readonly peerDeviceKeys = this.app.rows.peerDeviceLists.part(({ keys }) => keys);
   readonly #bundles = new PeerBundles(this.app);
-  readonly #hints = new DeviceHints(this.app, this.#bundles);
+  readonly senderChecks = new SenderChecks(this.app, this.#bundles);
+  readonly #hints = new DeviceHints(this.app, this.#bundles, this.senderChecks);
   /** Peers whom the relay no longer knows, until the next join. */
   readonly gonePeers = this.#bundles.gone;
 
@@ -35,15 +37,16 @@ export class PeerDevices extends Family {
     return (await this.#bundles.renew(peer)) === "changed";
   }
 
-  /** There is news of the peer, so the next fetch of its bundle doesn't wait. */
-  markBundleStale(peer: string): void {
-    this.#bundles.markStale(peer);
-  }
-
   /** Whether the peer vouches for a device with this prekey. */
   dlAdmits(peer: string, device: string, spk: string): boolean {
     if (!this.app.devices.deviceListsOn || !this.peerDeviceLists.has(peer)) return true;
     return this.peerUsableDevices.get(peer)?.get(device) === spk;
+  }
+
+  /** Those of the peer's devices that its signed list vouches for. Only a newer list takes them away. */
+  vouchedDevices(peer: string): PeerDevice[] {
+    const usable = this.peerUsableDevices.get(peer);
+    return (this.peerDevices.get(peer) ?? []).filter(({ id }) => usable?.has(id));
   }
 
   /** Whether the prekey may be used. */
@@ -128,7 +131,7 @@ export class PeerDevices extends Family {
     this.#hints.onPeerDlHint(peer, dls, dl);
   }
 
-  dlRefusesSender(peer: string, device: string): Promise<boolean> {
+  dlRefusesSender(peer: string, device: string): Promise<boolean | "later"> {
     return this.#hints.dlRefusesSender(peer, device);
   }
 }

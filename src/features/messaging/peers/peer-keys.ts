@@ -19,7 +19,7 @@ const pqKeyLength = { least: 2_000, most: 3_000 };
  * only as far as the rules here let them.
  */
 export class PeerKeys extends Family {
-  /** X25519. A changed one is taken, and the user is warned. */
+  /** X25519. A changed one is taken, with a warning to the user, only while no signing key is pinned. */
   readonly peerIdKeys = this.app.rows.peerIdKeys.all;
   /** Ed25519. Only a peer's own statement can replace it, never what a relay says. */
   readonly peerSigningKeys = this.app.rows.peerSigningKeys.all;
@@ -48,10 +48,22 @@ export class PeerKeys extends Family {
     return this.app.rows.saved();
   }
 
-  /** Only for a key that was used, or when none is known yet. */
+  /** Both keys come from the same words, so the identity key can't change while the signing key stays. */
+  admitsIdKey(peer: string, key: string | undefined): boolean {
+    const known = this.peerIdKeys.get(peer);
+    return known === undefined || known === key || !this.peerSigningKeys.has(peer);
+  }
+
+  /** The relay names a key that isn't admitted. One that only an envelope names is worth no word: anybody can send that. */
+  refusePublishedIdKey(peer: string): void {
+    this.app.log("security", "idkey_change", { from: shortId(peer) });
+    this.#noteKeyRefused(peer);
+  }
+
+  /** Only for a key that the peer has published. */
   learnPeerIdKey(peer: string, key: string | undefined): void {
     const known = this.peerIdKeys.get(peer);
-    if (!key || key === known) return;
+    if (!key || key === known || !this.admitsIdKey(peer, key)) return;
     const { contacts, log, program, rows } = this.app;
     if (contacts.isOfficial(peer) && key !== program.build.official.identityKey) {
       log("security", "official_pin_mismatch", { where: "learn" });
@@ -74,6 +86,10 @@ export class PeerKeys extends Family {
       return;
     }
     this.app.log("security", "signkey_change", { from: shortId(peer) });
+    this.#noteKeyRefused(peer);
+  }
+
+  #noteKeyRefused(peer: string): void {
     if (this.#signingKeyRefusedNoticed.has(peer)) return;
     this.#signingKeyRefusedNoticed.add(peer);
     this.#notice(peer, keyNotices.signingKeyRefused);

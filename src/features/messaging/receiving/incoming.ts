@@ -155,7 +155,7 @@ export class Incoming extends Family {
     // The user's other devices say which one they are: a removed one is turned away as well.
     const isRefused =
       device === undefined ? from === relayAccountId : await peerDevices.dlRefusesSender(from, device);
-    if (isRefused) return "done";
+    if (isRefused) return isRefused === "later" ? this.#unopened(arrival, "later") : "done";
 
     const letterOf = (body: Uint8Array): KeptLetter => ({
       ...{ from, device, relayAt },

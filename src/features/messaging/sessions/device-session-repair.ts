@@ -51,6 +51,8 @@ export class DeviceSessionRepair {
   /** The first envelope that didn't open, and the start of a session that couldn't be answered. */
   readonly #failSince = new RecentMap<number>(mostAddresses);
   readonly #failEk = new RecentMap<string>(mostAddresses);
+  /** Addresses from which nothing has opened since this side began anew with them. */
+  readonly #silentSinceRestart = new RecentMap<true>(mostAddresses);
   readonly #untrusted = new RecentMap<true>(mostAddresses);
 
   constructor(private readonly app: AppState) {
@@ -70,6 +72,7 @@ export class DeviceSessionRepair {
   /** A device's envelope opened, in the session that is in use or in the one before. */
   opened(address: string, { inUse }: { inUse: boolean }): void {
     if (inUse) this.#rekeyTries.delete(address);
+    this.#silentSinceRestart.delete(address);
     this.#failSince.delete(address);
     this.#failEk.delete(address);
   }
@@ -137,8 +140,11 @@ export class DeviceSessionRepair {
     else await outgoing.sealFanOut(peer, utf8(JSON.stringify({ ctl })));
   }
 
-  /** Begins a new session with a device, and tells it in there. It never fails: the log has what came of it. */
-  async reinitDevice(peer: string, device: string): Promise<void> {
+  /**
+   * Begins a new session with a device, and tells it in there; `asked` when the device wants that. It never fails: the
+   * log has what came of it.
+   */
+  async reinitDevice(peer: string, device: string, { asked = false } = {}): Promise<void> {
     const { log, peerDevices, relayChannel } = this.app;
     if (!relayChannel) return;
     if (!this.#keysOf(peer, device)) await peerDevices.ensurePeerDeviceBundles(peer);
@@ -146,7 +152,7 @@ export class DeviceSessionRepair {
     const address = sessionAddress(peer, device);
     if (!keys || !this.#restarts.take(address)) return;
     try {
-      const envelope = await this.#restart(address, { peer, device, ...keys });
+      const envelope = await this.#restart(address, { peer, device, ...keys }, asked);
       if (envelope === undefined) return;
       relayChannel.sendMessage(peer, envelope, "none", { dev: device });
       log("device", "rekey_reinit", { to: shortId(peer), dev: "set" });
@@ -165,7 +171,7 @@ export class DeviceSessionRepair {
   }
 
   /** In one turn of the queue, so that nobody writes with the old session in between. */
-  #restart(address: string, keys: PeerDeviceKeys): Promise<string | undefined> {
+  #restart(address: string, keys: PeerDeviceKeys, asked: boolean): Promise<string | undefined> {
     const { devices, log, sessions } = this.app;
     const { peer, device, identity, signed } = keys;
     const since = this.#failSince.get(address);
@@ -177,7 +183,11 @@ export class DeviceSessionRepair {
     };
     return sessions.withRatchet(address, async () => {
       const retired = await sessions.retire(address);
-      if (retired?.x3dhVersion === 2) {
+      // Anybody can send what doesn't open. Only a certified session that the device never answered speaks against
+      // that kind, and only once the device itself has complained or a second one has met with silence.
+      const isInVain = retired?.unanswered && (asked || this.#silentSinceRestart.has(address));
+      this.#silentSinceRestart.set(address, true);
+      if (isInVain && retired.x3dhVersion === 2) {
         this.#fallbacks.note(address);
         log("crypto", "x3v2_fallback", { peer: shortId(peer) });
       }

@@ -3,12 +3,12 @@ import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceTrust, type SignedCert } from "#crypto/devices/device-trust.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
 import { sessionCrossing } from "#crypto/sessions/crossed-session.ts";
 import type { Envelope } from "#crypto/sessions/envelope.ts";
 import type { RatchetSession } from "#crypto/sessions/session.ts";
 import { respond } from "#crypto/sessions/session-start.ts";
 import { respondV2 } from "#crypto/sessions/session-start-v2.ts";
-import { AccountGoneException } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import type { DeviceSessionRepair } from "./device-session-repair.ts";
 
@@ -72,18 +72,17 @@ export class SessionAnswers {
     peer: string,
     ik: string | undefined,
   ): Promise<"later" | "refused" | undefined> {
-    const { contacts, peerKeys, program, relay, relayAccountId } = this.app;
+    const { contacts, peerDevices, peerKeys, program, relayAccountId } = this.app;
     if (contacts.isOfficial(peer)) return ik === program.build.official.identityKey ? undefined : "refused";
     const own = peer === relayAccountId;
     if (ik === (own ? toBase64(identity.identityPub) : peerKeys.peerIdKeys.get(peer))) return undefined;
-    try {
-      const published = (await relay.fetchBundle(peer)).identity_key;
-      if (ik !== published) return "refused";
-      // Another device of this account has moved to new words already, and this one hasn't.
-      return own ? "later" : undefined;
-    } catch (error) {
-      return error instanceof AccountGoneException ? "refused" : "later";
-    }
+    if (!ik) return "refused";
+    const published = await peerDevices.senderChecks.checkIdKey(peer, ik);
+    if (published === "no") return "refused";
+    // Another device of this account may have moved to new words already, and this one hasn't.
+    if (own) return "later";
+    if (!peerKeys.admitsIdKey(peer, ik)) return "refused";
+    return published === "yes" ? undefined : "later";
   }
 
   /** The peer's device wrote with a key of its own, and shows the certificate that its account gave it. */
@@ -110,6 +109,7 @@ export class SessionAnswers {
       log("crypto", "x3v2_in", from);
       return answer;
     } catch (error) {
+      if (verdict === "later") return { why: "later" };
       const reason = error instanceof Error ? error.message : "";
       if (untrusted.includes(reason)) this.repair.noteUntrusted(address);
       const code = /^\w+$/.test(reason) ? reason : shortId(reason);
@@ -119,7 +119,7 @@ export class SessionAnswers {
     }
   }
 
-  /** Nothing for a certificate that can be trusted. The device may be newer than the list that is known here. */
+  /** Nothing for a certificate that can be trusted, else why not, or "later". The device may be newer than the list that is known here. */
   async #judge(peer: string, cert: SignedCert): Promise<string | undefined> {
     const { clock, peerDevices } = this.app;
     const { msg } = cert;
@@ -132,10 +132,10 @@ export class SessionAnswers {
         keys: peerDevices.keysOf(peer),
         now: Math.floor(clock.now() / 1000),
       });
-    if (judgeNow() === undefined) return undefined;
-    peerDevices.markBundleStale(peer);
-    await peerDevices.ensurePeerDeviceBundles(peer);
-    return judgeNow();
+    const claim = { name: shaHex(String(msg)), holds: () => judgeNow() === undefined };
+    const verdict = await peerDevices.senderChecks.check(peer, claim);
+    if (verdict === "yes") return undefined;
+    return verdict === "no" ? judgeNow() : verdict;
   }
 
   /** Whether this side keeps the session that it has, although the peer began one as well. */

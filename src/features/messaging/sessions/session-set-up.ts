@@ -52,6 +52,12 @@ export class SessionSetUp {
       return undefined;
     }
     if (!signed) return undefined;
+    if (!peerKeys.admitsIdKey(peer, identityKey)) {
+      peerKeys.refusePublishedIdKey(peer);
+      return undefined;
+    }
+    // In this order: once the signing key is pinned, the identity key can't change any more.
+    peerKeys.learnPeerIdKey(peer, identityKey);
     peerKeys.learnPeerSigningKey(peer, bundle.signing_key);
     const pq = await peerKeys.learnPeerPq(peer, bundle);
     if (!pq && (await peerKeys.pqPinHolds(peer))) {
@@ -66,9 +72,7 @@ export class SessionSetUp {
       oneTime: oneTime && { id: oneTime.key_id, pub: fromBase64(oneTime.public_key) },
       pq,
     };
-    const session = await initiate(identity, keys, clock.now());
-    peerKeys.learnPeerIdKey(peer, identityKey);
-    return session;
+    return initiate(identity, keys, clock.now());
   }
 
   async #takesSignedPrekey(peer: string, bundle: KeyBundle): Promise<boolean> {

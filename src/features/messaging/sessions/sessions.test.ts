@@ -89,13 +89,15 @@ test("a first envelope is believed only with a key that its sender has published
   const { contacts, conversations, peerKeys, sessions } = b.app;
   const forged = await write(stranger, b, "it's me");
   expect(await read(b, a, forged)).toBe("refused");
-  expect(peerKeys.peerIdKeys.has(idOf(a))).toBe(false);
+  expect(peerKeys.peerIdKeys.get(idOf(a))).toBe(keyOf(a));
   expect((await sessions.ratchetDecrypt(idOf(b), forged)).why).toBe("refused");
   const official = b.app.program.build.official.accountId;
   expect((await sessions.ratchetDecrypt(official, forged)).why).toBe("refused");
 
-  // Whoever has new keys is heard, but has to be checked again.
+  // While no signing key is pinned, whoever has new keys is heard, but has to be checked again.
   await contacts.addContact("Ada", "", idOf(a));
+  await b.clock.settle();
+  b.app.rows.peerSigningKeys.delete(idOf(a));
   b.app.rows.peerIdKeys.set(idOf(a), keyOf(stranger));
   contacts.setVerified(idOf(a), true);
   expect(await read(b, a, await write(a, b, "new phone"))).toBe("new phone");

@@ -135,8 +135,9 @@ export class Sessions extends Family {
     return this.#repair.maybeRekey(peer, device);
   }
 
+  /** For a device that has asked for a new session. */
   reinitDevice(peer: string, device: string): Promise<void> {
-    return this.#repair.reinitDevice(peer, device);
+    return this.#repair.reinitDevice(peer, device, { asked: true });
   }
 
   /** Whether all sessions with the peer that were used in this run are post-quantum; nothing when there was none. */
