@@ -97,6 +97,7 @@ test("a first envelope is believed only with a key that its sender has published
   // While no signing key is pinned, whoever has new keys is heard, but has to be checked again.
   await contacts.addContact("Ada", "", idOf(a));
   await b.clock.settle();
+  await a.app.sessions.forget(idOf(b));
   b.app.rows.peerSigningKeys.delete(idOf(a));
   b.app.rows.peerIdKeys.set(idOf(a), keyOf(stranger));
   contacts.setVerified(idOf(a), true);
