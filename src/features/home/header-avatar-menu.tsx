@@ -34,7 +34,7 @@ const order = [
   "settings",
 ] as const;
 
-/** A feature adds its action; where it lies is settled already. */
+/** A feature adds its action here. Its position in the menu comes from `order`. */
 const actions: Partial<Record<Exclude<(typeof order)[number], "accounts" | "divider">, Action>> = {
   add: { label: "Add account", icon: "personAdd", run: addAccountFlow },
   settings: {

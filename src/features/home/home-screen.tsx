@@ -12,8 +12,8 @@ import { followNavRequests } from "./nav-requests.ts";
 import { TabPages, tabItem } from "./tabs/tab-pages.tsx";
 
 /**
- * Where an account that is open begins: tabs above a bar, or in a wide window a rail, the tabs and a chat side by side.
- * The tabs have one place among the elements whatever the layout, or they would forget what they held.
+ * The main screen of an open account: tabs above a bar, or in a wide window a rail, the tabs and a chat side by
+ * side. The tabs keep their position in the element tree in both layouts, or React would reset their state.
  */
 export function HomeScreen() {
   const app = useAppState();

@@ -51,8 +51,8 @@ export function purgeExpiredMessages(db: Database, now: number): void {
 }
 
 /**
- * By these marks a repeat is known, here and on the account's other devices. Wire ids can be guessed, so each says whose
- * message it was: an account's, or with an empty text the user's own.
+ * Leaves deletion marks, by which a resent message is recognised here and on the account's other devices. Wire ids
+ * can be guessed, so each mark names its author: an account id, or the empty text for the user.
  */
 function markDeletions(db: Database, now: number, which: string, ...values: SqlValue[]): void {
   db.run(

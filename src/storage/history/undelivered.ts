@@ -3,7 +3,7 @@ import type { Message } from "#records/message.ts";
 import { findInChats, findMessages } from "./message-rows.ts";
 import type { Found } from "./message-search.ts";
 
-/** As the index has it, or the whole history is read each time. */
+/** Must match the condition of the partial index, or SQLite scans the whole history. */
 const undelivered = "mine = 1 AND status < 2";
 
 /** Own messages that never left, and those that left since then and reached nobody. The oldest come first. */

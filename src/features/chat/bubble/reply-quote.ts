@@ -2,7 +2,7 @@ import { kindOf } from "#features/messaging/kinds/message-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 
-/** What is answered is somebody's picture, and no message. */
+/** Whether a reply quotes somebody's profile picture rather than a message. */
 export function isProfilePhotoWire(target: string): boolean {
   return target === "pfp-reply" || /^pfp:./s.test(target);
 }

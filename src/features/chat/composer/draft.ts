@@ -5,10 +5,10 @@ import { Mentions } from "./mentions.ts";
 import { OneShot } from "./one-shot.ts";
 import { TypingSignal } from "./typing-signal.ts";
 
-/** How long a text that was sent waits for its card. It lies in its chat meanwhile, and the field is free. */
+/** How long a sent text waits for its link card. Meanwhile it shows in the chat, and the field is free. */
 const patience = 6000;
 
-/** The next message: its text, and what is armed for it. */
+/** The next message: its text, and its options, such as a reply or a timer. */
 export class Draft {
   text: string;
   /** Where the cursor stands; nowhere while a range is selected. */

@@ -3,7 +3,7 @@ import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import type { Visit } from "../visit.ts";
 
-/** Keeps the text in the field, with what it answers, for as many seconds as the user says. All else stays armed. */
+/** Schedules the text in the field, with its reply, after a delay that the user picks. Other options stay set. */
 export async function sendLater(
   here: Place,
   { app, conversation, draft }: Visit,

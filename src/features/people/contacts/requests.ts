@@ -42,12 +42,12 @@ export class Requests extends Family {
     this.app.changed();
   }
 
-  /** This account never has to ask. */
+  /** Takes the official account out of the requests: it never needs to be accepted. */
   async release(accountId: string): Promise<void> {
     if (await this.#forget(accountId)) this.app.log("lifecycle", "official_unrequested");
   }
 
-  /** The chat stays. */
+  /** Blocks the sender, and keeps the chat. */
   async blockRequest({ contact: { accountId } }: Conversation): Promise<void> {
     if (!accountId) return;
     await this.#forget(accountId);

@@ -74,7 +74,7 @@ export class Handles extends Family {
     if (this.peerHandles.get(account) !== officialHandle) this.#keepHandle(account, officialHandle);
   }
 
-  /** A message without one says nothing about it. */
+  /** A message without a status leaves the known one as it is. */
   learnStatus(peer: string, hint: string | undefined): void {
     if (hint === undefined) return;
     if (!this.app.rows.peerStatuses.set(peer, plainStatus(hint))) return;
