@@ -1,4 +1,5 @@
 import type { Argon2Job } from "#crypto/identity/pin-stretch.ts";
+import type { Picture } from "#records/picture.ts";
 import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
 import type { RowFile } from "#storage/rows/row-file.ts";
@@ -373,10 +374,11 @@ export interface PowerFacts {
 /** What a browser knows about pictures. */
 export interface Pictures {
   /** Fills a square of so many pixels, or this SVG path in it, with the picture, its overflow cut off. Gives a PNG. */
-  thumbnail(picture: Uint8Array, size: number, edge?: string): Promise<Uint8Array>;
+  thumbnail(picture: Picture, size: number, edge?: string): Promise<Uint8Array>;
   /**
    * Encodes the picture anew: upright, never enlarged, and without the place, time and camera that its file named.
-   * Fails with "damaged" when it can't be decoded.
+   * Fails with "damaged" when it can't be decoded. For files that the user chose, in any format that the browser knows;
+   * a picture from anybody else passes `admitPicture` first.
    */
   scaled(picture: Uint8Array, how: Scaling): Promise<ScaledPicture>;
 }

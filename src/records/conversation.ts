@@ -23,6 +23,11 @@ export interface Conversation {
   contact: Contact;
   /** The loaded ones, oldest first. */
   messages: Message[];
+  /**
+   * The beginning of a last message that was too heavy to come with the list of chats. It is kept out of `messages`, so
+   * that nobody copies or sends it for the whole, and goes when the first page is there.
+   */
+  glimpse?: Message | undefined;
   unread: number;
   typing: boolean;
   /** All stored messages of the chat are loaded. */

@@ -1,6 +1,8 @@
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
+import { admitPicture, type Picture } from "./picture.ts";
 
 export const maxPreviewImage = 65_536;
+const longestUrl = 8192;
 
 /** What the sender's device found out about a link in a message. */
 export interface LinkPreview {
@@ -8,8 +10,7 @@ export interface LinkPreview {
   host: string;
   title: string;
   description: string;
-  /** PNG. */
-  image?: Uint8Array | undefined;
+  image?: Picture | undefined;
 }
 
 /** The form that travels inside messages and is stored with them. */
@@ -27,7 +28,7 @@ export function linkPreviewToJson({ url, host, title, description, image }: Link
 export function linkPreviewFromJson(value: unknown): LinkPreview | undefined {
   if (typeof value !== "object" || value === null) return undefined;
   const { u, t, d, i } = value as Record<string, unknown>;
-  if (typeof u !== "string" || !URL.canParse(u)) return undefined;
+  if (typeof u !== "string" || u.length > longestUrl || !URL.canParse(u)) return undefined;
   const { protocol, hostname } = new URL(u);
   if (protocol !== "http:" && protocol !== "https:") return undefined;
   const image = i ? readBase64(i) : undefined;
@@ -36,7 +37,7 @@ export function linkPreviewFromJson(value: unknown): LinkPreview | undefined {
     host: hostname,
     title: clip(typeof t === "string" ? t : "", 120),
     description: clip(typeof d === "string" ? d : "", 220),
-    image: image && image.length <= maxPreviewImage ? image : undefined,
+    image: image && image.length <= maxPreviewImage ? admitPicture(image, "card") : undefined,
   };
 }
 

@@ -128,6 +128,16 @@ export function newMessage(
   };
 }
 
+/**
+ * Wire ids can be guessed, so one names a message only together with its chat and its author: an account, or `byUser`.
+ */
+export const byUser = "";
+
+/** Among the messages of one chat. In a chat of two, those of the other side don't name their sender. */
+export function isBy({ mine, senderId }: Message, author: string): boolean {
+  return mine ? author === byUser : author !== byUser && (senderId ?? author) === author;
+}
+
 /** True for the receipts of older versions, which recorded no time. */
 export function isUnrecorded(time: number): boolean {
   return time === 0;

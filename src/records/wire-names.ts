@@ -1,9 +1,15 @@
 /** What accounts, devices and blobs may be called. Peers name them, and the names become parts of keys and paths. */
-const accountForm = /^[A-Za-z0-9-]{1,64}$/;
+const accountForm = /^[a-z0-9-]{1,64}$/;
 const deviceForm = /^[\w-]{1,64}$/;
 
 export function isAccountName(value: unknown): value is string {
   return typeof value === "string" && accountForm.test(value);
+}
+
+/** The relay takes an account's name in capitals too. Blocks, chats and sessions know only the one spelling given here. */
+export function readAccountName(value: unknown): string | undefined {
+  const name = typeof value === "string" ? value.toLowerCase() : undefined;
+  return isAccountName(name) ? name : undefined;
 }
 
 export function isDeviceName(value: unknown): value is string {

@@ -1,5 +1,6 @@
+import { orNone } from "#core/or-none.ts";
 import { closed, type Database, type Databases, type SqlValue } from "#platform/database.ts";
-import type { Contact } from "#records/conversation.ts";
+import type { Contact, Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import * as calls from "./history/call-rows.ts";
 import * as chats from "./history/chats.ts";
@@ -211,7 +212,12 @@ export class MessageStore {
   readonly originOf = this.#tries("origin_read", this.#reads(proofs.originOf), () => undefined);
   readonly pruneProofs = this.#writes(proofs.pruneProofs);
 
-  readonly loadConversations = this.#reads(chats.loadConversations);
+  /** One damaged page fails all that follows it in a snapshot, so then each chat is read on its own. */
+  loadConversations(received: boolean): Conversation[] {
+    const read = () => chats.loadConversations(this.#db, received);
+    return orNone(() => this.#db.snapshot(read)) ?? read();
+  }
+
   readonly loadWindow = this.#reads(chats.loadWindow);
   readonly loadOlderMessages = this.#reads(chats.loadOlderMessages);
   readonly loadMessagesFrom = this.#reads(chats.loadMessagesFrom);

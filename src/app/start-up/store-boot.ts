@@ -20,6 +20,10 @@ export class StoreBoot extends Family {
   storeSettled = false;
   /** A newer Velmura wrote the history: the version of its tables. */
   dbFromFuture: number | undefined;
+  /** The last try to read the history failed. */
+  unreadable = false;
+  /** The history was damaged, so it was set aside in this run and a new one begun. */
+  wasSetAside = false;
   /** The chats are there, and what is written is kept. */
   isOpen = false;
   #turns = new Serial();
@@ -100,7 +104,13 @@ export class StoreBoot extends Family {
 
   async #read(): Promise<void> {
     const { clock, connection } = this.app;
-    if (!(await this.#turns.run(() => this.#open()))) return;
+    const opened = await this.#turns
+      .run(() => this.#open())
+      .catch((error) => {
+        this.unreadable = true;
+        throw error;
+      });
+    if (!opened) return;
     await this.app.aside(
       "drain_store_unsettled",
       clock.within(longestFilling, () => this.app.announce("storeOpened")),
@@ -115,6 +125,8 @@ export class StoreBoot extends Family {
     if (this.isOpen || !key || ended.aborted) return false;
     const opening = await messageStore.open(key, clock.now());
     this.#note(opening);
+    this.unreadable = !opening.open;
+    this.wasSetAside ||= opening.reset;
     if (!opening.open) return false;
     // The names of people lie in there. Chats are shown even if that fails.
     await this.app.rows.open();

@@ -1,12 +1,13 @@
 import { Family } from "#core/family.ts";
-import { asObject, asText } from "#core/json.ts";
+import { asObject } from "#core/json.ts";
 import { readBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { readMessage } from "#features/messaging/kinds/read-message.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { type Json, newMessage } from "#records/message.ts";
+import { byUser, type Json, newMessage } from "#records/message.ts";
 import { clampSentAt } from "#records/message-clock.ts";
+import { readAccountName } from "#records/wire-names.ts";
 
 const webKeyLength = 20;
 
@@ -49,7 +50,7 @@ export class SelfSync extends Family {
 
   /** Does here what another device of the user did. */
   async handleSelfSync(copy: Json, relayAt: number | undefined): Promise<void> {
-    const to = asText(copy.to);
+    const to = readAccountName(copy.to);
     // What was sent in a group, and the picture of a chat, are for those who keep them.
     if (to === undefined || asObject(copy.grp) || asObject(copy.cbg)) return;
     const control = asObject(copy.ctl);
@@ -81,7 +82,7 @@ export class SelfSync extends Family {
   async alreadyHaveMineWire(conversation: Conversation, wireId: string | undefined): Promise<boolean> {
     if (!wireId) return false;
     if (conversation.messages.some((message) => message.mine && message.wireId === wireId)) return true;
-    const known = await this.app.messageStore.knownWire(conversation.contact.id, wireId, "");
+    const known = await this.app.messageStore.knownWire(conversation.contact.id, wireId, byUser);
     return known === "mine" || known === "deleted";
   }
 

@@ -4,6 +4,7 @@ import type { Notice, Platform } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
 import { seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
+import { png } from "#test/pictures.ts";
 import { openWindow } from "#test/window.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { bodyOf, type ChatNotice, withLine } from "./chat-notice.ts";
@@ -132,7 +133,7 @@ test("users are told what they want to know", async () => {
 test("what was read while its notice was being drawn isn't shown any more, and of two the later one is", async () => {
   const { b, atB, bodies, draw, say, sounds } = await chatting();
   const { secureStore, storage } = b.app;
-  const { key, path } = await storage.sealAndWrite("profile", "ada.enc", Buffer.from("ada"));
+  const { key, path } = await storage.sealAndWrite("profile", "ada.enc", png(1, 1));
   storage.avatarKeys.set("ada.enc", key);
   await secureStore.peerAvatars.save(new Map([[atB.contact.accountId ?? "", path]]));
   const slowly = async (work: () => Promise<unknown>) => {

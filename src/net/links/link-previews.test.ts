@@ -2,6 +2,7 @@ import type { RequestListener } from "node:http";
 import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
 import { serve, servePublic } from "#test/server.ts";
 import { openWindow } from "#test/window.ts";
 
@@ -9,8 +10,9 @@ import { openWindow } from "#test/window.ts";
 async function web(answer: RequestListener) {
   const { url, dialler } = await servePublic(answer, "web.velmura.invalid");
   const pictures = {
-    thumbnail: async (picture: Uint8Array, size: number) =>
-      new Uint8Array(size === 144 ? 65_537 : picture.length),
+    // The larger one comes out too heavy.
+    thumbnail: async (_: Uint8Array, size: number) =>
+      size === 144 ? new Uint8Array(65_537) : png(size, size),
     scaled: () => Promise.reject(new Error("not needed here")),
   };
   const [phone] = await phones(1, { build: { dialler }, parts: { pictures } });
@@ -22,11 +24,12 @@ test("a preview shows what the page says, from wherever it was sent on to", asyn
     const path = request.url ?? "";
     const left = Number(/^\/moved(\d)/.exec(path)?.[1]);
     if (left > 0) response.writeHead(302, { location: `moved${left - 1}` }).end();
-    else if (path === "/picture") response.end("1234");
+    else if (path === "/picture") response.end(png(300, 200));
+    else if (path === "/bomb") response.end(png(14_000, 14_000));
     else if (path === "/huge") response.end(Buffer.alloc(3_145_729));
     else if (path === "/gone") response.writeHead(404).end("<title>Gone</title>");
     else {
-      const picture = path === "/long" ? "/huge" : "picture";
+      const picture = { "/long": "/huge", "/mined": "/bomb" }[path] ?? "picture";
       response.write(
         `<title>${request.headers["user-agent"]}</title><meta property="og:image" content="${picture}">`,
       );
@@ -43,9 +46,10 @@ test("a preview shows what the page says, from wherever it was sent on to", asyn
     host: "web.velmura.invalid",
     title,
     description: `${"a ".repeat(109)}a…`,
-    image: new Uint8Array(4),
+    image: png(96, 96),
   });
   expect(await preview("/long")).toMatchObject({ title, description: "", image: undefined });
+  expect(await preview("/mined")).toMatchObject({ title, image: undefined });
   expect([await preview("/moved5"), await preview("/gone")]).toEqual([undefined, undefined]);
 });
 

@@ -1,6 +1,7 @@
 import { concatBytes } from "#crypto/primitives/primitives.ts";
 import { type HttpAnswer, type HttpRequest, type Platform, PlatformError } from "#platform/platform.ts";
 import { clip, type LinkPreview, maxPreviewImage } from "#records/link-preview.ts";
+import { admitPicture, type Picture } from "#records/picture.ts";
 import { type RequestClient, until } from "../exchange.ts";
 import { readHead } from "./page-head.ts";
 
@@ -60,14 +61,16 @@ export class LinkPreviewFetcher {
     return { url, host: new URL(url).hostname, title, description, image };
   }
 
-  async #thumbnail(client: RequestClient, picture: string, page: string): Promise<Uint8Array | undefined> {
+  async #thumbnail(client: RequestClient, picture: string, page: string): Promise<Picture | undefined> {
     const { clock, pictures } = this.platform;
     try {
       const url = new URL(picture, page).href;
       const bytes = await clock.within(wholePicture, (late) => this.#get(until(late, client), url, aPicture));
+      const source = admitPicture(bytes, "webPage");
+      if (!source) return undefined;
       for (const size of [144, 96]) {
-        const image = await pictures.thumbnail(bytes, size);
-        if (image.length <= maxPreviewImage) return image;
+        const image = await pictures.thumbnail(source, size);
+        if (image.length <= maxPreviewImage) return admitPicture(image, "card");
       }
     } catch {
       // Without its picture a preview is still one.

@@ -62,6 +62,11 @@ function openDatabase(path: string, key: string): Database {
             .raw()
             .all(...values) as unknown as SqlValue[][],
       ),
+    walk: (sql, values, take) =>
+      withErrorCodes(() => {
+        const rows = prepared(sql, "lists: ").raw();
+        for (const row of rows.iterate(...values)) if (!take(row as unknown as SqlValue[])) break;
+      }),
     transaction: (work) => withErrorCodes(() => db.transaction(work).immediate()),
     snapshot: (work) => withErrorCodes(() => db.transaction(work).deferred()),
     close: () => void db.close(),

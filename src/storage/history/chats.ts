@@ -1,17 +1,21 @@
+import { orNone } from "#core/or-none.ts";
 import type { Database } from "#platform/database.ts";
 import { type Conversation, newConversation, type Place } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { loadGroups } from "./group-rows.ts";
-import { findMessages } from "./message-rows.ts";
+import { findMessages, findPage, messagesOf, type Page } from "./message-rows.ts";
 
-/** The newest messages of a chat, the oldest of them first. */
-export interface NewestMessages {
+/** Messages of a chat, the oldest first: 80, or fewer when they are heavy. */
+export interface ChatPage {
   messages: Message[];
   /** There are no older ones. */
   complete: boolean;
 }
 
-const windowSize = 80;
+const pageSize = { most: 80 };
+
+/** So many characters of each text of a chat's last message come with the list. */
+const longestListed = 500;
 
 /** Chats are read by the time of arrival, or by the time at which the author sent a message. */
 function orderColumn(received: boolean): string {
@@ -32,41 +36,47 @@ export function loadConversations(db: Database, received: boolean): Conversation
   }>("SELECT * FROM contacts ORDER BY sort_ts DESC");
   return rows.map(({ id, nickname, handle, online, account_id, unread, sort_ts }) => {
     const contact = { id, nickname, handle, online: online === 1, accountId: account_id ?? undefined };
-    const messages = newest(db, id, received, 1);
     const group = id.startsWith("g:") ? groups.get(id.slice(2)) : undefined;
-    return newConversation(contact, sort_ts || undefined, messages, {
-      unread,
-      historyComplete: messages.length === 0,
-      group,
-    });
+    return newConversation(contact, sort_ts || undefined, [], { unread, group, ...lastOf(db, id, received) });
   });
 }
 
+function lastOf(db: Database, conversation: string, received: boolean): Partial<Conversation> {
+  // One chat that can't be read doesn't hide the others. Its failure is told when its messages are asked for.
+  const found = orNone(() =>
+    findMessages(db, `WHERE contact_id = ? ${newestFirst(received)} LIMIT 1`, conversation),
+  );
+  const last = found?.[0];
+  if (!last) return { historyComplete: found !== undefined };
+  const cut = Object.entries(last).flatMap(([field, value]) =>
+    typeof value === "string" && value.length > longestListed ? [[field, value.slice(0, longestListed)]] : [],
+  );
+  if (cut.length === 0 && !last.linkPreview) return { historyComplete: false, messages: [last] };
+  return { historyComplete: false, glimpse: { ...last, ...Object.fromEntries(cut), linkPreview: undefined } };
+}
+
 /** What a chat begins with when it is opened. */
-export function loadWindow(db: Database, conversation: string, received: boolean): NewestMessages {
-  const messages = newest(db, conversation, received, windowSize + 1);
-  const complete = messages.length <= windowSize;
-  return { messages: messages.slice(0, windowSize).reverse(), complete };
+export function loadWindow(db: Database, conversation: string, received: boolean): ChatPage {
+  return oldestFirst(findPage(db, pageSize, `WHERE contact_id = ? ${newestFirst(received)}`, conversation));
 }
 
-function newest(db: Database, conversation: string, received: boolean, count: number): Message[] {
-  const order = `${orderColumn(received)} DESC, id DESC`;
-  return findMessages(db, `WHERE contact_id = ? ORDER BY ${order} LIMIT ?`, conversation, count);
-}
-
-/** The 80 messages before a place, the oldest first. */
+/** The page before a place. */
 export function loadOlderMessages(
   db: Database,
   conversation: string,
   before: Place,
   received: boolean,
-): Message[] {
-  const column = orderColumn(received);
-  return findMessages(
-    db,
-    `WHERE contact_id = ? AND (${column}, id) < (?, ?) ORDER BY ${column} DESC, id DESC LIMIT ${windowSize}`,
-    ...[conversation, before.at, before.id],
-  ).reverse();
+): ChatPage {
+  const older = `WHERE contact_id = ? AND (${orderColumn(received)}, id) < (?, ?) ${newestFirst(received)}`;
+  return oldestFirst(findPage(db, pageSize, older, conversation, before.at, before.id));
+}
+
+function newestFirst(received: boolean): string {
+  return `ORDER BY ${orderColumn(received)} DESC, id DESC`;
+}
+
+function oldestFirst(page: Page): ChatPage {
+  return { messages: messagesOf(page).reverse(), complete: page.complete };
 }
 
 /** Up to 400 messages from a time on, the oldest first. */
@@ -77,18 +87,14 @@ export function loadMessagesFrom(
   received: boolean,
 ): Message[] {
   const column = orderColumn(received);
-  return findMessages(
-    db,
-    `WHERE contact_id = ? AND ${column} >= ? ORDER BY ${column}, id LIMIT 400`,
-    ...[conversation, at],
-  );
+  const later = `WHERE contact_id = ? AND ${column} >= ? ORDER BY ${column}, id`;
+  return messagesOf(findPage(db, { most: 400 }, later, conversation, at));
 }
 
 /** A whole chat in the order of arrival, up to 5,000 messages a call: go on after the last one until none come. */
 export function loadAllMessages(db: Database, conversation: string, after?: Place): Message[] {
-  return findMessages(
-    db,
-    "WHERE contact_id = ? AND (ts, id) > (?, ?) ORDER BY ts, id LIMIT 5000",
-    ...[conversation, after?.at ?? -Infinity, after?.id ?? ""],
+  const later = "WHERE contact_id = ? AND (ts, id) > (?, ?) ORDER BY ts, id";
+  return messagesOf(
+    findPage(db, { most: 5000 }, later, conversation, after?.at ?? -Infinity, after?.id ?? ""),
   );
 }

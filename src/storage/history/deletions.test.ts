@@ -36,11 +36,11 @@ test("messages whose time is up go, with their files named before", async () => 
 test("a proof stays as long as its message is there as it came", async () => {
   const { store, reports } = await history();
   const texts = ["kept", "edited", "located", "withdrawn", "burnt", "deleted", "expired"];
-  store.seedAll([chat(person("c1"), ...texts), chat(person("c2"), "kept", "deleted")]);
+  store.seedAll([chat(person("c1", "ann"), ...texts), chat(person("c2"), "kept", "deleted")]);
   store.insertMessage("c1", heard("expired", 7000, { expiresAt: 5 }));
   for (const text of texts) {
     store.keepFrank("c1", "ann", `w-${text}`, { p: text }, 1);
-    store.keepOrigin(`w-${text}`, { og: text, h: "h" }, 1);
+    store.keepOrigin("c1", `w-${text}`, "ann", { og: text, h: "h" }, 1);
   }
   store.keepFrank("c1", "bob", "w-kept-too", {}, 1);
   store.updateMessageText("c1", "edited", "x");
@@ -48,12 +48,13 @@ test("a proof stays as long as its message is there as it came", async () => {
   store.markDeleted("c1", "withdrawn");
   store.burnMessage("c1", "burnt");
   store.deleteMessage("c1", "deleted", 1);
+  store.deleteMessage("c2", "kept", 1);
   store.purgeExpiredMessages(10);
   expect([...store.franksByWire("c1", "ann")]).toEqual([["w-kept", { p: "kept" }]]);
-  // An edited message still has its origin, and so has one that another chat has too.
-  const origins = texts.filter((text) => store.originOf(`w-${text}`));
-  expect(origins).toEqual(["kept", "edited", "located", "burnt", "deleted"]);
-  expect(store.originOf("w-kept")).toEqual({ og: "kept", h: "h" });
+  // An edited message still has its origin. What happens in another chat doesn't count.
+  const origins = texts.filter((text) => store.originOf("c1", `w-${text}`, "ann"));
+  expect(origins).toEqual(["kept", "edited", "located", "burnt"]);
+  expect(store.originOf("c1", "w-kept", "ann")).toEqual({ og: "kept", h: "h" });
   expect(reports).toEqual([]);
 });
 

@@ -1,5 +1,6 @@
 import type { Database, SqlValue } from "#platform/database.ts";
 import { syncKeyFor } from "#records/conversation.ts";
+import { authorOfMessage } from "./authors.ts";
 import { accountIdOfContact } from "./contact-rows.ts";
 import { deleteGroup } from "./group-rows.ts";
 import { dropProofs } from "./proofs.ts";
@@ -27,9 +28,6 @@ export function deleteContact(db: Database, conversation: string, now: number, s
   if (conversation.startsWith("g:")) deleteGroup(db, conversation.slice(2));
 }
 
-const author = `CASE WHEN mine = 1 THEN ''
-  ELSE COALESCE(sender_id, (SELECT account_id FROM contacts WHERE contacts.id = contact_id)) END`;
-
 const expired = "expires_at > 0 AND expires_at <= ?";
 
 export interface Expired {
@@ -56,7 +54,7 @@ export function purgeExpiredMessages(db: Database, now: number): void {
  */
 function markDeletions(db: Database, now: number, which: string, ...values: SqlValue[]): void {
   db.run(
-    `INSERT OR REPLACE INTO sync_tombs (wire, at, author) SELECT wire_id, ?, ${author} FROM messages
+    `INSERT OR REPLACE INTO sync_tombs (wire, at, author) SELECT wire_id, ?, ${authorOfMessage} FROM messages
       WHERE ${which} AND wire_id <> ''`,
     ...[now, ...values],
   );

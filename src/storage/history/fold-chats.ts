@@ -3,8 +3,8 @@ import type { Database } from "#platform/database.ts";
 /** Moves the messages of one chat into another, takes the first one away, and tells how many were moved. */
 export function foldContactRows(db: Database, from: string, into: string): number {
   if (from === into) return 0;
-  const known = "SELECT wire_id FROM messages WHERE contact_id = ? AND wire_id IS NOT NULL";
-  db.run(`DELETE FROM messages WHERE contact_id = ? AND wire_id IN (${known})`, from, into);
+  const known = "SELECT wire_id, mine FROM messages WHERE contact_id = ? AND wire_id IS NOT NULL";
+  db.run(`DELETE FROM messages WHERE contact_id = ? AND (wire_id, mine) IN (${known})`, from, into);
   const taken = "SELECT id FROM messages WHERE contact_id = ?";
   db.run(
     `UPDATE messages SET id = ? || '~' || id WHERE contact_id = ? AND id IN (${taken})`,
@@ -17,7 +17,8 @@ export function foldContactRows(db: Database, from: string, into: string): numbe
     into,
     from,
   );
-  db.run("UPDATE OR REPLACE franks SET contact_id = ? WHERE contact_id = ?", into, from);
+  for (const proofs of ["franks", "origins"])
+    db.run(`UPDATE OR REPLACE ${proofs} SET contact_id = ? WHERE contact_id = ?`, into, from);
   const latest = "SELECT MAX(ts) FROM messages WHERE contact_id = ?";
   db.run(`UPDATE contacts SET sort_ts = MAX(sort_ts, COALESCE((${latest}), 0)) WHERE id = ?`, into, into);
   db.run("DELETE FROM contacts WHERE id = ?", from);

@@ -1,6 +1,7 @@
 import type { Database } from "#platform/database.ts";
 import { type LinkPreview, linkPreviewToJson } from "#records/link-preview.ts";
 import { type Message, type MessageStatus, messageStatuses, noSave } from "#records/message.ts";
+import { byWire } from "./authors.ts";
 import { flag, listText, mapText } from "./columns.ts";
 import { ofAccount, setUnread } from "./contact-rows.ts";
 import { changeMessages, writeMessage } from "./message-rows.ts";
@@ -141,9 +142,21 @@ export function setMediaGone(db: Database, conversation: string, id: string, gon
   changeMessages(db, conversation, id, { media_gone: flag(gone) });
 }
 
-/** Adds to what the sender doesn't want done with a message, in whatever chats it is. */
-export function addMessagePerms(db: Database, wire: string, perms: number): void {
-  if (perms !== 0) db.run("UPDATE messages SET perms = perms | ? WHERE wire_id = ?", perms, wire);
+/** Adds to what its author doesn't want done with a message, and with the entries of notebooks that show it. */
+export function addMessagePerms(
+  db: Database,
+  conversation: string,
+  wire: string,
+  author: string,
+  perms: number,
+): void {
+  const [which, ...values] = byWire(conversation, wire, author);
+  db.run(`UPDATE messages SET perms = perms | ? WHERE ${which}`, perms, ...values);
+  db.run(
+    `UPDATE messages SET perms = perms | ? WHERE contact_id GLOB 'f:*'
+      AND filed_from_chat = ? AND ref_wire = ? AND filed_from_account = ?`,
+    ...[perms, conversation, wire, author],
+  );
 }
 
 /** Gives how many messages were marked. */

@@ -121,7 +121,7 @@ test("what is changed alone leaves the rest of a message", async () => {
   store.setReaction("c1", "one", "👍");
   store.setReaction("c1", "two", "👍");
   store.setReaction("c1", "two", undefined);
-  store.addMessagePerms("w-one", 2);
+  store.addMessagePerms("c1", "w-one", "acc-c1", 2);
   const many = Array.from({ length: 900 }, (_, index) => `w${index}`);
   expect(store.migrateNoSaveWires([...many, "w-one"])).toBe(1);
   expect(store.loadAllMessages("c1")).toMatchObject([

@@ -146,6 +146,39 @@ export function findInChats(db: Database, rest: string, ...values: SqlValue[]): 
     .map((row) => [String(row[place.contact_id]), messageOf(row)]);
 }
 
+export interface Page {
+  /** Each with the id of its chat. */
+  found: [string, Message][];
+  /** No further message would have been found. */
+  complete: boolean;
+}
+
+/** In characters. Others choose how long their messages are, and an answer has to fit through the bridge. */
+const heaviestPage = 2_000_000;
+
+/** The same, up to `most` of them and up to a weight. The first is given whatever it weighs. */
+export function findPage(
+  db: Database,
+  { most, heaviest = heaviestPage }: { most: number; heaviest?: number },
+  rest: string,
+  ...values: SqlValue[]
+): Page {
+  const page: Page = { found: [], complete: true };
+  let weight = 0;
+  db.walk(`${everything} ${rest} LIMIT ${most + 1}`, values, (row) => {
+    for (const value of row) if (typeof value === "string") weight += value.length;
+    const { length } = page.found;
+    page.complete = length === 0 || (length < most && weight <= heaviest);
+    if (page.complete) page.found.push([String(row[place.contact_id]), messageOf(row)]);
+    return page.complete;
+  });
+  return page;
+}
+
+export function messagesOf({ found }: Page): Message[] {
+  return found.map(([, message]) => message);
+}
+
 export function writeMessage(
   db: Database,
   conversation: string,

@@ -17,7 +17,11 @@ test("paging back from a place shows every message once, whatever came late", as
     for (;;) {
       const [first] = seen;
       const at = received ? first?.ts : first?.sentAt;
-      const page = store.loadOlderMessages("c1", { at: at ?? 0, id: first?.id ?? "" }, received);
+      const { messages: page } = store.loadOlderMessages(
+        "c1",
+        { at: at ?? 0, id: first?.id ?? "" },
+        received,
+      );
       if (page.length === 0) break;
       seen.unshift(...page);
     }

@@ -1,7 +1,8 @@
 import type { Database, SqlValue } from "#platform/database.ts";
 import { type MediaKind, type Message, mediaKinds } from "#records/message.ts";
+import { byWire } from "./authors.ts";
 import { listOf } from "./columns.ts";
-import { findInChats, findMessages } from "./message-rows.ts";
+import { findInChats, findMessages, findPage, messagesOf } from "./message-rows.ts";
 import { idNumber, idWord } from "./schema.ts";
 import { holdsText, likeLiteral } from "./text-match.ts";
 
@@ -13,21 +14,22 @@ const visible = "deleted = 0 AND view_once = 0";
 
 const searched = ["body", "media_name"];
 
+/** In characters. More than a page of a chat, since hits have no next page. */
+const heaviest = 12_000_000;
+
 /** The newest 200 that hold the text, whatever its case. */
 export function searchMessages(db: Database, conversation: string, query: string): Message[] {
   if (!query.trim()) return [];
   const { sql, values } = holdsText(searched, query.trim());
-  return findMessages(
-    db,
-    `WHERE contact_id = ? AND ${visible} AND ${sql} ORDER BY ts DESC LIMIT 200`,
-    ...[conversation, ...values],
-  );
+  const hits = `WHERE contact_id = ? AND ${visible} AND ${sql} ORDER BY ts DESC`;
+  return messagesOf(findPage(db, { most: 200, heaviest }, hits, conversation, ...values));
 }
 
 export function searchAllMessages(db: Database, query: string): Found[] {
   if (!query.trim()) return [];
   const { sql, values } = holdsText(searched, query.trim());
-  return findInChats(db, `WHERE ${visible} AND ${sql} ORDER BY ts DESC LIMIT 400`, ...values);
+  const hits = `WHERE ${visible} AND ${sql} ORDER BY ts DESC`;
+  return findPage(db, { most: 400, heaviest }, hits, ...values).found;
 }
 
 export function messagesWithLabel(db: Database, label: string, conversation: string): Found[] {
@@ -75,16 +77,23 @@ export function loadAllLinkMessages(db: Database): Found[] {
   return findInChats(db, `WHERE ${visible} AND system = 0 AND (${links}) ORDER BY ts DESC`);
 }
 
-/** The plus keeps the engine from reading the whole chat in place of the one wire id. */
-const byWire = "WHERE +contact_id = ? AND wire_id = ? LIMIT 1";
-
-export function messageByWire(db: Database, conversation: string, wire: string): Message | undefined {
-  return findMessages(db, byWire, conversation, wire)[0];
+/** Without an author it is the first that came under this id: reactions and pins don't say whose message they mean. */
+export function messageByWire(
+  db: Database,
+  conversation: string,
+  wire: string,
+  author: string | undefined,
+): Message | undefined {
+  const [which, ...values] =
+    author === undefined
+      ? ["+contact_id = ? AND wire_id = ?", conversation, wire]
+      : byWire(conversation, wire, author);
+  return findMessages(db, `WHERE ${which} ORDER BY rowid LIMIT 1`, ...values)[0];
 }
 
 /** By a wire id, or by "local:" and the id in its chat. */
 export function messageRef(db: Database, conversation: string, reference: string): Message | undefined {
-  if (!reference.startsWith("local:")) return messageByWire(db, conversation, reference);
+  if (!reference.startsWith("local:")) return messageByWire(db, conversation, reference, undefined);
   const id = reference.slice("local:".length);
   return findMessages(db, "WHERE contact_id = ? AND id = ?", conversation, id)[0];
 }
@@ -102,17 +111,15 @@ export function messagesNamed(db: Database, conversation: string, names: string[
   ]);
 }
 
-/**
- * What became of a wire id, so that a repeat is known whether its message is loaded or not. The author is an account, or
- * an empty text for the user.
- */
+/** What became of an author's wire id, so that a repeat is known whether its message is loaded or not. */
 export function knownWire(
   db: Database,
   conversation: string,
   wire: string,
   author: string,
 ): "received" | "mine" | "deleted" | undefined {
-  const message = db.get<{ mine: number }>(`SELECT mine FROM messages ${byWire}`, conversation, wire);
+  const [which, ...values] = byWire(conversation, wire, author);
+  const message = db.get<{ mine: number }>(`SELECT mine FROM messages WHERE ${which}`, ...values);
   if (message) return message.mine === 1 ? "mine" : "received";
   // Older marks don't say whose the message was.
   const mark = "SELECT 1 FROM sync_tombs WHERE wire = ? AND (author IS NULL OR author = ?)";

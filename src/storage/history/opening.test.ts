@@ -24,9 +24,37 @@ test("a history that another program wrote years ago opens with all that is in i
   ]);
   // Every table and column is there, or these would fail.
   store.insertMessage("c1", heard("new", 9000, { deliveredBy: new Set(["a"]) }));
-  store.keepOrigin("w1", { og: "og", h: "h" }, 5);
+  store.keepOrigin("c1", "w1", "acc", { og: "og", h: "h" }, 5);
   expect(store.upsertContactId(person("c3", "acc"))).toBe("c1");
   expect(reports).toHaveLength(1);
+});
+
+test("proofs and marks that were kept by a wire id alone find their authors", async () => {
+  const { store, databases } = await history();
+  store.seedAll([chat(person("c1", "ann"), "one", "shared"), chat(person("c2", "eve"), "shared")]);
+  store.keepFrank("c1", "ann", "w-one", { p: "one" }, 1);
+  store.close();
+  const db = databases.open(file, historyKey);
+  for (const table of ["origins", "sync_tombs"]) db.run(`DROP TABLE ${table}`);
+  db.run(
+    "CREATE TABLE origins (wire TEXT PRIMARY KEY, og TEXT NOT NULL, h TEXT NOT NULL, ts INTEGER NOT NULL)",
+  );
+  db.run("INSERT INTO origins VALUES ('w-one', 'Ann', 'h', 1), ('w-shared', 'Eve', 'h', 1)");
+  db.run("CREATE TABLE sync_tombs (wire TEXT PRIMARY KEY, at INTEGER NOT NULL, author TEXT)");
+  db.run("INSERT INTO sync_tombs VALUES ('w-old', 1, NULL), ('w-shared', 1, 'bob')");
+  db.run("DELETE FROM schema_steps WHERE name = 'key-by-author'");
+  db.close();
+  store.open(historyKey, 1);
+  store.deleteMessage("c2", "shared", 2);
+  expect(["w-one", "w-shared"].map((wire) => store.originOf("c1", wire, "ann")?.og)).toEqual([
+    "Ann",
+    undefined,
+  ]);
+  expect(["w-old", "w-shared"].map((wire) => store.knownWire("c3", wire, "bob"))).toEqual([
+    "deleted",
+    "deleted",
+  ]);
+  expect(store.franksByWire("c1", "ann").size).toBe(1);
 });
 
 test("what a damaged upgrade left out is put back", async () => {

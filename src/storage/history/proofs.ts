@@ -1,13 +1,15 @@
 import { readJsonObject } from "#core/json.ts";
 import type { Database, SqlValue } from "#platform/database.ts";
+import { authorOfMessage } from "./authors.ts";
 
 /**
  * Two kinds of proof follow a received message: its franking record, with which it can be reported, and its origin
  * tag, which tells where a forwarded one began. They are kept only as long as the message is there as it came.
  */
 const franked = `SELECT 1 FROM messages WHERE wire_id = franks.wire AND +contact_id = franks.contact_id
-  AND deleted = 0 AND edited = 0 AND view_once = 0 AND (body <> '' OR media_kind <> 0)`;
-const tagged = "SELECT 1 FROM messages WHERE wire_id = origins.wire AND deleted = 0";
+  AND mine = 0 AND COALESCE(sender_id = franks.sender, 1) AND deleted = 0 AND edited = 0 AND view_once = 0 AND (body <> '' OR media_kind <> 0)`;
+const tagged = `SELECT 1 FROM messages WHERE wire_id = origins.wire AND +contact_id = origins.contact_id
+  AND ${authorOfMessage} = origins.author AND deleted = 0`;
 
 /** How many franking records stay for each sender in a chat. */
 const mostFranks = 20_000;
@@ -31,14 +33,17 @@ export function keepFrank(
   );
 }
 
+/** All of a sender's, or `only` the one of this wire id: each holds its whole body. */
 export function franksByWire(
   db: Database,
   conversation: string,
   sender: string,
+  only?: string,
 ): Map<string, Record<string, unknown>> {
   const rows = db.all<{ wire: string; data: string }>(
-    `SELECT wire, data FROM franks WHERE contact_id = ? AND sender = ? AND EXISTS (${franked})`,
-    ...[conversation, sender],
+    `SELECT wire, data FROM franks WHERE contact_id = ? AND sender = ?
+      AND wire = COALESCE(?, wire) AND EXISTS (${franked})`,
+    ...[conversation, sender, only ?? null],
   );
   const records = new Map<string, Record<string, unknown>>();
   for (const { wire, data } of rows) {
@@ -54,31 +59,45 @@ export interface Origin {
   h: string;
 }
 
-export function keepOrigin(db: Database, wire: string, { og, h }: Origin, now: number): void {
-  db.run("INSERT OR REPLACE INTO origins (wire, og, h, ts) VALUES (?, ?, ?, ?)", wire, og, h, now);
+export function keepOrigin(
+  db: Database,
+  conversation: string,
+  wire: string,
+  author: string,
+  { og, h }: Origin,
+  now: number,
+): void {
+  db.run(
+    "INSERT OR REPLACE INTO origins (contact_id, wire, author, og, h, ts) VALUES (?, ?, ?, ?, ?, ?)",
+    ...[conversation, wire, author, og, h, now],
+  );
 }
 
-export function originOf(db: Database, wire: string): Origin | undefined {
-  return db.get<Origin>("SELECT og, h FROM origins WHERE wire = ?", wire);
+export function originOf(
+  db: Database,
+  conversation: string,
+  wire: string,
+  author: string,
+): Origin | undefined {
+  return db.get<Origin>(
+    "SELECT og, h FROM origins WHERE contact_id = ? AND wire = ? AND author = ?",
+    ...[conversation, wire, author],
+  );
 }
 
 /** For messages that are about to change. `which` is a condition on their rows. */
 export function dropFranks(db: Database, which: string, ...values: SqlValue[]): void {
-  db.run(
-    `DELETE FROM franks WHERE (contact_id, wire) IN (SELECT contact_id, wire_id FROM messages WHERE ${which})`,
-    ...values,
-  );
+  db.run(`DELETE FROM franks WHERE (contact_id, wire, sender) IN (${namesOf(which)})`, ...values);
 }
 
-/** For messages that are about to go. The tag stays while another chat has the message too. */
+/** For messages that are about to go. */
 export function dropProofs(db: Database, which: string, ...values: SqlValue[]): void {
   dropFranks(db, which, ...values);
-  db.run(
-    `DELETE FROM origins WHERE wire IN (SELECT wire_id FROM messages WHERE ${which})
-      AND NOT EXISTS (${tagged} AND NOT (${which}))`,
-    ...values,
-    ...values,
-  );
+  db.run(`DELETE FROM origins WHERE (contact_id, wire, author) IN (${namesOf(which)})`, ...values);
+}
+
+function namesOf(which: string): string {
+  return `SELECT contact_id, wire_id, ${authorOfMessage} FROM messages WHERE ${which}`;
 }
 
 const slice = 5000;

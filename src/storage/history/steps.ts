@@ -1,4 +1,5 @@
 import type { Database } from "#platform/database.ts";
+import { keyByAuthor } from "./key-by-author.ts";
 
 export type Steps = Readonly<Record<string, (db: Database) => void>>;
 
@@ -9,7 +10,9 @@ export type Steps = Readonly<Record<string, (db: Database) => void>>;
  * A step finds every table and column of today's schema, also in a file that was only just begun. An index that it drops
  * is built anew afterwards.
  */
-export const steps: Steps = {};
+export const steps: Steps = {
+  "key-by-author": keyByAuthor,
+};
 
 export function stepsDue(db: Database, all: Steps): string[] {
   const taken = new Set(db.all<{ name: string }>("SELECT name FROM schema_steps").map(({ name }) => name));

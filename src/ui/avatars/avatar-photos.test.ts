@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
 import { openWindow } from "#test/window.ts";
 
 const staying = new AbortController().signal;
@@ -11,8 +12,9 @@ async function album() {
   const reads = vi.spyOn(storage, "readSealed");
   /** Gives the picture's path and its address, and what makes its key known. */
   const add = async (name: string) => {
-    const { key, path } = await storage.sealAndWrite("profile", `${name}.enc`, Buffer.from(name));
-    const address = `data:image/jpeg;base64,${btoa(name)}`;
+    const picture = Buffer.concat([png(1, 1), Buffer.from(name)]);
+    const { key, path } = await storage.sealAndWrite("profile", `${name}.enc`, picture);
+    const address = `data:image/jpeg;base64,${picture.toString("base64")}`;
     return { path, address, know: () => storage.avatarKeys.set(`${name}.enc`, key) };
   };
   return { avatarPhotos: phone.app.avatarPhotos, clock: phone.clock, reads, add };

@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { admitPicture, type Picture } from "#records/picture.ts";
 import { scallopPath } from "./scallop.ts";
 
 /** Milliseconds before each try: the key of a picture may come a little later than the picture. */
@@ -60,9 +61,12 @@ export class AvatarPhotos extends Family {
     return address;
   }
 
-  #read(path: string): Promise<Uint8Array | undefined> {
+  async #read(path: string): Promise<Picture | undefined> {
     const { storage } = this.app;
-    return isSealed(path) ? storage.readSealed(path, storage.avatarKeyFor(path)) : storage.readRaw(path);
+    const read = isSealed(path)
+      ? storage.readSealed(path, storage.avatarKeyFor(path))
+      : storage.readRaw(path);
+    return admitPicture(await read, "avatar");
   }
 }
 
@@ -72,6 +76,6 @@ function isSealed(path: string): boolean {
 }
 
 /** Holds the whole picture, so it is gone when nobody shows it any more. Browsers look what kind it really is. */
-function addressFor(picture: Uint8Array | undefined): string | undefined {
+function addressFor(picture: Picture | undefined): string | undefined {
   return picture && `data:image/jpeg;base64,${toBase64(picture)}`;
 }

@@ -1,9 +1,10 @@
 import { type ReactNode, useEffect, useState } from "react";
+import type { Picture } from "#records/picture.ts";
 import styles from "./bytes-picture.module.css";
 
 interface BytesPictureProps {
-  bytes: Uint8Array;
-  /** Stands in its place when the bytes are no picture. */
+  bytes: Picture;
+  /** Stands in its place when the picture is damaged. */
   broken?: ReactNode;
   testId?: string;
 }

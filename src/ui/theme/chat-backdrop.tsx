@@ -1,4 +1,5 @@
 import { type ReactNode, useCallback, useEffect, useState } from "react";
+import { admitPicture, type Picture } from "#records/picture.ts";
 import { useAppState } from "../app-scope.tsx";
 import { BytesPicture } from "../elements/bytes-picture.tsx";
 import styles from "./chat-backdrop.module.css";
@@ -9,7 +10,7 @@ import { paintWallpaper, type WallpaperPaint } from "./wallpapers.ts";
 
 interface ChatBackdropProps {
   /** The one that was chosen for this chat alone. */
-  picture?: Uint8Array<ArrayBuffer> | undefined;
+  picture?: Picture | undefined;
   children: ReactNode;
 }
 
@@ -49,13 +50,15 @@ export function WallpaperPainting({ wallpaper, ground, opacity = 0.07 }: Wallpap
 }
 
 /** Its bytes once they are read. A picture whose file is gone has none. */
-export function useSealedPicture(picture: SealedPicture | undefined): Uint8Array | undefined {
+export function useSealedPicture(picture: SealedPicture | undefined): Picture | undefined {
   const { storage } = useAppState();
-  const [bytes, setBytes] = useState<Uint8Array>();
+  const [bytes, setBytes] = useState<Picture>();
   useEffect(() => {
     if (!picture) return setBytes(undefined);
     let wanted = true;
-    storage.readSealed(picture.path, picture.key).then((read) => wanted && setBytes(read));
+    storage
+      .readSealed(picture.path, picture.key)
+      .then((read) => wanted && setBytes(admitPicture(read, "wallpaper")));
     return () => {
       wanted = false;
     };

@@ -5,6 +5,7 @@ import { newConversation } from "#records/conversation.ts";
 import { newGroup } from "#records/group.ts";
 import { MediaAlbum, rowKey } from "#records/media-album.ts";
 import { type Message, mediaKinds, messageStatuses, newMessage } from "#records/message.ts";
+import { admitPicture, type Picture } from "#records/picture.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import kit from "#ui/kit/kit.module.css";
 import { paintedPicture } from "#ui/kit/sealed-pictures.tsx";
@@ -28,8 +29,8 @@ const file = { mediaKind: "file", mediaName: "Packing list.pdf", mediaSize: 1_26
 
 export function Bubbles() {
   const now = useAppState().clock.now();
-  const [image, setImage] = useState<Uint8Array>();
-  useEffect(() => void paintedPicture().then(setImage), []);
+  const [image, setImage] = useState<Picture>();
+  useEffect(() => void paintedPicture().then((bytes) => setImage(admitPicture(bytes, "card"))), []);
   const texts: Line[] = [
     [false, "Disappearing messages: 1 day", { system: true }],
     [false, "Are we still on for Saturday?", { ts: now - 2 * 86_400_000 }],

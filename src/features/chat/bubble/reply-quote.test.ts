@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
 import { newConversation } from "#records/conversation.ts";
 import { type Message, newMessage } from "#records/message.ts";
+import { admitPicture } from "#records/picture.ts";
+import { png } from "#test/pictures.ts";
 import { replyQuoteSnippet, replyQuoteThumb } from "./reply-quote.ts";
 
-const image = new Uint8Array([1]);
+const image = admitPicture(png(1, 1), "card");
 const linkPreview = { url: "https://a.org", host: "a.org", title: "", description: "", image };
 const message = (more: Partial<Message>) => newMessage("m", false, " ", 0, more);
 

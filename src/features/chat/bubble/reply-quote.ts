@@ -1,6 +1,7 @@
 import { kindOf } from "#features/messaging/kinds/message-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { MediaKind, Message } from "#records/message.ts";
+import type { Picture } from "#records/picture.ts";
 
 /** Whether a reply quotes somebody's profile picture rather than a message. */
 export function isProfilePhotoWire(target: string): boolean {
@@ -35,9 +36,9 @@ export function quotedMessageFor(conversation: Conversation, key: string): Messa
   return messages.get(key);
 }
 
-/** The bytes of a picture, or what a sign stands for. */
+/** A picture, or what a sign stands for. */
 export type QuoteThumb =
-  Uint8Array | "avatar" | "flashEnded" | Extract<MediaKind, "image" | "video" | "sticker">;
+  Picture | "avatar" | "flashEnded" | Extract<MediaKind, "image" | "video" | "sticker">;
 
 /** What is shown beside a quote. It follows the answered message, where the quote's text stays as it was. */
 export function replyQuoteThumb(conversation: Conversation, of: Message | string): QuoteThumb | undefined {

@@ -35,6 +35,7 @@ export class ListPlace {
   #highlightEnd: Timer | undefined;
   #rows: { rev: number; all: readonly DisplayRow[] } | undefined;
   #paging = false;
+  #toldOfFailure = false;
 
   constructor(private readonly visit: Visit) {}
 
@@ -65,6 +66,8 @@ export class ListPlace {
     this.#paging = true;
     await app.chatHistory.loadOlderMessages(conversation).catch((error) => {
       logError(app.log, "older_page_fail", error);
+      if (!this.#toldOfFailure) this.visit.snack("Some messages of this chat couldn’t be read.");
+      this.#toldOfFailure = true;
     });
     this.#paging = false;
   }

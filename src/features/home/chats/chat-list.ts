@@ -25,7 +25,7 @@ export interface Listing extends Record<Section, readonly Conversation[]> {
   /** Also in chats that are filtered out. */
   anyUnread: boolean;
   /** Why there is nothing, or nobody but Velmura itself. */
-  vacancy: "loading" | "noMatches" | "noneInView" | "noChats" | undefined;
+  vacancy: "loading" | "unreadable" | "noMatches" | "noneInView" | "noChats" | undefined;
 }
 
 /** Which chats the user sees, and in which section and order. */
@@ -128,6 +128,8 @@ export class ChatList {
     const { contacts, storeBoot } = this.app;
     if (this.#query) return shown === 0 ? "noMatches" : undefined;
     if (shown === 0 && !storeBoot.isOpen && !storeBoot.storeSettled) return "loading";
+    // A history of a newer version has a card of its own.
+    if (storeBoot.unreadable) return storeBoot.dbFromFuture === undefined ? "unreadable" : undefined;
     // Everybody has the official chat, and a newcomer needs the way to their first friend all the same.
     if (chats.every(({ contact }) => contacts.isOfficial(contact.accountId))) return "noChats";
     return shown === 0 ? "noneInView" : undefined;

@@ -17,7 +17,8 @@ export function LoadingState() {
   );
 }
 
-export function EmptyState({ why }: { why: "noMatches" | "noneInView" | "noChats" }) {
+export function EmptyState({ why }: { why: "unreadable" | "noMatches" | "noneInView" | "noChats" }) {
+  if (why === "unreadable") return <UnreadableHistory />;
   if (why === "noMatches")
     return (
       <div className={styles.empty} role="status">
@@ -31,6 +32,24 @@ export function EmptyState({ why }: { why: "noMatches" | "noneInView" | "noChats
       <IconOrb name="forumOutlined" size={64} />
       <Text as="strong">No conversations yet</Text>
       {why === "noChats" && <WayToFirstChat />}
+    </div>
+  );
+}
+
+export function UnreadableHistory() {
+  const here = usePlace();
+  return (
+    <div className={styles.empty} role="alert">
+      <IconOrb name="errorOutline" size={64} />
+      <Text as="strong">Your chats couldn’t be read</Text>
+      <Text as="p">Nothing has been deleted. New messages wait until they can be kept here.</Text>
+      <div className={styles.add}>
+        <GradientButton
+          label="Try again"
+          height={50}
+          onTap={() => attempt(here, () => here.app.storeBoot.initStore())}
+        />
+      </div>
     </div>
   );
 }

@@ -14,7 +14,9 @@ export function rowFacts(app: AppState, chat: Conversation, lang: Lang) {
   const { chatSettings, clock, contacts, peerKeys, settings } = app;
   const { contact, group, messages, typing, unread } = chat;
   const { accountId, id, online } = contact;
-  const last = messages.at(-1);
+  const last = messages.at(-1) ?? chat.glimpse;
+  // It has messages, and they aren't here.
+  const isUnloaded = !last && !chat.historyComplete;
   const official = contacts.isOfficial(accountId);
   const markSaysAll = online && settings.chatLine2 === "lastSeen" && !group && !official;
   return {
@@ -26,7 +28,7 @@ export function rowFacts(app: AppState, chat: Conversation, lang: Lang) {
     starred: chatSettings.isStarred(id),
     muted: chatSettings.isMutedChat(id),
     time: last && formatTime(last.ts, clock.now(), lang),
-    line2: markSaysAll ? "" : line2(last, lang),
+    line2: markSaysAll || isUnloaded ? "" : line2(last, lang),
     online,
     typing,
     unread,

@@ -34,6 +34,13 @@ const keysUnreadable: Status = {
   body: "Without them it can’t tell who is writing, so nothing is sent or received for now. Your messages are safe, and it keeps trying. Check that the disk has room; if this stays, remove the account from this device and restore it with your recovery words.",
 };
 
+const setAside: Status = {
+  icon: "warning",
+  tone: "danger",
+  title: "Your earlier chats couldn’t be read",
+  body: "The chat history on this device is damaged. Its file was set aside, not deleted, and a new history has begun.",
+};
+
 const verdicts: Record<Exclude<NetVerdict, "healthy">, Status> = {
   offline: {
     icon: "errorOutline",
@@ -62,6 +69,7 @@ export const StatusCards = memo(function StatusCards() {
   const due = useApp(({ connection, notices, recovery, rows, storeBoot }) => ({
     fromFuture: storeBoot.dbFromFuture !== undefined,
     keysUnreadable: rows.unreadable,
+    setAside: storeBoot.wasSetAside,
     verdict: connection.netVerdict,
     notifOff: notices.notifOff,
     phrase: recovery.showPhraseNudge,
@@ -71,6 +79,7 @@ export const StatusCards = memo(function StatusCards() {
     <div className={styles.cards}>
       {due.fromFuture && <StatusCard {...futureDatabase} />}
       {due.keysUnreadable && <StatusCard {...keysUnreadable} />}
+      {due.setAside && <StatusCard {...setAside} />}
       <NetStatusCard verdict={due.verdict} />
       {due.notifOff && <NotifOffCard />}
       {due.phrase && <PhraseNudgeCard />}

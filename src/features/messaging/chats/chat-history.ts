@@ -1,12 +1,13 @@
 import { Family } from "#core/family.ts";
 import { SerialByName } from "#core/serial.ts";
+import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { compareMessages, keyOf, type MessageOrder } from "#records/message-clock.ts";
 import type { Found } from "#storage/history/message-search.ts";
 import { kindOf } from "../kinds/message-kinds.ts";
 
-/** How many messages a page of a chat has. */
+/** How many messages a page of a chat has at most. */
 const pageSize = 80;
 
 /** Brings messages back from the history, in the order that the user has chosen. */
@@ -61,9 +62,17 @@ export class ChatHistory extends Family {
 
   /** Loads what the chats begin with, those on top first. One at a time, so that others get their turn. */
   async loadWindows(): Promise<void> {
-    const { conversations } = this.app;
-    const next = () => conversations.all.find(lacksWindow);
-    for (let chat = next(); chat; chat = next()) await this.loadWindow(chat);
+    const failed = new Set<Conversation>();
+    const next = () => this.app.conversations.all.find((chat) => lacksWindow(chat) && !failed.has(chat));
+    for (let chat = next(); chat; chat = next()) {
+      try {
+        await this.loadWindow(chat);
+      } catch (error) {
+        this.app.ended.throwIfAborted();
+        logError(this.app.log, "window_fail", error);
+        failed.add(chat);
+      }
+    }
   }
 
   /**
@@ -101,7 +110,7 @@ export class ChatHistory extends Family {
       order === "received",
     );
     if (order !== this.messageOrder) return 0;
-    const added = this.#takePage(conversation, page, page.length < pageSize);
+    const added = this.#takePage(conversation, page.messages, page.complete);
     if (added > 0) this.app.changed(conversation);
     return added;
   }
@@ -117,6 +126,7 @@ export class ChatHistory extends Family {
     const [oldest] = page;
     if (oldest) conversation.pagedTo = { at: this.orderTime(oldest), id: oldest.id };
     conversation.historyComplete = complete;
+    conversation.glimpse = undefined;
     return fresh.length;
   }
 

@@ -142,6 +142,7 @@ export class Conversations extends Family {
 
   /** Takes messages out of memory and gives them; the history is up to the caller. */
   takeOut(conversation: Conversation, goes: (message: Message) => boolean): Message[] {
+    if (conversation.glimpse && goes(conversation.glimpse)) conversation.glimpse = undefined;
     const gone = conversation.messages.filter(goes);
     if (gone.length === 0) return gone;
     for (const { id } of gone) conversation.removed.add(id);

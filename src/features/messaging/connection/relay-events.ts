@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { asObject, asText, readTime } from "#core/json.ts";
 import type { RelayEvent } from "#net/channel/relay-event.ts";
 import type { Json } from "#records/message.ts";
+import { readAccountName } from "#records/wire-names.ts";
 
 /** How long a device that was reported lost has before it is erased, unless the relay says otherwise. */
 const lostGrace = 2 * 86_400_000;
@@ -31,9 +32,9 @@ export async function takeRelayEvent(app: AppState, event: RelayEvent): Promise<
       connection.disconnect();
       return takeHold(app, event.data);
     case "typing":
-      return showTyping(app, event.data);
+      return showTyping(app, withSender(event.data));
     case "receipt":
-      return takeReceipt(app, event.data);
+      return takeReceipt(app, withSender(event.data));
     case "securityNotice":
       await accountPin.refreshAccountControl("live");
       await devices.refreshDevices();
@@ -66,6 +67,11 @@ async function takeHold(app: AppState, { reason, request, erase_at }: Json): Pro
       log("security", "lost_pending");
   }
   await accountPin.refreshAccountControl("held");
+}
+
+/** With its sender's name in the one spelling. */
+function withSender(told: Json): Json {
+  return { ...told, from: readAccountName(told.from) };
 }
 
 function showTyping(app: AppState, { from, state }: Json): void {

@@ -4,6 +4,7 @@ import { decodeContactCard, encodeContactCard, isValidAccountId } from "#records
 import type { Json, Message } from "#records/message.ts";
 import { msgWire, ttlWire } from "../sending/wire-body.ts";
 import type { MessageKind } from "./kind.ts";
+import { cutTo, upTo } from "./wire-fields.ts";
 
 /** What the kinds have in common whose text holds the fields of a card. */
 const card = {
@@ -38,7 +39,7 @@ export const location: MessageKind = {
   copy: "text",
 };
 
-const textOrNumber = v.pipe(v.union([v.string(), v.number()]), v.transform(String));
+const numberAsText = v.pipe(v.number(), v.finite(), v.transform(String));
 
 export const pay: MessageKind = {
   ...card,
@@ -47,9 +48,9 @@ export const pay: MessageKind = {
     schema: v.pipe(
       v.object({
         pay: v.object({
-          vpa: v.pipe(v.string(), v.nonEmpty()),
-          am: textOrNumber,
-          note: v.fallback(textOrNumber, ""),
+          vpa: v.pipe(upTo(512), v.nonEmpty()),
+          am: v.union([upTo(64), numberAsText]),
+          note: v.fallback(v.union([cutTo(1024), numberAsText]), ""),
         }),
       }),
       v.transform(({ pay }) => ({ text: JSON.stringify({ ...pay, paid: false }) })),
@@ -73,8 +74,8 @@ export const contact: MessageKind = {
     schema: v.pipe(
       v.object({
         cshare: v.object({
-          acc: v.pipe(v.string(), v.check(isValidAccountId)),
-          label: v.fallback(v.string(), ""),
+          acc: v.pipe(v.string(), v.trim(), v.toLowerCase(), v.check(isValidAccountId)),
+          label: v.fallback(cutTo(256), ""),
         }),
       }),
       v.transform(({ cshare: { acc, label } }) => ({ text: encodeContactCard({ account: acc, label }) })),

@@ -1,5 +1,6 @@
 import type { GenericSchema } from "valibot";
 import type { Json, Message } from "#records/message.ts";
+import type { Picture } from "#records/picture.ts";
 import type { Lang } from "#ui/language/lang.ts";
 
 /** What a body says of its message. It overrides what all bodies have in common, such as the timer. */
@@ -46,7 +47,7 @@ export interface MessageKind {
   /** What a reply carries of it. */
   readonly quote: (message: Message) => string;
   /** Beside a quote of it: a picture, or the name of a sign. */
-  readonly thumb: (message: Message) => Uint8Array | "image" | "video" | "sticker" | undefined;
+  readonly thumb: (message: Message) => Picture | "image" | "video" | "sticker" | undefined;
   /** Its line in a chat that is exported as text. */
   readonly transcript: (message: Message) => string;
   /** What a copy for a notebook is made of. "never": it says nothing outside its chat. */

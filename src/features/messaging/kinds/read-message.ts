@@ -2,7 +2,7 @@ import * as v from "valibot";
 import { type Json, type MediaKind, type Message, permsFromWire } from "#records/message.ts";
 import type { Reading } from "./kind.ts";
 import { messageKinds } from "./message-kinds.ts";
-import { maybe, seconds, wireId } from "./wire-fields.ts";
+import { cutTo, maybe, seconds, wireId } from "./wire-fields.ts";
 
 /** A message as its body has it. Whoever places it adds its id, its side and its times. */
 export interface ReadMessage {
@@ -13,7 +13,7 @@ export interface ReadMessage {
 }
 
 /** What a body of any kind may have. */
-const common = v.object({ mid: maybe(wireId), reply: maybe(v.string()), rw: maybe(wireId), ttl: seconds });
+const common = v.object({ mid: maybe(wireId), reply: maybe(cutTo(4096)), rw: maybe(wireId), ttl: seconds });
 
 const readings = Object.entries(messageKinds).flatMap(([mediaKind, { read }]) =>
   read ? [{ ...read, mediaKind: mediaKind as MediaKind }] : [],

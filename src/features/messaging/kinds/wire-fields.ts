@@ -9,10 +9,30 @@ export function maybe<Schema extends v.GenericSchema>(schema: Schema) {
 /** Only `true` switches something on. */
 export const flag = v.fallback(v.boolean(), false);
 
+/** A text that is of no use when it is cut, such as a name or a key. */
+export function upTo(length: number) {
+  return v.pipe(v.string(), v.maxLength(length));
+}
+
+/** A text for reading, of which the beginning will do. It isn't cut inside a character. */
+export function cutTo(length: number) {
+  return v.pipe(
+    v.string(),
+    v.transform((text) =>
+      text.length > length ? text.slice(0, length).replace(/[\ud800-\udbff]$/, "") : text,
+    ),
+  );
+}
+
 /** Names a message on all devices. */
-export const wireId = v.pipe(v.string(), v.nonEmpty());
+export const wireId = v.pipe(upTo(256), v.nonEmpty());
+
+const hundredYears = 100 * 365 * 86_400;
 
 /** Of a timer; 0 for none. */
-export const seconds = v.fallback(v.pipe(v.number(), v.minValue(0), v.transform(Math.trunc)), 0);
+export const seconds = v.fallback(
+  v.pipe(v.number(), v.minValue(0), v.toMaxValue(hundredYears), v.transform(Math.trunc)),
+  0,
+);
 
 export const linkCard = v.pipe(v.unknown(), v.transform(linkPreviewFromJson));

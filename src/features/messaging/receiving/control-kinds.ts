@@ -1,7 +1,8 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { shortId } from "#platform/log-text.ts";
-import { flag, maybe, seconds, wireId } from "../kinds/wire-fields.ts";
+import { isDeviceName } from "#records/wire-names.ts";
+import { flag, maybe, seconds, upTo, wireId } from "../kinds/wire-fields.ts";
 import { answerRekey, answerRekeyPing } from "../sessions/session-controls.ts";
 import { type ControlKind, control, type Handlers, type ReceivedControl } from "./control.ts";
 import { messageControls } from "./message-controls.ts";
@@ -9,11 +10,30 @@ import { messageControls } from "./message-controls.ts";
 const nothing = v.object({});
 const switched = v.object({ on: flag });
 
-/** Keys and signed lists are read by whoever checks them, who needs them as they came. */
-const keyMaterial = v.looseObject({});
+const deviceName = v.custom<string>(isDeviceName);
+
+/** In base64. Whoever takes one checks what it is. */
+const key = upTo(8192);
+
+/** Far more than any account has; each costs a check of its signature. */
+const mostDevices = 100;
+
+const sealInfo = v.object({
+  ik: maybe(key),
+  ek: key,
+  caps: maybe(v.pipe(v.array(upTo(64)), v.maxLength(64))),
+  dev: maybe(deviceName),
+});
+
+const prekey = { spk: maybe(key), spk_sig: maybe(key) };
+const deviceSet = v.object({
+  devices: v.pipe(v.array(maybe(v.object({ id: deviceName, ...prekey }))), v.maxLength(mostDevices)),
+  sdev: maybe(deviceName),
+  ...prekey,
+});
 
 const sessionFields = v.object({
-  dev: maybe(v.string()),
+  dev: maybe(deviceName),
   sdev: maybe(v.string()),
   since: maybe(v.number()),
   nope: maybe(v.string()),
@@ -24,10 +44,10 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   ...messageControls,
 
   sealed: control(
-    keyMaterial,
+    sealInfo,
     fromAnybody((app, { from, fields }) => app.sealing.learnSealedCtl(from, fields)),
   ),
-  devlist: control(keyMaterial, {
+  devlist: control(deviceSet, {
     peer: (app, { from, fields }) => app.devices.applyDevlist(from, from, fields),
   }),
   rekey: control(sessionFields, fromPeersAndOwnDevices(answerRekey)),
@@ -79,7 +99,7 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   profile_req: control(nothing, {
     peer: (app, { from }) => app.aside("profile_fail", app.profile.answerProfileRequest(from)),
   }),
-  npk: control(v.object({ k: v.string() }), {
+  npk: control(v.object({ k: key }), {
     async peer({ controls, log }, { from, fields }) {
       if (await controls.notePreviewKey(from, fields.k)) log("push", "npk_recv", { from: shortId(from) });
     },
@@ -101,7 +121,7 @@ function fromPeersAndOwnDevices<Fields>(apply: Handler<Fields>): Handlers<Fields
   return { peer: apply, stranger: (app, told) => told.from === app.relayAccountId && apply(app, told) };
 }
 
-const operation = v.looseObject({ op: v.pipe(v.string(), v.nonEmpty()) });
+const operation = v.looseObject({ op: v.pipe(upTo(64), v.nonEmpty()) });
 
 /** Gives what stands under "ctl" to its row. What doesn't fit is dropped. */
 export async function applyControl(

@@ -11,8 +11,8 @@ import { relayAtMs } from "#net/channel/relay-time.ts";
 import { WireSeen } from "#net/channel/wire-seen.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
-import type { Json } from "#records/message.ts";
-import { isAccountName, isDeviceName } from "#records/wire-names.ts";
+import { isBy, type Json } from "#records/message.ts";
+import { isDeviceName, readAccountName } from "#records/wire-names.ts";
 import { unwrapPv } from "../sending/preview-wrapper.ts";
 import { UnreadableEnvelopes } from "../sessions/unreadable-envelopes.ts";
 import { applyControl } from "./control-kinds.ts";
@@ -127,16 +127,22 @@ export class Incoming extends Family {
         return "broken";
       }
       [sender, text] = [opened.from, opened.inner];
-      if (!this.#sealers.has(sender)) log("crypto", "sealed_in", { peer: shortId(sender) });
-      this.#sealers.set(sender, true);
+      this.#noteSealer(readAccountName(sender));
     }
     if (!sender || !text) return "broken";
     const envelope = unwrapPv(text);
     const device = orNone(() => Envelope.read(envelope).sdev);
-    if (isAccountName(sender) && (device === undefined || isDeviceName(device)))
-      return { relayId, from: sender, device, envelope, relayAt: relayAtMs(at) };
+    const account = readAccountName(sender);
+    if (account && (device === undefined || isDeviceName(device)))
+      return { relayId, from: account, device, envelope, relayAt: relayAtMs(at) };
     log("security", "sender_name_refused");
     return "done";
+  }
+
+  #noteSealer(account: string | undefined): void {
+    if (!account) return;
+    if (!this.#sealers.has(account)) this.app.log("crypto", "sealed_in", { peer: shortId(account) });
+    this.#sealers.set(account, true);
   }
 
   async #open(arrival: UnsealedEnvelope): Promise<KeptLetter | Fate> {
@@ -223,7 +229,8 @@ export class Incoming extends Family {
     from: string,
     wireId: string,
   ): Promise<boolean> {
-    if (conversation?.messages.some((message) => !message.mine && message.wireId === wireId)) return true;
+    if (conversation?.messages.some((message) => message.wireId === wireId && isBy(message, from)))
+      return true;
     const known = await this.app.messageStore.knownWire(conversation?.contact.id ?? "", wireId, from);
     return known === "received" || known === "deleted";
   }

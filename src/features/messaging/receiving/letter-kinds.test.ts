@@ -87,7 +87,7 @@ test("peers change what they wrote, and nothing else", async () => {
   // What isn't loaded follows as well.
   chat.messages = [];
   await control("react", { target: "w1", emoji: null });
-  const stored = await app.messageStore.messageByWire(chat.contact.id, "w1");
+  const stored = await app.messageStore.messageByWire(chat.contact.id, "w1", peer);
   expect(stored).toMatchObject({ text: "changed", reaction: undefined });
 
   await control("unsend", { target: "w9" });

@@ -1,8 +1,10 @@
+import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
-import { asObject, asText } from "#core/json.ts";
+import { asObject } from "#core/json.ts";
 import { shortId } from "#platform/log-text.ts";
 import { clampSentAt } from "#records/message-clock.ts";
 import { readMessage } from "../kinds/read-message.ts";
+import { cutTo, maybe, upTo, wireId } from "../kinds/wire-fields.ts";
 import { applyControl } from "./control-kinds.ts";
 import { bodyOf, type KeptLetter, type Letter } from "./letter.ts";
 import { receiveMessage } from "./received-message.ts";
@@ -34,7 +36,7 @@ export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void
   const body = bodyOf(kept.text);
   if (!body) return log("msg", "letter_unreadable", { from: shortId(from) });
   const sentAt = clampSentAt(clock.now(), relayAt, body.sts);
-  const letter = { ...kept, body, sentAt, wireId: asText(body.mid) || undefined };
+  const letter = { ...kept, body, sentAt, wireId: v.is(wireId, body.mid) ? body.mid : undefined };
   if (from !== relayAccountId) learnFrom(app, letter);
 
   if (!("ctl" in body) && controls.wasDeletedAhead(from, letter.wireId)) {
@@ -59,13 +61,21 @@ function takeControl(app: AppState, { body, from, relayAt }: Letter): Promise<vo
   return applyControl(app, { from, fields: body.ctl, relayAt });
 }
 
+const aboutSender = v.object({
+  v: maybe(v.pipe(v.number(), v.integer())),
+  h: maybe(upTo(256)),
+  st: maybe(cutTo(1024)),
+  oa: maybe(cutTo(1024)),
+});
+
 /** Every letter tells something about its sender, whatever its kind. */
 function learnFrom(app: AppState, { from, body, text }: Letter): void {
-  const { v, h, st, oa, dls, dl } = body;
-  if (typeof v === "number" && Number.isInteger(v) && v > 1) app.log("msg", "envelope_future", { v });
+  const { v: version = 1, h, st, oa } = v.parse(aboutSender, body);
+  const { dls, dl } = body;
+  if (version > 1) app.log("msg", "envelope_future", { v: version });
   app.peerKeys.verifyFranking(from, text);
-  app.handles.learnHandle(from, asText(h));
-  app.handles.learnStatus(from, asText(st));
+  app.handles.learnHandle(from, h);
+  app.handles.learnStatus(from, st);
   app.chatSettings.learnArchive(from, oa);
   if (dls !== undefined || dl !== undefined) app.peerDevices.onPeerDlHint(from, dls, dl);
 }

@@ -2,9 +2,9 @@ import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { readJsonObject } from "#core/json.ts";
 import { shortId } from "#platform/log-text.ts";
-import type { Message } from "#records/message.ts";
+import { byUser, isBy, type Message } from "#records/message.ts";
 import { retractUnread } from "../chats/unread-count.ts";
-import { linkCard, maybe, wireId } from "../kinds/wire-fields.ts";
+import { linkCard, maybe, upTo, wireId } from "../kinds/wire-fields.ts";
 import { type ChatControl, type ControlKind, control, type ReceivedControl } from "./control.ts";
 
 const aboutMessage = { op: v.string(), target: wireId };
@@ -32,7 +32,7 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
     },
   }),
 
-  react: onMessage(v.object({ ...aboutMessage, emoji: maybe(v.string()) }), {
+  react: onMessage(v.object({ ...aboutMessage, emoji: v.nullish(upTo(256)) }), {
     async apply({ messageStore }, message, { conversation, fields }) {
       message.reaction = fields.emoji || undefined;
       await messageStore.setReaction(conversation.contact.id, message.id, message.reaction);
@@ -79,10 +79,13 @@ function onMessage<Fields extends { op: string; target: string }>(
     const { chatHistory, log, messageStore, originals } = app;
     const { conversation, fields, from } = told;
     await chatHistory.loadWindow(conversation);
-    const loaded = conversation.messages.find(({ wireId }) => wireId === fields.target);
-    const message = loaded ?? (await messageStore.messageByWire(conversation.contact.id, fields.target));
+    const author = byAuthor && (mine ? byUser : from);
+    const loaded = conversation.messages.find(
+      (message) => message.wireId === fields.target && (author === undefined || isBy(message, author)),
+    );
+    const message =
+      loaded ?? (await messageStore.messageByWire(conversation.contact.id, fields.target, author));
     if (!message) return mine || missing?.(app, told);
-    if (byAuthor && message.mine !== mine) return;
     if (sparesOriginal && !mine && originals.keepsOriginalOf(from, message))
       return log("trust", "kept_original", { op: fields.op, acct: shortId(from) });
     await apply(app, message, told);

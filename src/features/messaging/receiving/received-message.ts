@@ -2,8 +2,8 @@ import type { AppState } from "#core/hall.ts";
 import { frank } from "#crypto/sessions/frank.ts";
 import { originTag } from "#crypto/sessions/origin-tag.ts";
 import { shortId } from "#platform/log-text.ts";
-import type { Conversation } from "#records/conversation.ts";
-import { newMessage } from "#records/message.ts";
+import { type Conversation, isFocus } from "#records/conversation.ts";
+import { isBy, newMessage } from "#records/message.ts";
 import type { ReadMessage } from "../kinds/read-message.ts";
 import type { Letter } from "./letter.ts";
 
@@ -14,8 +14,9 @@ export async function receiveMessage(app: AppState, letter: Letter, read: ReadMe
   const { body, from, sentAt } = letter;
   const { perms, text, wireId } = read.fields;
   const known = conversations.byAccount(from);
-  if (wireId && perms) noteWirePerms(app, known, wireId, perms);
+  if (wireId && perms) log("trust", "nosave_recv", { wire: wireId, p: perms });
   if (wireId && (await incoming.alreadyHaveWire(known, from, wireId))) {
+    if (known && perms) await noteWirePerms(app, known, wireId, from, perms);
     // Whoever was deleted with their chat learns nothing.
     if (known) receipts.receiptOut(from, wireId);
     return;
@@ -46,20 +47,25 @@ export async function receiveMessage(app: AppState, letter: Letter, read: ReadMe
   notices.maybeNotifyMessage(conversation, words, { wireId });
 }
 
-/** They count for each copy of the message, whichever way it came. */
-function noteWirePerms(
+/** A repeat may forbid more than the message did at first. That holds in the notebooks that show it too. */
+async function noteWirePerms(
   app: AppState,
-  conversation: Conversation | undefined,
+  conversation: Conversation,
   wireId: string,
+  author: string,
   perms: number,
-): void {
-  app.aside("perms_fail", app.messageStore.addMessagePerms(wireId, perms));
-  for (const message of conversation?.messages ?? []) {
-    if (message.wireId !== wireId || (message.perms & perms) === perms) continue;
+): Promise<void> {
+  const { contact } = conversation;
+  await app.messageStore.addMessagePerms(contact.id, wireId, author, perms);
+  const sent = conversation.messages.filter((message) => message.wireId === wireId && isBy(message, author));
+  const filed = app.conversations.all
+    .flatMap((chat) => (isFocus(chat.contact) ? chat.messages : []))
+    .filter((entry) => entry.refWire === wireId)
+    .filter((entry) => entry.filedFromChat === contact.id && entry.filedFromAccount === author);
+  for (const message of [...sent, ...filed]) {
     message.perms |= perms;
     app.changed(message);
   }
-  app.log("trust", "nosave_recv", { wire: wireId, p: perms });
 }
 
 /** With which the user can report a message, and which go along when it is forwarded. */
@@ -72,6 +78,6 @@ function keepProofs(app: AppState, { contact }: Conversation, letter: Letter, wi
   if (og)
     app.aside(
       "origin_fail",
-      messageStore.keepOrigin(wireId, { og, h: originTag.contentHash(body) }, clock.now()),
+      messageStore.keepOrigin(contact.id, wireId, from, { og, h: originTag.contentHash(body) }, clock.now()),
     );
 }

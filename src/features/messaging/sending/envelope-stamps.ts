@@ -7,7 +7,7 @@ import { frank } from "#crypto/sessions/frank.ts";
 import { originTag } from "#crypto/sessions/origin-tag.ts";
 import { logError } from "#platform/log-error.ts";
 import { forwardHopsOfWire } from "#records/forward-hops.ts";
-import type { Json } from "#records/message.ts";
+import { byUser, type Json } from "#records/message.ts";
 import { bodyBytes } from "./wire-body.ts";
 
 const mostOrigins = 2000;
@@ -73,7 +73,8 @@ export class EnvelopeStamps {
   async #originFor(body: Json, peer: string, binding: Binding | undefined): Promise<string | undefined> {
     const wire = asText(body.mid);
     if (wire === undefined || !originTag.carries(body) || !this.#isSomebodyElse(peer)) return undefined;
-    const og = originTag.of(body) ?? this.#origins.get(wire) ?? (await this.#newOrigin(wire, body, binding));
+    const og =
+      originTag.of(body) ?? this.#origins.get(wire) ?? (await this.#newOrigin(wire, body, peer, binding));
     if (og === undefined) return undefined;
     if (this.#origins.size > mostOrigins) this.#origins.clear();
     this.#origins.set(wire, og);
@@ -81,10 +82,16 @@ export class EnvelopeStamps {
   }
 
   /** What was forwarded keeps the note that it came with. */
-  async #newOrigin(wire: string, body: Json, binding: Binding | undefined): Promise<string | undefined> {
-    const { clock, messageStore } = this.app;
-    if (forwardHopsOfWire(body) > 0) {
-      const stored = await messageStore.originOf(wire);
+  async #newOrigin(
+    wire: string,
+    body: Json,
+    peer: string,
+    binding: Binding | undefined,
+  ): Promise<string | undefined> {
+    const { clock, conversations, messageStore } = this.app;
+    const chat = conversations.byAccount(peer);
+    if (chat && forwardHopsOfWire(body) > 0) {
+      const stored = await messageStore.originOf(chat.contact.id, wire, byUser);
       if (stored?.h === originTag.contentHash(body)) return stored.og;
     }
     if (!this.originTagsOn || !this.escrowPub || !binding) return undefined;

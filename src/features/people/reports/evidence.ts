@@ -27,7 +27,7 @@ export class Evidence extends Family {
     const sender = group ? senderId : contact.accountId;
     if (!recipient || !isProvable(message) || !sender || contacts.isOfficial(sender))
       return { why: "not_received" };
-    const item = (await messageStore.franksByWire(contact.id, sender)).get(wireId);
+    const item = (await messageStore.franksByWire(contact.id, sender, wireId)).get(wireId);
     if (!item) return { why: "no_proof" };
 
     const held = mediaKind !== "none" && (perms & noSave) !== 0;

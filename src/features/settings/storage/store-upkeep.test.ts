@@ -8,13 +8,13 @@ test("some time after the start the history is tidied, and what has had its time
   const [phone] = await phones(1, { registered: true });
   const { clock } = phone;
   const { conversations, messageStore } = phone.app;
-  await messageStore.keepOrigin("w", { og: "og", h: "h" }, clock.now());
+  await messageStore.keepOrigin("c0", "w", "ann", { og: "og", h: "h" }, clock.now());
   const chat = conversations.create({ id: "c1", nickname: "Ada", handle: "velmura:ada", online: false });
   await conversations.add(chat, { ...heard("short", 1), expiresAt: clock.now() + seconds(30) });
   await clock.skip(minutes(4));
-  expect(await messageStore.originOf("w")).toBeDefined();
+  expect(await messageStore.originOf("c0", "w", "ann")).toBeDefined();
   await clock.skip(minutes(2));
-  expect([await messageStore.originOf("w"), chat.messages]).toEqual([undefined, []]);
+  expect([await messageStore.originOf("c0", "w", "ann"), chat.messages]).toEqual([undefined, []]);
   expect(phone.log.filter((line) => line.includes("[db] health"))).toEqual([
     expect.stringContaining('"check":"ok"'),
   ]);

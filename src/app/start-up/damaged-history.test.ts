@@ -1,0 +1,65 @@
+import { open } from "node:fs/promises";
+import { basename, dirname } from "node:path";
+import { expect, test } from "vitest";
+import { ChatList } from "#features/home/chats/chat-list.ts";
+import type { Database } from "#platform/database.ts";
+import { databasesIn } from "#platform/node/database.ts";
+import { friends } from "#test/friends.ts";
+import { heard, person } from "#test/history.ts";
+import type { Phone } from "#test/phone.ts";
+
+/** Restarts the phone with a byte changed in one page of its history. Gives what changes it back. */
+async function damage(phone: Phone, pageOf: (db: Database) => { page: number } | undefined) {
+  const key = (await phone.app.storeBoot.dbKeyFor()) ?? "";
+  const { path } = await phone.app.messageStore.open(key, 0);
+  await phone.stop();
+  const db = databasesIn(dirname(path)).open(basename(path), key);
+  const at = ((pageOf(db)?.page ?? 0) - 1) * 4096 + 100;
+  db.close();
+  async function flip(): Promise<void> {
+    const file = await open(path, "r+");
+    const { buffer } = await file.read(Buffer.alloc(1), 0, 1, at);
+    await file.write(Buffer.from([buffer.readUInt8() ^ 1]), 0, 1, at);
+    await file.close();
+  }
+  await flip();
+  await phone.start();
+  return flip;
+}
+
+test("a chat that can't be read keeps neither the list nor the other chats from loading", async () => {
+  const { a, b, atA, atB } = await friends();
+  for (const text of ["one", "two"]) await a.app.outgoing.write(atA, text);
+  await a.clock.settle();
+  await b.app.messageStore.upsertContact(person("broken"));
+  await b.app.messageStore.insertMessage(
+    "broken",
+    heard("m", b.clock.now() + 1, { replyToText: "x".repeat(900_000) }),
+  );
+  // That message fills most of the file.
+  await damage(b, (db) => db.get("SELECT page_count / 2 AS page FROM pragma_page_count"));
+  await a.app.outgoing.write(atA, "three");
+  await a.clock.settle();
+  const { conversations } = b.app;
+  expect(conversations.byId(atB.contact.id)?.messages.map(({ text }) => text)).toEqual([
+    "one",
+    "two",
+    "three",
+  ]);
+  expect(conversations.byId("broken")).toMatchObject({ messages: [], historyComplete: false });
+});
+
+test("a history that can't be read doesn't look like an empty one, and is back once it can", async () => {
+  const { a, b, atA, atB } = await friends();
+  const mend = await damage(b, (db) =>
+    db.get("SELECT rootpage AS page FROM sqlite_master WHERE name = 'contacts'"),
+  );
+  await a.app.outgoing.write(atA, "meanwhile");
+  await a.clock.settle();
+  expect(new ChatList(b.app).listing.vacancy).toBe("unreadable");
+  await mend();
+  await b.app.storeBoot.initStore();
+  await a.clock.settle();
+  expect(new ChatList(b.app).listing.vacancy).toBeUndefined();
+  expect(b.app.conversations.byId(atB.contact.id)?.messages).toMatchObject([{ text: "meanwhile" }]);
+});

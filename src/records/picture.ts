@@ -1,0 +1,31 @@
+import { type PictureHeader, readPictureHeader } from "./picture-header.ts";
+
+declare const admitted: unique symbol;
+
+/**
+ * Bytes that may be given to a decoder. A few kilobytes can unfold to gigabytes of pixels, so whatever shows or draws a
+ * picture takes only this type, and only `admitPicture` gives it.
+ */
+export type Picture = Uint8Array & { readonly [admitted]: true };
+
+/** What a picture may be, by what it is for. */
+const uses = {
+  /** The card of a web page has a small square; that of a shared post or profile has a JPEG. */
+  card: (header) => (header.type === "image/jpeg" ? fits(header, 480, 600) : fits(header, 144, 144)),
+  /** The picture that a web page names, of which a card's is made. */
+  webPage: ({ width, height }) => width * height <= 25_000_000,
+  avatar: (header) => fits(header, 4096, 4096),
+  wallpaper: (header) => fits(header, 4096, 4096),
+} satisfies Record<string, (header: PictureHeader) => boolean>;
+
+export type PictureUse = keyof typeof uses;
+
+/** The one door for pictures. Nothing for what is no PNG, JPEG, GIF or WebP, or too large for its use. */
+export function admitPicture(bytes: Uint8Array | undefined, use: PictureUse): Picture | undefined {
+  const header = bytes && readPictureHeader(bytes);
+  return header && uses[use](header) ? (bytes as Picture) : undefined;
+}
+
+function fits({ width, height }: PictureHeader, widest: number, highest: number): boolean {
+  return width <= widest && height <= highest;
+}
