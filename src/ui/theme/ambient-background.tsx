@@ -1,9 +1,8 @@
-import { type ReactNode, useCallback, useEffect, useMemo, useState, useSyncExternalStore } from "react";
+import { type CSSProperties, type ReactNode, useEffect, useMemo, useRef, useSyncExternalStore } from "react";
 import { useAppState } from "../app-scope.tsx";
 import styles from "./ambient-background.module.css";
 import { type Colour, css, withAlpha } from "./colour.ts";
-import { type Paint, Painting } from "./painting.tsx";
-import { newParticles, paintParticles } from "./particles.ts";
+import { newParticles, type Particle, particleAt } from "./particles.ts";
 import { useTheme } from "./themed.tsx";
 
 interface AmbientBackgroundProps {
@@ -45,27 +44,54 @@ function glows(colour: Colour, strength: number): string {
   return corners.map(glow).join(", ");
 }
 
-function Particles({ still, strength, colour }: { still: boolean; strength: number; colour: Colour }) {
-  const phase = usePhase(still);
-  const particles = useMemo(newParticles, []);
-  const paint = useCallback<Paint>(
-    (pen, width, height) => paintParticles(pen, particles, { phase, strength, colour, width, height }),
-    [particles, phase, strength, colour],
-  );
-  return <Painting paint={paint} />;
-}
+/**
+ * Milliseconds from one step of the dust to the next. Without a graphics card, each step a second costs 1 to 2 % of a
+ * core however little has moved, so they are few: `npm run bench -- rest`.
+ */
+const step = 1000;
 
-/** From 0 to 1 and round again in 48 seconds, ten times a second, while somebody looks. */
-function usePhase(still: boolean): number {
+/** So long that a step is a pixel or two, and looks like drifting. */
+const cycle = 144_000;
+
+function Particles({ still, strength, colour }: { still: boolean; strength: number; colour: Colour }) {
   const { clock, program } = useAppState();
   const { front } = program.platform;
   const inFront = useSyncExternalStore(front.follow, () => front.inFront);
-  const [phase, setPhase] = useState(0);
+  const particles = useMemo(newParticles, []);
+  const dust = useRef<HTMLDivElement>(null);
+  const phase = useRef(0);
   const moves = inFront && !still && !program.build.testing;
+
   useEffect(() => {
     if (!moves) return;
-    const timer = clock.every(100, () => setPhase((last) => (last + 100 / 48_000) % 1));
+    // The styles are set by hand, so that React has nothing to do while the window is at rest.
+    const specks = [...(dust.current?.children ?? [])] as HTMLElement[];
+    const timer = clock.every(step, () => {
+      phase.current = (phase.current + step / cycle) % 1;
+      particles.forEach((particle, index) => {
+        Object.assign(specks[index]?.style ?? {}, lookOf(particle, phase.current));
+      });
+    });
     return () => timer.stop();
-  }, [clock, moves]);
-  return phase;
+  }, [clock, moves, particles]);
+
+  const colours = {
+    "--core": css(withAlpha(colour, 0.42 * strength)),
+    "--halo": css(withAlpha(colour, 0.15 * strength)),
+  };
+  return (
+    <div ref={dust} className={styles.dust} style={colours as CSSProperties}>
+      {particles.map((particle) => (
+        <span
+          key={particle.x}
+          style={{ padding: 3.2 * particle.radius, margin: -3.2 * particle.radius, ...lookOf(particle, 0) }}
+        />
+      ))}
+    </div>
+  );
+}
+
+function lookOf(particle: Particle, phase: number) {
+  const { left, top, bright } = particleAt(particle, phase);
+  return { translate: `${100 * left}cqw ${100 * top}cqh`, opacity: 0.3 + 0.7 * bright };
 }
