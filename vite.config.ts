@@ -2,6 +2,7 @@ import { spawnSync } from "node:child_process";
 import react from "@vitejs/plugin-react";
 import { version as reactVersion } from "react";
 import { defineConfig, type UserConfig } from "vite";
+import { licences } from "./scripts/licences.ts";
 
 const commit = spawnSync("git", ["rev-parse", "--short=12", "HEAD"], { encoding: "utf8" });
 
@@ -15,17 +16,35 @@ export const define = {
   }),
 };
 
+/** The log names views and errors by their classes and functions. */
+const output = { keepNames: true };
+
 const page: UserConfig = {
   define,
-  plugins: [react()],
-  // It only travels within the computer, and the log names its views and lines.
-  build: { outDir: "dist/page", target: "es2023", assetsInlineLimit: 0, minify: false },
+  plugins: [react(), licences()],
+  build: {
+    outDir: "dist/page",
+    target: "es2023",
+    assetsInlineLimit: 0,
+    // Only the host reads the maps, to write the sources' own lines into the log.
+    sourcemap: "hidden",
+    // With one style sheet, the order of the rules doesn't depend on which screens were opened first.
+    cssCodeSplit: false,
+    // It only travels within the computer. `npm run bench -- load` watches its size.
+    chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
+    rolldownOptions: { output: { ...output, sourcemapExcludeSources: true } },
+  },
 };
 
 /** All elements on one page, as window tests want them. */
 const kit: UserConfig = {
   ...page,
-  build: { ...page.build, outDir: "dist/kit", rolldownOptions: { input: "kit.html" } },
+  build: {
+    ...page.build,
+    outDir: "dist/kit",
+    sourcemap: false,
+    rolldownOptions: { input: "kit.html", output },
+  },
 };
 
 /** What runs in Node.js: the programs, and the threads that they start by name. */

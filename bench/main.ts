@@ -10,11 +10,14 @@ import { chromiumOptions } from "#test/velmura.ts";
 import { benchBridge } from "./bridge.ts";
 import { benchChats } from "./chats.ts";
 import { benchConversation } from "./conversation.ts";
+import { benchDiagnostics } from "./diagnostics.ts";
+import { benchFirstLoad } from "./first-load.ts";
 import { benchHistory } from "./history.ts";
 import { benchIncoming } from "./incoming.ts";
 import { benchMedia } from "./media.ts";
 import { benchPeers } from "./peers.ts";
 import { benchRelay } from "./relay.ts";
+import { benchRest } from "./rest.ts";
 import { benchSession } from "./session.ts";
 import { benchSettings } from "./settings.ts";
 import { benchStart } from "./start.ts";
@@ -37,6 +40,9 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   incoming: ({ relay, browser, machine }) => benchIncoming(relay, browser, machine),
   start: ({ relay, browser }) => benchStart(relay, browser),
   peers: ({ relay, browser }) => benchPeers(relay, browser),
+  load: ({ relay, browser }) => benchFirstLoad(relay, browser),
+  rest: ({ relay, browser }) => benchRest(relay, browser),
+  diagnostics: ({ relay, browser }) => benchDiagnostics(relay, browser),
   chats: ({ relay, browser }) => benchChats(relay, browser),
   settings: ({ relay, browser }) => benchSettings(relay, browser),
   conversation: ({ relay, browser, machine }) => benchConversation(relay, browser, machine),

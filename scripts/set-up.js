@@ -62,6 +62,7 @@ function buildAlone(modes) {
     "index.html",
     "kit.html",
     "vite.config.ts",
+    "scripts/licences.ts",
     "package-lock.json",
   ];
   const newest = Math.max(...sources.map((path) => changedAt(join(root, path))));

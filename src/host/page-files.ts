@@ -47,7 +47,8 @@ function filesIn(folder: string): Map<string, Buffer> {
   const files = new Map<string, Buffer>();
   for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true })) {
     const path = join(entry.parentPath, entry.name);
-    if (entry.isFile()) files.set(path.slice(folder.length).split(sep).join("/"), readFileSync(path));
+    if (entry.isFile() && extname(path) !== ".map")
+      files.set(path.slice(folder.length).split(sep).join("/"), readFileSync(path));
   }
   return files;
 }

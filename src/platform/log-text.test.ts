@@ -47,6 +47,6 @@ test("errors say what went wrong, and where in this program", () => {
     "    at node:internal/timers:1:2",
     "    at x (/home/ann/velmura/node_modules/x/src/x.js:1:2)",
   ].join("\n");
-  expect(errorPlaces(error)).toEqual(["app/a.tsx:3", "assets/index-B1c2.js:40", "node/host.js:9"]);
+  expect(errorPlaces(error)).toEqual(["app/a.tsx:3", "assets/index-B1c2.js:40:7", "node/host.js:9"]);
   expect([undefined, "", "123456", "1234567"].map(shortId)).toEqual(["—", "—", "123456", "123456"]);
 });

@@ -5,6 +5,7 @@ const mostRead = 4000;
 const mostKept = 400;
 const mostOfError = 160;
 const mostItems = 40;
+const mostPlaces = 4;
 const deepest = 3;
 
 /** What may tell who somebody is, or open something, and what stands in its place. The order matters. */
@@ -48,14 +49,28 @@ export function errorText(error: unknown): string {
   return `${kind}: ${text.length > mostOfError ? `${text.slice(0, mostOfError)}…` : text}`;
 }
 
-/** Where in this program an error came from, the innermost place first: "app/program.ts:42". */
+/**
+ * Where in this program an error came from, the innermost place first: "app/program.ts:42". A place in a minified script
+ * keeps its column, which `loggablePlaces` needs to find it in the sources.
+ */
 export function errorPlaces(error: unknown): string[] {
   const lines = error instanceof Error ? (error.stack ?? "").split("\n") : [];
   return lines
     .filter((line) => /\/(src|relay|assets|dist)\//.test(line) && !line.includes("/node_modules/"))
-    .map((line) => /([^/\s]+\/[^/\s?:]+)(?:\?[^\s:]*)?:(\d+):\d+\)?$/.exec(line))
-    .flatMap((found) => (found ? [`${found[1]}:${found[2]}`] : []))
-    .slice(0, 4);
+    .map((line) => /([^/\s]+\/[^/\s?:]+)(?:\?[^\s:]*)?:(\d+):(\d+)\)?$/.exec(line))
+    .flatMap((found) => found?.slice(1, found[1]?.startsWith("assets/") ? 4 : 3).join(":") ?? [])
+    .slice(0, mostItems);
+}
+
+/** The innermost of these places that are our own, each by its folder, file and line in the sources. */
+export function loggablePlaces(places: Json[], sourceOf: (place: string) => string | undefined): string[] {
+  const own = places.slice(0, mostItems).flatMap((place) => {
+    const source = sourceOf(String(place));
+    if (!source) return scrub(String(place));
+    // Not scrubbed: it comes from the build, and a long file name would be taken for a key.
+    return source.includes("/node_modules/") ? [] : source.split("/").slice(-2).join("/");
+  });
+  return own.slice(0, mostPlaces);
 }
 
 function scrubValue(value: Json | undefined, depth: number): Json | undefined {

@@ -2,14 +2,14 @@ import { type Build, buildLabelFullFor, buildLabelOf } from "#build";
 import { Serial } from "#core/serial.ts";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import type { Clock, Timer } from "#platform/clock.ts";
-import { scrub, scrubFields } from "#platform/log-text.ts";
+import { loggablePlaces, scrub, scrubFields } from "#platform/log-text.ts";
 import { type Fields, type Files, type OpenHow, PlatformError } from "#platform/platform.ts";
 
 /** Events of these categories are written at once; the others are batched. */
 const immediate = new Set(["call", "gcall", "error", "lifecycle", "security"]);
 const patience = 2000;
 
-const mostEvents = 3000;
+export const mostEvents = 3000;
 const mostSessions = 20;
 const mostEarlierLines = 250;
 
@@ -21,6 +21,8 @@ const note = "note: on-device only · no message content · no PII";
 const rule = "-".repeat(40);
 
 export interface DiagEvent {
+  /** Its number in this run. It counts on when the log is cleared. */
+  n: number;
   t: number;
   cat: string;
   action: string;
@@ -35,6 +37,8 @@ export interface EventLogParts {
   machine: string;
   /** "en" */
   language: string;
+  /** Where a place in the page's minified scripts lies in the sources. */
+  sourceOf(place: string): string | undefined;
 }
 
 /**
@@ -51,6 +55,7 @@ export class EventLog {
   #session = "pending";
   /** The name of the file of the run before. */
   #earlier: string | undefined;
+  #lastNumber = 0;
   #errorCount = 0;
   /** When each error was last written, and how often it came back since. */
   #errors = new Map<string, { at: number; repeated: number }>();
@@ -68,8 +73,10 @@ export class EventLog {
   /** Never fails, and costs its caller no file work. */
   readonly log = (cat: string, action: string, fields?: Fields): void => {
     if (this.#mutes > 0) return;
-    const event: DiagEvent = { t: this.parts.clock.now(), cat, action: scrub(action) };
+    const event: DiagEvent = { n: ++this.#lastNumber, t: this.parts.clock.now(), cat, action: scrub(action) };
     if (fields) event.data = scrubFields(fields);
+    if (cat === "error" && Array.isArray(fields?.at))
+      event.data = { ...event.data, at: loggablePlaces(fields.at, this.parts.sourceOf) };
     if (cat === "error" && this.#folds(event)) return;
     this.#events.push(event);
     if (this.#events.length > mostEvents) this.#events.shift();
@@ -79,9 +86,9 @@ export class EventLog {
     for (const take of this.#followers) take(event);
   };
 
-  /** The oldest first. */
-  async events(): Promise<DiagEvent[]> {
-    return [...this.#events];
+  /** The last `most` of them, the oldest first. */
+  async events(most = mostEvents): Promise<DiagEvent[]> {
+    return this.#events.slice(-most);
   }
 
   async sessionId(): Promise<string> {

@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useEffect, useState, useSyncExternalStore } from "react";
+import { type ReactNode, useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { answerPinAsks } from "#features/security/pin/pin-ask-page.tsx";
 import { logError } from "#platform/log-error.ts";
 import { type Apart, arrive, tryAgain } from "#platform/page/arrival.ts";
@@ -27,11 +27,15 @@ export function Entrance() {
   const [here, setHere] = useState<Program | Apart | Error>();
   // It outlives the program, so that a window speaks no other language when it is left.
   const [lang, setLang] = useState(() => new Lang());
+  const firstBuild = useRef<string>(undefined);
 
   const enter = useCallback(async (insists: boolean) => {
     const startedAt = Date.now();
     const arrived = await arrive(insists).catch((error: Error) => error);
     if (arrived instanceof Error || typeof arrived === "string") return setHere(arrived);
+    // A host that was built anew meanwhile no longer has the screens that this page has yet to load.
+    firstBuild.current ??= arrived.build.builtAt;
+    if (arrived.build.builtAt !== firstBuild.current) return location.reload();
     const program = await Program.open(arrived.platform, arrived.build, { startedAt }).catch(
       (error: Error) => error,
     );

@@ -1,9 +1,7 @@
 import type { ComponentType } from "react";
 import { HomeScreen } from "#features/home/home-screen.tsx";
-import { ChooseAccountScreen } from "#features/security/onboarding/choose-account-screen.tsx";
-import { EulaScreen } from "#features/security/onboarding/eula-screen.tsx";
-import { WelcomeBackScreen } from "#features/security/onboarding/welcome-back-screen.tsx";
 import { useApp } from "#ui/app-scope.tsx";
+import { lazyView } from "#ui/lazy-view.tsx";
 import { type FirstScreenName, firstScreenOf } from "./first-screen.ts";
 import { KeysOutOfReach } from "./keys-out-of-reach.tsx";
 import { Splash } from "./launch-overlay.tsx";
@@ -12,9 +10,15 @@ const screens: Record<FirstScreenName, ComponentType> = {
   splash: Splash,
   home: HomeScreen,
   keysOutOfReach: KeysOutOfReach,
-  chooser: ChooseAccountScreen,
-  welcomeBack: WelcomeBackScreen,
-  terms: EulaScreen,
+  chooser: lazyView(
+    () => import("#features/security/onboarding/choose-account-screen.tsx"),
+    "ChooseAccountScreen",
+  ),
+  welcomeBack: lazyView(
+    () => import("#features/security/onboarding/welcome-back-screen.tsx"),
+    "WelcomeBackScreen",
+  ),
+  terms: lazyView(() => import("#features/security/onboarding/eula-screen.tsx"), "EulaScreen"),
 };
 
 export function FirstScreen() {

@@ -1,10 +1,9 @@
 import type { ComponentType, ReactNode } from "react";
 import { type LayerName, layerOrder } from "#core/layer-order.ts";
-import { TourOverlay } from "#features/home/tour-overlay.tsx";
 import { LockScreen } from "#features/security/lock/lock-screen.tsx";
-import { PinSetupGate } from "#features/security/pin/pin-setup-gate.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { showFailure } from "#ui/attempt.ts";
+import { lazyView } from "#ui/lazy-view.tsx";
 import { Place } from "#ui/over/place.ts";
 import { Reach } from "#ui/reach.tsx";
 import { AmbientBackground } from "#ui/theme/ambient-background.tsx";
@@ -20,9 +19,10 @@ import { PageStack } from "./page-stack.tsx";
 /** A feature adds its screen; when and where it is shown is settled already. */
 const screens: Partial<Record<LayerName, ComponentType>> = {
   main: FirstScreen,
+  // In the first script, since a locked start begins with it.
   lock: LockScreen,
-  tour: TourOverlay,
-  pinSetUp: PinSetupGate,
+  tour: lazyView(() => import("#features/home/tour-overlay.tsx"), "TourOverlay"),
+  pinSetUp: lazyView(() => import("#features/security/pin/pin-setup-gate.tsx"), "PinSetupGate"),
   launch: LaunchOverlay,
 };
 

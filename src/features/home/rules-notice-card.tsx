@@ -1,8 +1,7 @@
 import { ReminderCard } from "#ui/elements/reminder-card.tsx";
 
 interface RulesNoticeCardProps {
-  /** Where the terms can be shown. */
-  onRead?: () => void;
+  onRead: () => void;
   onClose: () => void;
 }
 
@@ -13,7 +12,7 @@ export function RulesNoticeCard({ onRead, onClose }: RulesNoticeCardProps) {
       icon="gavel"
       title="A reminder of our rules"
       text="Every three months, as Indian law asks, we remind everyone: our Terms of Service and Privacy Policy apply to everything you send and post on Velmura. If they are broken, we may remove what was posted or end the access of the account responsible."
-      action={onRead && { label: "Read the Terms", onTap: onRead }}
+      action={{ label: "Read the Terms", onTap: onRead }}
       onClose={onClose}
       testIds={{ card: "rules-notice-card", action: "rules-notice-read", close: "rules-notice-close" }}
     />

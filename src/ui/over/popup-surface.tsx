@@ -17,12 +17,21 @@ export function PopupSurface({ menu = false, className = "", children, ...rest }
   useLayoutEffect(() => {
     const refer = (attribute: string, selector: string) => {
       const text = surface.current?.querySelector(selector);
-      if (!text) return;
+      if (!text) return false;
       text.id ||= id + attribute;
       surface.current?.setAttribute(attribute, text.id);
+      return true;
     };
-    refer("aria-labelledby", "h1, h2, h3");
-    refer("aria-describedby", "[data-told]");
+    // A view that is still being loaded brings its heading later.
+    const later = new MutationObserver(name);
+    function name(): void {
+      refer("aria-describedby", "[data-told]");
+      if (refer("aria-labelledby", "h1, h2, h3")) later.disconnect();
+      else refer("aria-labelledby", "[role=progressbar]");
+    }
+    if (surface.current) later.observe(surface.current, { childList: true, subtree: true });
+    name();
+    return () => later.disconnect();
   }, [id]);
   const Scope = menu ? MenuScope : PopupScope;
   return (

@@ -1,5 +1,5 @@
 import type { PageProps } from "#core/pages.ts";
-import { showAddContactSheet } from "#features/people/invites/add-contact-sheet.tsx";
+import { showAddContactSheet } from "#features/people/invites/show-add-contact.ts";
 import type { Place } from "#ui/over/place.ts";
 import { SheetLine, type SheetLineProps } from "#ui/over/sheet-line.tsx";
 import { SheetGrabber, showVelmuraModal } from "#ui/over/sheets.tsx";

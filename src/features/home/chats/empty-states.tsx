@@ -1,4 +1,4 @@
-import { showAddContactSheet } from "#features/people/invites/add-contact-sheet.tsx";
+import { showAddContactSheet } from "#features/people/invites/show-add-contact.ts";
 import { attempt } from "#ui/attempt.ts";
 import { GradientButton } from "#ui/elements/buttons.tsx";
 import { Icon } from "#ui/elements/icon.tsx";

@@ -1,5 +1,6 @@
 import { memo } from "react";
 import { PhraseNudgeCard } from "#features/security/words/phrase-nudge-card.tsx";
+import { showLegal } from "#features/settings/legal/show-legal.ts";
 import type { NetVerdict } from "#net/health/reachability.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
@@ -7,6 +8,7 @@ import { GradientText } from "#ui/elements/gradient.tsx";
 import { Icon, type IconName } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -64,9 +66,13 @@ const verdicts: Record<Exclude<NetVerdict, "healthy">, Status> = {
 
 /** What the user should know of this device and their account before they read on. */
 export const StatusCards = memo(function StatusCards() {
-  const { onboarding } = useAppState();
-  const closeRules = useAction(() => onboarding.closeRulesNotice());
-  const due = useApp(({ connection, notices, recovery, rows, storeBoot }) => ({
+  const here = usePlace();
+  const closeRules = useAction(() => here.app.onboarding.closeRulesNotice());
+  const readRules = () => {
+    closeRules.run();
+    showLegal(here, "terms");
+  };
+  const due = useApp(({ connection, notices, onboarding, recovery, rows, storeBoot }) => ({
     fromFuture: storeBoot.dbFromFuture !== undefined,
     keysUnreadable: rows.unreadable,
     setAside: storeBoot.wasSetAside,
@@ -83,7 +89,7 @@ export const StatusCards = memo(function StatusCards() {
       <NetStatusCard verdict={due.verdict} />
       {due.notifOff && <NotifOffCard />}
       {due.phrase && <PhraseNudgeCard />}
-      {due.rules && <RulesNoticeCard onClose={closeRules.run} />}
+      {due.rules && <RulesNoticeCard onRead={readRules} onClose={closeRules.run} />}
     </div>
   );
 });

@@ -1,4 +1,5 @@
 import { memo } from "react";
+import { showDiagnostics } from "#features/settings/diagnostics/show-diagnostics.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
@@ -65,6 +66,7 @@ export const TopBar = memo(function TopBar({ list, quick, anyUnread }: TopBarPro
           onClick={() => attempt(here, () => here.app.appLock.lockNow())}
         />
       )}
+      {testing && <Action icon="bugReport" label="Diagnostics" onClick={() => showDiagnostics(here)} />}
       {testing && (
         <Action
           icon="deleteForever"

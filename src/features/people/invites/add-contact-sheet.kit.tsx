@@ -1,6 +1,6 @@
 import { Openers } from "#ui/kit/openers.tsx";
 import { PopupSheets, usePlace } from "#ui/over/place-scope.tsx";
-import { showAddContactSheet } from "./add-contact-sheet.tsx";
+import { showAddContactSheet } from "./show-add-contact.ts";
 
 export function AddContact() {
   return (

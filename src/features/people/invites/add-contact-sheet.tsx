@@ -8,9 +8,8 @@ import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { SheetCloseButton } from "#ui/over/corner-close.tsx";
-import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { SheetGrabber, showVelmuraModal } from "#ui/over/sheets.tsx";
+import { SheetGrabber } from "#ui/over/sheets.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
@@ -20,12 +19,7 @@ import { parseInvite } from "./invite-link.ts";
 import { MyQr } from "./my-qr.tsx";
 import { shareInvite } from "./share-invite.tsx";
 
-/** Where two people find each other: the user gives their own invite away, or adds somebody by theirs. */
-export function showAddContactSheet(here: Place): Promise<void> {
-  return showVelmuraModal(here, AddContactSheet, {});
-}
-
-function AddContactSheet({ close }: PageProps) {
+export function AddContactSheet({ close }: PageProps) {
   return (
     <div className={styles.sheet}>
       <SheetGrabber />

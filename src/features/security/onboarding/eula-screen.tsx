@@ -1,10 +1,12 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { AcceptanceLine } from "#features/settings/legal/acceptance-line.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { GradientButton, TextButton } from "#ui/elements/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import type { IconName } from "#ui/elements/icon.tsx";
 import { ReminderCard } from "#ui/elements/reminder-card.tsx";
+import { lazyView } from "#ui/lazy-view.tsx";
 import { SheetCloseButton } from "#ui/over/corner-close.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -18,7 +20,8 @@ import { useAction } from "#ui/use-action.ts";
 import styles from "./eula-screen.module.css";
 import { createFirstAccount } from "./first-account.ts";
 import { IdentityErrorView } from "./identity-error-view.tsx";
-import { RestoreScreen } from "./restore-screen.tsx";
+
+const RestoreScreen = lazyView(() => import("./restore-screen.tsx"), "RestoreScreen");
 
 interface Term {
   icon: IconName;
@@ -110,9 +113,9 @@ export function EulaScreen() {
               ))}
             </ul>
           </GlassCard>
-          <Text as="div" className={styles.small}>
-            By tapping “Accept & Continue” you accept Velmura’s Terms of Use and Privacy Policy.
-          </Text>
+          <AcceptanceLine>
+            {"By tapping “Accept & Continue” you accept Velmura’s {0} and {1}."}
+          </AcceptanceLine>
         </div>
       </div>
     </PageScaffold>
@@ -179,9 +182,7 @@ function WaysBack({ close }: PageProps<"restore" | "signIn">) {
           onTap={() => close("signIn")}
         />
       )}
-      <Text as="div" className={styles.small}>
-        Continuing accepts the Terms of Use and Privacy Policy above.
-      </Text>
+      <AcceptanceLine>{"Continuing accepts the {0} and {1} above."}</AcceptanceLine>
     </div>
   );
 }

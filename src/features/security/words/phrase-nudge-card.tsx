@@ -1,8 +1,8 @@
 import { ReminderCard } from "#ui/elements/reminder-card.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { openRecoveryPhrase } from "./open-recovery-phrase.ts";
 import styles from "./phrase-nudge-card.module.css";
-import { openRecoveryPhrase } from "./recovery-phrase-screen.tsx";
 
 /** Reminds people once more of the words that they haven't saved. */
 export function PhraseNudgeCard() {

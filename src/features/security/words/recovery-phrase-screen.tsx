@@ -6,29 +6,13 @@ import { GradientButton } from "#ui/elements/buttons.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { tr } from "#ui/language/tr.ts";
-import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { withoutWords } from "./recovery.ts";
 import styles from "./recovery-phrase-screen.module.css";
 import { RecoveryWords } from "./recovery-words.tsx";
 
-/** Shows the words, where they are, until the user closes them. */
-export async function openRecoveryPhrase(here: Place): Promise<void> {
-  if (linkedWithoutWordsSaid(here)) return;
-  await here.app.pages.open(RecoveryPhraseScreen, {}, { layer: here.layer }).answer;
-}
-
-/** Whether the user was told that this device can't do what needs the words. */
-export function linkedWithoutWordsSaid(here: Place): boolean {
-  const { linkedWithoutWords } = here.app.devices;
-  if (linkedWithoutWords) showVelmuraSnack(here, withoutWords);
-  return linkedWithoutWords;
-}
-
-function RecoveryPhraseScreen({ close }: PageProps) {
+export function RecoveryPhraseScreen({ close }: PageProps) {
   const { onboarding } = useAppState();
   const lang = useLang();
   const [revealed, setRevealed] = useState(false);

@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { openRecoveryPhrase } from "./recovery-phrase-screen.tsx";
+import { openRecoveryPhrase } from "./open-recovery-phrase.ts";
 
 /**
  * Asked before an account is signed out. Somebody who has neither a PIN nor their words could never sign in again, so

@@ -3,12 +3,20 @@ import { EulaScreen } from "#features/security/onboarding/eula-screen.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage } from "#ui/over/sheets.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showDiagnostics } from "../diagnostics/show-diagnostics.ts";
 import type { SettingsPage } from "../frame/rows.ts";
+import { showLegal, showLicences } from "../legal/show-legal.ts";
 import { VersionRow } from "./version-row.tsx";
 
 export const aboutPage: SettingsPage = {
   title: "About Velmura",
   rows: [
+    {
+      icon: "bugReport",
+      title: "Diagnostics",
+      subtitle: "On-device action log · export for support",
+      run: showDiagnostics,
+    },
     {
       setting: "testingTools",
       icon: "build",
@@ -35,6 +43,18 @@ export const aboutPage: SettingsPage = {
       title: "Terms & EULA",
       subtitle: "The agreement this app runs on",
       run: (here) => openSettingsPage(here, EulaScreen, {}),
+    },
+    {
+      icon: "privacyTip",
+      title: "Privacy policy",
+      subtitle: "Read it here — no browser, no network",
+      run: (here) => showLegal(here),
+    },
+    {
+      icon: "code",
+      title: "Open-source licenses",
+      subtitle: "The software Velmura is built with",
+      run: showLicences,
     },
   ],
 };

@@ -3,7 +3,7 @@ import type { AppState } from "#core/hall.ts";
 import { displayCode } from "#crypto/identity/velmura-code.ts";
 import { showVelmuraCodeSheet } from "#features/people/invites/velmura-code-sheet.tsx";
 import { runChangePinFlow, runSetPinFlow } from "#features/security/pin/app-pin-flows.tsx";
-import { openRecoveryPhrase } from "#features/security/words/recovery-phrase-screen.tsx";
+import { openRecoveryPhrase } from "#features/security/words/open-recovery-phrase.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { tr } from "#ui/language/tr.ts";
 import type { SettingsPage } from "../frame/rows.ts";

@@ -12,6 +12,13 @@ const timeout = 300_000;
 /** The rows that open a sheet of the settings' own. */
 const sheets = ["Veze", "Storage on this device", "Post-quantum protection"];
 
+/** The rows that open a screen that is no table, and a heading that is there once that has loaded. */
+const screens: Partial<Record<string, string>> = {
+  Diagnostics: "Diagnostics",
+  "Privacy policy": "Privacy Policy",
+  "Open-source licenses": "Open-source licenses",
+};
+
 test.for([360, 1280])(
   "every page can be read and used at %i wide, light and dark",
   { timeout },
@@ -43,11 +50,15 @@ test.for([360, 1280])(
       for (const row of rows) {
         if (typeof row !== "object") continue;
         const name = "page" in row ? row.page.title : String(row.title);
-        if (!("page" in row) && !sheets.includes(name)) continue;
+        if (!("page" in row) && !sheets.includes(name) && !screens[name]) continue;
         await settingsRow(page, name).click();
-        await ("page" in row ? walk(row.page) : look(name, "[role=dialog]"));
+        await ("page" in row
+          ? walk(row.page)
+          : look(screens[name] ?? name, screens[name] ? "html" : "[role=dialog]"));
         await page.keyboard.press("Escape");
-        await page.getByRole("heading", { name, exact: true }).waitFor({ state: "detached" });
+        await page
+          .getByRole("heading", { name: screens[name] ?? name, exact: true })
+          .waitFor({ state: "detached" });
       }
     }
 

@@ -1,5 +1,5 @@
+import { openRecoveryPhrase } from "#features/security/words/open-recovery-phrase.ts";
 import { PhraseDot } from "#features/security/words/phrase-nudge-card.tsx";
-import { openRecoveryPhrase } from "#features/security/words/recovery-phrase-screen.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";

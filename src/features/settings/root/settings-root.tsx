@@ -1,4 +1,4 @@
-import { showAddContactSheet } from "#features/people/invites/add-contact-sheet.tsx";
+import { showAddContactSheet } from "#features/people/invites/show-add-contact.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";

@@ -2,13 +2,18 @@ import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { GradientIcon } from "#ui/elements/gradient.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraModal } from "#ui/over/sheets.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { Target } from "../bubble-props.ts";
-import { GroupMessageInfoScreen } from "./group-message-info-screen.tsx";
 import { infoTime, stationsOf } from "./info-times.ts";
 import styles from "./message-info.module.css";
+
+const GroupMessageInfoScreen = lazyView(
+  () => import("./group-message-info-screen.tsx"),
+  "GroupMessageInfoScreen",
+);
 
 /** Tells how far a message has come. */
 export function showMessageInfo(here: Place, { conversation, message }: Target): void {

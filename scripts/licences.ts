@@ -1,0 +1,50 @@
+import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Licence } from "virtual:licences";
+import type { Plugin } from "vite";
+
+const name = "virtual:licences";
+
+/** What people know a package by, where that isn't its name. */
+const titles: Record<string, string> = { "@fontsource-variable/inter": "Inter" };
+
+/** Gives the page of licences its list, so that nobody has to keep one by hand. */
+export function licences(): Plugin {
+  let root = "";
+  return {
+    name: "licences",
+    configResolved(config) {
+      root = config.root;
+    },
+    resolveId: (id) => (id === name ? `\0${name}` : undefined),
+    load: (id) => (id === `\0${name}` ? `export default ${JSON.stringify(licencesIn(root))}` : undefined),
+  };
+}
+
+/** Of every package that is installed for the page, the host or the relay. Tools of development aren't among them. */
+function licencesIn(root: string): Licence[] {
+  const packages: Record<string, { dev?: boolean }> = readJson(join(root, "package-lock.json")).packages;
+  // The lock file also names the packages of other systems.
+  const found = Object.entries(packages)
+    .filter(([path, { dev }]) => path !== "" && !dev && existsSync(join(root, path, "package.json")))
+    .map(([path]) => licenceOf(join(root, path)));
+  const once = new Map(found.map((licence) => [`${licence.name} ${licence.version}`, licence]));
+  return [...once.values()].sort((a, b) => a.name.localeCompare(b.name, "en"));
+}
+
+function licenceOf(folder: string): Licence {
+  const { name, version, license } = readJson(join(folder, "package.json"));
+  const texts = readdirSync(folder, { withFileTypes: true })
+    .filter((entry) => entry.isFile() && /^(licen[cs]e|copying|notice)/i.test(entry.name))
+    .map((file) => readFileSync(join(folder, file.name), "utf8").trim());
+  return {
+    name: titles[name] ?? name,
+    version,
+    kind: license?.type ?? license ?? "—",
+    text: texts.join("\n\n"),
+  };
+}
+
+function readJson(path: string) {
+  return JSON.parse(readFileSync(path, "utf8"));
+}

@@ -1,0 +1,78 @@
+import { useEffect, useState } from "react";
+import { websiteOf } from "#build";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useAppState } from "#ui/app-scope.tsx";
+import { GradientText } from "#ui/elements/gradient.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { scrollable } from "#ui/scrollable.ts";
+import { Text } from "#ui/text/text.tsx";
+import { type LegalDoc, type LegalDocument, legalDocuments } from "./legal-documents.ts";
+import styles from "./legal-screen.module.css";
+
+/** The privacy policy and the terms of use, beginning with `doc`. */
+export function LegalScreen({ doc }: { doc: LegalDoc }) {
+  const [shown, show] = useState(doc);
+  const tabs = (Object.keys(legalDocuments) as LegalDoc[]).map((name) => (
+    <button
+      key={name}
+      type="button"
+      className={styles.tab}
+      aria-pressed={name === shown}
+      onClick={() => show(name)}
+    >
+      <Text>{legalDocuments[name].label}</Text>
+    </button>
+  ));
+  return (
+    <div className={styles.screen}>
+      <PageScaffold
+        appBar={<VelmuraAppBar title="Legal" bottom={<div className={styles.tabs}>{tabs}</div>} />}
+      >
+        <Body key={shown} doc={shown} />
+      </PageScaffold>
+    </div>
+  );
+}
+
+function Body({ doc }: { doc: LegalDoc }) {
+  const [read, setRead] = useState<LegalDocument | "unreadable">();
+  useEffect(() => {
+    legalDocuments[doc].load().then(
+      (file) => setRead(file.default),
+      () => setRead("unreadable"),
+    );
+  }, [doc]);
+
+  if (read === undefined || read === "unreadable")
+    return (
+      <div className={styles.instead}>
+        {read ? <Fallback /> : <ProgressRing size={22} label="Loading…" />}
+      </div>
+    );
+  return (
+    <div ref={scrollable} className={styles.scroller}>
+      <article className={styles.document} data-selectable>
+        <GradientText as="h2">{read.title ?? "Velmura"}</GradientText>
+        {read.blocks.map(({ t, x = "" }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a document never changes
+          <Text key={index} as={t === "h2" ? "h3" : "p"} data-block={t}>
+            {x}
+          </Text>
+        ))}
+      </article>
+    </div>
+  );
+}
+
+function Fallback() {
+  const site = websiteOf(useAppState().program.build);
+  const elsewhere = site ? ` It is always available at ${site}/privacy and ${site}/terms.` : "";
+  return (
+    <Text
+      as="p"
+      role="alert"
+      selectable
+    >{`This build could not read its own copy of the policy.${elsewhere}`}</Text>
+  );
+}

@@ -1,0 +1,16 @@
+import { lazyView } from "#ui/lazy-view.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
+import type { LegalDoc } from "./legal-documents.ts";
+
+const LegalScreen = lazyView(() => import("./legal-screen.tsx"), "LegalScreen");
+const LicencesScreen = lazyView(() => import("./licences-screen.tsx"), "LicencesScreen");
+
+/** Done when the page is closed. */
+export function showLegal(here: Place, doc: LegalDoc = "privacy"): Promise<void> {
+  return openSettingsPage(here, LegalScreen, { doc });
+}
+
+export function showLicences(here: Place): Promise<void> {
+  return openSettingsPage(here, LicencesScreen, {});
+}
