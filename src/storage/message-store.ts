@@ -1,17 +1,20 @@
 import { orNone } from "#core/or-none.ts";
 import { closed, type Database, type Databases, type SqlValue } from "#platform/database.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
-import type { Message } from "#records/message.ts";
+import type { Message, MessageStatus } from "#records/message.ts";
+import type { OutboxItem } from "#records/outbox-item.ts";
 import * as calls from "./history/call-rows.ts";
 import * as chats from "./history/chats.ts";
 import * as contacts from "./history/contact-rows.ts";
 import * as deletions from "./history/deletions.ts";
 import { foldContactRows } from "./history/fold-chats.ts";
 import * as groups from "./history/group-rows.ts";
+import * as letters from "./history/letter-rows.ts";
 import * as changes from "./history/message-changes.ts";
 import * as search from "./history/message-search.ts";
 import { historyNames } from "./history/names.ts";
 import { historyBytes, type Opening, openHistory } from "./history/opening.ts";
+import * as outbox from "./history/outbox-rows.ts";
 import * as proofs from "./history/proofs.ts";
 import { QuietCopy } from "./history/quiet-copy.ts";
 import { attempt, type Report } from "./history/report.ts";
@@ -28,6 +31,8 @@ export interface WithMessage {
   unread?: number | undefined;
   /** Whether the quiet history may have it too. */
   toDecoy?: boolean;
+  /** What takes it to its readers. */
+  outbox?: readonly OutboxItem[];
 }
 
 /** Sizes in bytes. */
@@ -164,10 +169,11 @@ export class MessageStore {
   insertMessage(
     conversation: string,
     message: Message,
-    { unread, toDecoy = true }: WithMessage = {},
+    { unread, toDecoy = true, outbox: items = [] }: WithMessage = {},
   ): boolean {
     const kept = this.#keep("insertMessage", () => {
       changes.insertMessage(this.#db, conversation, message, unread);
+      if (!this.#quiet) outbox.addToOutbox(this.#db, items);
       return true;
     });
     if (kept && toDecoy) this.#copy.add(this.#db, conversation, message);
@@ -178,8 +184,14 @@ export class MessageStore {
     this.#keep("setMediaGone", () => changes.setMediaGone(this.#db, conversation, id, gone));
   }
 
-  readonly updateMessageStatus = this.#writes(changes.updateMessageStatus);
-  readonly upgradeStatusByWire = this.#writes(changes.upgradeStatusByWire);
+  /** The quiet history has the messages of chosen chats only, so no other chat is touched there. */
+  upgradeStatusByWire(wires: string | string[], status: MessageStatus, now: number, from?: string): void {
+    const raise = (db: Database) => changes.upgradeStatusByWire(db, wires, status, now, from);
+    this.#db.transaction(() => raise(this.#db));
+    this.#copy.follow(raise);
+  }
+
+  readonly updateMessageStatus = this.#writesInBoth(changes.updateMessageStatus);
   readonly setReceiptTimes = this.#writes(changes.setReceiptTimes);
   readonly markReadReceiptSent = this.#writes(changes.markReadReceiptSent);
   readonly setDeliveredBy = this.#writes(changes.setDeliveredBy);
@@ -194,11 +206,11 @@ export class MessageStore {
   readonly addMessagePerms = this.#writes(changes.addMessagePerms);
   readonly migrateNoSaveWires = this.#writes(changes.migrateNoSaveWires);
 
-  readonly markDeleted = this.#erases(changes.markDeleted);
-  readonly burnMessage = this.#erases(changes.burnMessage);
-  readonly deleteMessage = this.#erases(deletions.deleteMessage);
-  readonly clearMessages = this.#erases(deletions.clearMessages);
-  readonly deleteContact = this.#erases(deletions.deleteContact);
+  readonly markDeleted = this.#writesInBoth(changes.markDeleted);
+  readonly burnMessage = this.#writesInBoth(changes.burnMessage);
+  readonly deleteMessage = this.#writesInBoth(deletions.deleteMessage);
+  readonly clearMessages = this.#writesInBoth(deletions.clearMessages);
+  readonly deleteContact = this.#writesInBoth(deletions.deleteContact);
   readonly loadExpiredMessages = this.#reads(deletions.loadExpiredMessages);
 
   purgeExpiredMessages(now: number): void {
@@ -277,8 +289,8 @@ export class MessageStore {
   );
 
   /** False while the history is closed, so that the change isn't taken for kept. */
-  saveSessions(changes: ReadonlyMap<string, string | null>): boolean {
-    this.#saveSessions(changes);
+  saveSessions(changes: ReadonlyMap<string, string | null>, opened?: letters.LetterRow): boolean {
+    this.#saveSessions(changes, opened);
     return this.#db !== closed;
   }
 
@@ -287,6 +299,26 @@ export class MessageStore {
   readonly loadSessionsByPrefix = this.#reads(sessions.loadSessionsByPrefix);
   readonly saveSession = this.#writesInReal(sessions.saveSession);
   readonly deleteSession = this.#writesInReal(sessions.deleteSession);
+
+  readonly keepLetter = this.#writesInReal(letters.keepLetter);
+  readonly settleLetters = this.#writesInReal(letters.settleLetters);
+  readonly hasLetter = this.#reads(letters.hasLetter);
+  readonly loadLetters = this.#reads(letters.loadLetters);
+  readonly loadPlacedLetters = this.#reads(letters.loadPlacedLetters);
+
+  readonly loadOutbox = this.#reads(outbox.loadOutbox);
+  readonly addToOutbox = this.#queues(() => {});
+  readonly editAndQueue = this.#queues(this.updateMessageText);
+  readonly reactAndQueue = this.#queues(this.setReaction);
+  readonly deleteAndQueue = this.#queues(this.deleteMessage);
+
+  changeOutbox({ added, removed, sent }: outbox.OutboxChange, now: number): void {
+    this.#db.transaction(() => {
+      this.addToOutbox(added);
+      outbox.removeFromOutbox(this.#db, removed);
+      if (sent.length > 0) this.upgradeStatusByWire([...sent], "sent", now);
+    });
+  }
 
   readonly insertCallLog = this.#writes(calls.insertCallLog);
   readonly updateCallLogReason = this.#writes(calls.updateCallLogReason);
@@ -321,6 +353,19 @@ export class MessageStore {
     return (...args) => this.#db.transaction(() => operation(this.#db, ...args));
   }
 
+  /** What the user does is kept together with the items that tell others of it. Fails while the history is closed. */
+  #queues<A extends unknown[]>(
+    write: (...args: A) => void,
+  ): (items: readonly OutboxItem[], ...args: A) => void {
+    return (items, ...args) => {
+      if (this.#db === closed) throw new Error("the history is closed");
+      this.#db.transaction(() => {
+        if (!this.#quiet) outbox.addToOutbox(this.#db, items);
+        write(...args);
+      });
+    };
+  }
+
   /** A write that is skipped in the quiet session, which exchanges nothing with anybody. */
   #writesInReal<A extends unknown[]>(operation: Operation<A, void>): (...args: A) => void {
     const write = this.#writes(operation);
@@ -329,8 +374,8 @@ export class MessageStore {
     };
   }
 
-  /** What is gone here must not come back in the quiet history. */
-  #erases<A extends [conversation: string, ...unknown[]]>(
+  /** What is gone here must not come back in the quiet history, and what has left must not look unsent there. */
+  #writesInBoth<A extends [conversation: string, ...unknown[]]>(
     operation: Operation<A, void>,
   ): (...args: A) => void {
     return (...args) => {

@@ -76,6 +76,7 @@ export class StoreBoot extends Family {
       this.storeSettled = false;
       this.app.conversations.replaceAll([]);
       this.app.connection.holdInbox();
+      this.app.outbox.forget();
       await this.app.messageStore.close();
     });
   }

@@ -54,7 +54,7 @@ export class Lifecycle extends Family {
   }
 
   onAppResumed(): void {
-    const { accountPin, controls, disappearing, connection, notices, outbox, start } = this.app;
+    const { accountPin, disappearing, connection, notices, outbox, start } = this.app;
     const wasAway = this.inBackground;
     this.inBackground = false;
     connection.applyBackground();
@@ -63,8 +63,7 @@ export class Lifecycle extends Family {
     if (!start.isClosed) {
       this.app.aside("sweep_fail", disappearing.sweepExpiredMessages());
       // On a computer the link may stand for hours, and what failed would wait for the next one.
-      this.app.aside("outbox_fail", outbox.flushOutbox());
-      this.app.aside("control_fail", controls.sendQueued());
+      outbox.wake();
     }
     // A window that can be seen misses nothing while another one is in use.
     if (!wasAway) return;
@@ -73,14 +72,14 @@ export class Lifecycle extends Family {
   }
 
   #catchUp(): void {
-    const { devices, identity, connection, log, outbox, relayChannel, settings } = this.app;
+    const { devices, identity, connection, log, redrive, relayChannel, settings } = this.app;
     if (!settings.connectedMode) return;
     if (relayChannel) relayChannel.ensureConnected();
     else {
       log("relay", "resume_reconnect");
       this.app.aside("connect_fail", connection.connectChannel());
     }
-    this.app.aside("redrive_fail", outbox.redriveUndelivered());
+    this.app.aside("redrive_fail", redrive.redriveUndelivered());
     this.app.aside("device_record_fail", devices.ensureDeviceRecord());
     if (identity) this.app.aside("devices_fail", devices.refreshDevices());
   }

@@ -10,7 +10,7 @@ import type { Json } from "#records/message.ts";
  * to do so.
  */
 export async function sendDeviceSet(app: AppState, toPeer?: string): Promise<boolean> {
-  const { blocks, controls, conversations, devices, log, relayChannel, requests } = app;
+  const { controls, conversations, devices, gate, log, relayChannel } = app;
   const entries = devices.ownDevices
     .filter(({ device_pub, blocked }) => device_pub && !blocked)
     .map(({ device_id, device_pub, is_primary, spk, spk_sig }) => ({
@@ -21,7 +21,7 @@ export async function sendDeviceSet(app: AppState, toPeer?: string): Promise<boo
   const chats = conversations.all.filter(({ contact: { accountId } }) => {
     if (!accountId || (toPeer && toPeer !== accountId)) return false;
     // They would learn that somebody is here, and on what.
-    return !requests.isRequest(accountId) && !blocks.isBlocked(accountId);
+    return gate.admits(accountId);
   });
   if (chats.length === 0) return true;
 
@@ -45,7 +45,7 @@ async function ownPrekey({ devices, identity }: AppState): Promise<Json | undefi
 
 /** Takes over what a peer tells of its devices, as far as the peer's account vouches for them. */
 export function takeDeviceSet(app: AppState, peer: string, from: string, control: Json): void {
-  const { log, outbox, peerDevices } = app;
+  const { log, peerDevices, redrive } = app;
   const told = asObjects(control.devices).flatMap(({ id, spk, spk_sig }) =>
     typeof id === "string" ? [{ id, spk: asText(spk), signature: asText(spk_sig) }] : [],
   );
@@ -65,7 +65,7 @@ export function takeDeviceSet(app: AppState, peer: string, from: string, control
   const after = new Set(records.map(({ id }) => id));
   peerDevices.setPeerDevices(peer, records, spks);
 
-  if (after.size !== before.size || [...after].some((id) => !before.has(id))) outbox.redriveAnew(peer);
+  if (after.size !== before.size || [...after].some((id) => !before.has(id))) redrive.redriveAnew(peer);
   log("device", "devlist_recv", {
     from: shortId(from),
     n: records.length,

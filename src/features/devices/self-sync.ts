@@ -2,7 +2,6 @@ import { Family } from "#core/family.ts";
 import { asObject } from "#core/json.ts";
 import { readBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { readMessage } from "#features/messaging/kinds/read-message.ts";
-import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { byUser, type Json, newMessage } from "#records/message.ts";
@@ -13,39 +12,23 @@ const webKeyLength = 20;
 
 /** Copies of what this device sent, for the user's other devices. */
 export class SelfSync extends Family {
-  /** `to` is whom the chat is with; the account itself for what isn't part of a chat. Never fails. */
+  /**
+   * Through the outbox, for what follows no message or control. `to` is whom the chat is with; the account itself for
+   * what isn't part of a chat. Done once it is on the disk.
+   */
   async selfSyncSent(to: string, item: Json): Promise<void> {
-    const n = await this.#sendToSiblings({ ss: { to, ...item } });
-    if (n > 0) this.app.log("msg", "selfsync_sent", { n });
+    const { conversations, outbox } = this.app;
+    const items = outbox.copyOf({ chat: conversations.byAccount(to)?.contact.id ?? "", to }, item);
+    if (items.length > 0) await outbox.add(items);
   }
 
-  /** A control that the other devices apply as if it were their own. Never fails. */
+  /** A control that the other devices apply as if it were their own. It may get lost. */
   async selfCtlSent(control: Json): Promise<void> {
-    await this.#sendToSiblings({ ctl: control });
-  }
-
-  /** Gives how many devices were written to. */
-  async #sendToSiblings(content: Json): Promise<number> {
-    const { devices, log, relayAccountId, relayChannel, sessions } = this.app;
-    if (!relayAccountId || !relayChannel || !devices.deviceId) return 0;
+    const { devices, fanOut, relayAccountId } = this.app;
+    if (!relayAccountId) return;
     // Right after a start nobody has asked for them yet.
     if (devices.ownDevices.length === 0) await devices.refreshDevices();
-    const body = utf8(JSON.stringify(content));
-    let told = 0;
-    for (const { device_id: dev } of devices.siblingDevices()) {
-      try {
-        const keys = devices.siblingKeys(dev);
-        const envelope =
-          keys &&
-          (await sessions.ratchetEncryptToDevice(relayAccountId, dev, keys.identity, keys.signed, body));
-        if (envelope === undefined) continue;
-        relayChannel.sendMessage(relayAccountId, envelope, "none", { dev });
-        told++;
-      } catch (error) {
-        logError(log, "selfsync_fail", error);
-      }
-    }
-    return told;
+    await fanOut.pass(relayAccountId, utf8(JSON.stringify({ ctl: control })));
   }
 
   /** Does here what another device of the user did. */
@@ -65,6 +48,8 @@ export class SelfSync extends Family {
     const { text, wireId } = read.fields;
     chatSettings.maybeUnarchive(to);
     const conversation = incoming.connectedConversationFor(to);
+    // The user has answered there.
+    this.app.requests.acceptRequest(conversation);
     if (await this.alreadyHaveMineWire(conversation, wireId)) return;
     const now = clock.now();
     const message = newMessage(outgoing.newCopyId(), true, text, now, {
@@ -73,8 +58,7 @@ export class SelfSync extends Family {
       status: wireId ? receipts.takeEarlyStatus(to, wireId) : "sent",
       expiresAt: outgoing.expiryFrom(read.ttl),
     });
-    const kept = await conversations.add(conversation, message);
-    if (!kept) throw new Error("the history didn't take a message");
+    await conversations.add(conversation, message);
     log("msg", "selfsync_recv", { to: shortId(to), wire: wireId });
   }
 

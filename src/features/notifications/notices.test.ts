@@ -49,7 +49,7 @@ async function chatting() {
   const people = await friends({ parts: screen.parts });
   const { a, atA } = people;
   const say = async (text: string) => {
-    await a.app.outgoing.write(atA, text);
+    await a.app.outgoing.sendMessage(atA, text);
     await a.clock.skip(seconds(1));
     return atA.messages.at(-1)?.wireId ?? "";
   };
@@ -81,8 +81,8 @@ test("a chat has one notice, which follows what is written, edited, taken back a
 
 test("a notice keeps nothing that has had its time, and shows nothing that may be seen once", async () => {
   const { a, atA, atB, b, bodies, control } = await chatting();
-  await a.app.outgoing.write(atA, "fleeting", { msgTtlSec: 5 });
-  await a.app.outgoing.write(atA, "secret", { viewOnce: true });
+  await a.app.outgoing.sendMessage(atA, "fleeting", { msgTtlSec: 5 });
+  await a.app.outgoing.sendMessage(atA, "secret", { viewOnce: true });
   await control({ op: "edit", target: atA.messages.at(-1)?.wireId, text: "secret!" });
   expect(bodies().join()).toContain("fleeting");
   vi.spyOn(b.app.messageStore, "purgeExpiredMessages").mockRejectedValueOnce(new Error("disk full"));

@@ -9,6 +9,8 @@ import { type FrameReply, joinRef, readFrame, readReply, type SentFrame } from "
 const joinLimit = 11_000;
 const heartbeatEvery = 30_000;
 const heartbeatLimit = 8000;
+/** A reply that hasn't come after so long is given up with the next heartbeat. */
+const replyLimit = 30_000;
 
 export interface LineParts {
   clock: Clock;
@@ -39,6 +41,9 @@ export abstract class FrameLine<Event> {
   #timers = new Map<TimerName, Timer>();
   #backOff = new BackOff();
   #lastRef = Number(joinRef);
+  /** Frames whose senders wait for the reply, by reference. */
+  readonly #asked = new Map<string, { at: number; hear: (reply?: FrameReply) => void }>();
+  #awaitingJoin: ((joined: boolean) => void)[] = [];
 
   constructor(
     protected readonly parts: LineParts,
@@ -58,6 +63,12 @@ export abstract class FrameLine<Event> {
   /** The relay has let this device in, and the connection stands. */
   get joined(): boolean {
     return this.#joined;
+  }
+
+  /** Whether it is joined, once the present attempt or the next one is over. False at once while it rests. */
+  async whenJoined(): Promise<boolean> {
+    if (this.#joined || !this.#active) return this.#joined;
+    return new Promise((resolve) => this.#awaitingJoin.push(resolve));
   }
 
   /** For good: nothing is dialled, sent or told any more. */
@@ -80,6 +91,10 @@ export abstract class FrameLine<Event> {
     return this.#timers.has("join");
   }
 
+  protected get awaitsReplies(): boolean {
+    return this.#asked.size > 0;
+  }
+
   /** Fires when the present connection is given up. */
   protected get over(): AbortSignal {
     return this.#over.signal;
@@ -87,18 +102,27 @@ export abstract class FrameLine<Event> {
 
   /** Dials, in place of whatever was there. */
   protected open(): void {
-    this.close();
+    this.#hangUp();
     if (this.#disposed) return;
     this.#active = true;
     this.#over = new AbortController();
     this.#awaitJoin();
-    const heartbeat = this.parts.clock.every(heartbeatEvery, () => this.beat());
+    const heartbeat = this.parts.clock.every(heartbeatEvery, () => {
+      this.#giveUpAsked(this.parts.clock.steady() - replyLimit);
+      this.beat();
+    });
     this.#timers.set("heartbeat", heartbeat);
     this.#live(this.over);
   }
 
   /** Ends whatever was there, and says nothing of it. */
   protected close(): void {
+    this.#hangUp();
+    this.#tellJoined();
+  }
+
+  #hangUp(): void {
+    this.#giveUpAsked(Number.POSITIVE_INFINITY);
     this.#over.abort();
     this.#socket = undefined;
     this.#active = false;
@@ -145,6 +169,25 @@ export abstract class FrameLine<Event> {
     const ref = this.#nextRef();
     this.#send([joinRef, ref, this.line.topic, event, payload]);
     return ref;
+  }
+
+  /** Sends at once or not at all, and gives the relay's reply: none when the connection ends first, or it takes too long. */
+  protected async ask(event: string, payload: object): Promise<FrameReply | undefined> {
+    if (!this.#joined) return undefined;
+    const at = this.parts.clock.steady();
+    return new Promise((hear) => this.#asked.set(this.push(event, payload), { at, hear }));
+  }
+
+  #giveUpAsked(sentBy: number): void {
+    for (const [ref, { at, hear }] of this.#asked) {
+      if (at > sentBy) return;
+      this.#asked.delete(ref);
+      hear();
+    }
+  }
+
+  #tellJoined(): void {
+    for (const tell of this.#awaitingJoin.splice(0)) tell(this.#joined);
   }
 
   protected stopTimers(...names: TimerName[]): void {
@@ -201,6 +244,8 @@ export abstract class FrameLine<Event> {
   }
 
   #answered(ref: string, reply: FrameReply): void {
+    this.#asked.get(ref)?.hear(reply);
+    this.#asked.delete(ref);
     const letIn = ref === joinRef && reply.ok;
     if (!letIn) this.replied(ref, reply);
     else if (!this.#joined) {
@@ -208,6 +253,7 @@ export abstract class FrameLine<Event> {
       this.stopTimers("join");
       this.forgetFailures();
       this.accepted(reply.response);
+      this.#tellJoined();
     }
   }
 

@@ -4,6 +4,7 @@ import { Serial } from "#core/serial.ts";
 import { logError } from "#platform/log-error.ts";
 import { FrameLine, type LineParts } from "./frame-line.ts";
 import type { FrameReply } from "./frames.ts";
+import { type Answer, answerOf, longestEnvelope } from "./relay-answer.ts";
 import { type RelayEvent, readEvents, readRefusal } from "./relay-event.ts";
 import { type GroupItem, type ItemMarks, portions, type RelayItem, type Wake } from "./relay-item.ts";
 import type { RelayProtocol } from "./relay-protocol.ts";
@@ -53,7 +54,8 @@ export interface ChannelOptions {
  *     lane.connect();
  *     channel.connect();
  *
- * Nothing here fails for want of a connection: what is said without one waits for the next.
+ * Nothing here fails for want of a connection: what is said without one waits for the next. Only `deliver` says
+ * what became of an envelope.
  */
 export class RelayChannel extends FrameLine<RelayEvent> {
   /** What the relay said when it last let this device in. */
@@ -113,7 +115,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
 
   /** Nothing waits to be sent or answered. What is still being sealed doesn't count: see `sendChain`. */
   get quiet(): boolean {
-    return this.#waiting.length === 0 && this.options.lane?.quiet !== false;
+    return this.#waiting.length === 0 && !this.awaitsReplies && this.options.lane?.quiet !== false;
   }
 
   /** Nobody is looking: the link takes its time to come back, and the lane rests when it has nothing to do. */
@@ -164,6 +166,40 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     else for (const id of ids) this.queryPresence(id);
   }
 
+  /** An envelope would leave at once, sealed or not. */
+  get carries(): boolean {
+    return this.joined && this.options.lane?.joined !== false;
+  }
+
+  /** Wakes a lane that rests, and waits for one that is on its way back. */
+  async whenCarrying(): Promise<boolean> {
+    const { lane } = this.options;
+    if (this.joined && lane) {
+      lane.ensureConnected();
+      await lane.whenJoined();
+    }
+    return this.carries;
+  }
+
+  /**
+   * Seals an envelope if it can, sends it now or never, and gives the relay's answer. It has a frame of its own, since
+   * the relay answers "ok" to a batch of which it took only a part.
+   */
+  async deliver(item: RelayItem): Promise<Answer> {
+    const { answer } = await this.#sealing.run(async () => {
+      const sealed = await this.#seal(item);
+      // In an object, so that the next envelope doesn't wait for the answer.
+      return { answer: this.#deliverNow(sealed ?? item, sealed && this.options.lane) };
+    });
+    return answer;
+  }
+
+  async #deliverNow(item: RelayItem, lane: SealedLane | undefined): Promise<Answer> {
+    if (item.ciphertext.length > longestEnvelope) return "too_large";
+    if (lane) return lane.deliver(item);
+    return this.#allowedOpenly([item]).length > 0 ? answerOf(await this.ask("message:send", item)) : "later";
+  }
+
   sendMessage(
     to: string,
     ciphertext: string,
@@ -176,7 +212,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
   /** Seals what can be sealed. Envelopes leave in the order of the calls. */
   sendBatch(items: readonly RelayItem[]): void {
     const { lane, seal } = this.options;
-    if (lane && seal) this.#sealing.run(() => this.#sendSealed(items, lane, seal));
+    if (lane && seal) this.#sealing.run(() => this.#sendSealed(items, lane));
     else this.#sendOpenly(items);
   }
 
@@ -253,26 +289,38 @@ export class RelayChannel extends FrameLine<RelayEvent> {
   }
 
   /** What can't be sealed goes openly. */
-  async #sendSealed(items: readonly RelayItem[], lane: SealedLane, seal: Seal): Promise<void> {
+  async #sendSealed(items: readonly RelayItem[], lane: SealedLane): Promise<void> {
     const sealed: RelayItem[] = [];
     const open: RelayItem[] = [];
     for (const item of items) {
-      const ciphertext = await seal(item.to, item.ciphertext, item.dev).catch((error) => {
-        logError(this.parts.log, "seal", error);
-      });
-      if (ciphertext === undefined) open.push(item);
-      else sealed.push({ ...item, ciphertext });
+      const one = await this.#seal(item);
+      if (one) sealed.push(one);
+      else open.push(item);
     }
     lane.sendBatch(sealed);
     this.#sendOpenly(open);
   }
 
-  /** The relay sees whom these are from. */
-  #sendOpenly(items: readonly RelayItem[]): void {
+  async #seal(item: RelayItem): Promise<RelayItem | undefined> {
+    const { lane, seal } = this.options;
+    if (!lane || !seal) return undefined;
+    const ciphertext = await seal(item.to, item.ciphertext, item.dev).catch((error) => {
+      logError(this.parts.log, "seal", error);
+    });
+    return ciphertext === undefined ? undefined : { ...item, ciphertext };
+  }
+
+  #allowedOpenly(items: readonly RelayItem[]): readonly RelayItem[] {
     const { officialAccountId, onSealedOnlyHeld } = this.options;
     const allowed = this.settings.sealedOnly ? items.filter(({ to }) => to === officialAccountId) : items;
     const held = items.length - allowed.length;
     if (held > 0) onSealedOnlyHeld?.(held);
+    return allowed;
+  }
+
+  /** The relay sees whom these are from. */
+  #sendOpenly(items: readonly RelayItem[]): void {
+    const allowed = this.#allowedOpenly(items);
     if (allowed.length > 1 && this.supportsBatch) this.#say("message:send_batch", { items: allowed });
     else for (const item of allowed) this.#say("message:send", item);
   }

@@ -4,6 +4,7 @@ import type { VelmuraHttp } from "../http-client.ts";
 import type { PowSolution, PowSolver } from "../pow-solver.ts";
 import { FrameLine, type LineParts } from "./frame-line.ts";
 import { type FrameReply, joinRef, positive } from "./frames.ts";
+import { type Answer, answerOf } from "./relay-answer.ts";
 import { type GroupItem, type Knock, portions, type RelayItem } from "./relay-item.ts";
 import type { RelayProtocol } from "./relay-protocol.ts";
 
@@ -44,8 +45,8 @@ type Parcel = Content & {
 };
 
 /**
- * The way to the relay on which nobody says who they are. Whatever goes this way stays owed until the relay has
- * answered it, and goes again when the connection broke before that.
+ * The way to the relay on which nobody says who they are. What is sent here stays owed until the relay has answered
+ * it, and goes again for a short while when the connection broke before that.
  */
 export class SealedLane extends FrameLine<string> {
   /** Envelopes that were given up: too old, crowded out, or refused, where a batch counts as one. */
@@ -102,7 +103,7 @@ export class SealedLane extends FrameLine<string> {
 
   /** Nothing waits to be sent or answered. */
   get quiet(): boolean {
-    return this.#waiting.length === 0 && this.#owed.size === 0;
+    return this.#waiting.length === 0 && this.#owed.size === 0 && !this.awaitsReplies;
   }
 
   /** Waits at most so many milliseconds until all is sent and answered, and says whether it is. */
@@ -119,6 +120,12 @@ export class SealedLane extends FrameLine<string> {
 
   get supportsGroup(): boolean {
     return this.#caps.includes("send_group") && this.#groupCap > 0;
+  }
+
+  /** For a sender who keeps the item and sends it again itself: here it neither waits nor is repeated. */
+  async deliver(item: RelayItem): Promise<Answer> {
+    this.#restLater();
+    return answerOf(await this.ask("sealed:send", item));
   }
 
   send(item: RelayItem): void {

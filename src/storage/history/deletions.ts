@@ -25,6 +25,7 @@ export function clearMessages(db: Database, conversation: string, now: number, s
 export function deleteContact(db: Database, conversation: string, now: number, since: number): void {
   clearMessages(db, conversation, now, since);
   db.run("DELETE FROM contacts WHERE id = ?", conversation);
+  db.run("DELETE FROM outbox WHERE contact_id = ? AND outlives_chat = 0", conversation);
   if (conversation.startsWith("g:")) deleteGroup(db, conversation.slice(2));
 }
 
@@ -67,7 +68,8 @@ function erase(db: Database, which: string, ...values: SqlValue[]): void {
 
 /** Calls, stories and the marks of deletions stay. */
 export function clearAll(db: Database): void {
-  for (const table of ["messages", "franks", "contacts", "sessions", "groups", "group_members"]) {
+  const queues = ["outbox", "letters", "placed_letters"];
+  for (const table of ["messages", "franks", "contacts", "sessions", "groups", "group_members", ...queues]) {
     db.run(`DELETE FROM ${table}`);
   }
 }

@@ -19,6 +19,7 @@ export function foldContactRows(db: Database, from: string, into: string): numbe
   );
   for (const proofs of ["franks", "origins"])
     db.run(`UPDATE OR REPLACE ${proofs} SET contact_id = ? WHERE contact_id = ?`, into, from);
+  db.run("UPDATE outbox SET contact_id = ? WHERE contact_id = ?", into, from);
   const latest = "SELECT MAX(ts) FROM messages WHERE contact_id = ?";
   db.run(`UPDATE contacts SET sort_ts = MAX(sort_ts, COALESCE((${latest}), 0)) WHERE id = ?`, into, into);
   db.run("DELETE FROM contacts WHERE id = ?", from);

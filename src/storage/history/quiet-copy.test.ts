@@ -70,3 +70,21 @@ test("a quiet history that fails doesn't hold up the real one", async () => {
   expect(store.loadAllMessages("c1")).toHaveLength(1);
   expect(databases.size("velmura_messages_b.db")).toBeGreaterThan(0);
 });
+
+test("an own message doesn't stay 'sending' in the quiet history, and nothing that is written there waits to leave", async () => {
+  const { store } = await history();
+  store.seedAll([chat(person("c1"))]);
+  store.ensureStoreB(quietKey, 1);
+  store.enableMirror(quietKey, new Set(["c1"]));
+  const write = (id: string) => {
+    const item = { id, kind: "message", chat: "c1", to: "acc-c1", content: {}, outlivesChat: false } as const;
+    store.insertMessage("c1", heard(id, 9000, { mine: true, status: "sending" }), { outbox: [item] });
+  };
+  for (const id of ["1", "2"]) write(id);
+  store.changeOutbox({ added: [], removed: ["1", "2"], sent: ["w-1", "w-2"] }, 2);
+  store.upgradeStatusByWire("w-2", "read", 3, "acc-c1");
+  store.openStoreB(quietKey, 4);
+  expect(store.loadAllMessages("c1").map(({ status }) => status)).toEqual(["sent", "read"]);
+  write("3");
+  expect(store.loadOutbox()).toEqual([]);
+});

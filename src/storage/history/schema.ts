@@ -76,6 +76,18 @@ const tables = {
     "PRIMARY KEY (contact_id, id)",
   ],
   sessions: ["account_id TEXT PRIMARY KEY", "state TEXT NOT NULL"],
+  letters: ["seq INTEGER PRIMARY KEY", "relay_id TEXT NOT NULL UNIQUE", "letter TEXT NOT NULL"],
+  placed_letters: ["seq INTEGER PRIMARY KEY", "relay_id TEXT NOT NULL"],
+  outbox: [
+    "seq INTEGER PRIMARY KEY",
+    "id TEXT NOT NULL UNIQUE",
+    "kind TEXT NOT NULL",
+    "contact_id TEXT NOT NULL",
+    "recipient TEXT NOT NULL",
+    "wire TEXT",
+    "content TEXT NOT NULL",
+    "outlives_chat INTEGER NOT NULL DEFAULT 0",
+  ],
   call_log: [
     "id INTEGER PRIMARY KEY AUTOINCREMENT",
     "peer TEXT NOT NULL",

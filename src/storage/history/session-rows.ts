@@ -1,15 +1,18 @@
 import type { Database } from "#platform/database.ts";
+import { keepLetter, type LetterRow } from "./letter-rows.ts";
 
-/**
- * Texts by key: the ratchet with each device of a peer, the keys of groups, and whatever else has to be written
- * together with them. What the keys mean is their owners' concern.
- */
+/** Texts by key: the ratchet with each device of a peer, and the keys of groups. What a key means is its owner's concern. */
 export function saveSession(db: Database, address: string, state: string): void {
   db.run("INSERT OR REPLACE INTO sessions (account_id, state) VALUES (?, ?)", address, state);
 }
 
-/** Writes several at once; null takes one away. So a session never moves on without the message that it opened. */
-export function saveSessions(db: Database, changes: ReadonlyMap<string, string | null>): void {
+/** Writes several at once; null takes one away. A session never moves on without the letter that it opened. */
+export function saveSessions(
+  db: Database,
+  changes: ReadonlyMap<string, string | null>,
+  opened?: LetterRow,
+): void {
+  if (opened) keepLetter(db, opened);
   for (const [address, state] of changes) {
     if (state === null) deleteSession(db, address);
     else saveSession(db, address, state);

@@ -1,5 +1,6 @@
 import type { Database } from "#platform/database.ts";
 import { keyByAuthor } from "./key-by-author.ts";
+import { fillQueueTables } from "./queue-tables.ts";
 
 export type Steps = Readonly<Record<string, (db: Database) => void>>;
 
@@ -12,6 +13,7 @@ export type Steps = Readonly<Record<string, (db: Database) => void>>;
  */
 export const steps: Steps = {
   "key-by-author": keyByAuthor,
+  "queue-tables": fillQueueTables,
 };
 
 export function stepsDue(db: Database, all: Steps): string[] {

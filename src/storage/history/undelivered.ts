@@ -6,11 +6,11 @@ import type { Found } from "./message-search.ts";
 /** Must match the condition of the partial index, or SQLite scans the whole history. */
 const undelivered = "mine = 1 AND status < 2";
 
-/** Own messages that never left, and those that left since then and reached nobody. The oldest come first. */
+/** Own messages that left since then and reached nobody. The oldest come first. */
 export function loadUndelivered(db: Database, since: number): Found[] {
   return findInChats(
     db,
-    `WHERE ${undelivered} AND deleted = 0 AND wire_id <> '' AND (status = 0 OR ts > ?) ORDER BY ts, id`,
+    `WHERE ${undelivered} AND deleted = 0 AND wire_id <> '' AND status = 1 AND ts > ? ORDER BY ts, id`,
     since,
   );
 }

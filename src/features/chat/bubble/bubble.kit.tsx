@@ -106,7 +106,8 @@ function Chat({ lines, id = "bea" }: { lines: Line[]; id?: string }) {
 
 function staged({ clock, outbox, rows }: AppState, id: string, lines: Line[]) {
   const messages = lines.map(([mine, text, more], at) => newMessage(`${at}`, mine, text, clock.now(), more));
-  for (const message of messages) outbox.giveUp(message);
+  for (const { status, wireId } of messages)
+    if (wireId && status === "sending") outbox.notSent.refuse(wireId);
   for (const name of ["anna", "ben"]) rows.peerHandles.set(`${name}-account`, name);
   const members = ["anna-account", "ben-account"];
   const group = id.startsWith("g:") ? newGroup(id, "Sailors", members, [], 1, "") : undefined;

@@ -1,6 +1,7 @@
 import { memo } from "react";
 import { isExpired } from "#net/channel/relay-retention.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icon.tsx";
 import { calendarDays } from "#ui/language/time-labels.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -73,7 +74,7 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
               type="button"
               className={styles.stuck}
               data-testid={`not-sent-${id}`}
-              onClick={() => here.app.outbox.retryStuck(message)}
+              onClick={() => attempt(here, () => here.app.outbox.retryStuck(row.conversation, message))}
             >
               <Icon name="errorOutline" size={15} />
               <Text>Not sent · Try again</Text>

@@ -12,7 +12,7 @@ test("what is armed goes with one text and with no other", async () => {
   const { a, atA, atB, b } = await friends();
   b.app.outgoing.sendMessage(atB, "Lunch?");
   await a.clock.settle();
-  const sealed = vi.spyOn(a.app.outgoing, "sealFanOut");
+  const sealed = vi.spyOn(a.app.outgoing, "stampEnvelope");
   const { draft } = new Visit(a.app, atA);
   const say = async (text: string) => {
     draft.type(text);
@@ -35,7 +35,7 @@ test("what is armed goes with one text and with no other", async () => {
   await a.clock.settle();
   await say("too late");
 
-  const bodies = sealed.mock.calls.map(([, body]) => readJsonObject(fromUtf8(body)) ?? {});
+  const bodies = sealed.mock.calls.map(([body]) => readJsonObject(fromUtf8(body)) ?? {});
   const texts = bodies
     .filter(({ text }) => text)
     .map(({ text, reply, rw, vo, ttl }) => ({ text, reply, rw, vo, ttl }));
@@ -100,4 +100,35 @@ test("the other side sees the user type until they pause, send or leave", async 
   a.app.requests.quarantine(idOf(b));
   draft.type("Who");
   expect(await seenAfter(100)).toBe(false);
+});
+
+test("a text that can't be kept comes back into the field with what was armed, and the user is told", async () => {
+  const { a, atA, atB } = await friends();
+  const { draft } = new Visit(a.app, atA);
+  draft.oneShot.arm({ viewOnce: true });
+  a.app.outgoing.armNoSave = true;
+  draft.type("hello");
+  a.disk.fill();
+  const sent = draft.send();
+  expect(draft.text).toBe("");
+  draft.type("and");
+  await sent;
+  expect([draft.text, atA.messages, a.app.snacks.shown?.kind]).toEqual(["hello\nand", [], "error"]);
+  a.disk.free();
+  await draft.send();
+  await a.clock.settle();
+  expect(atB.messages).toMatchObject([{ text: "hello\nand", viewOnce: true, perms: 7 }]);
+});
+
+test("the longest text that the composer takes arrives, and a longer one stays in the field", async () => {
+  const { a, atA, atB } = await friends();
+  const { draft } = new Visit(a.app, atA);
+  const longest = "ä".repeat(249_999);
+  for (const text of [longest, `${longest}!`]) {
+    draft.type(text);
+    await draft.send();
+  }
+  await a.clock.settle();
+  expect(atB.messages.map(({ text }) => text.length)).toEqual([longest.length]);
+  expect([draft.text.length, atA.messages.length, a.app.snacks.shown?.kind]).toEqual([250_000, 1, "error"]);
 });

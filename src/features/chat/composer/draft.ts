@@ -1,12 +1,17 @@
+import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
+import { logError } from "#platform/log-error.ts";
 import type { Message } from "#records/message.ts";
 import type { Visit } from "../visit.ts";
 import { DraftCard } from "./draft-card.ts";
 import { Mentions } from "./mentions.ts";
-import { OneShot } from "./one-shot.ts";
+import { OneShot, type OneShotOptions } from "./one-shot.ts";
 import { TypingSignal } from "./typing-signal.ts";
 
 /** How long a sent text waits for its link card. Meanwhile it shows in the chat, and the field is free. */
 const patience = 6000;
+
+export const tooLong = "This message is too long to send. Split it into shorter ones.";
+const notKept = "This message couldn't be saved, so it wasn't sent. Free up some space and try again.";
 
 /** The next message: its text, and its options, such as a reply or a timer. */
 export class Draft {
@@ -63,19 +68,40 @@ export class Draft {
     this.visit.changed();
   }
 
-  /** Nothing here waits, so neither leaving the chat nor typing on can come between the press and the message. */
-  send(): void {
+  /**
+   * The message is written before anything waits, so neither leaving the chat nor typing on can come between. Done once
+   * it is on the disk, or back in the field.
+   */
+  async send(): Promise<void> {
     if (this.isEmpty) return;
     const { app, conversation, list } = this.visit;
     const { card, oneShot, text } = this;
+    if (!fitsEnvelope(text)) return app.snacks.showVelmuraSnack(tooLong, { kind: "error" });
     const url = card.wantedUrl;
     const linkPreview = url === card.shown?.url ? card.shown?.preview : undefined;
     card.sent(oneShot.isArmed || url !== undefined);
+    const { armed } = oneShot;
     const options = oneShot.take();
     this.type("");
-    if (!url || linkPreview) app.outgoing.sendMessage(conversation, text, { ...options, linkPreview });
-    else app.aside("send_fail", app.linkCards.sendMessageWithCard(conversation, text, options, patience));
+    const kept =
+      !url || linkPreview
+        ? app.outgoing.sendMessage(conversation, text, { ...options, linkPreview })
+        : app.linkCards.sendMessageWithCard(conversation, text, options, patience);
     list.scrollToBottom();
     this.focus();
+    try {
+      await kept;
+    } catch (error) {
+      if (app.ended.aborted) return;
+      logError(app.log, "send_fail", error);
+      this.#takeBack(text, armed);
+    }
+  }
+
+  /** Before whatever was typed since. After the visit it waits among the drafts. */
+  #takeBack(text: string, armed: OneShotOptions): void {
+    if (!this.oneShot.isArmed) this.oneShot.arm(armed);
+    this.type(this.isEmpty ? text : `${text}\n${this.text}`);
+    this.visit.app.snacks.showVelmuraSnack(notKept, { kind: "error" });
   }
 }

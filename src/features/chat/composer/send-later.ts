@@ -1,7 +1,9 @@
+import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
 import { plainClock } from "#ui/language/time-labels.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import type { Visit } from "../visit.ts";
+import { tooLong } from "./draft.ts";
 
 /** Schedules the text in the field, with its reply, after a delay that the user picks. Other options stay set. */
 export async function sendLater(
@@ -11,6 +13,7 @@ export async function sendLater(
 ): Promise<void> {
   if (draft.isEmpty) return;
   const { oneShot, text } = draft;
+  if (!fitsEnvelope(text)) return showVelmuraSnack(here, tooLong, { kind: "error" });
   const { armed, reply } = oneShot;
   const seconds = await askSeconds();
   if (seconds === undefined) return;

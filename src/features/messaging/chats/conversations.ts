@@ -133,11 +133,20 @@ export class Conversations extends Family {
     messages.splice(insertIndex(messages, message, this.app.chatHistory.messageOrder), 0, message);
   }
 
-  /** Puts a new message where it belongs and tells the views; done when it is kept. */
-  async add(conversation: Conversation, message: Message, more?: WithMessage): Promise<boolean> {
+  /** Puts a new message where it belongs and tells the views. Done when it is kept; one that can't be goes again. */
+  async add(conversation: Conversation, message: Message, more?: WithMessage): Promise<void> {
     this.place(conversation, message);
     this.app.changed(conversation);
-    return this.app.messageStore.insertMessage(conversation.contact.id, message, more);
+    let isKept = false;
+    try {
+      isKept = await this.app.messageStore.insertMessage(conversation.contact.id, message, more);
+      if (!isKept) throw new Error("the history didn't take a message");
+    } finally {
+      if (!isKept) {
+        this.takeOut(conversation, (one) => one === message);
+        this.app.changed(conversation);
+      }
+    }
   }
 
   /** Takes messages out of memory and gives them; the history is up to the caller. */

@@ -32,19 +32,27 @@ export class Disappearing extends Family {
     const { controls, outgoing } = this.app;
     const refusal = this.refusalFor(conversation);
     if (refusal) return refusal;
-    const saved = this.put(id, seconds);
-    const inForce = this.disappearForId(id);
-    await saved;
-    outgoing.insertSystemNotice(conversation, `You ${change(inForce)}`);
+    const before = this.disappearForId(id);
+    const sec = Math.max(0, seconds);
+    try {
+      await this.put(id, sec);
+      await controls.queue(conversation, { op: "disappear", sec });
+    } catch (error) {
+      // A timer of which the other side never hears would hold for half of the chat.
+      await this.app.aside("disappear_fail", this.put(id, before));
+      throw error;
+    }
+    outgoing.insertSystemNotice(conversation, `You ${change(sec)}`);
     this.app.log("msg", "disappear_set", { sec: seconds });
     this.app.changed(conversation);
-    await controls.queue(conversation, { op: "disappear", sec: Math.max(0, seconds) });
     return undefined;
   }
 
-  /** The other side's choice. */
+  /** The other side's choice. It comes twice when the relay's answer to them was lost. */
   async followDisappearing(conversation: Conversation, who: string, seconds: number): Promise<void> {
+    const isNews = this.disappearForId(conversation.contact.id) !== Math.max(0, seconds);
     await this.put(conversation.contact.id, seconds);
+    if (!isNews) return;
     this.app.outgoing.insertSystemNotice(conversation, `${who} ${change(seconds)}`);
     this.app.changed(conversation);
   }

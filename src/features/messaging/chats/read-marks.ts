@@ -68,7 +68,7 @@ export class ReadMarks extends Family {
     for (const [sender, read] of bySender) {
       if (!members.includes(sender)) continue;
       const body = { grp: { id, e: epoch }, ctl: { op: "grp_read", targets: wiresOf(read) } };
-      this.app.aside("grp_read_fail", this.app.outgoing.sealFanOut(sender, bodyBytes(body)));
+      this.app.aside("grp_read_fail", this.app.fanOut.pass(sender, bodyBytes(body), { exception: "member" }));
     }
     if (bySender.size > 0) this.app.log("group", "read_out", { senders: bySender.size });
   }

@@ -16,9 +16,9 @@ export class Typing extends Family {
 
   /** A stranger who waits for an answer learns nothing. */
   sendTyping(conversation: Conversation, on: boolean): void {
-    const { controls, relayChannel, requests, sealing } = this.app;
+    const { controls, gate, relayChannel, sealing } = this.app;
     const { accountId: peer, id } = conversation.contact;
-    if (!peer || !relayChannel || requests.isRequest(peer)) return;
+    if (!peer || !relayChannel || !gate.admits(peer)) return;
     if (!sealing.sealedPeer(peer)) relayChannel.typing(peer, on);
     else if (!on || this.#starts.take(id)) {
       const how = { wake: "none", ephemeral: true } as const;

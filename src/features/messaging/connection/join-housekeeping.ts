@@ -14,11 +14,10 @@ export class JoinHousekeeping {
   constructor(private readonly app: AppState) {}
 
   run(): void {
-    const { clock, lifecycle, outbox, peerKeys, receipts } = this.app;
+    const { clock, lifecycle, outbox, peerKeys, receipts, redrive } = this.app;
     const tasks = {
       publish_pq: () => peerKeys.publishPqPrekey(),
-      outbox_flush: () => outbox.flushOutbox(),
-      redrive: () => outbox.redriveUndelivered(),
+      redrive: () => redrive.redriveUndelivered(),
       receipts_again: () => receipts.reemitReadReceipts(),
       frontends: () => this.#refreshFrontends(),
     };
@@ -27,7 +26,9 @@ export class JoinHousekeeping {
     let ticks = 0;
     this.#timer = clock.every(redriveEvery, async () => {
       ticks++;
-      if (!lifecycle.inBackground || ticks % pace === 0) await outbox.redriveUndelivered();
+      outbox.wake();
+      receipts.flushOverdue();
+      if (!lifecycle.inBackground || ticks % pace === 0) await redrive.redriveUndelivered();
     });
   }
 

@@ -237,7 +237,10 @@ export class RelayConnection extends Family {
     const parts = { build, clock, http, log, netMeter, powSolver, protocol };
     const lane = new SealedLane(parts, {
       relayUrl,
-      onEvent: (event) => worthNoting.test(event) && log("relay", "sealed_lane", { e: event.slice(0, 60) }),
+      onEvent: (event) => {
+        if (worthNoting.test(event)) log("relay", "sealed_lane", { e: event.slice(0, 60) });
+        if (event === "joined") this.app.outbox.wake();
+      },
     });
     const channel = new RelayChannel(parts, {
       ...{ accountId, relayUrl, token, lane },

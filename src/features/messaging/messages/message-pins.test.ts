@@ -7,7 +7,7 @@ import { phoneWith } from "#test/one-chat.ts";
 test("pins stay with their chat until it is emptied", async () => {
   const { a, atA } = await friends();
   const { outgoing } = a.app;
-  for (const text of ["one", "two"]) await outgoing.write(atA, text);
+  for (const text of ["one", "two"]) await outgoing.sendMessage(atA, text);
   outgoing.insertSystemNotice(atA, "notice");
   const [one, two, notice] = atA.messages as [Message, Message, Message];
   for (const message of [notice, two, one, two]) await a.app.messagePins.togglePin(atA, message);

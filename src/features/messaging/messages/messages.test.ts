@@ -17,7 +17,7 @@ function latest({ messages }: Conversation): Message {
 test("what the author changes and takes back, and how people react, shows on both sides", async () => {
   const { a, atA, atB } = await friends();
   const { messages, messageStore, outgoing } = a.app;
-  await outgoing.write(atA, "helo");
+  await outgoing.sendMessage(atA, "helo");
   await a.clock.settle();
   const own = latest(atA);
   await messages.editMessage(atA, own, " hello ");
@@ -40,18 +40,18 @@ test("what the author changes and takes back, and how people react, shows on bot
 
 test("what is decided while there is no way to the other side reaches it with the next connection", async () => {
   const { a, b, atA, atB } = await friends();
-  const { disappearing, connection, messages, outgoing, protection } = a.app;
-  for (const text of ["helo", "oops"]) await outgoing.write(atA, text);
+  const { disappearing, messages, outgoing, protection } = a.app;
+  for (const text of ["helo", "oops"]) await outgoing.sendMessage(atA, text);
   await a.clock.settle();
   const [first, second] = atA.messages as [Message, Message];
-  outgoing.sealFanOut = async () => false;
+  a.wire.cut();
   await messages.react(atA, first, "👍");
-  Reflect.deleteProperty(outgoing, "sealFanOut");
-  connection.disconnect();
   await messages.editMessage(atA, first, "hello");
   await messages.unsend(atA, second);
   await disappearing.setDisappearing(atA, 60);
   await protection.setProtectByHand(atA, true);
+  await a.clock.settle();
+  a.wire.mend();
   await a.restart();
   expect(textsOf(atB)).toEqual(["hello", expect.stringContaining("1 minute")]);
   expect(atB.messages[0]?.reaction).toBe("👍");
@@ -60,7 +60,7 @@ test("what is decided while there is no way to the other side reaches it with th
 
 test("nobody changes or takes back what somebody else wrote", async () => {
   const { a, atA, atB, b } = await friends();
-  await a.app.outgoing.write(atA, "hello");
+  await a.app.outgoing.sendMessage(atA, "hello");
   await a.clock.settle();
   const heard = latest(atB);
   const { messages } = b.app;
@@ -76,7 +76,7 @@ test("what was taken away at the other side, here or there, doesn't come again",
   const { receipts } = b.app;
   const lost = () => {};
   receipts.receiptOut = lost;
-  for (const text of ["deleted there", "taken back"]) await a.app.outgoing.write(atA, text);
+  for (const text of ["deleted there", "taken back"]) await a.app.outgoing.sendMessage(atA, text);
   await a.clock.settle();
   Reflect.deleteProperty(receipts, "receiptOut");
   const [deleted, takenBack] = [atB.messages[0], atA.messages[1]];
@@ -99,7 +99,7 @@ test("a repeat changes nothing in a chat that was archived, emptied or deleted m
   const { accountId = "" } = atB.contact;
   const wait = () => a.clock.skip(minutes(1));
   receipts.receiptOut = () => {};
-  await a.app.outgoing.write(atA, "hello");
+  await a.app.outgoing.sendMessage(atA, "hello");
   await a.clock.settle();
   await chatSettings.setArchived(accountId, true);
   await wait();
@@ -115,15 +115,17 @@ test("a repeat changes nothing in a chat that was archived, emptied or deleted m
 
 test("what was taken back before it left never leaves, unless the user wants it to", async () => {
   const { a, atA, atB } = await friends();
-  a.app.outgoing.sealFanOut = async () => false;
-  await a.app.outgoing.write(atA, "secret");
+  a.wire.cut();
+  await a.clock.settle();
+  await a.app.outgoing.sendMessage(atA, "secret");
   await a.app.messages.deleteForThem(atA, latest(atA));
+  a.wire.mend();
   await a.restart();
   await a.clock.skip(minutes(2));
   expect(textsOf(atB)).toEqual([]);
   const chat = a.app.conversations.byId(atA.contact.id);
   if (!chat) throw new Error("no chat");
-  a.app.outbox.retryStuck(latest(chat));
+  await a.app.outbox.retryStuck(chat, latest(chat));
   await a.clock.settle();
   expect(textsOf(atB)).toEqual(["secret"]);
 });
@@ -131,7 +133,7 @@ test("what was taken back before it left never leaves, unless the user wants it 
 test("a deletion can be undone for a moment, and brings back what became of the message", async () => {
   const { a, atA } = await friends();
   const { messages, messageStore, outgoing, receipts, storeBoot } = a.app;
-  for (const text of ["one", "two", "three"]) await outgoing.write(atA, text);
+  for (const text of ["one", "two", "three"]) await outgoing.sendMessage(atA, text);
   await a.clock.settle();
   const [one, two, three] = atA.messages as [Message, Message, Message];
   const stored = async () => (await messageStore.loadAllMessages(atA.contact.id)).map(({ text }) => text);
@@ -155,7 +157,7 @@ test("a deletion can be undone for a moment, and brings back what became of the 
 test("an album is deleted and brought back as a whole, unless a single item is meant", async () => {
   const { a, atA, atB } = await friends();
   const { messages, messageStore, outgoing } = a.app;
-  for (const text of ["1", "2", "3", "after"]) await outgoing.write(atA, text);
+  for (const text of ["1", "2", "3", "after"]) await outgoing.sendMessage(atA, text);
   await a.clock.settle();
   /** Gives its last item. */
   const album = () =>

@@ -3,6 +3,8 @@ import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { MediaAlbum } from "#records/media-album.ts";
 import type { Json, Message } from "#records/message.ts";
+import type { QueueOptions } from "../sending/controls.ts";
+import type { Keep } from "../sending/outbox.ts";
 
 /** How long a message that was deleted here can be brought back. */
 export const undoLasts = 6000;
@@ -19,42 +21,56 @@ export class Messages extends Family {
     | { readonly conversation: string; readonly items: readonly Message[]; readonly timer: Timer }
     | undefined;
 
+  /** Like all that the other side is told of, it fails and changes nothing when it can't be kept. */
   async editMessage(conversation: Conversation, message: Message, newText: string): Promise<void> {
-    const { log, messageStore } = this.app;
+    const { blocks, log, messageStore } = this.app;
+    const { accountId, id } = conversation.contact;
     const text = newText.trim();
-    if (!isOwnText(message) || !text || text === message.text) return;
-    message.text = text;
-    message.edited = true;
+    if (!isOwnText(message) || !text || text === message.text || blocks.isBlocked(accountId)) return;
+    await this.#tell(
+      conversation,
+      message,
+      { op: "edit", text },
+      {
+        siblings: true,
+        keep: async (items) => {
+          await messageStore.editAndQueue(items, id, message.id, text);
+          Object.assign(message, { text, edited: true });
+        },
+      },
+    );
     this.app.changed(message);
     log("msg", "edit", { wire: message.wireId });
-    // At the same time, so that no end comes in between.
-    await Promise.all([
-      messageStore.updateMessageText(conversation.contact.id, message.id, text),
-      this.#queueControl(conversation, message, { op: "edit", text }, { siblings: true }),
-    ]);
   }
 
   /** Takes an own message away on both sides. */
   async unsend(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
+    const { clock, messageStore } = this.app;
     if (!message.mine || message.deleted) return;
-    const items = itemsOf(conversation, message, extent);
-    this.#takeOut(conversation, items);
     await Promise.all(
-      items.flatMap((item) => [
-        this.#erase(conversation.contact.id, item),
-        this.#takeFromPeer(conversation, item),
-      ]),
+      itemsOf(conversation, message, extent).map(async (item) => {
+        await this.#takeFromPeer(conversation, item, (items) =>
+          messageStore.deleteAndQueue(items, conversation.contact.id, item.id, clock.now()),
+        );
+        this.#takeOut(conversation, [item]);
+        await this.#eraseFile(item);
+      }),
     );
   }
 
   /** Takes an own message away on the other side only. Nobody there can tell which of the two it was. */
   async deleteForThem(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
+    const { log, messageStore, outbox } = this.app;
     if (!message.mine || message.deleted) return;
     await Promise.all(
       itemsOf(conversation, message, extent).map(async (item) => {
-        this.app.outbox.giveUp(item);
-        if (await this.#takeFromPeer(conversation, item))
-          this.app.log("msg", "delete_for_them", { wire: item.wireId });
+        const { wireId } = item;
+        if (!wireId) return;
+        await this.#takeFromPeer(conversation, item, async (items) => {
+          if (item.status === "sending") await outbox.notSent.takeBack(wireId);
+          await messageStore.addToOutbox(items);
+        });
+        log("msg", "delete_for_them", { wire: wireId });
       }),
     );
   }
@@ -75,6 +91,7 @@ export class Messages extends Family {
     const pending = this.#takePending();
     if (!pending) return;
     await Promise.all(pending.items.map((item) => this.#erase(pending.conversation, item)));
+    this.#wakeOutbox(pending.items);
     this.app.log("msg", "delete_me_committed");
   }
 
@@ -82,7 +99,7 @@ export class Messages extends Family {
   async undoDeleteForMe(): Promise<boolean> {
     const pending = this.#takePending();
     if (!pending) return false;
-    const { conversations, log, messageStore, outbox } = this.app;
+    const { conversations, log, messageStore } = this.app;
     // Receipts and changes have reached only what is stored, and its author may have taken it back.
     const stored = await Promise.all(
       pending.items.map(({ id }) => messageStore.messageRef(pending.conversation, `local:${id}`)),
@@ -92,9 +109,7 @@ export class Messages extends Family {
       for (const { message } of stored) if (message) conversations.place(conversation, message);
       this.app.changed(conversation);
     }
-    // What hadn't left was passed over meanwhile.
-    if (stored.some(({ message }) => message?.status === "sending"))
-      this.app.aside("outbox_fail", outbox.flushOutbox());
+    this.#wakeOutbox(pending.items);
     log("msg", "delete_me_undone");
     return true;
   }
@@ -121,25 +136,37 @@ export class Messages extends Family {
     await storage.deleteSealed(mediaPath);
   }
 
-  /** The same one for a second time takes it away. In a group, everybody has one of their own. */
+  /** The same one for a second time takes it away. In a group, everybody has one of their own. A stranger is let in by it, as by a reply. */
   async react(conversation: Conversation, message: Message, emoji: string | undefined): Promise<void> {
-    const { messageStore, relayAccountId } = this.app;
+    const { blocks, messageStore, relayAccountId, requests } = this.app;
     const { contact, group } = conversation;
     const member = group?.ended ? undefined : group && relayAccountId;
-    if (message.deleted || (group && !member)) return;
+    if (message.deleted || (group && !member) || blocks.isBlocked(contact.accountId)) return;
     const { reactionsBy } = message;
     const before = member ? reactionsBy.get(member) : message.reaction;
     const reaction = emoji === before ? undefined : emoji;
-    if (!member) message.reaction = reaction;
-    else if (reaction) reactionsBy.set(member, reaction);
-    else reactionsBy.delete(member);
+    const reactions = new Map(reactionsBy);
+    if (member) putReaction(reactions, member, reaction);
+    requests.acceptRequest(conversation);
+    await this.#tell(
+      conversation,
+      message,
+      { op: "react", emoji: reaction ?? null },
+      {
+        keep: (items) =>
+          member
+            ? messageStore.setReactionsBy(contact.id, message.id, reactions)
+            : messageStore.reactAndQueue(items, contact.id, message.id, reaction),
+      },
+    );
+    if (member) putReaction(reactionsBy, member, reaction);
+    else message.reaction = reaction;
     this.app.changed(message);
-    await Promise.all([
-      member
-        ? messageStore.setReactionsBy(contact.id, message.id, reactionsBy)
-        : messageStore.setReaction(contact.id, message.id, reaction),
-      this.#queueControl(conversation, message, { op: "react", emoji: reaction ?? null }),
-    ]);
+  }
+
+  /** A message that hasn't left holds up its chat for as long as its deletion can be undone. */
+  #wakeOutbox(items: readonly Message[]): void {
+    if (items.some(({ mine }) => mine)) this.app.outbox.wake();
   }
 
   #takeOut(conversation: Conversation, items: readonly Message[]): void {
@@ -154,29 +181,40 @@ export class Messages extends Family {
     return pending;
   }
 
+  async #erase(conversation: string, message: Message): Promise<void> {
+    await this.app.messageStore.deleteMessage(conversation, message.id, this.app.clock.now());
+    await this.#eraseFile(message);
+  }
+
   /** A reference in a notebook leaves the file to the message that it shows. */
-  async #erase(conversation: string, { id, mediaPath, refWire }: Message): Promise<void> {
-    const { clock, messageStore, storage } = this.app;
-    await messageStore.deleteMessage(conversation, id, clock.now());
-    if (!refWire) await storage.deleteSealed(mediaPath);
+  async #eraseFile({ mediaPath, refWire }: Message): Promise<void> {
+    if (!refWire) await this.app.storage.deleteSealed(mediaPath);
   }
 
-  async #takeFromPeer(conversation: Conversation, message: Message): Promise<boolean> {
-    if (message.wireId) this.app.outbox.withdrawn.add(message.wireId);
-    return this.#queueControl(conversation, message, { op: "unsend" });
+  /** The unsend goes also for a message that still waits here: an earlier try may have arrived unanswered. */
+  async #takeFromPeer(conversation: Conversation, message: Message, keep: Keep): Promise<void> {
+    const { outbox, redrive } = this.app;
+    await this.#tell(conversation, message, { op: "unsend" }, { keep });
+    if (!message.wireId) return;
+    outbox.withdraw(conversation.contact.id, message.wireId);
+    redrive.noteWithdrawn(message.wireId);
   }
 
-  /** False when the other side can't know the message. */
-  async #queueControl(
+  /** The other side can't know a message without a wire id. */
+  async #tell(
     conversation: Conversation,
     { wireId }: Message,
     operation: Json,
-    whom?: { siblings: boolean },
-  ): Promise<boolean> {
-    if (!wireId) return false;
-    await this.app.controls.queue(conversation, { ...operation, target: wireId }, whom);
-    return true;
+    options: QueueOptions,
+  ): Promise<void> {
+    if (wireId) await this.app.controls.queue(conversation, { ...operation, target: wireId }, options);
+    else await options.keep?.([]);
   }
+}
+
+function putReaction(reactions: Map<string, string>, member: string, reaction: string | undefined): void {
+  if (reaction) reactions.set(member, reaction);
+  else reactions.delete(member);
 }
 
 function itemsOf({ messages }: Conversation, message: Message, { single }: Extent = {}): Message[] {

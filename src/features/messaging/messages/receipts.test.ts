@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
-import { seconds } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 
 test("a receipt raises a message, loaded or not, when it comes from the one who got it", async () => {
   const { a, atA } = await friends();
   const { conversations, messageStore, outgoing, receipts } = a.app;
   const { id, accountId: bea = "" } = atA.contact;
-  for (const text of ["loaded", "stored"]) await outgoing.write(atA, text);
+  for (const text of ["loaded", "stored"]) await outgoing.sendMessage(atA, text);
   await a.clock.settle();
   const [loaded, stored] = atA.messages;
   conversations.takeOut(atA, (message) => message === stored);
@@ -34,18 +34,16 @@ test("a receipt raises a message, loaded or not, when it comes from the one who 
 
 test("a receipt that comes before its message counts as sent isn't undone", async () => {
   const { a, atA } = await friends();
-  const { messageStore, outgoing, receipts } = a.app;
-  const { accountId: bea = "", id } = atA.contact;
-  outgoing.sealFanOut = async (...envelope) => {
-    Reflect.deleteProperty(outgoing, "sealFanOut");
-    const sent = await outgoing.sealFanOut(...envelope);
-    await receipts.handleReceipts(bea, [atA.messages[0]?.wireId ?? ""], "read");
-    return sent;
-  };
-  await outgoing.write(atA, "quick");
-  await a.clock.settle();
+  const { messageStore, outgoing } = a.app;
+  const { id } = atA.contact;
+  a.relay.test.withholdReply("sealed:send");
+  await outgoing.sendMessage(atA, "quick");
+  await a.clock.skip(seconds(7));
+  expect(atA.messages).toMatchObject([{ status: "delivered" }]);
+  await a.clock.skip(minutes(2));
+  expect(a.app.outbox.outboxBusy).toBe(false);
   for (const messages of [atA.messages, await messageStore.loadAllMessages(id)])
-    expect(messages).toMatchObject([{ text: "quick", status: "read" }]);
+    expect(messages).toMatchObject([{ text: "quick", status: "delivered" }]);
 });
 
 test("receipts go together, and wait for a link", async () => {
@@ -59,22 +57,13 @@ test("receipts go together, and wait for a link", async () => {
   await b.clock.skip(seconds(7));
   expect(sent()).toBe(before + 2);
 
-  const channel = b.app.relayChannel;
-  b.app.relayChannel = undefined;
-  receipts.receiptOut(ada ?? "", "w4");
-  await b.clock.skip(seconds(7));
-  b.app.relayChannel = channel;
-  expect(sent()).toBe(before + 2);
-  receipts.joined();
-  await b.clock.settle();
-  expect(sent()).toBe(before + 3);
-
-  const { outgoing } = b.app;
-  outgoing.sealFanOut = async () => false;
-  receipts.receiptOutBatch(ada, ["w5"], "read");
-  await b.clock.skip(seconds(7));
-  Reflect.deleteProperty(outgoing, "sealFanOut");
-  receipts.joined();
-  await b.clock.settle();
-  expect(sent()).toBe(before + 4);
+  for (const fault of ["cut", "swallow"] as const) {
+    const told = sent();
+    b.wire[fault]();
+    receipts.receiptOutBatch(ada, [fault], "read");
+    await b.clock.skip(minutes(2));
+    b.wire.mend();
+    await b.clock.skip(minutes(2));
+    expect(sent(), fault).toBe(told + 1);
+  }
 });

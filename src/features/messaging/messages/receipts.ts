@@ -4,7 +4,6 @@ import { RecentMap } from "#core/recent-map.ts";
 import { randomBelow } from "#crypto/primitives/primitives.ts";
 import { portions } from "#net/channel/relay-item.ts";
 import type { Timer } from "#platform/clock.ts";
-import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Json, type Message, type MessageStatus, messageStatuses } from "#records/message.ts";
@@ -33,8 +32,12 @@ export class Receipts extends Family {
     this.app.aside("receipts_fail", this.reemitReadReceipts());
   }
 
-  /** Tells what couldn't be told without a channel. */
   override joined(): void {
+    this.flushOverdue();
+  }
+
+  /** Tells what the relay hasn't taken so far. */
+  flushOverdue(): void {
     for (const peer of [...this.#pending.keys()])
       if (!this.#timers.has(peer)) this.app.aside("receipts_fail", this.flushReceipts(peer));
   }
@@ -45,7 +48,7 @@ export class Receipts extends Family {
 
   receiptOutBatch(peer: string | undefined, wireIds: readonly string[], kind: ReceiptKind): void {
     // Whoever asks to write learns nothing before the answer.
-    if (!peer || wireIds.length === 0 || this.app.requests.isRequest(peer)) return;
+    if (!peer || wireIds.length === 0 || !this.app.gate.admits(peer)) return;
     this.#note(peer, wireIds, kind);
     this.#flushSoon(peer, kind);
   }
@@ -69,29 +72,20 @@ export class Receipts extends Family {
   }
 
   async flushReceipts(peer: string): Promise<void> {
-    const { blocks, relayChannel, sealing } = this.app;
+    const { fanOut, gate, relayChannel, sealing } = this.app;
     const kinds = this.#pending.get(peer);
     if (!kinds || !relayChannel?.joined) return;
     this.#pending.delete(peer);
-    if (blocks.isBlocked(peer)) return;
+    if (!gate.admits(peer)) return;
     if (!sealing.sealedPeer(peer)) {
       for (const [kind, ids] of kinds) for (const id of ids) relayChannel.receipt(peer, id, kind);
     }
     for (const [kind, all] of kinds) {
-      // Nobody would tell it again, since the messages count as confirmed: it waits for the next join.
-      for (const ids of portions([...all], mostAtOnce))
-        if (!(await this.#sendBatch(peer, ids, kind))) this.#note(peer, ids, kind);
-    }
-  }
-
-  async #sendBatch(peer: string, ids: readonly string[], kind: ReceiptKind): Promise<boolean> {
-    const { log, outgoing } = this.app;
-    const body = { ctl: { op: "rcpt", kind, ids }, ...outgoing.idWire() };
-    try {
-      return await outgoing.sealFanOut(peer, bodyBytes(body));
-    } catch (error) {
-      logError(log, "rcpt_seal_fail", error);
-      return false;
+      for (const ids of portions([...all], mostAtOnce)) {
+        const body = bodyBytes(gate.controlBody(peer, { op: "rcpt", kind, ids }));
+        // The messages count as confirmed here, so nobody else would tell it again.
+        if ((await fanOut.deliver(peer, body)) === "later") this.#note(peer, ids, kind);
+      }
     }
   }
 
@@ -136,12 +130,12 @@ export class Receipts extends Family {
 
   /** Tells once more what may have been lost with the last run. */
   async reemitReadReceipts(): Promise<void> {
-    const { blocks, clock, conversations, log, relayChannel } = this.app;
+    const { clock, conversations, gate, log, relayChannel } = this.app;
     if (this.#reemitted || !relayChannel?.joined || conversations.all.length === 0) return;
     this.#reemitted = true;
     const chats = conversations.all.filter(({ contact, group, sortTs = 0 }) => {
       const peer = contact.accountId;
-      return !group && peer && !blocks.isBlocked(peer) && sortTs > clock.now() - owedFor;
+      return !group && peer && gate.admits(peer) && sortTs > clock.now() - owedFor;
     });
     let peers = 0;
     let skipped = 0;

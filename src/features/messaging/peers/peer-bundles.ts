@@ -135,7 +135,7 @@ export class PeerBundles {
 
   /** Sessions are made for the devices whose prekeys are good. Gives whether there are others than before. */
   #reconcile(peer: string, bundle: KeyBundle, judged: boolean): boolean {
-    const { devices, log, outbox, peerDevices } = this.app;
+    const { devices, log, peerDevices, redrive } = this.app;
     const to = shortId(peer);
     const offer = offerOf(bundle.devices, (...prekey) => peerDevices.adoptPeerDeviceSpk(peer, ...prekey));
     const stored = peerDevices.peerDevices.get(peer) ?? [];
@@ -158,7 +158,7 @@ export class PeerBundles {
       // Not waited for: whoever asked for the bundle may stand in the queue of such a session.
       for (const id of dropped) this.app.aside("session_forget_fail", this.#forgetSession(peer, id));
       log("device", "peer_devlist_reconciled", { to, added, dropped: dropped.length });
-      outbox.resetRedriveBudget(peer);
+      redrive.resetRedriveBudget(peer);
     }
     log("device", "peer_bundles_fetched", { to, n: offer.prekeys.size });
     return changed;

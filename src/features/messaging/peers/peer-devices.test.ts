@@ -248,21 +248,21 @@ test("an envelope has to come again while the relay doesn't say whose device wro
 test("what a removed device writes is read by nobody, and friends write to it no more", async () => {
   const { a, b, atA, atB } = await friends();
   const tablet = await b.another();
-  await b.app.outgoing.write(atB, "from both of us");
+  await b.app.outgoing.sendMessage(atB, "from both of us");
   await a.clock.skip(minutes(1));
   const devices = () => a.app.peerDevices.peerDevices.get(atA.contact.accountId ?? "");
   expect(devices()).toHaveLength(2);
-  await a.app.outgoing.write(atA, "hello");
+  await a.app.outgoing.sendMessage(atA, "hello");
   await a.clock.skip(minutes(1));
 
   await b.app.devices.revokeDevice(tablet.app.devices.deviceId ?? "");
   // The tablet goes on as one of two devices.
   b.relay.test.answer("/api/devices", 502);
-  await b.app.outgoing.write(atB, "it was stolen");
+  await b.app.outgoing.sendMessage(atB, "it was stolen");
   await a.clock.skip(minutes(1));
   expect(devices()).toMatchObject([{ id: b.app.devices.deviceId }]);
   const chat = tablet.app.conversations.byAccount(atB.contact.accountId ?? "");
-  for (const text of ["give me", "your money"]) if (chat) await tablet.app.outgoing.write(chat, text);
+  for (const text of ["give me", "your money"]) if (chat) await tablet.app.outgoing.sendMessage(chat, text);
   await a.clock.skip(minutes(1));
   expect(atA.messages.map(({ text }) => text)).toEqual([
     "from both of us",

@@ -83,7 +83,7 @@ export class PeerSeals {
     this.app.rows.peerSeal.set(peer, info);
     if (!canSeal(known) && canSeal(info)) {
       log("crypto", "sealed_peer_ok", { peer: shortId(peer) });
-      if (this.#awaited.delete(peer)) this.app.aside("outbox_fail", outbox.flushOutbox());
+      if (this.#awaited.delete(peer)) outbox.wake();
     }
   }
 

@@ -39,7 +39,7 @@ test("a stranger learns nothing of the user until they are let in", async () => 
     await a.app.outgoing.sealFanOut(b.app.relayAccountId ?? "", bodyBytes(body));
   await a.app.contacts.addContact("", "", b.app.relayAccountId);
   const toB = a.app.conversations.byAccount(b.app.relayAccountId ?? "");
-  if (toB) await a.app.outgoing.write(toB, "hello");
+  if (toB) await a.app.outgoing.sendMessage(toB, "hello");
   await a.clock.settle();
   await handles.setMyStatus("at sea");
   await protection.setProtectAll(true);
@@ -53,7 +53,7 @@ test("a stranger learns nothing of the user until they are let in", async () => 
 
 test("whoever was written to can open previews", async () => {
   const { a, b, atA } = await friends();
-  await a.app.outgoing.write(atA, "hello");
+  await a.app.outgoing.sendMessage(atA, "hello");
   await a.clock.settle();
   expect(b.app.controls.peerNpks.has(a.app.relayAccountId ?? "")).toBe(true);
 });

@@ -30,7 +30,7 @@ export class Profile extends Family {
   /** This person asks for it. */
   async answerProfileRequest(peer: string): Promise<void> {
     this.#forget(peer);
-    if (!this.app.requests.isRequest(peer)) await this.sendAvatarTo(peer);
+    await this.sendAvatarTo(peer);
   }
 
   /** The user has changed it. */
@@ -59,7 +59,7 @@ export class Profile extends Family {
   }
 
   async #offer(peer: string): Promise<void> {
-    if (!this.app.requests.mayKnow(peer)) return;
+    if (!this.app.gate.admits(peer)) return;
     if (this.app.handles.myStatus) await this.sendAvatarTo(peer);
     await this.#sendPreviewKey(peer);
   }
@@ -77,12 +77,8 @@ export class Profile extends Family {
 
   /** One after the other, since there may be a thousand. */
   async #sendToAll(): Promise<void> {
-    const { blocks, conversations, requests } = this.app;
-    for (const { contact } of [...conversations.all]) {
-      const { accountId } = contact;
-      if (!accountId || blocks.isBlocked(accountId) || requests.isRequest(accountId)) continue;
-      await this.sendAvatarTo(accountId);
-    }
+    for (const { contact } of this.app.conversations.all)
+      if (contact.accountId) await this.sendAvatarTo(contact.accountId);
   }
 
   /** By which a profile is told from an earlier one. The path of a picture stands before the line. */

@@ -12,22 +12,23 @@ async function pair() {
   return { a, b, ids: { a: idOf(a), b: idOf(b) } };
 }
 
-/** What a phone announces, in the place of sending it. */
-function listenTo({ app }: Phone) {
-  const controls: Record<string, unknown>[] = [];
-  const sealFanOut = async (_peer: string, body: Uint8Array) => {
-    controls.push(JSON.parse(fromUtf8(body)).ctl);
-    return true;
-  };
-  Object.assign(app.outgoing, { sealFanOut });
+/** The controls in the envelopes that the relay has had for a phone. */
+async function controlsFor({ app, clock, relay }: Phone): Promise<Record<string, unknown>[]> {
+  await clock.settle();
+  const controls = [];
+  for (const { ciphertext } of relay.test.received.filter(({ to }) => to[0] === app.relayAccountId)) {
+    const { from = "", inner = "" } = (await app.sealing.openSealed(ciphertext)) ?? {};
+    const { body } = await app.sessions.ratchetDecrypt(from, inner);
+    controls.push(body && JSON.parse(fromUtf8(body)).ctl);
+  }
   return controls;
 }
 
 test("envelopes are sealed as the peer has said that it can open them, and only there they name their sender", async () => {
   const { a, b, ids } = await pair();
-  const announced = listenTo(b);
-  listenTo(a);
+  for (const id of [ids.a, ids.b]) a.relay.test.hold(id);
   await Promise.all([b.app.sealing.announceSealedTo(ids.a), b.app.sealing.announceSealedTo(ids.a)]);
+  const announced = await controlsFor(a);
   expect(announced).toHaveLength(1);
   const [control = {}] = announced;
   const device = b.app.devices.deviceId as string;
@@ -57,13 +58,8 @@ test("envelopes are sealed as the peer has said that it can open them, and only 
   }
 
   await b.restart();
-  const again = listenTo(b);
-  const { identity } = b.app;
-  await b.app.accounts.teardownSession();
-  b.app.identity = identity;
   await b.app.sealing.announceSealedTo(ids.a);
-  await b.app.sealing.announceSealedTo("somebody else");
-  expect(again).toHaveLength(1);
+  expect(await controlsFor(a)).toHaveLength(1);
 });
 
 test("a text waits here while its peer can't open what the relay takes, and leaves as soon as it can", async () => {
@@ -76,12 +72,12 @@ test("a text waits here while its peer can't open what the relay takes, and leav
     return app.conversations.byAccount(relayAccountId) as Conversation;
   };
   const chat = await chatWith(a, b);
-  await a.app.outgoing.write(chat, "hello");
+  await a.app.outgoing.sendMessage(chat, "hello");
   await a.clock.skip(minutes(1));
   expect(chat.messages).toMatchObject([{ status: "sending" }]);
   expect(a.log.join()).toContain('"why":"peer_cannot_open"');
 
-  await b.app.outgoing.write(await chatWith(b, a), "I can now");
+  await b.app.outgoing.sendMessage(await chatWith(b, a), "I can now");
   await a.clock.skip(minutes(1));
   expect(chat.messages).toMatchObject([{ text: "hello", status: "delivered" }, { text: "I can now" }]);
 });

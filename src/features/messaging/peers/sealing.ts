@@ -114,8 +114,8 @@ export class Sealing extends Family {
   }
 
   async #announce(peer: string): Promise<boolean> {
-    const { blocks, devices, identity, outgoing, relayAccountId, requests } = this.app;
-    if (!identity || peer === relayAccountId || blocks.isBlocked(peer)) return false;
+    const { devices, gate, identity, outgoing, relayAccountId } = this.app;
+    if (!identity || peer === relayAccountId) return false;
     const own = await this.#ownKeys();
     if (!own) return false;
     const control = {
@@ -125,8 +125,8 @@ export class Sealing extends Family {
       caps: ["sealed", "pv3", "sb2", ...(identity.deviceSeed ? ["x3v2"] : [])],
       dev: devices.deviceId,
     };
-    const body = utf8(JSON.stringify({ ctl: control, ...(requests.mayKnow(peer) && outgoing.idWire()) }));
-    return outgoing.sealFanOut(peer, body, { wake: "none" });
+    const body = utf8(JSON.stringify(gate.controlBody(peer, control)));
+    return outgoing.sealFanOut(peer, body, { exception: "repair" });
   }
 
   learnSealedCtl(from: string, control: Json): void {

@@ -28,12 +28,12 @@ test("what comes while the history is closed waits at the relay, and lies in its
 
 test("what comes finds its place before the chats are loaded, and so does what changes in them", async () => {
   const { a, b, atA, atB } = await friends();
-  for (const text of ["1", "2", "3"]) await a.app.outgoing.write(atA, text);
+  for (const text of ["1", "2", "3"]) await a.app.outgoing.sendMessage(atA, text);
   await a.clock.settle();
   await b.app.storeBoot.closeStore();
   const [, second] = atA.messages;
   if (second) await a.app.messages.unsend(atA, second);
-  await a.app.outgoing.write(atA, "4");
+  await a.app.outgoing.sendMessage(atA, "4");
   await a.clock.settle();
 
   const { chatHistory, conversations, readMarks, storeBoot } = b.app;
@@ -89,7 +89,7 @@ test("an edit waits for its message, however long that takes to be placed", asyn
     await b.clock.sleep(1000);
     return alreadyHaveWire.apply(incoming, known);
   };
-  await a.app.outgoing.write(atA, "one");
+  await a.app.outgoing.sendMessage(atA, "one");
   const [message] = atA.messages;
   if (message) await a.app.messages.editMessage(atA, message, "two");
   await a.clock.skip(1000);
@@ -102,13 +102,13 @@ test("nobody can have somebody else's message taken for one that was deleted", a
   await eve.register();
   const peer = b.app.relayAccountId ?? "";
   await b.app.contacts.addContact("", "", eve.app.relayAccountId ?? "");
-  await a.app.outgoing.write(atA, "1");
+  await a.app.outgoing.sendMessage(atA, "1");
   const next = atA.messages[0]?.wireId?.replace(/\d+/, (number) => String(Number(number) + 1));
   for (const body of [{ mid: next, text: "hi" }, { ctl: { op: "unsend", target: next } }]) {
     await eve.app.outgoing.sealFanOut(peer, bodyBytes(body));
     await a.clock.settle();
   }
-  await a.app.outgoing.write(atA, "2");
+  await a.app.outgoing.sendMessage(atA, "2");
   await a.clock.settle();
   expect(atA.messages[1]?.wireId).toBe(next);
   expect(atB.messages).toMatchObject([{ text: "1" }, { text: "2" }]);
@@ -124,7 +124,7 @@ test("a friend whose message is being placed when the lock falls stays a friend,
     await storeBoot.closeStore();
     return answer;
   };
-  await a.app.outgoing.write(atA, "hi");
+  await a.app.outgoing.sendMessage(atA, "hi");
   await a.clock.settle();
   expect(requests.requestIds.size).toBe(0);
   await storeBoot.initStore();
@@ -140,7 +140,7 @@ test("whoever can't be told from others yet is heard later, without a new connec
   await a.app.contacts.addContact("", "", idOf(b));
   const chat = a.app.conversations.byAccount(idOf(b));
   // The first envelope begins the session, and what it holds isn't a message.
-  if (chat) await a.app.outgoing.write(chat, "hello");
+  if (chat) await a.app.outgoing.sendMessage(chat, "hello");
   await a.clock.skip(minutes(11));
   expect(conversations.byAccount(idOf(a))).toBeUndefined();
   Object.assign(relay, { fetchBundle });
@@ -173,10 +173,10 @@ test("what the relay wasn't told of before the end is known after the next start
   const { a, b, atA, atB } = await friends();
   if (b.app.relayChannel) b.app.relayChannel.ack = () => {};
   for (const text of ["1", "2"]) {
-    await a.app.outgoing.write(atA, text);
+    await a.app.outgoing.sendMessage(atA, text);
     await a.clock.settle();
     // The second one can't be placed any more.
-    b.app.conversations.add = async () => false;
+    b.app.conversations.add = () => Promise.reject(new Error("not now"));
   }
   await b.restart();
   expect(b.app.conversations.byId(atB.contact.id)?.messages).toMatchObject([{ text: "1" }, { text: "2" }]);
@@ -187,18 +187,19 @@ test("what was opened and not placed is placed at the next start, or given up af
   const { a, b, atB } = await friends();
   const from = a.app.relayAccountId ?? "";
   const letter = (text: string) => ({ from, text: JSON.stringify({ mid: text, text }) });
-  const rows = ["w1", "w2"].map((wire) => [`in:${wire}`, writeLetter(letter(wire))] as const);
-  await b.app.messageStore.saveSessions(new Map(rows));
+  for (const relayId of ["w1", "w2"])
+    await b.app.messageStore.keepLetter({ relayId, letter: writeLetter(letter(relayId)) });
   await b.restart();
   const { conversations, messageStore } = b.app;
   expect(conversations.byId(atB.contact.id)?.messages).toMatchObject([{ text: "w1" }, { text: "w2" }]);
 
-  conversations.add = async () => false;
+  conversations.add = () => Promise.reject(new Error("never"));
   const letters = new Letters(b.app);
   const left: number[] = [];
   for (const tries of [0, 1, 2]) {
     await letters.place("3", letter("w3"), tries);
-    left.push((await messageStore.loadSessionsByPrefix("in:")).size);
+    await b.clock.settle();
+    left.push((await messageStore.loadLetters()).length);
   }
   expect(left).toEqual([1, 1, 0]);
 });

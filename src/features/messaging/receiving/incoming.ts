@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import { asText } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
+import { Pace } from "#core/pace.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { Serial, SerialByName } from "#core/serial.ts";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
@@ -38,9 +39,6 @@ type Fate = "done" | "again" | "later" | "broken";
 /** So often an envelope may come without being opened. */
 const mostFailures = 3;
 
-/** Milliseconds. */
-const workFor = 8;
-
 /** Opens what arrives and puts it where it belongs. What one account has sent keeps its order. */
 export class Incoming extends Family {
   /**
@@ -60,7 +58,8 @@ export class Incoming extends Family {
   readonly #senders = new SerialByName();
   readonly #letters = new Letters(this.app);
   readonly #unreadable = new UnreadableEnvelopes(this.app);
-  #restedAt = 0;
+  /** Many may have piled up, and the window has to stay alive. */
+  readonly #pace = new Pace(this.app.clock);
 
   /** Places what was opened before and isn't where it belongs yet. What comes now waits for that. */
   placeLeftLetters(): Promise<void> {
@@ -75,14 +74,6 @@ export class Incoming extends Family {
         this.app.aside("letter_fail", this.#senders.run(letter.from, place));
       }
     });
-  }
-
-  /** Many may have piled up, and the window has to stay alive. */
-  async #rest(): Promise<void> {
-    const { clock } = this.app;
-    if (clock.steady() - this.#restedAt < workFor) return;
-    await clock.breathe();
-    this.#restedAt = clock.steady();
   }
 
   /** Settles once the envelope is dealt with. False when that can only be done later. */
@@ -117,7 +108,7 @@ export class Incoming extends Family {
     { from, ciphertext, at }: Json,
     relayId: string | undefined,
   ): Promise<UnsealedEnvelope | Fate> {
-    await this.#rest();
+    await this.#pace.turn();
     const { log, sealing } = this.app;
     let [sender, text] = [asText(from), asText(ciphertext)];
     if (text !== undefined && sealedSender.isSealed(text)) {
@@ -169,7 +160,7 @@ export class Incoming extends Family {
       text: orNone(() => fromUtf8(body)) ?? "",
     });
     const { body, why } = await sessions.ratchetDecrypt(from, envelope, {
-      alongside: (opened) => this.#letters.rowsFor(relayId, letterOf(opened)),
+      alongside: (opened) => this.#letters.rowFor(relayId, letterOf(opened)),
     });
     if (!body) return this.#unopened(arrival, why);
     this.#seen.opened(hash);

@@ -31,7 +31,7 @@ const letterKinds: readonly LetterKind[] = [
 
 /** Gives a letter to whoever takes its kind. Done once it is kept there. */
 export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void> {
-  const { blocks, clock, controls, log, receipts, relayAccountId, requests } = app;
+  const { blocks, clock, controls, log, receipts, relayAccountId } = app;
   const { from, relayAt } = kept;
   const body = bodyOf(kept.text);
   if (!body) return log("msg", "letter_unreadable", { from: shortId(from) });
@@ -40,7 +40,7 @@ export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void
   if (from !== relayAccountId) learnFrom(app, letter);
 
   if (!("ctl" in body) && controls.wasDeletedAhead(from, letter.wireId)) {
-    if (requests.mayKnow(from)) receipts.receiptOut(from, letter.wireId);
+    receipts.receiptOut(from, letter.wireId);
     return log("msg", "late_after_delete_drop", { from: shortId(from) });
   }
   const kind = letterKinds.find(

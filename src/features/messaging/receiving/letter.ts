@@ -20,8 +20,6 @@ export interface Letter extends KeptLetter {
   readonly sentAt?: number | undefined;
 }
 
-export const letterRows = "in:";
-
 /** `tries` counts how often it couldn't be placed. */
 export function writeLetter(letter: KeptLetter, tries = 0): string {
   return JSON.stringify({ ...letter, tries });

@@ -1,47 +1,45 @@
 import type { AppState } from "#core/hall.ts";
+import { Rounds } from "#core/serial.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
-import { type KeptLetter, letterRows, readLetter, writeLetter } from "./letter.ts";
+import type { LetterRow } from "#storage/history/letter-rows.ts";
+import { type KeptLetter, readLetter, writeLetter } from "./letter.ts";
 import { placeLetter } from "./letter-kinds.ts";
 
 /** So often it is tried to place a letter. */
 const mostTries = 3;
-
-const placedRows = "had:";
-const mostPlaced = 500;
 
 /**
  * Letters that are opened and don't lie where they belong yet. Their envelopes can't be opened a second time, so each
  * is kept together with the next state of its session. They go by the relay's ids of their envelopes.
  */
 export class Letters {
-  #placed: string[] = [];
+  /** Placed, and still on the disk. They go in order, or a restart would apply an old edit after a newer one. */
+  readonly #placed: string[] = [];
+  readonly #settling = new Rounds(() => this.#settle());
 
   constructor(private readonly app: AppState) {}
 
   /** What is to be written with the session. */
-  rowsFor(relayId: string | undefined, letter: KeptLetter): ReadonlyMap<string, string> {
-    return new Map(relayId === undefined ? [] : [[letterRows + relayId, writeLetter(letter)]]);
+  rowFor(relayId: string | undefined, letter: KeptLetter): LetterRow | undefined {
+    return relayId === undefined ? undefined : { relayId, letter: writeLetter(letter) };
   }
 
   /** What an earlier run, or the one before the lock, couldn't place any more. */
   async left(): Promise<{ relayId: string; letter: KeptLetter; tries: number }[]> {
-    const rows = await this.app.messageStore.loadSessionsByPrefix(letterRows);
-    return [...rows].flatMap(([name, row]) => {
-      const read = readLetter(row);
-      return read ? [{ relayId: name.slice(letterRows.length), ...read }] : [];
+    return (await this.app.messageStore.loadLetters()).flatMap(({ relayId, letter }) => {
+      const read = readLetter(letter);
+      return read ? [{ relayId, ...read }] : [];
     });
   }
 
   async isLeft(relayId: string): Promise<boolean> {
-    return (await this.app.messageStore.loadSession(letterRows + relayId)) !== undefined;
+    return !this.#placed.includes(relayId) && this.app.messageStore.hasLetter(relayId);
   }
 
   /** Of which envelopes the letters were placed last. The relay may not have been told before the end. */
-  async placedLast(): Promise<readonly string[]> {
-    const rows = await this.app.messageStore.loadSessionsByPrefix(placedRows);
-    this.#placed = [...rows.keys()].map((name) => name.slice(placedRows.length));
-    return this.#placed;
+  placedLast(): Promise<readonly string[]> {
+    return this.app.messageStore.loadPlacedLetters();
   }
 
   /** One that can't be placed is tried again when the history is opened the next time. */
@@ -51,29 +49,31 @@ export class Letters {
     if (!storeBoot.isOpen) return;
     try {
       await placeLetter(this.app, letter);
-      // The next letter needn't wait for this.
-      if (relayId !== undefined) this.app.aside("letter_fail", this.#notePlaced(relayId));
+      this.#done(relayId);
     } catch (error) {
       if (ended.aborted) return;
       logError(log, "letter_fail", error);
-      const last = tries + 1 === mostTries;
-      if (last) log("error", "letter_dropped", { from: shortId(letter.from) });
-      await this.#write(relayId, last ? null : writeLetter(letter, tries + 1));
+      if (tries + 1 === mostTries) {
+        log("error", "letter_dropped", { from: shortId(letter.from) });
+        this.#done(relayId);
+      } else if (relayId !== undefined) {
+        await this.app.messageStore.keepLetter({ relayId, letter: writeLetter(letter, tries + 1) });
+      }
     }
   }
 
-  async #notePlaced(relayId: string): Promise<void> {
+  /** The next letter needn't wait for the disk. */
+  #done(relayId: string | undefined): void {
+    if (relayId === undefined) return;
     this.#placed.push(relayId);
-    const rows = new Map<string, string | null>([
-      [letterRows + relayId, null],
-      [placedRows + relayId, "1"],
-    ]);
-    if (this.#placed.length > mostPlaced) rows.set(placedRows + this.#placed.shift(), null);
-    await this.app.messageStore.saveSessions(rows);
+    this.app.aside("letter_fail", this.#settling.run());
   }
 
-  async #write(relayId: string | undefined, row: string | null): Promise<void> {
-    if (relayId === undefined) return;
-    await this.app.messageStore.saveSessions(new Map([[letterRows + relayId, row]]));
+  async #settle(): Promise<void> {
+    const { messageStore, storeBoot } = this.app;
+    if (!storeBoot.isOpen) return;
+    const placed = [...this.#placed];
+    await messageStore.settleLetters(placed);
+    this.#placed.splice(0, placed.length);
   }
 }

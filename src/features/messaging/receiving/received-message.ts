@@ -33,8 +33,11 @@ export async function receiveMessage(app: AppState, letter: Letter, read: ReadMe
   });
   conversation.typing = false;
   conversation.unread++;
-  const kept = await conversations.add(conversation, message, { unread: conversation.unread });
-  if (!kept) throw new Error("the history didn't take a message");
+  await conversations.add(conversation, message, { unread: conversation.unread }).catch((error) => {
+    // It is counted again when it is placed again.
+    conversation.unread = Math.max(0, conversation.unread - 1);
+    throw error;
+  });
   if (wireId && !message.viewOnce) keepProofs(app, conversation, letter, wireId);
   log("msg", "recv", {
     from: shortId(from),

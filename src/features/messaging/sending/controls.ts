@@ -1,17 +1,22 @@
 import { Family } from "#core/family.ts";
-import { asObject, asText, readJsonObject } from "#core/json.ts";
+import { asText } from "#core/json.ts";
 import { RecentMap } from "#core/recent-map.ts";
-import { SerialByName } from "#core/serial.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Json } from "#records/message.ts";
-import type { SendOptions } from "./outgoing.ts";
+import type { SendOptions } from "./fan-out.ts";
+import type { Keep } from "./outbox.ts";
+import { newItem } from "./outbox-kinds.ts";
 import { bodyBytes } from "./wire-body.ts";
-
-/** Of what the other side is still to be told. */
-const untoldRows = "out:";
 
 /** How long a message that was taken back before it came is waited for. */
 const deletedAheadLasts = 600_000;
+
+export interface QueueOptions {
+  /** The user's other devices do the same. */
+  siblings?: boolean;
+  /** Writes what the control tells of together with it. Also called where there is nobody to tell. */
+  keep?: Keep | undefined;
+}
 
 /** What is sent beside messages: edits, reactions, receipts, typing and the like. */
 export class Controls extends Family {
@@ -23,83 +28,36 @@ export class Controls extends Family {
   pfpViews = new Map<string, number>();
   /** Until when, by account and wire id. */
   readonly #deletedAhead = new RecentMap<number>(256);
-  readonly #turns = new SerialByName();
-  /** Peers for whom something waits behind the message that it is about. */
-  readonly #held = new Set<string>();
 
   override async load(): Promise<void> {
     const { secureStore } = this.app;
     this.pfpViews = await secureStore.pfpViews.read();
   }
 
-  override joined(): void {
-    this.app.aside("control_fail", this.sendQueued());
-  }
-
-  /** The relay may have let this device in before. */
-  override storeOpened(): void {
-    this.joined();
-  }
-
   /**
-   * Tells the other side what the user has decided, and with `siblings` their own devices too: in the order in which they
-   * did so, and when there is no way now, as soon as there is one, also if the window is closed before.
+   * Tells the other side what the user has decided, through the outbox: it arrives, and in order. Done once it is on the
+   * disk, and fails when it can't be kept.
    */
-  async queue(conversation: Conversation, operation: Json, { siblings = false } = {}): Promise<void> {
-    const { messageStore, outgoing } = this.app;
+  async queue({ contact }: Conversation, ctl: Json, { siblings, keep }: QueueOptions = {}): Promise<void> {
+    const { accountId: to, id: chat } = contact;
+    if (!to) return void (await keep?.([]));
+    const kind = ctl.op === "unsend" ? "unsend" : "control";
+    await this.app.outbox.add(
+      [newItem(kind, { chat, to, wire: asText(ctl.target) }, { ctl, siblings })],
+      keep,
+    );
+  }
+
+  /** Tells the other side what may get lost; nothing happens in a chat with nobody on the other side. */
+  async sendControl(conversation: Conversation, ctl: Json, options?: SendOptions): Promise<void> {
     const peer = conversation.contact.accountId;
-    if (!peer) return;
-    const row = JSON.stringify({ operation, siblings });
-    await messageStore.saveSession(`${untoldRows}${peer}|${outgoing.newWireId()}`, row);
-    await this.#sendInTurn(peer);
+    if (peer) await this.sendControlTo(peer, ctl, options);
   }
 
-  /** Tries once more all that couldn't be told. */
-  async sendQueued(): Promise<void> {
-    const rows = await this.app.messageStore.loadSessionsByPrefix(untoldRows);
-    const peers = new Set([...rows.keys()].map((name) => name.slice(untoldRows.length, name.indexOf("|"))));
-    for (const peer of peers) await this.app.aside("control_fail", this.#sendInTurn(peer));
-  }
-
-  /** A message for the peer is no longer under way. */
-  sendHeld(peer: string): void {
-    if (this.#held.delete(peer)) this.app.aside("control_fail", this.#sendInTurn(peer));
-  }
-
-  #sendInTurn(peer: string): Promise<void> {
-    const { messageStore } = this.app;
-    return this.#turns.run(peer, async () => {
-      for (const [name, row] of await messageStore.loadSessionsByPrefix(`${untoldRows}${peer}|`)) {
-        if (!(await this.#sendRow(peer, row))) return;
-        await messageStore.deleteSession(name);
-      }
-    });
-  }
-
-  async #sendRow(peer: string, row: string): Promise<boolean> {
-    const { connection, outbox, selfSync } = this.app;
-    const { operation, siblings } = readJsonObject(row) ?? {};
-    const ctl = asObject(operation) ?? {};
-    // The other side drops what is said of a message that it doesn't have yet.
-    if (outbox.underWay.has(asText(ctl.target) ?? "")) {
-      this.#held.add(peer);
-      return false;
-    }
-    if (!connection.channelJoined || !(await this.#send(peer, ctl))) return false;
-    if (siblings === true) await selfSync.selfSyncSent(peer, { ctl });
-    return true;
-  }
-
-  /** Tells the other side, if there is a way; nothing happens in a chat with nobody on the other side. */
-  async sendControl(conversation: Conversation, operation: Json, options?: SendOptions): Promise<void> {
-    const peer = conversation.contact.accountId;
-    if (peer) await this.#send(peer, operation, options);
-  }
-
-  #send(peer: string, operation: Json, options?: SendOptions): Promise<boolean> {
-    const { outgoing } = this.app;
-    const body = { ctl: operation, ...outgoing.idWire() };
-    return outgoing.sealFanOut(peer, bodyBytes(body), options);
+  /** The same for an account, with which there may be no chat. */
+  async sendControlTo(peer: string, ctl: Json, options?: SendOptions): Promise<void> {
+    const { fanOut, gate } = this.app;
+    await fanOut.pass(peer, bodyBytes(gate.controlBody(peer, ctl)), options);
   }
 
   /** A message was taken back, and it isn't here yet. */

@@ -1,10 +1,14 @@
-import type { AppState } from "#core/hall.ts";
-import { fromBase64 } from "#crypto/primitives/encoding.ts";
-import type { RelayItem } from "#net/channel/relay-item.ts";
+import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
+import { Pace } from "#core/pace.ts";
+import { readBase64 } from "#crypto/primitives/encoding.ts";
+import { type Answer, answerOfAll } from "#net/channel/relay-answer.ts";
+import type { RelayItem, Wake } from "#net/channel/relay-item.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import { type KnownDevices, lacksKeys, reachesEach, whySingle } from "../peers/device-route.ts";
-import type { EnvelopeOptions } from "./outgoing.ts";
+import type { GateException } from "./gate.ts";
+import { HandOver } from "./hand-over.ts";
 import { wrapPv } from "./preview-wrapper.ts";
 
 /** A device that should have keys of its own by now is asked about no more often. */
@@ -12,60 +16,200 @@ const staleAfter = 600_000;
 /** From here on it is worth knowing how long a group takes. */
 const manyMembers = 8;
 
+/** How an envelope travels. */
+export interface SendOptions {
+  /** Whether it may wake the device that it is for. */
+  wake?: Wake | undefined;
+  /** Worth nothing to a peer who isn't there. */
+  ephemeral?: boolean | undefined;
+  ring?: boolean | undefined;
+  ringEnd?: boolean | undefined;
+  cid?: string | undefined;
+  type?: string;
+  /** A sealed preview for the notification. */
+  pv?: string | undefined;
+  /** Only this device of the peer gets it. */
+  onlyDev?: string;
+  /** Why it may go to somebody whom the gate would turn away. */
+  exception?: GateException | undefined;
+  /** Asked right before each encryption: fetching keys takes time, in which the sender may think better of it. */
+  isWanted?: () => boolean;
+}
+
+/** Takes an envelope as soon as it is made. `envelope` is the item's ciphertext without the preview beside it. */
+type Emit = (item: RelayItem, envelope: string) => void;
+
+interface DeviceKeys {
+  readonly identity: Uint8Array;
+  readonly signed: Uint8Array;
+}
+
 /** Encrypts a body once for each device of a peer, or once for all of them where there is no other way. */
-export class FanOut {
-  #staleAt = new Map<string, number>();
-  #heldEphemeral = new Set<string>();
+export class FanOut extends Family {
+  readonly #handOver = new HandOver(this.app);
+  readonly #pace = new Pace(this.app.clock);
+  readonly #staleFetches = new OncePer(this.app.clock, staleAfter);
+  readonly #heldEphemeral = new Set<string>();
 
-  constructor(private readonly app: AppState) {}
+  /** Gives what the relay made of it. Nothing is encrypted while there is no connection. */
+  async deliver(peer: string, body: Uint8Array, options?: SendOptions): Promise<Answer> {
+    return (await (await this.post(peer, body, options))?.answer) ?? "later";
+  }
 
-  async send(peer: string, body: Uint8Array, options: EnvelopeOptions): Promise<boolean> {
-    const { contacts, log, peerDevices, relayChannel, sealing } = this.app;
-    const { ephemeral = false } = options;
-    if (!relayChannel) return false;
-    if (relayChannel.settings.sealedOnly && !contacts.isOfficial(peer)) {
-      const why = await sealing.sealBlocker(peer);
-      if (why) {
-        log("crypto", "sealed_only_held", { peer: shortId(peer), why });
-        return false;
-      }
+  /** The same, but done once the envelopes are on their way, so that the next body can follow. Nothing when none is. */
+  async post(
+    peer: string,
+    body: Uint8Array,
+    options: SendOptions = {},
+  ): Promise<{ answer: Promise<Answer> } | undefined> {
+    const channel = this.app.relayChannel;
+    if (!channel || !(await channel.whenCarrying())) return undefined;
+    const isWanted = () => channel.carries && options.isWanted?.() !== false;
+    const answers: Promise<Answer>[] = [];
+    const emit: Emit = (item, envelope) => answers.push(this.#handOver.deliver(channel, item, envelope));
+    const isWhole = await this.#encrypt(peer, body, { ...options, isWanted }, emit);
+    if (answers.length === 0) return undefined;
+    return { answer: Promise.all(answers).then((all) => (isWhole ? answerOfAll(all) : "later")) };
+  }
+
+  /** For what may get lost, since it is soon out of date or is said again. Gives whether an envelope was made. */
+  async pass(peer: string, body: Uint8Array, options: SendOptions = {}): Promise<boolean> {
+    const channel = this.app.relayChannel;
+    if (!channel) return false;
+    let made = false;
+    await this.#encrypt(peer, body, options, (item, envelope) => {
+      this.#handOver.pass(channel, item, envelope);
+      made = true;
+    });
+    return made;
+  }
+
+  /** For the envelope with which a session was begun anew. */
+  passRestart(peer: string, envelope: string, device?: string): void {
+    const { gate, relayChannel } = this.app;
+    if (relayChannel && gate.admits(peer, "repair"))
+      this.#handOver.pass(relayChannel, itemOf(peer, envelope, device, {}), envelope);
+  }
+
+  /** Like `pass`, for the members of a group, whose envelopes go to the relay in one piece. */
+  async fanOutMany(
+    members: readonly string[],
+    body: Uint8Array,
+    options: SendOptions = {},
+  ): Promise<boolean> {
+    const { clock, log, relayChannel } = this.app;
+    if (!relayChannel || members.length === 0) return false;
+    const began = clock.steady();
+    const items: RelayItem[] = [];
+    for (const member of members)
+      await this.#encrypt(member, body, { ...options, exception: "member" }, (item) => items.push(item));
+    relayChannel.sendBatch(items);
+    if (members.length >= manyMembers)
+      log("group", "fanout_batch", {
+        members: members.length,
+        envelopes: items.length,
+        ms: Math.round(clock.steady() - began),
+        batched: relayChannel.supportsBatch,
+      });
+    return items.length > 0;
+  }
+
+  /** Never fails. False when it was cut short: a device that could have had an envelope may be without one. */
+  async #encrypt(peer: string, body: Uint8Array, given: SendOptions, emit: Emit): Promise<boolean> {
+    const { ended, gate, identity, log, relayAccountId } = this.app;
+    const isWanted = () =>
+      this.app.identity === identity && gate.admits(peer, given.exception) && given.isWanted?.() !== false;
+    const options = { ...given, isWanted };
+    try {
+      if (!isWanted()) return false;
+      if (peer === relayAccountId) await this.#toEach(peer, this.#siblings(), body, options, emit);
+      else if (await this.#canSeal(peer)) await this.#toPeer(peer, body, options, emit);
+      return isWanted();
+    } catch (error) {
+      if (!ended.aborted) logError(log, "fanout_fail", error, { to: shortId(peer) });
+      return false;
     }
+  }
+
+  /** The keys are fetched here, or the channel would wait for them with everybody's envelopes behind. */
+  async #canSeal(peer: string): Promise<boolean> {
+    const { contacts, log, relayChannel, sealing } = this.app;
+    const why = await sealing.sealBlocker(peer);
+    if (!why || !relayChannel?.settings.sealedOnly || contacts.isOfficial(peer)) return true;
+    log("crypto", "sealed_only_held", { peer: shortId(peer), why });
+    return false;
+  }
+
+  async #toPeer(peer: string, body: Uint8Array, options: SendOptions, emit: Emit): Promise<void> {
+    const { devices, log, peerDevices, sessions } = this.app;
+    const { ephemeral = false, isWanted, onlyDev } = options;
     await this.#freshenKeys(peer);
     const known = this.#devicesOf(peer);
     const hinted = peerDevices.withDlHint(peer, body, ephemeral);
     const hasOwnKeys = (device: string) =>
-      peerDevices.v2PeerWanted(peer) && this.app.devices.v2DeviceKeys(peer, device) !== undefined;
+      peerDevices.v2PeerWanted(peer) && devices.v2DeviceKeys(peer, device) !== undefined;
     if (reachesEach(known, hasOwnKeys)) {
-      if (await this.#sendToEach(peer, known, hinted, options)) return true;
-      if (ephemeral) return false;
+      const made = await this.#toEach(peer, keysOf(known), hinted, options, emit);
+      this.#logEach(peer, known.theirs.length, made, options);
+      if (made > 0 || ephemeral || isWanted?.() === false) return;
     }
-    return this.#sendToAccount(peer, known, hinted, options);
+    const to = shortId(peer);
+    if (onlyDev !== undefined) return log("msg", "fanout_only_miss", { to });
+    log("msg", "fanout_legacy", { to, ...whySingle(known) });
+    await this.#pace.turn();
+    const envelope = await sessions.ratchetEncrypt(peer, hinted, { handshake: !ephemeral, isWanted });
+    if (envelope !== undefined) emit(itemOf(peer, envelope, undefined, options), envelope);
   }
 
-  /** Groups go to the relay in one piece. */
-  async sendToMany(members: readonly string[], body: Uint8Array, options: EnvelopeOptions): Promise<boolean> {
-    const { clock, log, relayChannel } = this.app;
-    if (!relayChannel || members.length === 0) return false;
-    const began = clock.steady();
-    const collect: RelayItem[] = [];
-    let reached = false;
-    for (const member of members) {
-      try {
-        if (await this.send(member, body, { ...options, collect })) reached = true;
-      } catch (error) {
-        // The envelopes for the others are made already, and their sessions have gone on.
-        logError(log, "fanout_member_fail", error, { to: shortId(member) });
-      }
+  /** Gives how many envelopes it made. A device with which there can't be a session goes without. */
+  async #toEach(
+    peer: string,
+    devices: ReadonlyMap<string, DeviceKeys | undefined>,
+    body: Uint8Array,
+    options: SendOptions,
+    emit: Emit,
+  ): Promise<number> {
+    const { ephemeral, isWanted, onlyDev } = options;
+    const how = { handshake: !ephemeral, isWanted };
+    let made = 0;
+    for (const [device, keys] of devices) {
+      if (!keys || (onlyDev !== undefined && device !== onlyDev)) continue;
+      await this.#pace.turn();
+      const envelope = await this.app.sessions.ratchetEncryptToDevice(
+        peer,
+        device,
+        keys.identity,
+        keys.signed,
+        body,
+        how,
+      );
+      if (envelope === undefined) continue;
+      emit(itemOf(peer, envelope, device, options), envelope);
+      made++;
     }
-    relayChannel.sendBatch(collect);
-    if (members.length >= manyMembers)
-      log("group", "fanout_batch", {
-        members: members.length,
-        envelopes: collect.length,
-        ms: Math.round(clock.steady() - began),
-        batched: relayChannel.supportsBatch,
+    return made;
+  }
+
+  #logEach(peer: string, devs: number, made: number, { ephemeral, onlyDev }: SendOptions): void {
+    const { log } = this.app;
+    const fields = { to: shortId(peer), devs };
+    if (made > 0) {
+      log("msg", "fanout", {
+        ...fields,
+        ...(onlyDev !== undefined ? { only: made } : made !== devs && { made }),
+        ...(ephemeral && { eph: true }),
       });
-    return reached;
+    } else if (ephemeral && !this.#heldEphemeral.has(peer)) {
+      this.#heldEphemeral.add(peer);
+      log("msg", "ephemeral_held", fields);
+    }
+  }
+
+  #siblings(): Map<string, DeviceKeys | undefined> {
+    const { devices } = this.app;
+    return new Map(
+      devices.siblingDevices().map(({ device_id }) => [device_id, devices.siblingKeys(device_id)]),
+    );
   }
 
   #devicesOf(peer: string): KnownDevices {
@@ -81,14 +225,12 @@ export class FanOut {
 
   /** Asks the relay for the peer's keys where some are missing. */
   async #freshenKeys(peer: string): Promise<void> {
-    const { clock, peerDevices } = this.app;
+    const { peerDevices } = this.app;
     const known = this.#devicesOf(peer);
     const wanted = peerDevices.v2PeerWanted(peer);
     if (known.mine < 2 && known.theirs.length < 2 && !wanted) return;
     if (!lacksKeys(known)) {
-      const isDue = clock.now() - (this.#staleAt.get(peer) ?? 0) > staleAfter;
-      if (!wanted || !isDue || !this.#hasStaleDevice(peer, known)) return;
-      this.#staleAt.set(peer, clock.now());
+      if (!wanted || !this.#hasStaleDevice(peer, known) || !this.#staleFetches.take(peer)) return;
     }
     await peerDevices.ensurePeerDeviceBundles(peer);
   }
@@ -99,78 +241,29 @@ export class FanOut {
     const keys = this.app.peerDevices.peerDeviceKeys.get(peer);
     return theirs.some((device) => announced?.has(device) && !keys?.has(device));
   }
+}
 
-  async #sendToEach(
-    peer: string,
-    { theirs, prekeys, ik = "" }: KnownDevices,
-    body: Uint8Array,
-    options: EnvelopeOptions,
-  ): Promise<boolean> {
-    const { log, sessions } = this.app;
-    const { ephemeral = false, onlyDev } = options;
-    let made = 0;
-    for (const device of theirs) {
-      if (onlyDev !== undefined && device !== onlyDev) continue;
-      try {
-        const spk = fromBase64(prekeys?.get(device) ?? "");
-        const keys = [fromBase64(ik), spk] as const;
-        const ciphertext = await sessions.ratchetEncryptToDevice(peer, device, ...keys, body, {
-          handshake: !ephemeral,
-        });
-        if (ciphertext === undefined) continue;
-        this.#emit(peer, ciphertext, device, options);
-        made++;
-      } catch (error) {
-        logError(log, "fanout_device_fail", error, { to: shortId(peer) });
-      }
-    }
-    const fields = { to: shortId(peer), devs: theirs.length };
-    if (made > 0) {
-      log("msg", "fanout", {
-        ...fields,
-        ...(onlyDev !== undefined ? { only: made } : made !== theirs.length && { made }),
-        ...(ephemeral && { eph: true }),
-      });
-    } else if (ephemeral && !this.#heldEphemeral.has(peer)) {
-      this.#heldEphemeral.add(peer);
-      log("msg", "ephemeral_held", fields);
-    }
-    return made > 0;
-  }
+function keysOf({ theirs, prekeys, ik }: KnownDevices): Map<string, DeviceKeys | undefined> {
+  const identity = readBase64(ik);
+  return new Map(
+    theirs.map((device) => {
+      const signed = readBase64(prekeys?.get(device));
+      return [device, identity && signed && { identity, signed }];
+    }),
+  );
+}
 
-  async #sendToAccount(
-    peer: string,
-    known: KnownDevices,
-    body: Uint8Array,
-    options: EnvelopeOptions,
-  ): Promise<boolean> {
-    const { log, sessions } = this.app;
-    const to = shortId(peer);
-    if (options.onlyDev !== undefined) {
-      log("msg", "fanout_only_miss", { to });
-      return false;
-    }
-    log("msg", "fanout_legacy", { to, ...whySingle(known) });
-    const ciphertext = await sessions.ratchetEncrypt(peer, body, { handshake: !options.ephemeral });
-    if (ciphertext === undefined) return false;
-    this.#emit(peer, ciphertext, undefined, options);
-    return true;
-  }
-
-  #emit(to: string, ciphertext: string, dev: string | undefined, options: EnvelopeOptions): void {
-    const { type = "seal", wake = "none", ephemeral, ring, ringEnd, cid, pv, collect } = options;
-    const item: RelayItem = {
-      to,
-      ciphertext: pv === undefined ? ciphertext : wrapPv(ciphertext, pv),
-      type,
-      dev,
-      wake,
-      ephemeral: ephemeral || undefined,
-      ring: ring || undefined,
-      ring_end: ringEnd || undefined,
-      cid: cid || undefined,
-    };
-    if (collect) collect.push(item);
-    else this.app.relayChannel?.sendBatch([item]);
-  }
+function itemOf(to: string, envelope: string, dev: string | undefined, options: SendOptions): RelayItem {
+  const { type = "seal", wake = "none", ephemeral, ring, ringEnd, cid, pv } = options;
+  return {
+    to,
+    ciphertext: pv === undefined ? envelope : wrapPv(envelope, pv),
+    type,
+    dev,
+    wake,
+    ephemeral: ephemeral || undefined,
+    ring: ring || undefined,
+    ring_end: ringEnd || undefined,
+    cid: cid || undefined,
+  };
 }

@@ -93,10 +93,10 @@ test.for<[takes: number, done: (keyof typeof deeds)[], arrives: object[]]>([
   const { app, clock } = a;
   servePages(a);
   app.appLock.appLockEnabled = true;
-  const sealed = vi.spyOn(app.outgoing, "sealFanOut");
+  const sealed = vi.spyOn(app.outgoing, "stampEnvelope");
   await app.linkCards.sendMessageWithCard(atA, page(takes));
   await clock.skip(1);
-  await app.outgoing.write(atA, "next");
+  await app.outgoing.sendMessage(atA, "next");
   const chat = () => app.conversations.byId(atA.contact.id) ?? atA;
   for (const deed of done) {
     await deeds[deed](app, chat(), chat().messages[0] as Message);
@@ -106,13 +106,13 @@ test.for<[takes: number, done: (keyof typeof deeds)[], arrives: object[]]>([
   expect(atB.messages).toMatchObject(arrives);
   if (arrives.length === 2)
     expect(chat().messages).toMatchObject([{ ...withCard, status: "delivered" }, next]);
-  else expect(sealed.mock.calls.map(([, body]) => fromUtf8(body)).join()).not.toContain(page(takes));
+  else expect(sealed.mock.calls.map(([body]) => fromUtf8(body)).join()).not.toContain(page(takes));
 });
 
 test("a message takes only the card of its own first link, and no second one", async () => {
   const { a, atA } = await friends();
   const { linkCards, outgoing } = a.app;
-  await outgoing.write(atA, `${page(1)} and ${page(2)}`);
+  await outgoing.sendMessage(atA, `${page(1)} and ${page(2)}`);
   const [message] = atA.messages;
   if (!message) throw new Error("no message");
   const attach = (url: string) =>

@@ -14,14 +14,14 @@ export class LinkCards extends Family {
   readonly #known = new RecentMap<LinkPreview>(32);
   readonly #building = new Map<string, Promise<LinkPreview | undefined>>();
 
-  /** Returns once the text lies in its chat. It leaves with its card, or after `patience` without. */
+  /** Settles once the text is on the disk. It leaves with its card, or after `patience` without. */
   async sendMessageWithCard(
     conversation: Conversation,
     text: string,
     options?: Omit<TextOptions, "complete" | "linkPreview" | "viewOnce">,
     patience = usualPatience,
   ): Promise<void> {
-    await this.app.outgoing.write(conversation, text, {
+    await this.app.outgoing.sendMessage(conversation, text, {
       ...options,
       complete: (message) => this.#addSoon(conversation, message, patience),
     });
@@ -103,12 +103,11 @@ export class LinkCards extends Family {
     card: LinkPreview,
     { repair = false } = {},
   ): Promise<boolean> {
-    const { blocks, controls, log, outbox } = this.app;
+    const { controls, log, outbox, redrive } = this.app;
     if (!(await this.attachLateCard(conversation, message, card))) return false;
     log("ui", "link_card_late", { ok: true, repair });
     // A card tells as much as its text.
-    if (outbox.withdrawn.has(message.wireId ?? "") || blocks.isBlocked(conversation.contact.accountId))
-      return true;
+    if (redrive.isWithdrawn(message.wireId ?? "") || outbox.outboxStuck(message)) return true;
     const control = { op: "lp", target: message.wireId, lp: linkPreviewToJson(card) };
     await controls.queue(conversation, control, { siblings: true });
     return true;

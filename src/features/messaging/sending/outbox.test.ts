@@ -1,117 +1,234 @@
 import { expect, test } from "vitest";
-import type { Json } from "#records/message.ts";
-import { hours, minutes, seconds } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
 import { heard } from "#test/history.ts";
+import { idOf } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
 
-test("what couldn't leave goes later, until it has failed too often for too long", async () => {
-  const { a, atA, atB } = await friends();
-  const { outbox, outgoing, secureStore, selfSync } = a.app;
-  const { sealFanOut } = outgoing;
-  outgoing.sealFanOut = async () => false;
-  await outgoing.write(atA, "wait");
-  await a.clock.settle();
-  const [message] = atA.messages;
-  if (!message) throw new Error("no message");
-  for (let tries = 0; tries < 6; tries++) await outbox.flushOutbox();
-  await a.clock.jump(minutes(60) - 1);
-  expect(outbox.outboxStuck(message)).toBe(false);
-  await a.clock.jump(1);
-  expect(outbox.outboxStuck(message)).toBe(true);
+async function textsAt(phone: Phone, other: Phone): Promise<string[]> {
+  return (await storedAt(phone, other)).map(({ text }) => text);
+}
 
-  outgoing.sealFanOut = sealFanOut;
-  const copies: Json[] = [];
-  selfSync.selfSyncSent = async (_, copy) => void copies.push(copy);
-  await outbox.flushOutbox();
-  expect(message.status).toBe("sending");
-  outbox.retryStuck(message);
-  await a.clock.settle();
-  expect(message.status).toBe("sent");
-  expect(atB.messages).toMatchObject([{ text: "wait" }]);
-  expect(copies).toMatchObject([{ text: "wait", mid: message.wireId }]);
-  expect(await secureStore.read("velmura.outbox_fails")).toBeUndefined();
-});
+async function killAndStart(phone: Phone): Promise<void> {
+  await phone.kill();
+  phone.wire.mend();
+  await phone.start();
+}
 
-test("what couldn't leave goes when the window comes to the front, but for what was deleted", async () => {
-  const { a, atA, atB } = await friends();
-  const { lifecycle, messages, outgoing } = a.app;
-  outgoing.sealFanOut = async () => false;
-  for (const text of ["wait", "never mind"]) await outgoing.write(atA, text);
-  await a.clock.settle();
-  if (atA.messages[1]) await messages.deleteForMe(atA, atA.messages[1]);
-  // The peer can be reached again while a try still fails.
-  outgoing.sealFanOut = async () => {
-    Reflect.deleteProperty(outgoing, "sealFanOut");
-    lifecycle.onAppResumed();
-    return false;
-  };
-  lifecycle.onAppResumed();
-  await a.clock.settle();
-  expect(atB.messages).toMatchObject([{ text: "wait" }]);
-});
+test.for(["mended", "killed"])(
+  "what the user did while the wire swallowed arrives in order, and at their other device too: %s",
+  async (how) => {
+    const { a, b, atA } = await friends();
+    const [typo, oops] = [await say(a, b, "helo"), await say(a, b, "oops")];
+    // There is no session with it yet, so the first envelope of one is swallowed as well.
+    const tablet = await a.another();
+    await a.app.devices.refreshDevices();
+    await a.clock.skip(minutes(1));
+    const { disappearing, messages } = a.app;
+    a.wire.swallow();
+    await messages.unsend(atA, oops);
+    for (const text of ["hallo", "hello"]) await messages.editMessage(atA, typo, text);
+    await say(a, b, "lunch?");
+    await disappearing.setDisappearing(atA, 3600);
+    await a.clock.skip(seconds(60));
+    if (how === "killed") await killAndStart(a);
+    else a.wire.mend();
+    await a.clock.skip(seconds(15));
+    expect(await textsAt(b, a)).toEqual(["hello", "lunch?", expect.stringContaining("1 hour")]);
+    expect(await textsAt(tablet, b)).toEqual(["lunch?"]);
+    expect(await a.app.messageStore.loadOutbox()).toEqual([]);
+  },
+);
 
-test("what was still here at the end leaves after the next start, however much came since", async () => {
-  const { a, atA, atB } = await friends();
-  a.app.outgoing.sealFanOut = async () => false;
-  await a.app.outgoing.write(atA, "wait");
-  await a.app.messageStore.insertMessage(atA.contact.id, heard("later", a.clock.now() + 1));
-  await a.restart();
-  await a.clock.settle();
-  expect(atB.messages).toMatchObject([{ text: "wait" }]);
-  const [message] = await a.app.messageStore.loadAllMessages(atA.contact.id);
-  expect(message).toMatchObject({ text: "wait", status: "sent" });
-});
-
-test("what reached nobody goes again a few times, and once more to a new device", async () => {
+test("a session whose first envelope was swallowed doesn't cost what is sent in it later", async () => {
   const { a, b, atA } = await friends();
-  const told = (event: string) => a.log.filter((line) => line.includes(`[msg] ${event} `));
-  // Both texts, the key for previews that follows the first one, and both texts three times more.
-  a.relay.test.drop(atA.contact.accountId ?? "", 9);
-  for (const text of ["one", "two"]) await a.app.outgoing.write(atA, text);
-  await a.clock.skip(minutes(10));
-  expect(told("redrive").map((line) => /"wake":"(.+)"/.exec(line)?.[1])).toEqual(Array(6).fill("none"));
-  expect(told("redrive_stale_peer")).toHaveLength(1);
-
-  const tablet = await b.another();
+  const tablet = await a.another();
+  await a.app.devices.refreshDevices();
   await a.clock.skip(minutes(1));
-  const chat = tablet.app.conversations.byAccount(a.app.relayAccountId ?? "");
-  expect(chat?.messages.map(({ text }) => text)).toEqual(["one", "two"]);
-  expect(atA.messages.map(({ status }) => status)).toEqual(["delivered", "delivered"]);
+  a.wire.swallow();
+  await a.app.selfSync.selfSyncSent(idOf(b), { mid: "w1", text: "first" });
+  await a.clock.skip(seconds(60));
+  await killAndStart(a);
+  await a.app.originals.setPeerMayDeleteEdit(atA, false);
+  await a.clock.settle();
+  expect(await textsAt(tablet, b)).toEqual(["first"]);
+  expect(tablet.app.originals.keepsOriginalsFrom(idOf(b))).toBe(true);
+  expect(tablet.log.join()).not.toContain("decrypt_fail");
 });
 
-test("a device can ask for what the others of its user have had", async () => {
-  const { a, b, atA, atB } = await friends();
-  const { outbox, outgoing, relayAccountId = "" } = a.app;
-  const bea = atA.contact.accountId ?? "";
-  const began = a.clock.now();
-  for (const text of ["one", "two"]) await outgoing.write(atA, text);
+test("an unsend that the relay has no time for goes again", async () => {
+  const { a, b, atA } = await friends();
+  const message = await say(a, b, "oops");
   await a.clock.skip(seconds(10));
-  const tablet = await b.another();
-  const device = tablet.app.devices.deviceId ?? "";
-  await a.clock.skip(minutes(1));
-  const texts = () => tablet.app.conversations.byAccount(relayAccountId)?.messages.map(({ text }) => text);
-  expect(texts()).toBeUndefined();
-
-  const sent = a.relay.test.received.length;
-  for (const since of ["yesterday", began + hours(1), began, began])
-    await outbox.resendOpenedElsewhere(bea, device, since);
-  await a.clock.settle();
-  expect(texts()).toEqual(["one", "two"]);
-  expect(atB.messages).toHaveLength(2);
-  expect(a.relay.test.received.slice(sent).map(({ dev }) => dev)).toEqual([device, device]);
+  const { limits } = a.relay.test;
+  const usual = limits.envelopesPerMinute;
+  limits.envelopesPerMinute = 0;
+  await a.app.messages.unsend(atA, message);
+  await a.clock.skip(seconds(10));
+  expect(await textsAt(b, a)).toEqual(["oops"]);
+  limits.envelopesPerMinute = usual;
+  await a.clock.skip(seconds(45));
+  expect(await textsAt(b, a)).toEqual([]);
 });
 
-test("a text that the relay has forgotten is written anew", async () => {
-  const { a, atA } = await friends();
-  const { messageStore, outbox, outgoing } = a.app;
-  await outgoing.write(atA, "old news");
+test("a text is 'sending' until the relay has answered, and a start sends it at once, however much came since", async () => {
+  const { a, b, atA } = await friends();
+  a.wire.swallow();
+  await a.app.outgoing.sendMessage(atA, "wait");
+  await a.app.messageStore.insertMessage(atA.contact.id, heard("later", a.clock.now() + 1));
+  await a.clock.skip(seconds(5));
+  expect([atA.messages[0]?.status, (await storedAt(a, b))[0]?.status]).toEqual(["sending", "sending"]);
+  await killAndStart(a);
+  expect(await textsAt(b, a)).toEqual(["wait"]);
+  expect((await storedAt(a, b))[0]?.status).toBe("sent");
+});
+
+test("a text whose promise has settled survives a kill at that very moment", async () => {
+  const { a, b, atA } = await friends();
+  await a.app.outgoing.sendMessage(atA, "kept");
+  await killAndStart(a);
+  await a.clock.skip(seconds(10));
+  expect(await textsAt(b, a)).toEqual(["kept"]);
+});
+
+test("on a full disk nothing looks done that isn't", async () => {
+  const { a, b, atA } = await friends();
+  const message = await say(a, b, "hello");
+  const { disappearing, messages, outgoing } = a.app;
+  a.disk.fill();
+  const deeds = [
+    () => outgoing.sendMessage(atA, "lost"),
+    () => messages.editMessage(atA, message, "bye"),
+    () => messages.react(atA, message, "👍"),
+    () => messages.unsend(atA, message),
+    () => disappearing.setDisappearing(atA, 60),
+  ];
+  for (const deed of deeds) await expect(deed()).rejects.toThrow();
+  a.disk.free();
+  await a.clock.skip(minutes(1));
+  for (const seen of [atA.messages, await storedAt(a, b), await storedAt(b, a)])
+    expect(seen.map(({ text, reaction }) => [text, reaction])).toEqual([["hello", undefined]]);
+  expect(disappearing.disappearForId(atA.contact.id)).toBe(0);
+});
+
+test.for(["first of its session", "later one"])(
+  "a text that is too large shows as not sent, goes once only, and holds up nothing: %s",
+  async (which) => {
+    const { a, b, atA } = await friends();
+    if (which === "later one") await say(a, b, "hello");
+    const { outbox, outgoing } = a.app;
+    await Promise.all(["x".repeat(1_000_000), "next"].map((text) => outgoing.sendMessage(atA, text)));
+    await a.clock.skip(minutes(3));
+    expect(atA.messages.slice(-2).map((message) => outbox.outboxStuck(message))).toEqual([true, false]);
+    expect((await textsAt(b, a)).at(-1)).toBe("next");
+    expect(a.log.filter((line) => line.includes("outbox_refused"))).toHaveLength(1);
+  },
+);
+
+test("what the relay refused for good stays here, also after a restart, until the user tries again", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  a.relay.test.limits.envelopeLength = 20_000;
+  const message = await say(a, b, "x".repeat(20_000));
+  expect(a.app.outbox.outboxStuck(message)).toBe(true);
+  a.relay.test.limits.envelopeLength = 1_000_000;
+  await a.restart();
+  await a.clock.skip(minutes(2));
+  expect(await storedAt(b, a)).toHaveLength(1);
+  const chat = chatOf(a, b);
+  await a.app.outbox.retryStuck(chat, chat.messages.at(-1) ?? message);
   await a.clock.settle();
-  const [message] = atA.messages;
-  if (!message) throw new Error("no message");
-  expect(outbox.canResendUndelivered(message)).toBe(false);
-  message.ts -= hours(720);
-  outbox.resendUndelivered(atA, message);
+  expect([chat.messages.at(-1)?.status, (await storedAt(b, a)).length]).toEqual(["sent", 2]);
+  expect(await a.app.secureStore.read("velmura.outbox_fails")).toBeUndefined();
+});
+
+test("a text is given up after an hour of failures with the link up, and never for being offline", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  const { outbox } = a.app;
+  a.wire.cut();
+  const message = await say(a, b, "wait");
+  for (let tries = 0; tries < 6; tries++) await outbox.flushOutbox();
+  await a.clock.jump(minutes(90));
+  a.relay.test.limits.envelopesPerMinute = 0;
+  a.wire.mend();
+  await a.clock.skip(minutes(5));
+  await a.clock.jump(minutes(54));
+  expect(outbox.outboxStuck(message)).toBe(false);
+  await a.clock.jump(minutes(2));
+  expect(outbox.outboxStuck(message)).toBe(true);
+  a.relay.test.limits.envelopesPerMinute = 1000;
+  await a.clock.skip(minutes(1));
+  expect([await textsAt(b, a), outbox.outboxBusy]).toEqual([["hello"], false]);
+});
+
+test("what was written to a new contact while offline leaves with the next connection", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  // The link still seems to stand, so the keys are asked for, in vain.
+  a.wire.swallow();
+  const added = a.app.contacts.addContact("", "", idOf(b));
   await a.clock.settle();
-  for (const messages of [atA.messages, await messageStore.loadAllMessages(atA.contact.id)])
-    expect(messages).toMatchObject([{ text: "old news", id: "m1002", status: "sent" }]);
+  const message = await say(a, b, "hello");
+  await a.clock.skip(seconds(15));
+  a.wire.mend();
+  await a.clock.skip(seconds(30));
+  await added;
+  expect([await textsAt(b, a), message.status]).toEqual([["hello"], "sent"]);
+});
+
+test("a chat whose keys can't be had holds up no other, and the tick sends it once they can", async () => {
+  const { a, b } = await friends();
+  const c = await a.beside();
+  await c.register();
+  await say(a, b, "hello");
+  a.relay.test.answer(`/api/keys/${idOf(c)}`, 503, {}, { times: 8 });
+  await a.app.contacts.addContact("", "", idOf(c));
+  const [waiting, other] = [await say(a, c, "hello"), await say(a, b, "and you")];
+  expect([waiting.status, other.status]).toEqual(["sending", "sent"]);
+  await a.clock.skip(minutes(5));
+  expect(await textsAt(c, a)).toEqual(["hello"]);
+});
+
+test.for(["deleteForMe", "unsend", "deleteForThem", "clearChat", "deleteConversation"] as const)(
+  "nothing is encrypted while offline, so a waiting text and its edit never leave after %s",
+  async (deed) => {
+    const { a, b, atA } = await friends();
+    await say(a, b, "hello");
+    await a.clock.skip(seconds(10));
+    const { conversations, messages, messageStore } = a.app;
+    a.wire.cut();
+    await a.clock.settle();
+    const sessions = await messageStore.loadSessionsByPrefix("");
+    const message = await say(a, b, "secret");
+    await messages.editMessage(atA, message, "top secret");
+    await a.clock.skip(seconds(10));
+    expect(await messageStore.loadSessionsByPrefix("")).toEqual(sessions);
+    const received = a.relay.test.received.length;
+    if (deed === "clearChat" || deed === "deleteConversation") await conversations[deed](atA);
+    else await messages[deed](atA, message);
+    a.wire.mend();
+    await a.clock.skip(minutes(1));
+    const unsends = deed === "unsend" || deed === "deleteForThem" ? 1 : 0;
+    expect(a.relay.test.received.length - received).toBe(unsends);
+    expect([await textsAt(b, a), await messageStore.loadOutbox()]).toEqual([["hello"], []]);
+  },
+);
+
+test("an unsend still arrives when its chat is deleted before it could leave", async () => {
+  const { a, b, atA } = await friends();
+  const message = await say(a, b, "oops");
+  a.wire.cut();
+  await a.app.messages.unsend(atA, message);
+  await a.app.conversations.deleteConversation(atA);
+  await killAndStart(a);
+  await a.clock.skip(minutes(1));
+  expect(await textsAt(b, a)).toEqual([]);
+});
+
+test("a text for an account that is gone shows as not sent at once", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  await b.app.relay.deleteAccount();
+  const message = await say(a, b, "anybody there?");
+  expect(a.app.outbox.outboxStuck(message)).toBe(true);
 });

@@ -1,214 +1,187 @@
 import { Family } from "#core/family.ts";
-import { Rounds } from "#core/serial.ts";
-import { isExpired, retentionWindow } from "#net/channel/relay-retention.ts";
-import { logError } from "#platform/log-error.ts";
-import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
-import type { Message } from "#records/message.ts";
-import type { EnvelopeOptions } from "./outgoing.ts";
-import { Redrive, type RedriveOptions } from "./redrive.ts";
-import { resendBody } from "./resend-body.ts";
-import { type Fails, givenUp, isGivenUp, isStuck } from "./stuck.ts";
-import { bodyBytes } from "./wire-body.ts";
+import type { Json, Message } from "#records/message.ts";
+import type { OutboxItem } from "#records/outbox-item.ts";
+import { NotSent } from "./not-sent.ts";
+import { OutboxChanges } from "./outbox-changes.ts";
+import { newItem } from "./outbox-kinds.ts";
+import { type LineOwner, OutboxLine } from "./outbox-line.ts";
 
-export type SentMessage = Message & { wireId: string };
+/** Writes items to the history together with what they tell of, and fails when it can't. */
+export type Keep = (items: readonly OutboxItem[]) => Promise<unknown>;
 
-/** Sends again what has not left or not arrived. */
+/**
+ * The one queue of all that must arrive. An item is on the disk before it is sent, and stays there until the relay has
+ * taken it or refused it for good.
+ */
 export class Outbox extends Family {
-  /** Wire ids of what is just being sent for the first time. */
-  readonly underWay = new Set<string>();
-  /** Wire ids of what the user took back from the other side. It must not get there again. */
-  readonly withdrawn = new Set<string>();
-  /** When a message left that had to wait for it, by wire id. */
-  readonly leftAt = new Map<string, number>();
-  #fails = new Map<string, Fails>();
-  readonly #flushes = new Rounds(() => this.#flush());
-  readonly #redrive = new Redrive(this.app);
+  readonly notSent = new NotSent(this.app);
+  /** By chat and account. None while the history is closed. */
+  #lines: Map<string, OutboxLine> | undefined;
+  #changes = new OutboxChanges(this.app);
+  /** The ids of items that their senders are still completing. */
+  readonly #held = new Set<string>();
+  readonly #owner: LineOwner = {
+    isHeld: ({ id }) => this.#held.has(id),
+    done: (item, copy) => this.#done(item, copy),
+    save: () => this.#changes.save(),
+  };
 
-  override async load(): Promise<void> {
-    this.#fails = await this.app.secureStore.outboxFails.read();
+  override load(): Promise<void> {
+    return this.notSent.load();
   }
 
-  /** The relay may have let this device in before the chats were there. */
-  override storeOpened(): void {
-    this.app.aside("outbox_fail", this.flushOutbox());
+  override async storeOpened(): Promise<void> {
+    const { messageStore, quiet, storeBoot } = this.app;
+    if (quiet.decoyActive) return;
+    const items = await messageStore.loadOutbox();
+    if (!storeBoot.isOpen) return;
+    this.forget();
+    this.#lines = new Map();
+    for (const item of items) this.#enter(item);
+    // The relay may have let this device in before the chats were there.
+    this.wake();
   }
 
   override joined(): void {
-    this.#redrive.forgetStalePeers();
+    this.wake();
+  }
+
+  /** The history drops the chat's items together with the chat. Where that has failed, they stay here too. */
+  override async chatDeleted({ contact }: Conversation): Promise<void> {
+    const lines = this.#linesOf(contact.id);
+    if (lines.length === 0) return;
+    const kept = new Set((await this.app.messageStore.loadOutbox()).map(({ id }) => id));
+    for (const line of lines) line.drop(({ id, outlivesChat }) => !outlivesChat && !kept.has(id));
+    this.#flushSoon(lines);
+  }
+
+  /** For the lock: nothing of it stays in memory. */
+  forget(): void {
+    for (const line of this.#lines?.values() ?? []) line.forget();
+    this.#lines = undefined;
+    this.#changes = new OutboxChanges(this.app);
   }
 
   /** Something has not left yet. */
   get outboxBusy(): boolean {
-    return this.app.conversations.all.some(({ messages }) =>
-      messages.some(({ mine, deleted, status }) => mine && !deleted && status === "sending"),
-    );
+    return [...(this.#lines?.values() ?? [])].some((line) => !line.isEmpty) || !this.#changes.isEmpty;
   }
 
-  /** Tries all that hasn't left. Whoever has news while that is under way gets another round. */
-  flushOutbox(): Promise<void> {
-    return this.#flushes.run();
+  /** Done once the items are on the disk; they leave after that. The quiet session keeps none and sends none. */
+  async add(
+    items: readonly OutboxItem[],
+    keep: Keep = (all) => this.app.messageStore.addToOutbox(all),
+  ): Promise<void> {
+    const entering = this.app.quiet.decoyActive ? [] : items;
+    await keep(entering);
+    this.#flushSoon(new Set(entering.flatMap((item) => this.#enter(item) ?? [])));
   }
 
-  async #flush(): Promise<void> {
-    const { log, relayChannel } = this.app;
-    if (!relayChannel?.joined) return;
-    let count = 0;
-    for await (const [peer, message] of this.waiting("sending"))
-      if (!this.outboxStuck(message) && (await this.#sendAgain(peer, message))) count++;
-    if (count > 0) log("msg", "outbox_flushed", { count });
+  /** Keeps an item back, and all behind it, until the function that it gives is called or the program starts anew. */
+  hold({ id, chat }: OutboxItem): () => void {
+    this.#held.add(id);
+    return () => {
+      this.#held.delete(id);
+      this.#flushSoon(this.#linesOf(chat));
+    };
   }
 
-  async #sendAgain(peer: string, message: SentMessage): Promise<boolean> {
-    const { clock, log, outgoing } = this.app;
-    const { wireId } = message;
-    let sent = false;
+  /** The item that takes a copy to the user's other devices; none when there are known to be none. */
+  copyOf(about: Pick<OutboxItem, "chat" | "to" | "wire">, copy: Json): OutboxItem[] {
+    const { devices, relayAccountId } = this.app;
+    const isAlone = devices.ownDevices.length > 0 && devices.siblingDevices().length === 0;
+    if (!relayAccountId || isAlone) return [];
+    return [newItem("copy", { ...about, to: relayAccountId }, { to: about.to, ...copy })];
+  }
+
+  /** The user takes a message back from the other side: nothing of it leaves any more. */
+  withdraw(chat: string, wire: string): void {
+    const lines = this.#linesOf(chat);
+    for (const line of lines) line.dropAbout(wire);
+    this.#flushSoon(lines);
+  }
+
+  /** Tries all that waits. Done when each line is empty or has met something that it has to wait for. */
+  async flushOutbox(): Promise<void> {
+    this.#changes.save();
+    const taken = await Promise.all([...(this.#lines?.values() ?? [])].map((line) => this.#flush(line)));
+    const count = taken.reduce((sum, some) => sum + some, 0);
+    if (count > 0) this.app.log("msg", "outbox_flushed", { count });
+  }
+
+  /** The same for whoever knows that something may be able to leave now, and doesn't wait for it. */
+  wake(): void {
+    this.app.aside("outbox_flush_fail", this.flushOutbox());
+  }
+
+  /** Its message shows as sent once that is on the disk. */
+  markSent(item: OutboxItem): void {
+    this.#changes.sent.push(item);
+    if (!item.wire) return;
+    this.notSent.forget(item.wire);
+    this.app.redrive.noteLeft(item.wire);
+  }
+
+  /** It was refused for good, or failed so often and for so long that only the user can have it tried again. */
+  outboxStuck({ deleted, mine, status, wireId }: Message): boolean {
+    return mine && !deleted && status === "sending" && !!wireId && this.notSent.isStuck(wireId);
+  }
+
+  async retryStuck(conversation: Conversation, message: Message): Promise<void> {
+    const { log, messageStore, outgoing } = this.app;
+    const { accountId: to, id: chat } = conversation.contact;
+    const { wireId: failed } = message;
+    if (!to || !failed || !this.outboxStuck(message)) return;
+    // The other side drops what has the name of a message that was taken back.
+    const wire = this.notSent.wasTakenBack(failed) ? outgoing.newWireId() : failed;
+    for (const line of this.#linesOf(chat))
+      line.drop((item) => item.kind === "message" && item.wire === failed);
+    await this.add([newItem("message", { chat, to, wire })], async (outbox) => {
+      const isKept = await messageStore.insertMessage(chat, { ...message, wireId: wire }, { outbox });
+      if (!isKept) throw new Error("the history didn't take a message");
+      message.wireId = wire;
+      this.notSent.forget(failed);
+    });
+    log("msg", "outbox_retry_asked", { wire });
+    this.app.changed(message);
+  }
+
+  #done(item: OutboxItem, copy: Json | undefined): void {
+    // The copy takes the item's place on the disk, in one write.
+    const copies = copy ? this.copyOf(item, copy) : [];
+    this.#changes.removed.push(item.id);
+    this.#changes.added.push(...copies);
+    this.#flushSoon(copies.flatMap((one) => this.#enter(one) ?? []));
+  }
+
+  /** While the history is closed it is enough that the item is in there. */
+  #enter(item: OutboxItem): OutboxLine | undefined {
+    if (!this.#lines) return undefined;
+    const line = this.#lines.get(nameOf(item)) ?? new OutboxLine(this.app, this.#owner, item.chat, item.to);
+    this.#lines.set(nameOf(item), line);
+    line.add(item);
+    return line;
+  }
+
+  #linesOf(chat: string): OutboxLine[] {
+    return [...(this.#lines?.values() ?? [])].filter((line) => line.chat === chat);
+  }
+
+  #flushSoon(lines: Iterable<OutboxLine>): void {
+    for (const line of lines) this.app.aside("outbox_flush_fail", this.#flush(line));
+  }
+
+  async #flush(line: OutboxLine): Promise<number> {
     try {
-      sent = await this.resendPending(peer, message, { wake: "msg" });
-    } catch (error) {
-      logError(log, "outbox_flush_fail", error, { wire: wireId });
-    }
-    if (sent) {
-      outgoing.markSentIfLive(message);
-      this.leftAt.set(wireId, clock.now());
-      if (this.#fails.delete(wireId)) this.#saveFails();
-      this.app.aside("self_sync_fail", outgoing.copyToOwnDevices(peer, message));
-    } else if (this.app.relayChannel?.joined) this.#countFail(message);
-    return sent;
-  }
-
-  /** Makes a body of a stored message and sends it under its own wire id, so that it isn't shown twice. */
-  async resendPending(peer: string, message: SentMessage, options: EnvelopeOptions): Promise<boolean> {
-    const { clock, outgoing, relayChannel } = this.app;
-    if (!relayChannel?.joined) return false;
-    const body = resendBody(message, outgoing.senderWire(peer), clock.now());
-    return body !== undefined && outgoing.sealFanOut(peer, bodyBytes(body), options);
-  }
-
-  /**
-   * Own messages of chats of two that have come so far and no further, each with the account that it is for, looked at
-   * just before it is given. Those that aren't loaded count too.
-   */
-  async *waiting(status: "sending" | "sent"): AsyncGenerator<[peer: string, message: SentMessage]> {
-    const { blocks, chatHistory, conversations } = this.app;
-    const stored = await this.#storedByChat();
-    for (const conversation of [...conversations.all]) {
-      const { contact, group } = conversation;
-      if (stored.has(contact.id)) await chatHistory.loadWindow(conversation);
-      const { messages, removed } = conversation;
-      const loaded = new Set(messages.map(({ id }) => id));
-      const unloaded = stored.get(contact.id)?.filter(({ id }) => !loaded.has(id) && !removed.has(id)) ?? [];
-      for (const message of [...unloaded, ...messages]) {
-        const peer = contact.accountId;
-        if (group || !peer || blocks.isBlocked(peer)) break;
-        if (message.status === status && this.#maySend(message)) yield [peer, message];
-      }
+      return await line.flush();
+    } finally {
+      this.#changes.save();
+      if (line.isEmpty && this.#lines?.get(nameOf(line)) === line) this.#lines.delete(nameOf(line));
     }
   }
+}
 
-  async #storedByChat(): Promise<Map<string, Message[]>> {
-    const { clock, messageStore } = this.app;
-    const stored = new Map<string, Message[]>();
-    for (const [chat, message] of await messageStore.loadUndelivered(clock.now() - retentionWindow)) {
-      const others = stored.get(chat);
-      if (others) others.push(message);
-      else stored.set(chat, [message]);
-    }
-    return stored;
-  }
-
-  #maySend(message: Message): message is SentMessage {
-    const { deleted, mine, wireId } = message;
-    return mine && !deleted && !!wireId && !this.underWay.has(wireId) && !this.withdrawn.has(wireId);
-  }
-
-  /** It failed so often and for so long that only the user can have it tried again. */
-  outboxStuck(message: Message): boolean {
-    const { deleted, mine, status, wireId } = message;
-    if (!mine || deleted || !wireId || status !== "sending") return false;
-    return isStuck(this.#fails.get(wireId), this.app.clock.now());
-  }
-
-  #countFail(message: SentMessage): void {
-    const { clock, log } = this.app;
-    const { wireId } = message;
-    const wasStuck = this.outboxStuck(message);
-    const [count, first] = this.#fails.get(wireId) ?? [0, clock.now()];
-    this.#fails.set(wireId, [count + 1, first]);
-    this.#saveFails();
-    if (wasStuck || !this.outboxStuck(message)) return;
-    log("msg", "outbox_gave_up", { wire: wireId, tries: count + 1 });
-    this.app.changed(message);
-  }
-
-  /** What hasn't left doesn't either after the next start, unless the user wants it to. */
-  giveUp({ status, wireId }: Message): void {
-    if (!wireId || status !== "sending") return;
-    this.#fails.set(wireId, givenUp);
-    this.#saveFails();
-  }
-
-  retryStuck(message: Message): void {
-    const { wireId } = message;
-    if (!wireId) return;
-    if (isGivenUp(this.#fails.get(wireId))) this.#rename(message);
-    this.#fails.delete(wireId);
-    this.#saveFails();
-    this.app.log("msg", "outbox_retry_asked", { wire: message.wireId });
-    this.app.changed(message);
-    this.app.aside("outbox_fail", this.flushOutbox());
-  }
-
-  /** The other side drops what has the old name, since it was taken back. */
-  #rename(message: Message): void {
-    const { conversations, messageStore, outgoing } = this.app;
-    const chat = conversations.all.find(({ messages }) => messages.includes(message));
-    message.wireId = outgoing.newWireId();
-    if (chat) this.app.aside("outbox_fail", messageStore.insertMessage(chat.contact.id, message));
-  }
-
-  #saveFails(): void {
-    this.app.aside("outbox_fails_fail", this.app.secureStore.outboxFails.save(this.#fails));
-  }
-
-  redriveUndelivered(options?: RedriveOptions): Promise<void> {
-    return this.#redrive.redriveUndelivered(options);
-  }
-
-  /** The peer has other devices, or sessions, than those for which its messages were made. */
-  redriveAnew(peer: string): void {
-    const n = this.resetRedriveBudget(peer);
-    if (n === 0) return;
-    this.app.log("msg", "redrive_rearmed", { to: shortId(peer), n });
-    this.app.aside("redrive_fail", this.redriveUndelivered({ onlyPeer: peer, minAgeSec: 0 }));
-  }
-
-  resendOpenedElsewhere(peer: string, device: string, since: unknown): Promise<void> {
-    return this.#redrive.resendOpenedElsewhere(peer, device, since);
-  }
-
-  /** Gives how many messages for the peer may be tried as often as if they were new. */
-  resetRedriveBudget(peer: string): number {
-    return this.#redrive.resetBudget(peer);
-  }
-
-  /** A text that the relay has forgotten before anybody fetched it. */
-  canResendUndelivered(message: Message): boolean {
-    const { mediaKind, text, viewOnce } = message;
-    return (
-      isExpired(message, this.app.clock.now()) && !viewOnce && mediaKind === "none" && text.trim() !== ""
-    );
-  }
-
-  /** Writes it anew, in the place of the old one. */
-  resendUndelivered(conversation: Conversation, message: Message): void {
-    const { blocks, clock, conversations, log, messageStore, outgoing } = this.app;
-    if (!this.canResendUndelivered(message) || blocks.isBlocked(conversation.contact.accountId)) return;
-    const { id, linkPreview, replyToText, replyToWire, text } = message;
-    outgoing.sendMessage(conversation, text, { linkPreview, replyToText, replyToWire });
-    conversations.takeOut(conversation, (one) => one === message);
-    this.app.changed(conversation);
-    this.app.aside("delete_fail", messageStore.deleteMessage(conversation.contact.id, id, clock.now()));
-    log("msg", "resend_undelivered", {});
-  }
+function nameOf({ chat, to }: { chat: string; to: string }): string {
+  return `${to} ${chat}`;
 }

@@ -1,38 +1,12 @@
 import { Family } from "#core/family.ts";
-import { SerialByName } from "#core/serial.ts";
-import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
-import type { RelayItem, Wake } from "#net/channel/relay-item.ts";
 import { shortId } from "#platform/log-text.ts";
 import { type Conversation, isFocus, isSaved } from "#records/conversation.ts";
 import type { LinkPreview } from "#records/link-preview.ts";
 import { type Json, type Message, newMessage, noCopy, noForward, noSave } from "#records/message.ts";
-import { kindOf } from "../kinds/message-kinds.ts";
 import { EnvelopeStamps } from "./envelope-stamps.ts";
-import { FanOut } from "./fan-out.ts";
+import type { SendOptions } from "./fan-out.ts";
 import { type LocalWord, localWords, MessageIds } from "./message-ids.ts";
-import { resendBody } from "./resend-body.ts";
-import { bodyBytes, textBody } from "./wire-body.ts";
-
-/** How an envelope travels. */
-export interface SendOptions {
-  /** Whether it may wake the device that it is for. */
-  wake?: Wake | undefined;
-  /** Worth nothing to a peer who isn't there. */
-  ephemeral?: boolean | undefined;
-  ring?: boolean | undefined;
-  ringEnd?: boolean | undefined;
-  cid?: string | undefined;
-}
-
-export interface EnvelopeOptions extends SendOptions {
-  type?: string;
-  /** A sealed preview for the notification. */
-  pv?: string | undefined;
-  /** Only this device of the peer gets it. */
-  onlyDev?: string;
-  /** Takes the envelopes in the place of the relay. */
-  collect?: RelayItem[];
-}
+import { newItem } from "./outbox-kinds.ts";
 
 export interface TextOptions {
   fwdHops?: number;
@@ -48,12 +22,10 @@ export interface TextOptions {
   complete?: (message: Message) => Promise<void>;
 }
 
-/** Writes messages and seals them for every device that should read them. */
+/** Writes messages, and gives them to the outbox. */
 export class Outgoing extends Family {
   #armNoSave = false;
   readonly stamps = new EnvelopeStamps(this.app);
-  readonly #fanOut = new FanOut(this.app);
-  readonly #turns = new SerialByName();
   readonly #ids = new MessageIds(this.app.clock.now());
 
   /** The next message may not be saved, forwarded or copied. */
@@ -76,19 +48,17 @@ export class Outgoing extends Family {
     this.#ids.seed(local, Math.max(placed, await messageStore.lastWireNumber()));
   }
 
-  /** Returns once the message lies in its chat; all else happens beside that. */
-  sendMessage(conversation: Conversation, text: string, options?: TextOptions): void {
-    this.app.aside("send_fail", this.write(conversation, text, options));
-  }
-
-  /** The same, for whoever needs to know that the message is kept. It may still be on its way then. */
-  async write(conversation: Conversation, text: string, options: TextOptions = {}): Promise<void> {
+  /**
+   * The message lies in its chat at once, and this settles when it is on the disk: from then on it arrives, or shows as
+   * not sent. Fails, and leaves nothing behind, when it can't be kept.
+   */
+  async sendMessage(conversation: Conversation, text: string, options: TextOptions = {}): Promise<void> {
     const { blocks, conversations, disappearing, log, quiet, requests } = this.app;
     const { contact } = conversation;
     const peer = contact.accountId;
     if (!text.trim() || blocks.isBlocked(peer)) return;
     requests.acceptRequest(conversation);
-    const { complete = async () => {}, fwdHops = 0, replyToText, replyToWire, viewOnce = false } = options;
+    const { complete, fwdHops = 0, replyToText, replyToWire, viewOnce = false } = options;
     const now = this.app.clock.now();
     const newText = (more: Partial<Message>) =>
       newMessage(this.newLocalId("m"), true, text.trim(), now, {
@@ -103,76 +73,34 @@ export class Outgoing extends Family {
       await conversations.add(conversation, message);
       if (!isNote) log("msg", "send_unconnected", { to: shortId(contact.id) });
       else log("msg", isFocus(contact) ? "focus_note" : "saved_note", {});
-      this.app.aside("send_fail", complete(message));
+      if (complete) this.app.aside("send_fail", complete(message));
     } else {
       const ttl = options.msgTtlSec ?? disappearing.disappearForId(contact.id);
       const { wireId = this.newWireId() } = options;
       const [perms, expiresAt] = [this.consumeSendPerms(), this.expiryFrom(ttl)];
       const message = newText({ status: "sending", viewOnce, wireId, perms, expiresAt });
-      this.app.outbox.underWay.add(wireId);
-      // Kept before anything is sent, so that nothing that was accepted is lost.
-      await conversations.add(conversation, message);
-      this.app.aside("send_fail", this.#send(conversation, peer, message, ttl, complete));
+      await this.#queue(conversation, peer, message, complete);
     }
   }
 
-  async #send(
+  async #queue(
     conversation: Conversation,
-    peer: string,
-    written: Message,
-    ttl: number,
-    complete: (message: Message) => Promise<void>,
+    to: string,
+    message: Message,
+    complete: TextOptions["complete"],
   ): Promise<void> {
-    const { blocks, controls, conversations, log, outbox, profile } = this.app;
-    const { wireId: wire = "" } = written;
-    let message: Message | undefined;
+    const { conversations, outbox } = this.app;
+    const item = newItem("message", { chat: conversation.contact.id, to, wire: message.wireId });
+    const release = complete && outbox.hold(item);
     try {
-      // Texts are completed side by side, but none overtakes one that was written before it.
-      const completed = complete(written);
-      await Promise.all([completed, this.#turns.run(peer, () => completed)]);
-      message = conversations.asItStands(conversation, written);
-      if (!message || outbox.withdrawn.has(wire) || blocks.isBlocked(peer)) return;
-      const body = textBody(message, this.senderWire(peer), ttl);
-      const pv = this.#previewFor(peer, message);
-      if (!(await this.sealFanOut(peer, bodyBytes(body), { wake: "msg", pv }))) {
-        log("error", "send_no_session", { to: shortId(peer) });
-        return;
-      }
-      this.markSentIfLive(message);
-      log("msg", "send", { to: shortId(peer), wire });
-    } finally {
-      outbox.underWay.delete(wire);
-      // The outbox knows whether it was deleted, or is only out of sight since the lock.
-      if (!message) await this.app.aside("outbox_fail", outbox.flushOutbox());
-      controls.sendHeld(peer);
+      await outbox.add([item], (items) => conversations.add(conversation, message, { outbox: items }));
+    } catch (error) {
+      release?.();
+      // The next try must not go without what the user chose for it.
+      if (message.perms !== 0) this.armNoSave = true;
+      throw error;
     }
-    await this.copyToOwnDevices(peer, message);
-    profile.maybeSendAvatar(peer);
-  }
-
-  /** They show texts; a copy that they have already is no second one. */
-  async copyToOwnDevices(peer: string, message: Message): Promise<void> {
-    const { clock, selfSync } = this.app;
-    const copy = kindOf(message).toOwnDevices && resendBody(message, {}, clock.now());
-    if (copy) await selfSync.selfSyncSent(peer, copy);
-  }
-
-  /** For the notification that the peer gets before the message can be opened. */
-  #previewFor(peer: string, { text, viewOnce }: Message): string | undefined {
-    const { contacts, sealing, settings } = this.app;
-    if (!settings.richPreviews || viewOnce || !sealing.myNpkB64 || contacts.isOfficial(peer))
-      return undefined;
-    const key = previewCrypto.pairwiseNpk(sealing.myNpkB64, peer);
-    return key && previewCrypto.seal(text, key);
-  }
-
-  /** Only while it is still on its way: a receipt may have come first. */
-  markSentIfLive(message: Message): void {
-    const { clock, messageStore, relayChannel } = this.app;
-    if (!relayChannel?.joined || message.status !== "sending" || !message.wireId) return;
-    message.status = "sent";
-    this.app.aside("status_fail", messageStore.upgradeStatusByWire(message.wireId, "sent", clock.now()));
-    this.app.changed(message);
+    if (complete) this.app.aside("send_fail", complete(message).finally(release));
   }
 
   insertSystemNotice(conversation: Conversation, text: string): void {
@@ -227,13 +155,11 @@ export class Outgoing extends Family {
     return this.stamps.stamp(body, peer);
   }
 
-  /** Gives whether an envelope left for at least one device. */
-  sealFanOut(peer: string, body: Uint8Array, options: EnvelopeOptions = {}): Promise<boolean> {
-    return this.#fanOut.send(peer, body, options);
-  }
-
-  /** Gives whether it left for any of these accounts. */
-  fanOutMany(members: readonly string[], body: Uint8Array, options: SendOptions = {}): Promise<boolean> {
-    return this.#fanOut.sendToMany(members, body, options);
+  /** One try, beside the outbox. Gives whether the relay has taken it; what is ephemeral needn't wait for that. */
+  async sealFanOut(peer: string, body: Uint8Array, options: SendOptions = {}): Promise<boolean> {
+    const { fanOut } = this.app;
+    return options.ephemeral
+      ? fanOut.pass(peer, body, options)
+      : (await fanOut.deliver(peer, body, options)) === "taken";
   }
 }

@@ -31,7 +31,7 @@ test("what goes nowhere stays here", async () => {
   conversations.replaceAll([...conversations.all, notebook, label]);
   await blocks.setBlocked(atA.contact.accountId ?? "", true);
   const received = a.relay.test.received.length;
-  for (const chat of [notebook, label, atA]) await outgoing.write(chat, "note");
+  for (const chat of [notebook, label, atA]) await outgoing.sendMessage(chat, "note");
   await a.clock.settle();
   expect(notebook.messages).toMatchObject([{ text: "note", status: "read" }]);
   expect(label.messages).toMatchObject([{ text: "note", status: "sending" }]);
@@ -50,7 +50,7 @@ test("after a start, a new text takes the place of no other", async () => {
   await a.restart();
   const chat = a.app.conversations.byId(id);
   if (!chat) throw new Error("no chat");
-  await a.app.outgoing.write(chat, "new");
+  await a.app.outgoing.sendMessage(chat, "new");
   const stored = await a.app.messageStore.loadAllMessages(id);
   expect(stored).toHaveLength(82);
   expect(stored.filter((message) => message.mine).map(({ text }) => text)).toEqual(["old", "new"]);

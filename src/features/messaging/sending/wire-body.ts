@@ -45,3 +45,11 @@ export function textBody(message: Message, sender: Json, ttl: number): Json {
     ...msgWire(message),
   };
 }
+
+/** Each of the two layers of an envelope adds a third, and a card, a quote and the keys need room too. */
+const mostTextBytes = 500_000;
+
+/** Whether the relay would take a message or an edit with this text. */
+export function fitsEnvelope(text: string): boolean {
+  return utf8(JSON.stringify(text)).length <= mostTextBytes;
+}

@@ -133,11 +133,9 @@ export class DeviceSessionRepair {
 
   /** Whoever has no chat here gets none by it, and learns nothing about this account. */
   async #ask(peer: string, ctl: Json): Promise<void> {
-    const { controls, conversations, outgoing, relayAccountId, requests, selfSync } = this.app;
-    const conversation = conversations.byAccount(peer);
+    const { controls, relayAccountId, selfSync } = this.app;
     if (peer === relayAccountId) await selfSync.selfCtlSent(ctl);
-    else if (conversation && requests.mayKnow(peer)) await controls.sendControl(conversation, ctl);
-    else await outgoing.sealFanOut(peer, utf8(JSON.stringify({ ctl })));
+    else await controls.sendControlTo(peer, ctl, { exception: "repair" });
   }
 
   /**
@@ -154,7 +152,7 @@ export class DeviceSessionRepair {
     try {
       const envelope = await this.#restart(address, { peer, device, ...keys }, asked);
       if (envelope === undefined) return;
-      relayChannel.sendMessage(peer, envelope, "none", { dev: device });
+      this.app.fanOut.passRestart(peer, envelope, device);
       log("device", "rekey_reinit", { to: shortId(peer), dev: "set" });
       this.app.profile.offerAgain(peer);
     } catch (error) {

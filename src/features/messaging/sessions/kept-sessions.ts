@@ -1,6 +1,7 @@
 import { orNone } from "#core/or-none.ts";
 import { RatchetSession } from "#crypto/sessions/session.ts";
 import type { Platform } from "#platform/platform.ts";
+import type { LetterRow } from "#storage/history/letter-rows.ts";
 
 type Store = Pick<ReturnType<Platform["messageStore"]>, "loadSession" | "saveSessions">;
 
@@ -8,12 +9,16 @@ type Store = Pick<ReturnType<Platform["messageStore"]>, "loadSession" | "saveSes
 export interface SessionChange {
   live?: RatchetSession | null;
   previous?: RatchetSession | null;
+  /** The envelope with which `live` was just begun. It is kept until the relay has taken it. */
+  first?: string | undefined;
 }
 
 /** The session of each address, and the one before it, which still opens what was on its way when it was replaced. */
 export class KeptSessions {
   readonly live = new Map<string, RatchetSession>();
   readonly previous = new Map<string, RatchetSession>();
+  /** First envelopes that the relay hasn't taken yet, by address. */
+  readonly #firsts = new Map<string, string>();
   /** Changed while the history was closed. */
   readonly #unwritten = new Set<string>();
 
@@ -28,26 +33,41 @@ export class KeptSessions {
   async session(address: string): Promise<RatchetSession | undefined> {
     const live = this.live.get(address);
     if (live && this.#unwritten.has(address)) await this.keep(address, { live });
-    return live ?? this.#find(this.live, address, address);
+    if (live) return live;
+    const stored = await this.#find(this.live, address, address);
+    const first = stored?.unanswered ? await this.store.loadSession(firstOf(address)) : undefined;
+    if (first === undefined) this.#firsts.delete(address);
+    else this.#firsts.set(address, first);
+    return stored;
+  }
+
+  /** Of a session that is in memory. A peer who has answered has it. */
+  untakenFirst(address: string): string | undefined {
+    return this.live.get(address)?.unanswered ? this.#firsts.get(address) : undefined;
+  }
+
+  async dropFirst(address: string): Promise<void> {
+    if (this.#firsts.delete(address)) await this.store.saveSessions(new Map([[firstOf(address), null]]));
   }
 
   prevSession(address: string): Promise<RatchetSession | undefined> {
     return this.#find(this.previous, address, previousOf(address));
   }
 
-  /** All of it reaches the disk together, with the rows that belong to it. */
-  async keep(
-    address: string,
-    change: SessionChange,
-    rows: ReadonlyMap<string, string> = new Map(),
-  ): Promise<void> {
+  /** All of it reaches the disk together, with the letter that it has opened. */
+  async keep(address: string, change: SessionChange, opened?: LetterRow): Promise<void> {
     const { live, previous = live ? await this.#replaced(address, live) : undefined } = change;
-    const changes = new Map<string, string | null>(rows);
+    const changes = new Map<string, string | null>();
+    if (change.first !== undefined) {
+      this.#firsts.set(address, change.first);
+      changes.set(firstOf(address), change.first);
+    } else if (live !== undefined && !live?.unanswered && this.#firsts.delete(address))
+      changes.set(firstOf(address), null);
     if (live !== undefined) changes.set(address, put(this.live, address, live));
     if (previous !== undefined) changes.set(previousOf(address), put(this.previous, address, previous));
     try {
-      if (await this.store.saveSessions(changes)) this.#unwritten.delete(address);
-      else if (rows.size > 0) throw new Error("the history is closed");
+      if (await this.store.saveSessions(changes, opened)) this.#unwritten.delete(address);
+      else if (opened) throw new Error("the history is closed");
       else this.#unwritten.add(address);
     } catch (error) {
       // The disk has the state that counts: an envelope that wasn't kept is opened again when it comes again.
@@ -85,6 +105,10 @@ export class KeptSessions {
 
 function previousOf(address: string): string {
   return `${address}#prev`;
+}
+
+function firstOf(address: string): string {
+  return `${address}#first`;
 }
 
 /** Gives what is written of it. */

@@ -38,7 +38,7 @@ export function answerRekeyPing(app: AppState, { from, fields }: SessionControl)
 /** Also what another device of the peer has opened since, if that one couldn't. */
 async function sendAgain(app: AppState, peer: string, device: unknown, since: unknown): Promise<void> {
   // However often a message went before, none of that may have opened.
-  app.outbox.resetRedriveBudget(peer);
-  await app.outbox.redriveUndelivered({ onlyPeer: peer, minAgeSec: 0 });
-  if (isDeviceName(device)) await app.outbox.resendOpenedElsewhere(peer, device, since);
+  app.redrive.resetRedriveBudget(peer);
+  await app.redrive.redriveUndelivered({ onlyPeer: peer, minAgeSec: 0 });
+  if (isDeviceName(device)) await app.redrive.resendOpenedElsewhere(peer, device, since);
 }

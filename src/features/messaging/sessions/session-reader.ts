@@ -3,6 +3,7 @@ import { orNone } from "#core/or-none.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { Envelope } from "#crypto/sessions/envelope.ts";
 import { shortId } from "#platform/log-text.ts";
+import type { LetterRow } from "#storage/history/letter-rows.ts";
 import { unwrapPv } from "../sending/preview-wrapper.ts";
 import type { DeviceSessionRepair } from "./device-session-repair.ts";
 import type { KeptSessions, SessionChange } from "./kept-sessions.ts";
@@ -24,8 +25,8 @@ export type Opened =
 export interface OpenOptions {
   /** Asked when the envelope's turn has come: a copy of it may have been opened while it waited. */
   wasOpened?: () => boolean;
-  /** Rows for the sessions table, written in one transaction with the session's next state. */
-  alongside?: (body: Uint8Array) => ReadonlyMap<string, string>;
+  /** The letter, which is written in one transaction with the session's next state. */
+  alongside?: (body: Uint8Array) => LetterRow | undefined;
 }
 
 /** An envelope whose turn has come. */
@@ -60,7 +61,7 @@ export class SessionReader {
     }
     this.app.sessions.noteMade(address);
     // The peer may have lost the one that both have used, and what was sent in it.
-    if (live && !live.unanswered) this.app.outbox.redriveAnew(peer);
+    if (live && !live.unanswered) this.app.redrive.redriveAnew(peer);
     return this.#keepOpened(arrival, plaintext, { live: session });
   }
 

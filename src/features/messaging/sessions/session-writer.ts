@@ -8,6 +8,8 @@ import { type PeerDeviceKeys, SessionSetUp } from "./session-set-up.ts";
 export interface EncryptOptions {
   /** Without it no session is begun, so what is sent is never the first message of one. */
   handshake?: boolean;
+  /** Asked at the last moment: beginning a session may have taken long. */
+  isWanted?: (() => boolean) | undefined;
 }
 
 export interface DeviceOptions extends EncryptOptions {
@@ -29,31 +31,31 @@ export class SessionWriter {
   async toAccount(
     peer: string,
     body: Uint8Array,
-    { handshake = true }: EncryptOptions = {},
+    { handshake = true, isWanted }: EncryptOptions = {},
   ): Promise<string | undefined> {
     if (!this.#mayWrite) return undefined;
     const live = await this.kept.session(peer);
-    if (!handshake) return this.#write({ peer }, begun(live), body);
+    if (!handshake) return this.#write({ peer }, begun(live), body, isWanted);
     const better = await (live
       ? this.#setUp.upgradeAccount(peer, live)
       : this.#setUp.initiateAccountSession(peer));
-    return this.#write({ peer }, better ?? live, body);
+    return this.#write({ peer }, better ?? live, body, isWanted);
   }
 
   async toDevice(
     keys: PeerDeviceKeys,
     body: Uint8Array,
-    { handshake = true, rekey = false }: DeviceOptions = {},
+    { handshake = true, isWanted, rekey = false }: DeviceOptions = {},
   ): Promise<string | undefined> {
     if (!this.#mayWrite) return undefined;
     const address = sessionAddress(keys.peer, keys.device);
     const live = await this.kept.session(address);
-    if (!handshake) return this.#write(keys, begun(live), body);
+    if (!handshake) return this.#write(keys, begun(live), body, isWanted);
     const better = live?.x3dhVersion === 2 ? undefined : await this.#betterSession(address, keys, live);
     if (better) this.app.sessions.noteMade(address);
     const session = better ?? live;
     if (rekey) session?.markRekey();
-    return this.#write(keys, session, body);
+    return this.#write(keys, session, body, isWanted);
   }
 
   /** Without the pinned keys, a session could be begun with whomever the relay names. */
@@ -80,15 +82,20 @@ export class SessionWriter {
     { peer, device }: { peer: string; device?: string },
     session: RatchetSession | undefined,
     body: Uint8Array,
+    isWanted: EncryptOptions["isWanted"],
   ): Promise<string | undefined> {
     if (!session) return undefined;
     const { devices, outgoing } = this.app;
     const sdev = device === undefined ? undefined : devices.deviceId;
     const stamped = await outgoing.stampEnvelope(body, peer);
-    // The lock came first: nothing leaves now, and whoever never gets the first message of a session can't read on.
-    if (!this.app.identity) return undefined;
+    // The lock may have come first.
+    if (!this.app.identity || isWanted?.() === false) return undefined;
+    const isFirst = session.pending !== undefined;
     const envelope = session.encrypt(stamped, { sdev });
-    await this.kept.keep(sessionAddress(peer, device), { live: session });
+    await this.kept.keep(sessionAddress(peer, device), {
+      live: session,
+      first: isFirst ? envelope : undefined,
+    });
     return envelope;
   }
 }

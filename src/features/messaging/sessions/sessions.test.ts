@@ -67,19 +67,20 @@ test("two who write first at the same moment read each other, and go on in one s
 test("what is kept with a body is there together with the session's next state, or neither is", async () => {
   const [a, b] = await phones(2, { registered: true });
   const { sessions, messageStore } = b.app;
-  const open = (envelope: string, rows: Map<string, string>) =>
-    sessions.ratchetDecrypt(idOf(a), envelope, { alongside: () => rows });
-  await open(await write(a, b, "first"), new Map([["in:1", "first"]]));
-  expect(await messageStore.loadSessionsByPrefix("in:")).toEqual(new Map([["in:1", "first"]]));
+  const open = (envelope: string, letter: string) =>
+    sessions.ratchetDecrypt(idOf(a), envelope, { alongside: () => ({ relayId: "1", letter }) });
+  await open(await write(a, b, "first"), "first");
+  expect(await messageStore.loadLetters()).toEqual([{ relayId: "1", letter: "first" }]);
 
   const second = await write(a, b, "second");
-  // No row can be an object: to the session, that is a disk that doesn't take it.
-  await expect(open(second, new Map([["in:2", {} as string]]))).rejects.toThrow();
+  b.disk.fill();
+  await expect(open(second, "second")).rejects.toThrow();
+  b.disk.free();
   expect(await read(b, a, second)).toBe("second");
 
   const third = await write(a, b, "third");
   await b.app.storeBoot.closeStore();
-  await expect(open(third, new Map([["in:3", "third"]]))).rejects.toThrow("closed");
+  await expect(open(third, "third")).rejects.toThrow("closed");
   await b.app.storeBoot.initStore();
   expect(await read(b, a, third)).toBe("third");
 });

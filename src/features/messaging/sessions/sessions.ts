@@ -109,6 +109,20 @@ export class Sessions extends Family {
     });
   }
 
+  /** The first envelope of the session in use, for as long as the relay hasn't taken it. */
+  untakenFirst(address: string): string | undefined {
+    return this.#kept.untakenFirst(address);
+  }
+
+  /** A session whose first envelope was refused for good can never be read, so the next body begins another. */
+  firstAnswered(address: string, first: string, isTaken: boolean): void {
+    const settle = async () => {
+      if (this.untakenFirst(address) !== first) return;
+      await (isTaken ? this.#kept.dropFirst(address) : this.#kept.keep(address, { live: null }));
+    };
+    this.app.aside("session_first_fail", isTaken ? settle() : this.withRatchet(address, settle));
+  }
+
   /** Takes a session out of use; it still opens what is on its way. Only for whoever stands in the address's queue. */
   async retire(address: string): Promise<RatchetSession | undefined> {
     const live = await this.#kept.session(address);

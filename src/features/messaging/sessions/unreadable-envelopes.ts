@@ -48,7 +48,7 @@ export class UnreadableEnvelopes {
     await sessions.withRatchet(peer, () => sessions.retire(peer));
     const envelope = await sessions.ratchetEncrypt(peer, utf8('{"ctl":{"op":"rekey_ping"}}'));
     if (envelope === undefined) return;
-    relayChannel.sendMessage(peer, envelope, "none");
+    this.app.fanOut.passRestart(peer, envelope);
     log("device", "legacy_reinit", { to: shortId(peer) });
     this.app.profile.offerAgain(peer);
   }

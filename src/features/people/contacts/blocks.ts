@@ -82,6 +82,7 @@ export class Blocks extends Family {
     const { log, secureStore } = this.app;
     log("trust", event, fields);
     this.app.changed();
+    this.app.outbox.wake();
     await Promise.all([
       secureStore.blocked.save(this.blockedPeers),
       secureStore.blockFlags.save(this.blockFlags),

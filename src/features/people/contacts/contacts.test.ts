@@ -9,7 +9,7 @@ const namesOf = ({ app }: Phone) =>
 test("people keep their names and messages, whoever is added after a start", async () => {
   const { a, atA } = await friends();
   await a.app.contacts.renameContact(atA, "First");
-  await a.app.outgoing.write(atA, "hello");
+  await a.app.outgoing.sendMessage(atA, "hello");
   await a.restart();
   expect(await a.app.contacts.addContact(" Second ", "", crypto.randomUUID())).toBeUndefined();
   await a.restart();
@@ -48,7 +48,7 @@ test("somebody who was known by a name alone is found, and gets what was written
   await contacts.addContact("Ann", "");
   const [ann] = conversations.all;
   if (!ann) throw new Error("no chat");
-  for (const text of ["are you", "there?"]) await outgoing.write(ann, text);
+  for (const text of ["are you", "there?"]) await outgoing.sendMessage(ann, text);
   expect(await contacts.addContact(" ann", "", b.app.relayAccountId)).toBeUndefined();
   await a.clock.settle();
   expect(conversations.byAccount(b.app.relayAccountId ?? "")).toBe(ann);

@@ -239,10 +239,13 @@ export class Contacts extends Family {
     await chatHistory.loadWindow(conversation);
     const stranded = conversation.messages.filter(isStranded);
     if (stranded.length === 0) return;
-    conversation.messages = conversation.messages.filter((message) => !stranded.includes(message));
-    for (const { id } of stranded) await messageStore.deleteMessage(conversation.contact.id, id, clock.now());
-    this.app.changed(conversation);
-    for (const { text } of stranded) this.app.outgoing.sendMessage(conversation, text);
+    for (const message of stranded) {
+      // The old one goes only once the new one is kept.
+      await this.app.outgoing.sendMessage(conversation, message.text);
+      this.app.conversations.takeOut(conversation, (one) => one === message);
+      this.app.changed(conversation);
+      await messageStore.deleteMessage(conversation.contact.id, message.id, clock.now());
+    }
     this.app.log("msg", "stranded_resent", { n: stranded.length });
   }
 

@@ -11,7 +11,7 @@ function chatOf({ app }: Phone, other: Phone): Conversation {
 }
 
 async function write(from: Phone, to: Phone, text: string): Promise<void> {
-  await from.app.outgoing.write(chatOf(from, to), text);
+  await from.app.outgoing.sendMessage(chatOf(from, to), text);
   await from.clock.skip(seconds(10));
 }
 

@@ -19,11 +19,6 @@ export class Requests extends Family {
     return accountId !== undefined && this.requestIds.has(accountId);
   }
 
-  /** Whether somebody may learn who the user is. A stranger can have this device answer, and no chat comes of it. */
-  mayKnow(accountId: string): boolean {
-    return this.app.conversations.byAccount(accountId) !== undefined && !this.isRequest(accountId);
-  }
-
   /** Marks a stranger's new chat as a request. */
   quarantine(accountId: string): void {
     this.requestIds.add(accountId);
@@ -36,6 +31,7 @@ export class Requests extends Family {
     if (!accountId || !this.requestIds.delete(accountId)) return;
     this.app.aside("requests_unsaved", this.#save());
     this.app.log("trust", "request_accepted", { from: shortId(accountId) });
+    this.app.outbox.wake();
     this.app.profile.maybeSendAvatar(accountId);
     this.app.protection.inheritProtectDefault(conversation);
     this.app.aside("device_list_fail", this.app.devices.broadcastDeviceList({ toPeer: accountId }));

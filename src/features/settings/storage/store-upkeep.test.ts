@@ -27,7 +27,7 @@ test("what arrives while the history is checked and compacted is kept", async ()
   const outcomes = [];
   for (const text of texts) {
     const upkeep = Promise.all([storeUpkeep.checkDatabase(), storeUpkeep.compactDatabase()]);
-    await a.app.outgoing.write(atA, text);
+    await a.app.outgoing.sendMessage(atA, text);
     outcomes.push(await upkeep);
   }
   await a.clock.settle();

@@ -25,12 +25,12 @@ interface Offer {
 
 /** Opens the menu of a message, and does what is chosen there. */
 export async function showActions(here: Place, target: Target): Promise<void> {
-  const { messages, settings } = here.app;
+  const { blocks, messages, settings } = here.app;
   const { conversation, message } = target;
   if (message.deleted) return;
   const offer = {
     rows: menuRowsFor(here.app, target),
-    reactions: settings.menuShows("react"),
+    reactions: settings.menuShows("react") && !blocks.isBlocked(conversation.contact.accountId),
     allOff: !messageMenuItems.some(({ key }) => settings.menuShows(key)),
   };
   const choice = await showVelmuraModal<Offer, Choice>(here, ActionSheet, offer, { menu: true });

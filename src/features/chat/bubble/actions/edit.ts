@@ -1,6 +1,9 @@
+import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
 import { isGone } from "#records/conversation.ts";
 import type { Place } from "#ui/over/place.ts";
 import { velmuraPrompt } from "#ui/over/prompt.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { tooLong } from "../../composer/draft.ts";
 import type { Target } from "../bubble-props.ts";
 import { showGone } from "./show-gone.ts";
 
@@ -16,5 +19,6 @@ export async function editDialog(here: Place, { conversation, message }: Target)
   });
   if (text === undefined || here.gone) return;
   if (isGone(conversation, message)) return showGone(here);
+  if (!fitsEnvelope(text)) return showVelmuraSnack(here, tooLong, { kind: "error" });
   await messages.editMessage(conversation, message, text);
 }

@@ -25,8 +25,8 @@ const menuRows: readonly MenuRow[] = [
     key: "resend",
     label: "Resend",
     icon: "refresh",
-    applies: ({ message }, { outbox }) => outbox.canResendUndelivered(message),
-    run: ({ app }, { conversation, message }) => app.outbox.resendUndelivered(conversation, message),
+    applies: ({ message }, { redrive }) => redrive.canResendUndelivered(message),
+    run: ({ app }, { conversation, message }) => app.redrive.resendUndelivered(conversation, message),
   },
   { ...menuItem.reply, applies: () => true, run: (_, { message, onReply }) => onReply(message) },
   {
@@ -36,7 +36,8 @@ const menuRows: readonly MenuRow[] = [
   },
   {
     ...menuItem.edit,
-    applies: ({ conversation, message }) => canEditMessage(message, conversation),
+    applies: ({ conversation, message }, { blocks }) =>
+      canEditMessage(message, conversation) && !blocks.isBlocked(conversation.contact.accountId),
     run: editDialog,
   },
   pinRow(false),

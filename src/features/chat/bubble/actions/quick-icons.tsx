@@ -19,7 +19,8 @@ const shortcuts: readonly (MessageMenuItem & { run: (here: Place, target: Target
 export function QuickIcons({ target }: { target: Target }) {
   const here = useChatPlace();
   const chosen = useApp(({ settings }) => settings.quickActions);
-  const shown = shortcuts.filter(({ key }) => chosen.has(key));
+  const isBlocked = useApp(({ blocks }) => blocks.isBlocked(target.conversation.contact.accountId));
+  const shown = shortcuts.filter(({ key }) => chosen.has(key) && !(isBlocked && key === "react"));
   if (shown.length === 0) return null;
   return (
     <div className={styles.icons}>

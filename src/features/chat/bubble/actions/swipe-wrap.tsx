@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Icon, type IconName } from "#ui/elements/icon.tsx";
 import { type Swipe, Swipeable } from "#ui/gestures/swipeable.tsx";
@@ -15,6 +16,7 @@ import { type BubbleSwipeAction, swipeActionOf } from "./what-applies.ts";
 export function SwipeWrap({ target, children }: { target: Target; children: ReactNode }) {
   const here = useChatPlace();
   const { conversation, message, onReply } = target;
+  const isBlocked = useApp(({ blocks }) => blocks.isBlocked(conversation.contact.accountId));
   const reply = {
     hint: <SwipeHint edge="left" icon="reply" label={tr("reply")} />,
     onSwipe: () => onReply(message),
@@ -34,7 +36,7 @@ export function SwipeWrap({ target, children }: { target: Target; children: Reac
   return (
     <Swipeable
       toRight={message.deleted ? undefined : reply}
-      toLeft={toLeft[swipeActionOf(message, conversation)]}
+      toLeft={toLeft[swipeActionOf(message, conversation, isBlocked)]}
       threshold={0.28}
       testId={`bubbleswipe-${message.id}`}
     >

@@ -22,7 +22,11 @@ export function deleteOptionsFor({ contact }: Conversation, { deleted, mine, wir
   return wireId ? ["me", "peer", "both"] : ["me", "both"];
 }
 
-export function swipeActionOf(message: Message, conversation: Conversation): BubbleSwipeAction {
+export function swipeActionOf(
+  message: Message,
+  conversation: Conversation,
+  isBlocked = false,
+): BubbleSwipeAction {
   if (message.deleted || !message.mine) return "deleteForMe";
-  return canEditMessage(message, conversation) ? "edit" : "none";
+  return canEditMessage(message, conversation) && !isBlocked ? "edit" : "none";
 }

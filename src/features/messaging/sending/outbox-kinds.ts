@@ -1,0 +1,111 @@
+import type { AppState } from "#core/hall.ts";
+import { asObject } from "#core/json.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
+import type { Refusal } from "#net/channel/relay-answer.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Json, Message } from "#records/message.ts";
+import type { OutboxItem } from "#records/outbox-item.ts";
+import { kindOf } from "../kinds/message-kinds.ts";
+import type { SendOptions } from "./fan-out.ts";
+import type { GateException } from "./gate.ts";
+import { resendBody } from "./resend-body.ts";
+
+/** An item as it leaves. It is made when the item's turn has come, so it says what is true by then. */
+export interface Parcel {
+  readonly body: Json;
+  readonly options?: SendOptions;
+  /** What the user's other devices are told once the relay has taken it. */
+  readonly copy?: Json | undefined;
+}
+
+/** "wait": it can't leave yet, nor what is behind it. "void": there is nothing to send any more. */
+export type Packed = Parcel | "wait" | "void";
+
+interface OutboxKind {
+  readonly exception?: GateException;
+  readonly outlivesChat?: true;
+  pack(app: AppState, item: OutboxItem): Packed | Promise<Packed>;
+  /** The relay has taken it for every device that there is. */
+  taken?(app: AppState, item: OutboxItem): void;
+  /** It will never be taken. It stays in the outbox until this has settled. */
+  refused?(app: AppState, item: OutboxItem, why: Refusal): Promise<void>;
+}
+
+/** How each kind of item is sent, and what its sender learns. A new kind is a row here and a name in `OutboxItem`. */
+export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
+  /** Has no content: the body is made of the message in its chat. */
+  message: {
+    pack: packMessage,
+    taken(app, item) {
+      app.outbox.markSent(item);
+      app.log("msg", "send", { to: shortId(item.to), wire: item.wire });
+      app.profile.maybeSendAvatar(item.to);
+    },
+    refused: (app, { wire = "" }) => app.outbox.notSent.refuse(wire),
+  },
+  /** The content has the operation under "ctl", and "siblings" when the user's other devices follow it. */
+  control: { pack: packControl },
+  unsend: { pack: packControl, exception: "unsend", outlivesChat: true },
+  /** For the user's other devices, which still have the chat when it is deleted here. The content is the copy. */
+  copy: {
+    pack: packCopy,
+    outlivesChat: true,
+    taken: ({ devices, log }) => log("msg", "selfsync_sent", { n: devices.siblingDevices().length }),
+  },
+};
+
+export function newItem(
+  kind: OutboxItem["kind"],
+  { chat, to, wire }: Pick<OutboxItem, "chat" | "to" | "wire">,
+  content: Json = {},
+): OutboxItem {
+  const outlivesChat = outboxKinds[kind].outlivesChat ?? false;
+  return { id: b64u(randomBytes(12)), kind, chat, to, wire, content, outlivesChat };
+}
+
+async function packMessage(app: AppState, { to, wire = "" }: OutboxItem): Promise<Packed> {
+  const { clock, conversations, messageStore, outbox, outgoing } = app;
+  const chat = conversations.byAccount(to);
+  if (!chat) return "wait";
+  const message =
+    chat.messages.findLast(({ mine, wireId }) => mine && wireId === wire) ??
+    (await messageStore.messageByWire(chat.contact.id, wire));
+  if (!message || message.deleted) return "void";
+  if (outbox.outboxStuck(message)) {
+    app.log("msg", "outbox_gave_up", { wire });
+    return "void";
+  }
+  // Deleted here, but that can still be undone.
+  const isWanted = () => !chat.removed.has(message.id);
+  if (!isWanted()) return "wait";
+  const body = resendBody(message, outgoing.senderWire(to), clock.now());
+  if (!body) {
+    await outbox.notSent.refuse(wire);
+    return "void";
+  }
+  const copy = kindOf(message).toOwnDevices ? resendBody(message, {}, clock.now()) : undefined;
+  return { body, copy, options: { wake: "msg", pv: previewFor(app, to, message), isWanted } };
+}
+
+/** For the notification that the peer gets before the message can be opened. */
+function previewFor(app: AppState, peer: string, { mediaKind, text, viewOnce }: Message): string | undefined {
+  const { contacts, sealing, settings } = app;
+  if (!settings.richPreviews || viewOnce || mediaKind !== "none" || contacts.isOfficial(peer))
+    return undefined;
+  const key = sealing.myNpkB64 && previewCrypto.pairwiseNpk(sealing.myNpkB64, peer);
+  return key ? previewCrypto.seal(text, key) : undefined;
+}
+
+function packControl({ gate }: AppState, { content, to }: OutboxItem): Packed {
+  const ctl = asObject(content.ctl);
+  if (!ctl) return "void";
+  return { body: gate.controlBody(to, ctl), copy: content.siblings === true ? { ctl } : undefined };
+}
+
+async function packCopy({ devices }: AppState, { content }: OutboxItem): Promise<Packed> {
+  // Right after a start nobody has asked for them yet.
+  if (devices.ownDevices.length === 0 && !(await devices.refreshDevices())) return "wait";
+  return devices.siblingDevices().length > 0 ? { body: { ss: content } } : "void";
+}

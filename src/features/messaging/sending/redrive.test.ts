@@ -1,0 +1,57 @@
+import { expect, test } from "vitest";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
+
+test("what reached nobody goes again a few times, and once more to a new device", async () => {
+  const { a, b, atA } = await friends();
+  const told = (event: string) => a.log.filter((line) => line.includes(`[msg] ${event} `));
+  // Both texts, the key for previews that follows the first one, and both texts three times more.
+  a.relay.test.drop(atA.contact.accountId ?? "", 9);
+  for (const text of ["one", "two"]) await a.app.outgoing.sendMessage(atA, text);
+  await a.clock.skip(minutes(10));
+  expect(told("redrive").map((line) => /"wake":"(.+)"/.exec(line)?.[1])).toEqual(Array(6).fill("none"));
+  expect(told("redrive_stale_peer")).toHaveLength(1);
+
+  const tablet = await b.another();
+  await a.clock.skip(minutes(1));
+  const chat = tablet.app.conversations.byAccount(a.app.relayAccountId ?? "");
+  expect(chat?.messages.map(({ text }) => text)).toEqual(["one", "two"]);
+  expect(atA.messages.map(({ status }) => status)).toEqual(["delivered", "delivered"]);
+});
+
+test("a device can ask for what the others of its user have had", async () => {
+  const { a, b, atA, atB } = await friends();
+  const { outgoing, redrive, relayAccountId = "" } = a.app;
+  const bea = atA.contact.accountId ?? "";
+  const began = a.clock.now();
+  for (const text of ["one", "two"]) await outgoing.sendMessage(atA, text);
+  await a.clock.skip(seconds(10));
+  const tablet = await b.another();
+  const device = tablet.app.devices.deviceId ?? "";
+  await a.clock.skip(minutes(1));
+  const texts = () => tablet.app.conversations.byAccount(relayAccountId)?.messages.map(({ text }) => text);
+  expect(texts()).toBeUndefined();
+
+  const sent = a.relay.test.received.length;
+  for (const since of ["yesterday", began + hours(1), began, began])
+    await redrive.resendOpenedElsewhere(bea, device, since);
+  await a.clock.settle();
+  expect(texts()).toEqual(["one", "two"]);
+  expect(atB.messages).toHaveLength(2);
+  expect(a.relay.test.received.slice(sent).map(({ dev }) => dev)).toEqual([device, device]);
+});
+
+test("a text that the relay has forgotten is written anew", async () => {
+  const { a, atA } = await friends();
+  const { messageStore, outgoing, redrive } = a.app;
+  await outgoing.sendMessage(atA, "old news");
+  await a.clock.settle();
+  const [message] = atA.messages;
+  if (!message) throw new Error("no message");
+  expect(redrive.canResendUndelivered(message)).toBe(false);
+  message.ts -= hours(720);
+  await redrive.resendUndelivered(atA, message);
+  await a.clock.settle();
+  for (const messages of [atA.messages, await messageStore.loadAllMessages(atA.contact.id)])
+    expect(messages).toMatchObject([{ text: "old news", id: "m1001", status: "sent" }]);
+});
