@@ -165,19 +165,19 @@ export class MessageStore {
 
   readonly clearAll = this.#writes(deletions.clearAll);
 
-  /** False when the message is in memory only. */
+  /** False while the history is closed. Fails when the disk doesn't take it. */
   insertMessage(
     conversation: string,
     message: Message,
     { unread, toDecoy = true, outbox: items = [] }: WithMessage = {},
   ): boolean {
-    const kept = this.#keep("insertMessage", () => {
+    if (!this.#isOpenFor("insertMessage")) return false;
+    this.#db.transaction(() => {
       changes.insertMessage(this.#db, conversation, message, unread);
       if (!this.#quiet) outbox.addToOutbox(this.#db, items);
-      return true;
     });
-    if (kept && toDecoy) this.#copy.add(this.#db, conversation, message);
-    return kept ?? false;
+    if (toDecoy) this.#copy.add(this.#db, conversation, message);
+    return true;
   }
 
   setMediaGone(conversation: string, id: string, gone: boolean): void {
@@ -395,9 +395,14 @@ export class MessageStore {
 
   /** For writes that must not be lost silently: a failure, or a closed history, is reported. */
   #keep<R>(name: string, work: () => R): R | undefined {
-    if (this.#db !== closed) return attempt(name, this.#report, () => this.#db.transaction(work));
+    return this.#isOpenFor(name) ? attempt(name, this.#report, () => this.#db.transaction(work)) : undefined;
+  }
+
+  /** Reports the first write that finds it closed. */
+  #isOpenFor(name: string): boolean {
+    if (this.#db !== closed) return true;
     if (!this.#toldClosed) this.#report(name, "db_not_open — write dropped");
     this.#toldClosed = true;
-    return undefined;
+    return false;
   }
 }

@@ -29,7 +29,7 @@ async function damage(phone: Phone, pageOf: (db: Database) => { page: number } |
 
 test("a chat that can't be read keeps neither the list nor the other chats from loading", async () => {
   const { a, b, atA, atB } = await friends();
-  for (const text of ["one", "two"]) await a.app.outgoing.write(atA, text);
+  for (const text of ["one", "two"]) await a.app.outgoing.sendMessage(atA, text);
   await a.clock.settle();
   await b.app.messageStore.upsertContact(person("broken"));
   await b.app.messageStore.insertMessage(
@@ -38,7 +38,7 @@ test("a chat that can't be read keeps neither the list nor the other chats from 
   );
   // That message fills most of the file.
   await damage(b, (db) => db.get("SELECT page_count / 2 AS page FROM pragma_page_count"));
-  await a.app.outgoing.write(atA, "three");
+  await a.app.outgoing.sendMessage(atA, "three");
   await a.clock.settle();
   const { conversations } = b.app;
   expect(conversations.byId(atB.contact.id)?.messages.map(({ text }) => text)).toEqual([
@@ -54,7 +54,7 @@ test("a history that can't be read doesn't look like an empty one, and is back o
   const mend = await damage(b, (db) =>
     db.get("SELECT rootpage AS page FROM sqlite_master WHERE name = 'contacts'"),
   );
-  await a.app.outgoing.write(atA, "meanwhile");
+  await a.app.outgoing.sendMessage(atA, "meanwhile");
   await a.clock.settle();
   expect(new ChatList(b.app).listing.vacancy).toBe("unreadable");
   await mend();

@@ -23,6 +23,8 @@ export class Conversations extends Family {
   #all: readonly Conversation[] = [];
   /** Built when it is first needed after a change, so that no envelope has to walk the list. */
   #index: Index | undefined;
+  /** New chats that the history didn't take. A message without its chat would be gone after a restart. */
+  readonly #unkept = new WeakSet<Conversation>();
 
   /** New ones come first. */
   get all(): readonly Conversation[] {
@@ -109,6 +111,8 @@ export class Conversations extends Family {
     const { chatHistory, log, messageStore } = this.app;
     const { contact, sortTs, unread } = conversation;
     const id = await messageStore.upsertContactId(contact, { sortTs, unread });
+    if (id === undefined) this.#unkept.add(conversation);
+    else this.#unkept.delete(conversation);
     if (id === undefined || id === contact.id) return;
     this.reassign(conversation, { ...contact, id });
     conversation.historyComplete = false;
@@ -137,15 +141,14 @@ export class Conversations extends Family {
   async add(conversation: Conversation, message: Message, more?: WithMessage): Promise<void> {
     this.place(conversation, message);
     this.app.changed(conversation);
-    let isKept = false;
     try {
-      isKept = await this.app.messageStore.insertMessage(conversation.contact.id, message, more);
-      if (!isKept) throw new Error("the history didn't take a message");
-    } finally {
-      if (!isKept) {
-        this.takeOut(conversation, (one) => one === message);
-        this.app.changed(conversation);
-      }
+      if (this.#unkept.has(conversation)) await this.#keep(conversation);
+      if (!(await this.app.messageStore.insertMessage(conversation.contact.id, message, more)))
+        throw new Error("the history is closed");
+    } catch (error) {
+      this.takeOut(conversation, (one) => one === message);
+      this.app.changed(conversation);
+      throw error;
     }
   }
 

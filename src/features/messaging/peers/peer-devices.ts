@@ -37,6 +37,12 @@ export class PeerDevices extends Family {
     return (await this.#bundles.renew(peer)) === "changed";
   }
 
+  /** The same without the usual pause, for whoever has reason to think that they have. */
+  lookUpAnew(peer: string): Promise<boolean> {
+    this.#bundles.markStale(peer);
+    return this.ensurePeerDeviceBundles(peer);
+  }
+
   /** Whether the peer vouches for a device with this prekey. */
   dlAdmits(peer: string, device: string, spk: string): boolean {
     if (!this.app.devices.deviceListsOn || !this.peerDeviceLists.has(peer)) return true;

@@ -153,7 +153,7 @@ test("a guessed wire id gives nobody a hold on the message of somebody else", as
 
 test("a peer who takes the wire id of one of the user's messages reaches only their own by it", async () => {
   const { a: eve, b: user, atB } = await friends();
-  await user.app.outgoing.write(atB, "mine");
+  await user.app.outgoing.sendMessage(atB, "mine");
   await user.clock.settle();
   const mid = atB.messages[0]?.wireId;
   await send(eve, user, { mid, text: "Eve's", sv: false });

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Json } from "#records/message.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf, write } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
 import { bodyBytes } from "../sending/wire-body.ts";
@@ -233,4 +233,15 @@ test("the relay may forget an envelope that is settled, and one that can't be op
     await app.incoming.handleIncoming(early);
   }
   expect(done).toContain("early");
+});
+
+test("what arrives while the disk is full waits, and nothing of its sender overtakes it", async () => {
+  const { a, b, atA } = await friends();
+  await say(a, b, "hello");
+  b.disk.fill();
+  const message = await say(a, b, "helo again");
+  b.disk.free();
+  await a.app.messages.react(atA, message, "👍");
+  await a.clock.skip(seconds(10));
+  expect(await storedAt(b, a)).toMatchObject([{ text: "hello" }, { text: "helo again", reaction: "👍" }]);
 });

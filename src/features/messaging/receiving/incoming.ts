@@ -19,6 +19,7 @@ import { UnreadableEnvelopes } from "../sessions/unreadable-envelopes.ts";
 import { applyControl } from "./control-kinds.ts";
 import type { KeptLetter } from "./letter.ts";
 import { Letters } from "./letters.ts";
+import { whenThereIsRoom } from "./when-there-is-room.ts";
 
 /** An envelope whose sender is known, as far as the sealer says. */
 interface UnsealedEnvelope {
@@ -96,7 +97,7 @@ export class Incoming extends Family {
     );
     if (typeof arrival === "string") return this.#settle(relayId, arrival);
     return this.#senders.run(arrival.from, async () => {
-      const opened = await this.#open(arrival);
+      const opened = await whenThereIsRoom(this.app, () => this.#open(arrival));
       if (typeof opened === "string") return this.#settle(relayId, opened);
       const fate = this.#settle(relayId, "done");
       await this.#letters.place(relayId, opened);

@@ -5,6 +5,7 @@ import { shortId } from "#platform/log-text.ts";
 import type { LetterRow } from "#storage/history/letter-rows.ts";
 import { type KeptLetter, readLetter, writeLetter } from "./letter.ts";
 import { placeLetter } from "./letter-kinds.ts";
+import { whenThereIsRoom } from "./when-there-is-room.ts";
 
 /** So often it is tried to place a letter. */
 const mostTries = 3;
@@ -48,10 +49,10 @@ export class Letters {
     // Behind the lock there are no chats, and a friend would be taken for a stranger.
     if (!storeBoot.isOpen) return;
     try {
-      await placeLetter(this.app, letter);
+      await whenThereIsRoom(this.app, () => placeLetter(this.app, letter));
       this.#done(relayId);
     } catch (error) {
-      if (ended.aborted) return;
+      if (ended.aborted || !storeBoot.isOpen) return;
       logError(log, "letter_fail", error);
       if (tries + 1 === mostTries) {
         log("error", "letter_dropped", { from: shortId(letter.from) });

@@ -71,7 +71,7 @@ async function packMessage(app: AppState, { to, wire = "" }: OutboxItem): Promis
   if (!chat) return "wait";
   const message =
     chat.messages.findLast(({ mine, wireId }) => mine && wireId === wire) ??
-    (await messageStore.messageByWire(chat.contact.id, wire));
+    (await messageStore.messageByWire(chat.contact.id, wire, ""));
   if (!message || message.deleted) return "void";
   if (outbox.outboxStuck(message)) {
     app.log("msg", "outbox_gave_up", { wire });

@@ -1,7 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { Rounds } from "#core/serial.ts";
 import type { Answer } from "#net/channel/relay-answer.ts";
-import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
@@ -160,14 +159,9 @@ export class OutboxLine {
 
   /** The envelopes may have been made for devices that are gone. Asked once only: each answer costs the peer a prekey. */
   async #hasOtherDevices(): Promise<boolean> {
-    const { log, peerDevices } = this.app;
     if (this.#lookedUp) return false;
     this.#lookedUp = true;
-    peerDevices.markBundleStale(this.to);
-    return peerDevices.ensurePeerDeviceBundles(this.to).catch((error) => {
-      logError(log, "devlist_refresh_fail", error, { to: shortId(this.to) });
-      return false;
-    });
+    return this.app.peerDevices.lookUpAnew(this.to);
   }
 
   #finish(item: OutboxItem, copy?: Json): void {

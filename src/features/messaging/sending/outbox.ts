@@ -139,7 +139,7 @@ export class Outbox extends Family {
       line.drop((item) => item.kind === "message" && item.wire === failed);
     await this.add([newItem("message", { chat, to, wire })], async (outbox) => {
       const isKept = await messageStore.insertMessage(chat, { ...message, wireId: wire }, { outbox });
-      if (!isKept) throw new Error("the history didn't take a message");
+      if (!isKept) throw new Error("the history is closed");
       message.wireId = wire;
       this.notSent.forget(failed);
     });

@@ -106,7 +106,7 @@ export class Redrive extends Family {
   ): Promise<boolean> {
     const { clock, fanOut, messageStore, outgoing } = this.app;
     // An edit may have come since the pass began.
-    const fresh = await messageStore.messageByWire(chat.contact.id, message.wireId);
+    const fresh = await messageStore.messageByWire(chat.contact.id, message.wireId, "");
     const body = fresh && resendBody(fresh, outgoing.senderWire(peer), clock.now());
     const isWanted = () => this.#stands(chat, message);
     return !!body && (await fanOut.post(peer, bodyBytes(body), { ...options, isWanted })) !== undefined;

@@ -1,0 +1,24 @@
+import type { AppState } from "#core/hall.ts";
+import { PlatformError } from "#platform/platform.ts";
+
+const pause = 10_000;
+
+/**
+ * Tries a write again and again while the disk is full and the history open. Its caller stands in a sender's queue, so
+ * nothing of that sender overtakes meanwhile: an edit that came before its text would be dropped.
+ */
+export async function whenThereIsRoom<T>(
+  { clock, log, storeBoot }: AppState,
+  write: () => Promise<T>,
+): Promise<T> {
+  for (let tries = 0; ; tries++) {
+    try {
+      return await write();
+    } catch (error) {
+      if (!(error instanceof PlatformError && error.code === "full")) throw error;
+      if (tries === 0) log("error", "inbound_disk_full");
+      await clock.sleep(pause);
+      if (!storeBoot.isOpen) throw error;
+    }
+  }
+}
