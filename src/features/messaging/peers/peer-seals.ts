@@ -4,7 +4,7 @@ import type { PeerPq } from "#crypto/identity/pq-prekeys.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import type { SealingKeys } from "#crypto/sessions/sealed-sender.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
-import { RelayBusy, RelayException } from "#net/api/relay-errors.ts";
+import { AccountGoneException } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
@@ -117,7 +117,7 @@ export class PeerSeals {
         await learnBundle(this.app, peer, bundle);
       }
     } catch (error) {
-      if (error instanceof RelayException && !(error instanceof RelayBusy)) this.#answered.note(peer);
+      if (error instanceof AccountGoneException) this.#answered.note(peer);
       if (!ended.aborted) logError(log, "seal_keys_fail", error);
     }
   }

@@ -181,7 +181,7 @@ test("a chat whose keys can't be had holds up no other, and the tick sends it on
   const c = await a.beside();
   await c.register();
   await say(a, b, "hello");
-  a.relay.test.answer(`/api/keys/${idOf(c)}`, 503, {}, { times: 8 });
+  a.relay.test.answer(`/api/keys/${idOf(c)}`, 503, {}, { times: 5 });
   await a.app.contacts.addContact("", "", idOf(c));
   const [waiting, other] = [await say(a, c, "hello"), await say(a, b, "and you")];
   expect([waiting.status, other.status]).toEqual(["sending", "sent"]);
