@@ -1,5 +1,6 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
 import type { Clock } from "#platform/clock.ts";
 import { machineClock } from "#platform/node/machine-clock.ts";
@@ -19,6 +20,7 @@ import { DeviceLists } from "./devices/device-lists.ts";
 import { Devices } from "./devices/devices.ts";
 import { Linking } from "./devices/linking.ts";
 import { Push } from "./devices/push.ts";
+import { PublishedFiles } from "./downloads/published-files.ts";
 import { Envelopes } from "./queues/envelopes.ts";
 import { Online } from "./queues/online.ts";
 import { HttpDoor } from "./server/http.ts";
@@ -104,6 +106,7 @@ export class Relay extends RelayBase {
   readonly push = new Push(this);
   readonly blobs = new Blobs(this);
   readonly envelopes = new Envelopes(this);
+  readonly published = new PublishedFiles(join(this.options.folder, "published"));
   /** Only there for tests. */
   readonly test: Switches | undefined = this.options.testing ? new Switches(this) : undefined;
 

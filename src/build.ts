@@ -1,3 +1,5 @@
+import settings from "./build-settings.json" with { type: "json" };
+
 /**
  * Where to reach a host in place of asking for its name, by that name. Such hosts count as public, and may have
  * a certificate of their own.
@@ -55,20 +57,19 @@ export const relayPort = 8471;
 export const build: Build = {
   ...buildSource,
   version: "1.0.0",
-  number: 438,
+  number: settings.number,
   flavour: "beta",
   rail: "web",
   platform: "android",
   platformLabel: "Browser",
   relay: `http://127.0.0.1:${relayPort}`,
   hosts: {
-    web: "velmura.invalid",
+    web: settings.web,
     directory: "directory.velmura.invalid",
     board: "board.velmura.invalid",
     cell: "relay.{}.velmura.invalid",
   },
-  // Nothing is published yet, so nobody keeps its other half.
-  publisherKey: "fXfd9iBAcNTKChfBIFCwjQOm/wedyiLid9tfzjGLYkQ=",
+  publisherKey: settings.publisherKey,
   official: {
     accountId: "261debc9-3582-4c7a-b1e9-ad97b17404c2",
     identityKey: "wD7QPfKBOow74G2HkmKve/WsRNaooTFjvDcZUkMmLUo=",
@@ -85,6 +86,16 @@ export const build: Build = {
 /** Where people read and ask about Velmura; none in a build whose names lead nowhere. */
 export function websiteOf({ hosts }: Build): string | undefined {
   return hosts.board.endsWith(".invalid") ? undefined : hosts.board;
+}
+
+/** Where releases, packs and videos are downloaded from. Until there is a website, the relay serves them. */
+export function webOriginOf({ hosts, relay }: Build): string {
+  return hosts.web.endsWith(".invalid") ? new URL(relay).origin : `https://${hosts.web}`;
+}
+
+/** The same as texts and the log name it. */
+export function webHostOf(build: Build): string {
+  return new URL(webOriginOf(build)).host;
 }
 
 /** "1.0.0 :B438" */

@@ -1,8 +1,7 @@
-import { build } from "#build";
 import { toBase64, toHex } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair, sha256 } from "#crypto/primitives/primitives.ts";
 import { signedPack } from "./pack.ts";
-import { servePublic } from "./server.ts";
+import { serve } from "./server.ts";
 
 export const publisher = ed25519Pair();
 
@@ -17,17 +16,17 @@ export const entryOf = (code: string, pack: Uint8Array) => ({
   ...{ bytes: pack.length, sha256: toHex(sha256(pack)) },
 });
 
-/** The host of the downloads, with what it answers to each path. A program finds it when it is built for it. */
+/** The host of the downloads, with what it answers to each path. It stands in the place of the relay. */
 export async function serveLanguages() {
   const answers = new Map<string, { status?: number; body: Uint8Array | string }>();
-  const { dialler } = await servePublic((request, response) => {
+  const { url } = await serve((request, response) => {
     const answer = answers.get(request.url?.replace("/downloads/packs/lang/", "") ?? "");
     response.writeHead(answer?.status ?? (answer ? 200 : 404));
     response.end(answer?.body);
-  }, build.hosts.web);
+  });
   const publish = (code: string, listed: Uint8Array, sent = listed) => {
     answers.set("index.json", { body: JSON.stringify({ v: 1, langs: [entryOf(code, listed)] }) });
     answers.set(`${code}.vlmpack`, { body: sent });
   };
-  return { answers, publish, build: { dialler, publisherKey: toBase64(publisher.pub) } };
+  return { answers, publish, build: { relay: url, publisherKey: toBase64(publisher.pub) } };
 }

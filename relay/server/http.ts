@@ -20,8 +20,10 @@ export class HttpDoor {
 
   async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { pathname, searchParams } = urlOf(request);
+    const { published } = this.relay;
     try {
       const staged = this.relay.test?.staged(pathname);
+      if (!staged && published.serves(request)) return await published.send(request, response);
       const answer = staged ?? (await this.#carryOut(request, pathname, searchParams));
       if (!this.relay.test?.withholds(pathname)) await send(response, answer);
     } catch (error) {

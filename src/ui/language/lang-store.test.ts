@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { webHostOf } from "#build";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { entryOf, languagePack, publisher, serveLanguages } from "#test/languages.ts";
@@ -64,7 +65,9 @@ test("nothing is kept of a language that didn't arrive as it was published", asy
   }
 
   answers.delete("de.vlmpack");
-  expect(await phone.app.languages.chooseLanguage("de")).toBe("velmura.invalid answered 404 for German");
+  expect(await phone.app.languages.chooseLanguage("de")).toBe(
+    `${webHostOf(phone.program.build)} answered 404 for German`,
+  );
 });
 
 test("a list is read as far as it can be used", async () => {
@@ -88,7 +91,7 @@ test("a list is read as far as it can be used", async () => {
 
   for (const [answer, problem] of [
     [{ status: 404, body: "" }, "No languages are published yet"],
-    [{ status: 500, body: "" }, "velmura.invalid answered 500"],
+    [{ status: 500, body: "" }, `${webHostOf(phone.program.build)} answered 500`],
     [{ body: JSON.stringify({ v: 2, langs: [good] }) }, "The language list could not be read"],
     [{ body: "{" }, "The language list could not be read"],
   ] as const) {

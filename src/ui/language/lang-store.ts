@@ -1,3 +1,4 @@
+import { webHostOf, webOriginOf } from "#build";
 import type { Program } from "#core/hall.ts";
 import { readJsonObject } from "#core/json.ts";
 import { fromBase64, fromUtf8, toHex, utf8 } from "#crypto/primitives/encoding.ts";
@@ -140,11 +141,11 @@ export class LangStore {
   }
 
   get #host(): string {
-    return this.program.build.hosts.web;
+    return webHostOf(this.program.build);
   }
 
   #addressOf(file: string): string {
-    return `https://${this.#host}${published}${file}`;
+    return webOriginOf(this.program.build) + published + file;
   }
 }
 

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { webHostOf } from "#build";
 import { useApp } from "../app-scope.tsx";
 import { Icon } from "../elements/icon.tsx";
 import { ProgressRing } from "../elements/progress-ring.tsx";
@@ -69,7 +70,7 @@ export function LanguagePicker({ close }: { close: () => void }) {
           </Text>
         )}
       </div>
-      <Text as="p" className={styles.note} slots={[program.build.hosts.web]} data-testid="language-note">
+      <Text as="p" className={styles.note} slots={[webHostOf(program.build)]} data-testid="language-note">
         {
           "Languages come from {0} when you pick one, signed by Velmura and checked on this device. Nothing about you is sent."
         }

@@ -1,0 +1,66 @@
+import { once } from "node:events";
+import { mkdir, symlink, writeFile } from "node:fs/promises";
+import { get, type IncomingMessage } from "node:http";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { emptyFolder } from "#test/folder.ts";
+import { startRelay } from "#test/relay.ts";
+
+async function relayWithFiles(files: Record<string, string | Uint8Array>) {
+  const folder = await emptyFolder();
+  const published = join(folder, "published");
+  for (const [path, content] of Object.entries(files)) {
+    await mkdir(join(published, path, ".."), { recursive: true });
+    await writeFile(join(published, path), content);
+  }
+  const { url } = await startRelay({ folder });
+  /** Unlike `fetch`, sends the path as it is written. */
+  const ask = async (path: string): Promise<IncomingMessage> =>
+    (await once(get(url, { path }), "response"))[0];
+  return { url, published, ask };
+}
+
+test("a download can be resumed at any byte, and is told when nothing is left", async () => {
+  const { url } = await relayWithFiles({ "downloads/a.apk": "0123456789" });
+  for (const [method, range, status, length, body] of [
+    ["GET", undefined, 200, "10", "0123456789"],
+    ["HEAD", undefined, 200, "10", ""],
+    ["GET", "bytes=4-", 206, "6", "456789"],
+    ["GET", "bytes=-4", 200, "10", "0123456789"],
+    ["GET", "bytes=10-", 416, null, '{"error":"past_the_end"}'],
+  ] as const) {
+    const answer = await fetch(`${url}/downloads/a.apk`, { method, headers: range ? { range } : {} });
+    const got = [answer.status, answer.headers.get("content-length"), await answer.text()];
+    expect(got, `${method} ${range}`).toEqual([status, length, body]);
+  }
+});
+
+test("nothing but the published files can be reached", async () => {
+  const { published, ask } = await relayWithFiles({
+    "assets/media/beta/learn/index.json": "{}",
+    "downloads/packs/.half-written": "x",
+    "elsewhere/secret": "x",
+  });
+  await symlink(join(published, "elsewhere/secret"), join(published, "downloads/link"));
+  await symlink(join(published, "elsewhere"), join(published, "downloads/linked"));
+  expect((await ask("/assets/media/beta/learn/index.json?x")).statusCode).toBe(200);
+  for (const path of [
+    "/elsewhere/secret",
+    "/downloads/missing",
+    "/downloads/packs",
+    "/downloads/packs/",
+    "/downloads/packs/.half-written",
+    "/downloads/link",
+    "/downloads/linked/secret",
+    "/downloads/../elsewhere/secret",
+    "/downloads/..%2felsewhere%2fsecret",
+    "/downloads/..\\elsewhere\\secret",
+  ])
+    expect((await ask(path)).statusCode, path).toBe(404);
+});
+
+test("a download that is broken off isn't taken for a fault of the relay's", async () => {
+  const { ask } = await relayWithFiles({ "downloads/a.apk": new Uint8Array(20 << 20) });
+  (await ask("/downloads/a.apk")).destroy();
+  expect((await ask("/downloads/a.apk")).statusCode).toBe(200);
+});
