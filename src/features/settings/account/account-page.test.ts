@@ -22,6 +22,7 @@ test("nobody signs out without a way back, and whoever has one finds their own a
   const friend = await friendOf(home, "Beatrix");
   const handle = await inWindow(page, async ({ appearance, handles }) => {
     await appearance.setTheme("ocean");
+    await appearance.setChatSkin({ ...appearance.chatSkin, wallpaper: "waves" });
     return `:${handles.myHandle}`;
   });
   await page.getByRole("button", { name: "Account and settings" }).first().click();
@@ -51,6 +52,7 @@ test("nobody signs out without a way back, and whoever has one finds their own a
     await onboarding.markTourSeen();
     await onboarding.markPhraseConfirmed();
     await appearance.setTheme("rose");
+    await appearance.setChatSkin({ ...appearance.chatSkin, wallpaper: "grid" });
   });
   await goToSettings(page, "Account", "Log out");
   expect(await page.content()).not.toContain("Beatrix");
@@ -60,7 +62,11 @@ test("nobody signs out without a way back, and whoever has one finds their own a
   await page.getByRole("dialog").getByRole("button", { name: "Velmura PIN" }).click();
   await typePin(page, "314159");
   await page.getByTestId(`chat-${friend.chatId}`).waitFor();
-  expect(await inWindow(page, ({ appearance }) => appearance.appTheme.id)).toBe("ocean");
+  const look = await inWindow(page, ({ appearance }) => [
+    appearance.appTheme.id,
+    appearance.chatSkin.wallpaper,
+  ]);
+  expect(look).toEqual(["ocean", "waves"]);
 });
 
 test("deleting everywhere changes nothing until the relay has taken the right PIN", { timeout }, async () => {
