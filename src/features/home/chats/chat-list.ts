@@ -125,11 +125,12 @@ export class ChatList {
   }
 
   #vacancy(chats: readonly Conversation[], shown: number): Listing["vacancy"] {
-    const { contacts, storeBoot } = this.app;
+    const { contacts, quiet, storeBoot } = this.app;
     if (this.#query) return shown === 0 ? "noMatches" : undefined;
     if (shown === 0 && !storeBoot.isOpen && !storeBoot.storeSettled) return "loading";
     // A history of a newer version has a card of its own.
-    if (storeBoot.unreadable) return storeBoot.dbFromFuture === undefined ? "unreadable" : undefined;
+    if (storeBoot.unreadable && !quiet.decoyActive)
+      return storeBoot.dbFromFuture === undefined ? "unreadable" : undefined;
     // Everybody has the official chat, and a newcomer needs the way to their first friend all the same.
     if (chats.every(({ contact }) => contacts.isOfficial(contact.accountId))) return "noChats";
     return shown === 0 ? "noneInView" : undefined;

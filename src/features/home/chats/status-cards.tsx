@@ -40,7 +40,7 @@ const setAside: Status = {
   icon: "warning",
   tone: "danger",
   title: "Your earlier chats couldn’t be read",
-  body: "The chat history on this device is damaged. Its file was set aside, not deleted, and a new history has begun.",
+  body: "The chat history on this device could not be opened. Its file was set aside, not deleted, and a new history has begun.",
 };
 
 const verdicts: Record<Exclude<NetVerdict, "healthy">, Status> = {
@@ -72,10 +72,10 @@ export const StatusCards = memo(function StatusCards() {
     closeRules.run();
     showLegal(here, "terms");
   };
-  const due = useApp(({ connection, notices, onboarding, recovery, rows, storeBoot }) => ({
+  const due = useApp(({ connection, notices, onboarding, quiet, recovery, rows, storeBoot }) => ({
     fromFuture: storeBoot.dbFromFuture !== undefined,
     keysUnreadable: rows.unreadable,
-    setAside: storeBoot.wasSetAside,
+    setAside: storeBoot.wasSetAside && !quiet.decoyActive,
     verdict: connection.netVerdict,
     notifOff: notices.notifOff,
     phrase: recovery.showPhraseNudge,

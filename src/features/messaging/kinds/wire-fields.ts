@@ -24,6 +24,14 @@ export function cutTo(length: number) {
   );
 }
 
+/** Its length is looked at first, since each item costs time. */
+export function listOf<Item extends v.GenericSchema>(item: Item, most: number) {
+  return v.pipe(
+    v.custom<v.InferInput<Item>[]>((list) => Array.isArray(list) && list.length <= most),
+    v.array(item),
+  );
+}
+
 /** Names a message on all devices. */
 export const wireId = v.pipe(upTo(256), v.nonEmpty());
 

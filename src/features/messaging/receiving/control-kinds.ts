@@ -1,8 +1,9 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
+import { asObject } from "#core/json.ts";
 import { shortId } from "#platform/log-text.ts";
 import { isDeviceName } from "#records/wire-names.ts";
-import { flag, maybe, seconds, upTo, wireId } from "../kinds/wire-fields.ts";
+import { flag, listOf, maybe, seconds, upTo, wireId } from "../kinds/wire-fields.ts";
 import { answerRekey, answerRekeyPing } from "../sessions/session-controls.ts";
 import { type ControlKind, control, type Handlers, type ReceivedControl } from "./control.ts";
 import { messageControls } from "./message-controls.ts";
@@ -21,13 +22,13 @@ const mostDevices = 100;
 const sealInfo = v.object({
   ik: maybe(key),
   ek: key,
-  caps: maybe(v.pipe(v.array(upTo(64)), v.maxLength(64))),
+  caps: maybe(listOf(upTo(64), 64)),
   dev: maybe(deviceName),
 });
 
 const prekey = { spk: maybe(key), spk_sig: maybe(key) };
 const deviceSet = v.object({
-  devices: v.pipe(v.array(maybe(v.object({ id: deviceName, ...prekey }))), v.maxLength(mostDevices)),
+  devices: listOf(maybe(v.object({ id: deviceName, ...prekey })), mostDevices),
   sdev: maybe(deviceName),
   ...prekey,
 });
@@ -80,7 +81,7 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   typing: control(switched, {
     peer: (app, { conversation, fields }) => app.typing.showTyping(conversation, fields.on),
   }),
-  rcpt: control(v.object({ kind: v.string(), ids: v.array(maybe(wireId)) }), {
+  rcpt: control(v.object({ kind: v.string(), ids: listOf(maybe(wireId), 50_000) }), {
     async peer({ log, receipts }, { from, fields }) {
       const kind = fields.kind === "read" ? "read" : "delivered";
       const wires = fields.ids.filter((id) => id !== undefined);
@@ -121,7 +122,7 @@ function fromPeersAndOwnDevices<Fields>(apply: Handler<Fields>): Handlers<Fields
   return { peer: apply, stranger: (app, told) => told.from === app.relayAccountId && apply(app, told) };
 }
 
-const operation = v.looseObject({ op: v.pipe(upTo(64), v.nonEmpty()) });
+const operation = upTo(64);
 
 /** Gives what stands under "ctl" to its row. What doesn't fit is dropped. */
 export async function applyControl(
@@ -130,9 +131,9 @@ export async function applyControl(
   { isOwnCopy = false } = {},
 ): Promise<void> {
   const dropped = (op?: string) => app.log("msg", "letter_malformed", { from: shortId(told.from), op });
-  const { output: fields, success } = v.safeParse(operation, told.fields);
-  if (!success) return dropped();
-  const { op } = fields;
+  const fields = asObject(told.fields);
+  const op = fields?.op;
+  if (!fields || !v.is(operation, op)) return dropped();
   const kind = Object.hasOwn(controlKinds, op) ? controlKinds[op] : undefined;
   if (!kind) app.log("msg", "ctl_db_miss", { op });
   else if (!(await kind(app, { ...told, fields }, isOwnCopy))) dropped(op);
