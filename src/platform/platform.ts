@@ -377,10 +377,9 @@ export interface Pictures {
   thumbnail(picture: Picture, size: number, edge?: string): Promise<Uint8Array>;
   /**
    * Encodes the picture anew: upright, never enlarged, and without the place, time and camera that its file named.
-   * Fails with "damaged" when it can't be decoded. For files that the user chose, in any format that the browser knows;
-   * a picture from anybody else passes `admitPicture` first.
+   * Fails with "damaged" when it can't be decoded.
    */
-  scaled(picture: Uint8Array, how: Scaling): Promise<ScaledPicture>;
+  scaled(picture: Picture, how: Scaling): Promise<ScaledPicture>;
 }
 
 export interface Scaling {

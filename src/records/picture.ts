@@ -14,6 +14,8 @@ const uses = {
   card: (header) => (header.type === "image/jpeg" ? fits(header, 480, 600) : fits(header, 144, 144)),
   /** The picture that a web page names, of which a card's is made. */
   webPage: ({ width, height }) => width * height <= 25_000_000,
+  /** A file that the user chose, before it is scaled: up to the photo of a camera with 64 megapixels. */
+  chosen: ({ width, height }) => width * height <= 65_000_000,
   avatar: (header) => fits(header, 4096, 4096),
   wallpaper: (header) => fits(header, 4096, 4096),
 } satisfies Record<string, (header: PictureHeader) => boolean>;
