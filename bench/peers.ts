@@ -51,10 +51,13 @@ async function inWindow({ velmura }: Person, work: (page: Page) => Promise<void>
 async function copyPeer([peer, count]: readonly [string, number]): Promise<void> {
   const { rows } = window.velmura?.app ?? {};
   if (!rows?.peerDeviceLists.has(peer)) throw new Error("the peer's devices aren't known");
-  const tables = Object.values(rows).filter((table) => table?.restore && table.has(peer));
-  for (let made = 0; made < count; made++) {
-    const id = crypto.randomUUID();
-    for (const table of tables) table.set(id, table.get(peer));
+  const originals = [peer, ...(rows.peerDevices.get(peer) ?? []).map(({ id }) => `${peer}|${id}`)];
+  const ids = Array.from({ length: count }, () => crypto.randomUUID());
+  for (const table of Object.values(rows).filter((field) => field?.restore)) {
+    for (const original of originals.filter((id) => table.has(id))) {
+      const value = table.get?.(original) ?? (await table.read(original));
+      for (const id of ids) table.set(original.replace(peer, id), value);
+    }
   }
   await rows.saved();
 }

@@ -1,5 +1,5 @@
 import { asMap, asObject, asObjects, asText, asTexts } from "#core/json.ts";
-import { type DeviceKeys, readDeviceKeys } from "#crypto/devices/device-trust.ts";
+import type { DeviceKeys } from "#crypto/devices/device-trust.ts";
 
 // What is known of other people's accounts. All keys are in base64.
 
@@ -18,19 +18,27 @@ export function readPeerDevices(json: unknown): readonly PeerDevice[] {
   );
 }
 
+/** What a device's certificate names, without the large ML-KEM key, which has a row of its own. */
+export type CertifiedKeys = Omit<DeviceKeys, "dkem">;
+
+function readCertifiedKeys(json: unknown): CertifiedKeys | undefined {
+  const { dik, ch } = asObject(json) ?? {};
+  return typeof dik === "string" && typeof ch === "string" ? { dik, ch } : undefined;
+}
+
 /** The list in which a peer has signed for its devices, and what their certificates say. */
 export interface PeerDeviceList {
   /** The signed text. */
   readonly msg: string;
   /** The signed prekeys of the devices that it vouches for. */
   readonly usable: ReadonlyMap<string, string>;
-  readonly keys: ReadonlyMap<string, DeviceKeys>;
+  readonly keys: ReadonlyMap<string, CertifiedKeys>;
 }
 
 export function readPeerDeviceList(json: unknown): PeerDeviceList | undefined {
   const { msg, usable, keys } = asObject(json) ?? {};
   if (typeof msg !== "string") return undefined;
-  return { msg, usable: asMap(usable, asText), keys: asMap(keys, readDeviceKeys) };
+  return { msg, usable: asMap(usable, asText), keys: asMap(keys, readCertifiedKeys) };
 }
 
 export function writePeerDeviceList({ msg, usable, keys }: PeerDeviceList): object {
@@ -48,19 +56,18 @@ export function readDeviceSeen(json: unknown): DeviceSeen | undefined {
   return typeof t === "number" && typeof dsk === "string" ? { t, dsk } : undefined;
 }
 
-/** What is needed to send a peer sealed envelopes: its account's keys, and the capabilities that it has announced. */
+/** What is needed to send a peer sealed envelopes: all but the large ML-KEM key, which has a row of its own. */
 export interface PeerSealInfo {
   /** X25519. */
   readonly ik: string;
-  /** ML-KEM-1024. */
-  readonly ek?: string | undefined;
+  /** With "sealed" among them, the peer says that it opens such envelopes. */
   readonly caps: readonly string[];
 }
 
 export function readSealInfo(json: unknown): PeerSealInfo | undefined {
-  const { ik, ek, caps } = asObject(json) ?? {};
+  const { ik, caps } = asObject(json) ?? {};
   if (typeof ik !== "string" || !ik) return undefined;
-  return { ik, ek: asText(ek) || undefined, caps: asTexts(caps) };
+  return { ik, caps: asTexts(caps) };
 }
 
 /** What is known of a peer's moves to new recovery words. */

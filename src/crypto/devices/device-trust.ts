@@ -1,4 +1,3 @@
-import { asObject } from "#core/json.ts";
 import { readBase64, utf8 } from "../primitives/encoding.ts";
 import { shaHex } from "../primitives/primitives.ts";
 import { pqSignedBy, signedBy } from "../primitives/signed-by.ts";
@@ -37,13 +36,6 @@ export interface DeviceKeys {
   readonly dkem: string;
   /** Hash of its certificate. */
   readonly ch: string;
-}
-
-/** Undefined unless all three fields are present. */
-export function readDeviceKeys(value: unknown): DeviceKeys | undefined {
-  const { dik, dkem, ch } = asObject(value) ?? {};
-  const isWhole = typeof dik === "string" && typeof dkem === "string" && typeof ch === "string";
-  return isWhole ? { dik, dkem, ch } : undefined;
 }
 
 export type ListRefusal = "withheld" | "parse" | "account" | "sig" | "rollback";

@@ -2,7 +2,6 @@ import { Family } from "#core/family.ts";
 import { asObject, readJsonObject } from "#core/json.ts";
 import { Rounds, Serial } from "#core/serial.ts";
 import { linkV3 } from "#crypto/devices/device-link.ts";
-import type { DeviceKeys } from "#crypto/devices/device-trust.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { mlKem1024 } from "#crypto/primitives/post-quantum.ts";
@@ -15,6 +14,7 @@ import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
+import type { CertifiedKeys } from "#records/peer.ts";
 import { loginLinked } from "./linked-login.ts";
 import { listedOwnCert, ownCertHashes } from "./own-cert.ts";
 import { type Registration, registerDevice } from "./registration.ts";
@@ -150,7 +150,7 @@ export abstract class ThisDevice extends Family {
   }
 
   /** Nothing for a device that isn't to be reached by a session of its own. */
-  v2DeviceKeys(peer: string, device: string): DeviceKeys | undefined {
+  v2DeviceKeys(peer: string, device: string): CertifiedKeys | undefined {
     const { peerDevices, sealing, sessions } = this.app;
     const able = peerDevices.v2PeerWanted(peer) && sealing.x3v2Devs.get(peer)?.has(device);
     if (!able || !peerDevices.peerUsableDevices.get(peer)?.has(device)) return undefined;

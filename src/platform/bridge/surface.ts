@@ -89,7 +89,7 @@ export const surface = {
   deepLinks: { follow: "kept" } satisfies Every<DeepLinks>,
   browser: { openTab: "data" } satisfies Every<Browser>,
   rowFiles: { of: "rowFile" } satisfies Every<RowFiles>,
-  rowFile: { open: "data", page: "data", write: "data", addMissing: "data", close: "data" } satisfies Every<
+  rowFile: { open: "data", readAll: "data", read: "data", write: "data", close: "data" } satisfies Every<
     Remote<RowFile>
   >,
   messageStores: { of: "messageStore" } satisfies Every<MessageStores>,

@@ -8,8 +8,10 @@ import {
   readSealInfo,
   writePeerDeviceList,
 } from "#records/peer.ts";
-import { formerlyShared, integer, mapOf, mark, text, textSet } from "./row-forms.ts";
-import { type RowForm, Rows } from "./rows.ts";
+import { LargeRows } from "./large-rows.ts";
+import type { RowTable } from "./row-file.ts";
+import { integer, mapOf, mark, type RowForm, text, textSet } from "./row-forms.ts";
+import { type RowKeeper, Rows } from "./rows.ts";
 
 /**
  * Everything that an account keeps for each person or each chat, one line for each table:
@@ -19,13 +21,13 @@ import { type RowForm, Rows } from "./rows.ts";
  * What the key store has under a table's name is taken over, so a key moves here with its line.
  */
 export abstract class RowCatalogue extends Family {
-  protected readonly tables = new Map<string, Rows<unknown>>();
+  protected readonly tables = new Map<RowTable, Rows<unknown> | LargeRows<unknown>>();
   protected readonly chatTables: Rows<unknown>[] = [];
 
   // Peers' keys
   readonly peerIdKeys = this.byPerson("velmura.peer_idkeys", text);
   readonly peerSigningKeys = this.byPerson("velmura.peer_signkeys", text);
-  readonly peerPqSigningKeys = this.byPerson("velmura.peer_pqsignkeys", text);
+  readonly peerPqSigningKeys = this.large("velmura.peer_pqsignkeys", text);
   readonly peerPqPinned = this.byPerson("velmura.peer_pqpinned", mark);
   readonly peerRotations = this.byPerson<PeerRotation>("velmura.peer_rotations", { read: asObject });
   readonly peerKeymaps = this.byPerson("velmura.peer_keymaps", integer);
@@ -42,29 +44,42 @@ export abstract class RowCatalogue extends Family {
     read: readPeerDeviceList,
     write: writePeerDeviceList,
   });
+  /** ML-KEM-1024, by the address of a device. */
+  readonly peerDeviceKems = this.large("velmura.peer_device_kems", text);
 
   // Sealing
   readonly peerSeal = this.byPerson("velmura.peer_seal", { read: readSealInfo });
+  /** ML-KEM-1024. */
+  readonly peerSealKems = this.large("velmura.peer_seal_kems", text);
   readonly x3v2Devs = this.byPerson("velmura.x3v2_devs", textSet);
   readonly sb2Devs = this.byPerson("velmura.sb2_devs", textSet);
   readonly pv3Devs = this.byPerson("velmura.pv3_devs", textSet);
   readonly peerNpks = this.byPerson("velmura.peer_npks", text);
   /** The number of the build that told them how to seal to this account. */
-  readonly sealAnnounced = this.byPerson("velmura.sealed_announced", formerlyShared(integer, "b", "to"));
+  readonly sealAnnounced = this.byPerson("velmura.sealed_announced", integer);
 
   // Names and profiles
   readonly peerHandles = this.byPerson("velmura.peer_handles", text);
   readonly peerStatuses = this.byPerson("velmura.peer_statuses", text);
   /** Which profile of the user they have. */
-  readonly avatarSent = this.byPerson("velmura.avatar_sent", formerlyShared(text, "s", "p"));
+  readonly avatarSent = this.byPerson("velmura.avatar_sent", text);
   readonly renamedContacts = this.byChat("velmura.renamed_contacts", mark);
 
-  protected abstract keep(table: string, id: string, text: string | null): void;
+  protected abstract keeperOf(table: RowTable): RowKeeper;
 
   /** By the id of an account. They stay when the chat with that person is deleted. */
   private byPerson<Value>(name: string, form: RowForm<Value>): Rows<Value> {
-    const rows = new Rows(form, (id, text) => this.keep(name, id, text));
-    this.tables.set(name, rows);
+    const table = { name, large: false };
+    const rows = new Rows(form, this.keeperOf(table));
+    this.tables.set(table, rows);
+    return rows;
+  }
+
+  /** The same for values of a kilobyte and more, which are read when they are needed. */
+  private large<Value>(name: string, form: RowForm<Value>): LargeRows<Value> {
+    const table = { name, large: true };
+    const rows = new LargeRows(form, this.keeperOf(table));
+    this.tables.set(table, rows);
     return rows;
   }
 

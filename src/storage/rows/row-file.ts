@@ -1,14 +1,14 @@
 import type { Database, Databases } from "#platform/database.ts";
 import { PlatformError } from "#platform/platform.ts";
 
-/** The value is JSON. */
-export type Row = [table: string, id: string, value: string];
+export interface RowTable {
+  readonly name: string;
+  /** Its values are read one at a time, when they are needed. */
+  readonly large: boolean;
+}
 
-/** Null deletes the row. */
-export type RowChange = [table: string, id: string, value: string | null];
-
-/** So many rows are read with one call, which keeps an answer far below what the bridge carries. */
-const rowsPerPage = 2000;
+/** The value is JSON. Null deletes the row. */
+export type RowChange = [table: RowTable, id: string, value: string | null];
 
 export function rowFileName(slot: string): string {
   return `velmura_rows${slot && `-${slot}`}.db`;
@@ -28,34 +28,40 @@ export class RowFile {
     this.close();
     // In this notation the engine takes the key as it is. Stretching a random key would only slow the start.
     this.#db = this.databases.open(rowFileName(this.slot), `x'${key}'`);
-    this.#db.run(`CREATE TABLE IF NOT EXISTS rows (
-      name TEXT NOT NULL, id TEXT NOT NULL, value TEXT NOT NULL, PRIMARY KEY (name, id))`);
+    const columns = "name TEXT NOT NULL, id TEXT NOT NULL, value TEXT NOT NULL, PRIMARY KEY (name, id)";
+    this.#db.run(`CREATE TABLE IF NOT EXISTS rows (${columns}) WITHOUT ROWID`);
+    // With a rowid the ids lie in an index apart from the values, and can be listed without decrypting those.
+    this.#db.run(`CREATE TABLE IF NOT EXISTS large_rows (${columns})`);
   }
 
-  /** The first page comes after 0; `next` is missing on the last. */
-  page(after: number): { rows: Row[]; next?: number } {
-    const sql = "SELECT name, id, value, rowid FROM rows WHERE rowid > ? ORDER BY rowid LIMIT ?";
-    const rows = this.#open.lists(sql, after, rowsPerPage);
-    const places = rows.map((row) => Number(row.pop()));
-    const next = places[rowsPerPage - 1];
-    return { rows: rows as Row[], ...(next !== undefined && { next }) };
+  /**
+   * A whole table as one JSON object by id, with `true` in the place of large values. As UTF-8, because one block of
+   * bytes crosses to a page many times faster than thousands of texts.
+   */
+  readAll(table: RowTable): Uint8Array {
+    const pair = `json_quote(id) || ':' || ${table.large ? "'true'" : "value"}`;
+    const object = `CAST('{' || coalesce(group_concat(${pair}), '') || '}' AS BLOB)`;
+    const [[json] = []] = this.#open.lists(
+      `SELECT ${object} FROM ${placeOf(table)} WHERE name = ?`,
+      table.name,
+    );
+    return json as Uint8Array;
   }
 
-  write(changes: readonly RowChange[]): void {
+  read(table: RowTable, id: string): string | undefined {
+    const sql = `SELECT value FROM ${placeOf(table)} WHERE name = ? AND id = ?`;
+    return this.#open.get<{ value: string }>(sql, table.name, id)?.value;
+  }
+
+  /** With `onlyMissing`, rows that are there already stay as they are. */
+  write(changes: readonly RowChange[], { onlyMissing = false } = {}): void {
     const db = this.#open;
+    const insert = `INSERT OR ${onlyMissing ? "IGNORE" : "REPLACE"}`;
     db.transaction(() => {
       for (const [table, id, value] of changes) {
-        if (value === null) db.run("DELETE FROM rows WHERE name = ? AND id = ?", table, id);
-        else db.run("INSERT OR REPLACE INTO rows VALUES (?, ?, ?)", table, id, value);
+        if (value === null) db.run(`DELETE FROM ${placeOf(table)} WHERE name = ? AND id = ?`, table.name, id);
+        else db.run(`${insert} INTO ${placeOf(table)} VALUES (?, ?, ?)`, table.name, id, value);
       }
-    });
-  }
-
-  /** Rows that are there already stay as they are. */
-  addMissing(rows: readonly Row[]): void {
-    const db = this.#open;
-    db.transaction(() => {
-      for (const row of rows) db.run("INSERT OR IGNORE INTO rows VALUES (?, ?, ?)", ...row);
     });
   }
 
@@ -68,4 +74,8 @@ export class RowFile {
     if (!this.#db) throw new PlatformError("gone", "the rows are closed");
     return this.#db;
   }
+}
+
+function placeOf({ large }: RowTable): string {
+  return large ? "large_rows" : "rows";
 }

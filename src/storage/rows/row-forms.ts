@@ -1,5 +1,17 @@
 import { asInteger, asMap, asObject, asText, asTexts } from "#core/json.ts";
-import type { RowForm } from "./rows.ts";
+
+/** How the value of a row is kept as JSON. */
+export interface RowForm<Value> {
+  /** Nothing for what isn't such a value. */
+  read(json: unknown): Value | undefined;
+  /** Only for a value that isn't JSON as it stands. */
+  write?(value: Value): unknown;
+}
+
+/** Null for no value. */
+export function textOf<Value>(form: RowForm<Value>, value: Value | undefined): string | null {
+  return value === undefined ? null : JSON.stringify(form.write?.(value) ?? value);
+}
 
 export const text: RowForm<string> = { read: asText };
 
@@ -16,15 +28,4 @@ export const textSet: RowForm<ReadonlySet<string>> = {
 /** Several values in one row, by the ids of its parts, such as a person's devices. */
 export function mapOf<Value>(read: RowForm<Value>["read"]): RowForm<ReadonlyMap<string, Value>> {
   return { read: (json) => asObject(json) && asMap(json, read), write: Object.fromEntries };
-}
-
-/** For a table that the key store had as one value, in the field `value`, with those who have it in the field `ids`. */
-export function formerlyShared<Value>(form: RowForm<Value>, value: string, ids: string): RowForm<Value> {
-  return {
-    ...form,
-    split: (json) => {
-      const fields = asObject(json) ?? {};
-      return asTexts(fields[ids]).map((id) => [id, fields[value] ?? null]);
-    },
-  };
 }

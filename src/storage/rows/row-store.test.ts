@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { setImmediate as turn } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { utf8 } from "#crypto/primitives/encoding.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import { idOf, write } from "#test/letters.ts";
@@ -16,9 +17,11 @@ function pathOf({ folder }: Phone, name = rowFileName("")): string {
 const formerKeys = {
   "velmura.peer_signkeys": '{"ann":"signing","__proto__":"odd"}',
   "velmura.peer_pqpinned": '["ann"]',
-  "velmura.peer_devlists": '{"ann":{"msg":"list","usable":{"pad":"spk"}},"bob":{"msg":7}}',
+  "velmura.peer_devlists":
+    '{"ann":{"msg":"list","usable":{"pad":"spk"},"keys":{"pad":{"dik":"ik","dkem":"a2Vt","ch":"hash"}}},"bob":{"msg":7}}',
   "velmura.sealed_announced": '{"b":438,"to":["ann"]}',
-  "velmura.peer_seal": "{broken",
+  "velmura.peer_seal": '{"ann":{"ik":"ik","ek":"kem","caps":["sealed"]}}',
+  "velmura.peer_npks": "{broken",
 };
 
 test.each([
@@ -37,10 +40,12 @@ test.each([
   await phone.kill();
   await phone.start();
   const { rows, peerKeys, peerDevices } = phone.app;
-  expect([...peerKeys.peerIdKeys]).toEqual(many);
-  expect([...peerKeys.peerSigningKeys.values()]).toEqual(["signing", "odd"]);
+  expect(peerKeys.peerIdKeys).toEqual(new Map(many));
+  expect(["ann", "__proto__"].map((id) => peerKeys.peerSigningKeys.get(id))).toEqual(["signing", "odd"]);
   expect([peerKeys.pqPinnedPeers.has("ann"), rows.sealAnnounced.get("ann")]).toEqual([true, 438]);
   expect(peerDevices.peerUsableDevices.get("ann")).toEqual(new Map([["pad", "spk"]]));
+  expect(await peerDevices.kemKeyOf("ann", "pad")).toEqual(utf8("kem"));
+  expect([phone.app.sealing.sealedPeer("ann"), await rows.peerSealKems.read("ann")]).toEqual([true, "kem"]);
   expect(peerDevices.peerDeviceLists.has("bob")).toBe(false);
   expect((await phone.platform.secrets.readAll()).filter(([key]) => key.includes("peer_"))).toEqual([]);
 

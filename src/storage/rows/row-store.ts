@@ -1,13 +1,16 @@
 import { orNone } from "#core/or-none.ts";
 import { Rounds } from "#core/serial.ts";
-import { toHex } from "#crypto/primitives/encoding.ts";
+import { fromUtf8, toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { formerKeyOf } from "./former-keys.ts";
 import { RowCatalogue } from "./row-catalogue.ts";
-import { type Row, type RowChange, rowFileName } from "./row-file.ts";
+import { type RowChange, type RowTable, rowFileName } from "./row-file.ts";
+import { textOf } from "./row-forms.ts";
+import type { RowKeeper } from "./rows.ts";
 
 /** How long changes that the disk refused wait for their next try. */
 const retryPause = 30_000;
@@ -65,10 +68,16 @@ export class RowStore extends RowCatalogue {
     await this.#file.close().catch(() => {});
   }
 
-  protected keep(table: string, id: string, text: string | null): void {
-    if (!this.isOpen) throw new PlatformError("gone", "the rows aren't open");
-    if (this.#unwritten.size === 0) this.#writeAside();
-    this.#unwritten.set(`${table}|${id}`, [table, id, text]);
+  protected keeperOf(table: RowTable): RowKeeper {
+    const placeOf = (id: string) => `${table.name}|${id}`;
+    return {
+      keep: (id, text) => {
+        if (!this.isOpen) throw new PlatformError("gone", "the rows aren't open");
+        if (this.#unwritten.size === 0) this.#writeAside();
+        this.#unwritten.set(placeOf(id), [table, id, text]);
+      },
+      fetch: async (id) => this.#unwritten.get(placeOf(id))?.[2] ?? this.#file.read(table, id),
+    };
   }
 
   #writeAside(): void {
@@ -136,27 +145,28 @@ export class RowStore extends RowCatalogue {
    */
   async #takeOver(): Promise<void> {
     const { log, secureStore } = this.app;
-    const taken: string[] = [];
-    for (const [name, table] of this.tables) {
-      const text = await secureStore.read(name);
-      if (text === undefined) continue;
-      const rows = table.split(orNone(() => JSON.parse(text)));
+    const taken = new Set<string>();
+    for (const [table, { form }] of this.tables) {
+      const { key, split } = formerKeyOf(table.name);
+      const former = await secureStore.read(key);
+      if (former === undefined) continue;
+      const changes = split(orNone(() => JSON.parse(former))).flatMap(([id, json]): RowChange[] => {
+        const text = textOf(form, form.read(json));
+        return text === null ? [] : [[table, id, text]];
+      });
       await this.#beginFile();
-      await this.#file.addMissing(rows.map(([id, json]): Row => [name, id, JSON.stringify(json)]));
-      taken.push(name);
+      await this.#file.write(changes, { onlyMissing: true });
+      taken.add(key);
     }
-    await Promise.all(taken.map((name) => secureStore.remove(name)));
-    if (taken.length > 0) log("lifecycle", "rows_taken_over", { tables: taken.length });
+    await Promise.all([...taken].map((key) => secureStore.remove(key)));
+    if (taken.size > 0) log("lifecycle", "rows_taken_over", { keys: taken.size });
   }
 
   async #read(): Promise<void> {
-    let page = await this.#file.page(0);
-    for (;;) {
-      // The thread reads the next page while this one is taken in.
-      const next = page.next === undefined ? undefined : this.#file.page(page.next);
-      for (const [name, id, text] of page.rows) this.tables.get(name)?.restore(id, text);
-      if (!next) return;
-      page = await next;
-    }
+    const reads = [...this.tables].map(async ([table, rows]) => {
+      const all: object = JSON.parse(fromUtf8(await this.#file.readAll(table)));
+      for (const [id, json] of Object.entries(all)) rows.restore(id, json);
+    });
+    await Promise.all(reads);
   }
 }

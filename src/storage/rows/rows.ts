@@ -1,16 +1,10 @@
-import { asObject, asTexts } from "#core/json.ts";
+import { type RowForm, textOf } from "./row-forms.ts";
 
-/** How the value of a row is kept as JSON. */
-export interface RowForm<Value> {
-  /** Nothing for what isn't such a value. */
-  read(json: unknown): Value | undefined;
-  /** Only for a value that isn't JSON as it stands. */
-  write?(value: Value): unknown;
-  /**
-   * Splits into rows what an earlier version kept in the key store. Only where that was neither an object by id nor a
-   * list of ids.
-   */
-  split?(json: unknown): [id: string, json: unknown][];
+/** The way from one table to the disk. Values are JSON. */
+export interface RowKeeper {
+  /** Null deletes the row. Throws when no change can be taken. */
+  keep(id: string, text: string | null): void;
+  fetch(id: string): Promise<string | undefined>;
 }
 
 /** What may be known of a table by those who don't own it. */
@@ -25,9 +19,8 @@ export class Rows<Value> {
   readonly #values = new Map<string, Value>();
 
   constructor(
-    private readonly form: RowForm<Value>,
-    /** Throws when no change can be taken. */
-    private readonly keep: (id: string, text: string | null) => void,
+    readonly form: RowForm<Value>,
+    private readonly keeper: RowKeeper,
   ) {}
 
   /** For the owner to show to others. It follows all changes. */
@@ -45,9 +38,9 @@ export class Rows<Value> {
 
   /** `undefined` deletes the row. Returns whether anything changed. */
   set(id: string, value: Value | undefined): boolean {
-    const text = this.#textOf(value);
-    if (text === this.#textOf(this.#values.get(id))) return false;
-    this.keep(id, text);
+    const text = textOf(this.form, value);
+    if (text === textOf(this.form, this.#values.get(id))) return false;
+    this.keeper.keep(id, text);
     if (value === undefined) this.#values.delete(id);
     else this.#values.set(id, value);
     return true;
@@ -67,18 +60,8 @@ export class Rows<Value> {
   }
 
   /** For the store: a row as it lies on the disk. */
-  restore(id: string, text: string): void {
-    const value = this.form.read(JSON.parse(text));
+  restore(id: string, json: unknown): void {
+    const value = this.form.read(json);
     if (value !== undefined) this.#values.set(id, value);
-  }
-
-  /** For the store: the rows in what the key store has under this table's name. */
-  split(json: unknown): [id: string, json: unknown][] {
-    if (this.form.split) return this.form.split(json);
-    return Array.isArray(json) ? asTexts(json).map((id) => [id, true]) : Object.entries(asObject(json) ?? {});
-  }
-
-  #textOf(value: Value | undefined): string | null {
-    return value === undefined ? null : JSON.stringify(this.form.write?.(value) ?? value);
   }
 }

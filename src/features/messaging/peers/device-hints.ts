@@ -43,11 +43,12 @@ export class DeviceHints {
   }
 
   /** What the body of a peer's message says of the peer's devices. A list that comes this way never adds one. */
-  onPeerDlHint(peer: string, dls: unknown, dl: unknown): void {
+  async onPeerDlHint(peer: string, dls: unknown, dl: unknown): Promise<void> {
     const { peerDevices } = this.app;
-    const known = deviceCertMsg.parseList(peerDevices.peerDeviceLists.get(peer) ?? "")?.seq ?? 0;
     const list = asObject(dl);
-    const newer = list && deviceTrust.inband(peer, list, known, peerDevices.keysOf(peer));
+    const keys = list && (await peerDevices.keysOf(peer));
+    const known = deviceCertMsg.parseList(peerDevices.peerDeviceLists.get(peer) ?? "")?.seq ?? 0;
+    const newer = keys && deviceTrust.inband(peer, list, known, keys);
     if (newer) this.#narrow(peer, String(list.msg), newer);
     const told = asInteger(dls) ?? 0;
     if (told <= known) return;

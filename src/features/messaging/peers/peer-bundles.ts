@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { OncePer } from "#core/once-per.ts";
 import { RecentMap } from "#core/recent-map.ts";
-import { deviceTrust } from "#crypto/devices/device-trust.ts";
+import { type AccountKeys, deviceTrust } from "#crypto/devices/device-trust.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { AccountGoneException } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
@@ -84,7 +84,7 @@ export class PeerBundles {
       const isTheirs = await learnBundle(this.app, peer, bundle);
       this.#publishedIdKeys.set(peer, bundle.identity_key);
       if (!isTheirs) return "same";
-      const judged = this.#judge(peer, bundle);
+      const judged = this.#judge(peer, bundle, await peerDevices.keysOf(peer));
       const hasNews = judged || bundle.devices.length > 0;
       return hasNews && this.#reconcile(peer, bundle, judged) ? "changed" : "same";
     } catch (error) {
@@ -99,12 +99,11 @@ export class PeerBundles {
   }
 
   /** Takes the peer's signed list and what it says of the devices; false when there has never been one. */
-  #judge(peer: string, { devices, device_list: list }: KeyBundle): boolean {
+  #judge(peer: string, { devices, device_list: list }: KeyBundle, keys: AccountKeys): boolean {
     const { clock, log, peerDevices } = this.app;
     const result = deviceTrust.evaluate({
-      ...{ account: peer, list, devices },
+      ...{ account: peer, list, devices, keys },
       pinned: peerDevices.peerDeviceLists.get(peer),
-      keys: peerDevices.keysOf(peer),
       now: Math.floor(clock.now() / 1000),
     });
     const from = shortId(peer);
@@ -113,15 +112,11 @@ export class PeerBundles {
     if (!inForce || msg === undefined) return false;
     peerDevices.noteSeen(peer, devices, result.keys);
     // What the relay withholds or garbles takes no device away: only a newer list does, or the end of a certificate.
-    const withKnown = <T>(known: ReadonlyMap<string, T> | undefined, fresh: ReadonlyMap<string, T>) => {
-      const named = [...deviceTrust.narrow(inForce, known ?? new Map<string, T>())];
-      return new Map([...named.filter(([id]) => verdicts.get(id) !== "expired"), ...fresh]);
-    };
-    peerDevices.setPeerDeviceList(peer, {
-      msg,
-      usable: withKnown(peerDevices.peerUsableDevices.get(peer), result.spks),
-      keys: withKnown(peerDevices.peerDeviceKeys.get(peer), result.keys),
-    });
+    const stillNamed = <T>(known: ReadonlyMap<string, T> = new Map()) =>
+      [...deviceTrust.narrow(inForce, known)].filter(([id]) => verdicts.get(id) !== "expired");
+    const usable = new Map([...stillNamed(peerDevices.peerUsableDevices.get(peer)), ...result.spks]);
+    const known = new Map(stillNamed(peerDevices.peerDeviceKeys.get(peer)));
+    peerDevices.setPeerDeviceList(peer, { msg, usable, keys: known }, result.keys);
     log("security", "dl_check", {
       from,
       seq: inForce.seq,

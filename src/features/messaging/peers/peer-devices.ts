@@ -3,10 +3,12 @@ import { asInteger, asText } from "#core/json.ts";
 import { deviceCertMsg } from "#crypto/devices/device-cert.ts";
 import { deviceSpk } from "#crypto/devices/device-spk.ts";
 import type { AccountKeys, DeviceKeys } from "#crypto/devices/device-trust.ts";
+import { fromBase64 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { PeerDevice, PeerDeviceList } from "#records/peer.ts";
+import { sessionAddress } from "../sessions/session-address.ts";
 import { DeviceHints } from "./device-hints.ts";
 import { PeerBundles } from "./peer-bundles.ts";
 import { SenderChecks } from "./sender-checks.ts";
@@ -98,13 +100,32 @@ export class PeerDevices extends Family {
   }
 
   /** The keys by which the peer signs for its devices. */
-  keysOf(peer: string): AccountKeys {
+  async keysOf(peer: string): Promise<AccountKeys> {
     const { peerPqSigningKeys, peerSigningKeys } = this.app.peerKeys;
-    return { ed: peerSigningKeys.get(peer), pq: peerPqSigningKeys.get(peer) };
+    return { ed: peerSigningKeys.get(peer), pq: await peerPqSigningKeys.read(peer) };
   }
 
-  setPeerDeviceList(peer: string, list: PeerDeviceList): void {
-    this.app.rows.peerDeviceLists.set(peer, list);
+  /** The ML-KEM key of a device that the peer's list vouches for. */
+  async kemKeyOf(peer: string, device: string): Promise<Uint8Array> {
+    return fromBase64((await this.app.rows.peerDeviceKems.read(sessionAddress(peer, device))) ?? "");
+  }
+
+  /** `certified` has the keys from certificates that were checked just now. */
+  setPeerDeviceList(
+    peer: string,
+    list: PeerDeviceList,
+    certified: ReadonlyMap<string, DeviceKeys> = new Map(),
+  ): void {
+    const { peerDeviceKems, peerDeviceLists } = this.app.rows;
+    for (const device of this.peerDeviceKeys.get(peer)?.keys() ?? []) {
+      if (!list.keys.has(device)) peerDeviceKems.delete(sessionAddress(peer, device));
+    }
+    const keys = new Map(list.keys);
+    for (const [device, { dkem, ...rest }] of certified) {
+      keys.set(device, rest);
+      peerDeviceKems.set(sessionAddress(peer, device), dkem);
+    }
+    peerDeviceLists.set(peer, { ...list, keys });
   }
 
   /** Those for which sessions are made, with their signed prekeys. */
@@ -134,7 +155,7 @@ export class PeerDevices extends Family {
   }
 
   onPeerDlHint(peer: string, dls: unknown, dl: unknown): void {
-    this.#hints.onPeerDlHint(peer, dls, dl);
+    this.app.aside("dl_hint_fail", this.#hints.onPeerDlHint(peer, dls, dl));
   }
 
   dlRefusesSender(peer: string, device: string): Promise<boolean | "later"> {

@@ -8,6 +8,7 @@ import { frank } from "#crypto/sessions/frank.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { PeerRotation } from "#records/peer.ts";
+import type { LargeRows } from "#storage/rows/large-rows.ts";
 import { keyNotices } from "./key-notices.ts";
 import { PublishedKeys } from "./published-keys.ts";
 
@@ -24,7 +25,7 @@ export class PeerKeys extends Family {
   /** Ed25519. Only a peer's own statement can replace it, never what a relay says. */
   readonly peerSigningKeys = this.app.rows.peerSigningKeys.all;
   /** ML-DSA-65, the same. */
-  readonly peerPqSigningKeys = this.app.rows.peerPqSigningKeys.all;
+  readonly peerPqSigningKeys: Pick<LargeRows<string>, "has" | "read"> = this.app.rows.peerPqSigningKeys;
   /** Whoever has once shown a post-quantum prekey is never written to without one. */
   readonly pqPinnedPeers = this.app.rows.peerPqPinned.all;
   readonly peerRotations = this.app.rows.peerRotations.all;
@@ -98,10 +99,10 @@ export class PeerKeys extends Family {
   /** Gives the peer's post-quantum prekey when its signatures hold. */
   async learnPeerPq(peer: string, bundle: KeyBundle): Promise<PeerPq | undefined> {
     const { log } = this.app;
-    this.#learnPeerPqSigningKey(peer, bundle.pq_signing_key);
+    await this.#learnPeerPqSigningKey(peer, bundle.pq_signing_key);
     const keys = {
       ed: readBase64(this.peerSigningKeys.get(peer) ?? bundle.signing_key),
-      pq: readBase64(this.peerPqSigningKeys.get(peer)),
+      pq: readBase64(await this.peerPqSigningKeys.read(peer)),
     };
     const short = { peer: shortId(peer) };
     const found = await pqPrekey.peerEk(bundle.pq_signed_prekey, keys, (event, fields) =>
@@ -140,7 +141,7 @@ export class PeerKeys extends Family {
     if (!this.peerIdKeys.has(peer)) await this.#fetchIdKey(peer);
     const key = this.peerIdKeys.get(peer);
     if (key === undefined) return undefined;
-    const pqKey = readBase64(this.peerPqSigningKeys.get(peer));
+    const pqKey = readBase64(await this.peerPqSigningKeys.read(peer));
     return safetyNumber.compute(
       {
         id: relayAccountId ?? identity.fingerprint,
@@ -178,12 +179,12 @@ export class PeerKeys extends Family {
     return this.#own.pqSigningKey(identity);
   }
 
-  #learnPeerPqSigningKey(peer: string, key: string | undefined): void {
+  async #learnPeerPqSigningKey(peer: string, key: string | undefined): Promise<void> {
     const { contacts, log, rows } = this.app;
-    const known = this.peerPqSigningKeys.get(peer);
-    if (!key || key === known) return;
-    if (known !== undefined) {
-      log("security", "pqsignkey_change", { from: shortId(peer) });
+    if (!key) return;
+    if (this.peerPqSigningKeys.has(peer)) {
+      const isOther = key !== (await this.peerPqSigningKeys.read(peer));
+      if (isOther) log("security", "pqsignkey_change", { from: shortId(peer) });
       return;
     }
     if (key.length < pqKeyLength.least || key.length > pqKeyLength.most) return;

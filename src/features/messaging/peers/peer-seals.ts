@@ -11,7 +11,7 @@ import type { Json } from "#records/message.ts";
 import type { PeerSealInfo } from "#records/peer.ts";
 import { CapableDevices, type DeviceCap } from "./capable-devices.ts";
 import { learnBundle } from "./learn-bundle.ts";
-import { announcedSealInfo, canSeal, haveSealingSizes } from "./seal-info.ts";
+import { announcedSealInfo, haveSealingSizes } from "./seal-info.ts";
 
 /** Once the relay has answered that a peer can't be sealed to, it isn't asked again for so long. */
 const keysPause = 10 * 60_000;
@@ -40,18 +40,21 @@ export class PeerSeals {
   }
 
   has(peer: string | undefined): boolean {
-    return peer !== undefined && canSeal(this.app.rows.peerSeal.get(peer));
+    if (peer === undefined) return false;
+    const { peerSeal, peerSealKems } = this.app.rows;
+    return peerSealKems.has(peer) && peerSeal.get(peer)?.caps.includes("sealed") === true;
   }
 
   /** The keys of a peer's account. The relay is asked when they aren't known. */
   async keysOf(peer: string): Promise<SealingKeys | SealRefusal> {
     if (!this.has(peer)) await this.#fetch(peer);
-    const info = this.app.rows.peerSeal.get(peer);
-    if (!canSeal(info)) {
+    if (!this.has(peer)) {
       this.#awaited.add(peer);
       return "peer_cannot_open";
     }
-    const [identity, kem] = [readBase64(info.ik), readBase64(info.ek)];
+    const { peerSeal, peerSealKems } = this.app.rows;
+    const kem = readBase64(await peerSealKems.read(peer));
+    const identity = readBase64(peerSeal.get(peer)?.ik);
     return identity && kem && haveSealingSizes(identity, kem) ? { identity, kem } : "key_shape";
   }
 
@@ -72,16 +75,18 @@ export class PeerSeals {
     const known = this.app.rows.peerSeal.get(peer);
     const ik = this.app.peerKeys.peerIdKeys.get(peer) ?? bundle.identity_key;
     if (!ik) return;
-    const ek = pq?.kem.params.level === 1024 ? toBase64(pq.ek) : known?.ek;
+    const ek = pq?.kem.params.level === 1024 ? toBase64(pq.ek) : undefined;
     const caps = bundle.caps.length > 0 ? bundle.caps : (known?.caps ?? []);
     this.#set(peer, { ik, ek, caps });
   }
 
-  #set(peer: string, info: PeerSealInfo): void {
-    const { log, outbox } = this.app;
-    const known = this.app.rows.peerSeal.get(peer);
-    this.app.rows.peerSeal.set(peer, info);
-    if (!canSeal(known) && canSeal(info)) {
+  /** Without `ek`, the one that is known stays. */
+  #set(peer: string, { ik, ek, caps }: PeerSealInfo & { ek: string | undefined }): void {
+    const { log, outbox, rows } = this.app;
+    const couldSeal = this.has(peer);
+    rows.peerSeal.set(peer, { ik, caps });
+    if (ek !== undefined) rows.peerSealKems.set(peer, ek);
+    if (!couldSeal && this.has(peer)) {
       log("crypto", "sealed_peer_ok", { peer: shortId(peer) });
       if (this.#awaited.delete(peer)) outbox.wake();
     }

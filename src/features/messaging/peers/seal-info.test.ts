@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
-import { announcedSealInfo, canSeal } from "./seal-info.ts";
+import { announcedSealInfo } from "./seal-info.ts";
 
 const bytes = (length: number) => toBase64(new Uint8Array(length));
 
@@ -9,7 +9,6 @@ test("an announcement counts only with keys that can be used, and never replaces
   const known = toBase64(new Uint8Array(32).fill(1));
   expect(announcedSealInfo(good, undefined)).toEqual({ ...good, caps: ["sealed"] });
   expect(announcedSealInfo({ ...good, caps: [7] }, known)).toEqual({ ik: known, ek: good.ek, caps: ["7"] });
-  expect(canSeal(announcedSealInfo({ ...good, caps: ["sb2"] }, known))).toBe(false);
   const broken = [
     { ...good, ek: bytes(1184) },
     { ...good, ik: bytes(31) },

@@ -4,12 +4,11 @@ import { mlKem1024 } from "#crypto/primitives/post-quantum.ts";
 import type { Json } from "#records/message.ts";
 import type { PeerSealInfo } from "#records/peer.ts";
 
-export function canSeal(info: PeerSealInfo | undefined): info is PeerSealInfo & { ek: string } {
-  return info?.ek !== undefined && info.caps.includes("sealed");
-}
-
 /** What a peer announces of itself. An identity key that is known already counts more than the announced one. */
-export function announcedSealInfo(control: Json, knownKey: string | undefined): PeerSealInfo | undefined {
+export function announcedSealInfo(
+  control: Json,
+  knownKey: string | undefined,
+): (PeerSealInfo & { ek: string }) | undefined {
   const caps = Array.isArray(control.caps) ? asTexts(control.caps) : ["sealed"];
   const [ik, ek] = [knownKey ?? asText(control.ik), asText(control.ek)];
   if (!ik || !ek || !haveSealingSizes(readBase64(ik), readBase64(ek))) return undefined;

@@ -63,7 +63,7 @@ export class Sealing extends Family {
         return undefined;
       }
       const { inner, preview } = this.#takePreview(peer, ciphertext, device);
-      const sealed = this.#seal({ from: relayAccountId, inner }, keys, peer, device);
+      const sealed = await this.#seal({ from: relayAccountId, inner }, keys, peer, device);
       this.#logOnce("crypto", "sealed_out", peer);
       const bound = preview && previewCrypto.sealBound(preview.text, preview.key, sealed);
       if (!bound) return sealed;
@@ -158,13 +158,21 @@ export class Sealing extends Family {
     return own ? { identity: own.identity.pub, kem: own.pq.ek } : "own_keys";
   }
 
-  #seal(content: SealedContent, keys: SealingKeys, peer: string, device: string | undefined): string {
+  async #seal(
+    content: SealedContent,
+    keys: SealingKeys,
+    peer: string,
+    device: string | undefined,
+  ): Promise<string> {
     const own = device === undefined ? undefined : this.app.devices.v2DeviceKeys(peer, device);
     if (device === undefined || !own) {
       const packed = this.#peers.capDevsOk("sb2", peer, device);
       return sealedSender.seal(content, keys, peer, { packed });
     }
-    const deviceKeys = { identity: fromBase64(own.dik), kem: fromBase64(own.dkem) };
+    const deviceKeys = {
+      identity: fromBase64(own.dik),
+      kem: await this.app.peerDevices.kemKeyOf(peer, device),
+    };
     const sealed = sealedSender.sealDevice(content, deviceKeys, peer, device);
     this.#logOnce("crypto", "ss3_out", peer);
     return sealed;

@@ -13,7 +13,7 @@ export type Verdict = "yes" | "no" | "later";
 export interface Claim {
   readonly name: string;
   /** By what is known right now. */
-  holds(): boolean;
+  holds(): boolean | Promise<boolean>;
 }
 
 /**
@@ -62,7 +62,7 @@ export class SenderChecks {
 
   /** `ask` gives whether the relay answered. */
   async #check(subject: string, claim: Claim, ask: () => Promise<boolean>): Promise<Verdict> {
-    if (claim.holds()) return "yes";
+    if (await claim.holds()) return "yes";
     const name = `${subject}|${claim.name}`;
     const claimed = this.#firstClaimed.get(name) ?? ++this.#turn;
     this.#firstClaimed.set(name, claimed);
@@ -70,7 +70,7 @@ export class SenderChecks {
     const asked = ++this.#turn;
     if (!(await ask())) return "later";
     this.#lastAnswered.set(subject, asked);
-    if (!claim.holds()) return "no";
+    if (!(await claim.holds())) return "no";
     // What is true is known from now on, so nobody can have the relay asked with it again.
     this.#asks.forget(subject);
     return "yes";

@@ -119,20 +119,20 @@ export class SessionAnswers {
     }
   }
 
-  /** Nothing for a certificate that can be trusted, else why not, or "later". The device may be newer than the list that is known here. */
+  /** Why a certificate isn't trusted, or "later". The device may be newer than the list that is known here. */
   async #judge(peer: string, cert: SignedCert): Promise<string | undefined> {
     const { clock, peerDevices } = this.app;
     const { msg } = cert;
     const parts = typeof msg === "string" ? deviceCertMsg.parseCert(msg) : undefined;
     if (parts?.account !== peer.toLowerCase()) return "account";
-    const judgeNow = () =>
+    const judgeNow = async () =>
       deviceTrust.judgeCert(cert, {
         account: peer,
+        keys: await peerDevices.keysOf(peer),
         pinned: peerDevices.peerDeviceLists.get(peer),
-        keys: peerDevices.keysOf(peer),
         now: Math.floor(clock.now() / 1000),
       });
-    const claim = { name: shaHex(String(msg)), holds: () => judgeNow() === undefined };
+    const claim = { name: shaHex(String(msg)), holds: async () => (await judgeNow()) === undefined };
     const verdict = await peerDevices.senderChecks.check(peer, claim);
     if (verdict === "yes") return undefined;
     return verdict === "no" ? judgeNow() : verdict;

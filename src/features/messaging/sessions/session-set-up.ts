@@ -85,7 +85,7 @@ export class SessionSetUp {
     };
     const refusal = await pqAuth.checkSpk(claim, {
       ed: readBase64(peerKeys.peerSigningKeys.get(peer) ?? bundle.signing_key),
-      pq: readBase64(peerKeys.peerPqSigningKeys.get(peer)),
+      pq: readBase64(await peerKeys.peerPqSigningKeys.read(peer)),
     });
     if (!refusal) return true;
     if (refusal === "spk_unverifiable" && !peerKeys.spkMustBeSigned(peer, bundle)) return true;
@@ -142,12 +142,13 @@ export class SessionSetUp {
     // The prekey that the device's certificate names, whatever the relay says.
     const signed = peerDevices.peerUsableDevices.get(peer)?.get(device);
     if (signed === undefined) return undefined;
+    const kem = await peerDevices.kemKeyOf(peer, device);
     try {
       const keys = {
         certHash: theirs.ch,
         identity: fromBase64(theirs.dik),
         signed: fromBase64(signed),
-        kem: fromBase64(theirs.dkem),
+        kem,
       };
       return initiateV2(cert, own.dik, keys, clock.now());
     } catch (error) {
