@@ -33,7 +33,7 @@ const keysUnreadable: Status = {
   icon: "warning",
   tone: "danger",
   title: "Velmura can’t read your contacts’ keys",
-  body: "Without them it can’t tell who is writing, so nothing is sent or received for now. Your messages are safe, and it keeps trying. Check that the disk has room; if this stays, remove the account from this device and restore it with your recovery words.",
+  body: "Without them it can’t tell who is writing, so nothing is sent or received for now. It keeps trying: check that the disk has room. As a last resort, remove the account from this device, which deletes its chats here, and restore it with your recovery words.",
 };
 
 const setAside: Status = {
