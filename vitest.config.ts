@@ -1,5 +1,6 @@
 import { defineConfig } from "vitest/config";
-import { withDiskFaults } from "./test/disk.ts";
+import { preloads } from "./test/preloads.ts";
+import { WindowsFirst } from "./test/windows-first.ts";
 import { define } from "./vite.config.ts";
 
 export default defineConfig({
@@ -7,8 +8,14 @@ export default defineConfig({
   test: {
     include: ["{src,relay,test}/**/*.test.ts"],
     globalSetup: "test/set-up.ts",
-    execArgv: withDiskFaults,
-    setupFiles: "test/load-sodium.ts",
+    execArgv: preloads,
+    // No module holds state, so a worker imports each once for all its files.
+    isolate: false,
+    restoreMocks: true,
+    unstubEnvs: true,
+    unstubGlobals: true,
+    setupFiles: "test/set-up-worker.ts",
+    sequence: { sequencer: WindowsFirst },
     testTimeout: 30_000,
     expect: { poll: { timeout: 10_000 } },
   },

@@ -58,6 +58,7 @@ function buildAlone(modes) {
     "bench",
     "test/velmura.ts",
     "test/disk.ts",
+    "test/preloads.ts",
     "test/plain-device.ts",
     "index.html",
     "kit.html",

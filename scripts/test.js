@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { mkdirSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { build, install, root } from "./set-up.js";
 
@@ -23,6 +23,7 @@ const ran = run(
   "--reporter=default",
   "--reporter=json",
   `--outputFile=${results}`,
+  ...process.argv.slice(2).map(roomOrFilter),
 );
 const { numPassedTests = 0, numFailedTests = 0 } = read(results);
 passed += numPassedTests;
@@ -32,6 +33,16 @@ if (!ran && numFailedTests === 0) failed++;
 
 console.log(`${passed} passed, ${failed} failed`);
 process.exit(failed > 0 ? 1 : 0);
+
+/**
+ * `npm test -- chat` means the room of that name, and not every path with "chat" in it. What names no room, such as a
+ * part of a file's name, goes to the test runner as it is.
+ * @param {string} name
+ */
+function roomOrFilter(name) {
+  const room = ["src/features", "src", ""].map((floor) => join(root, floor, name, "/")).find(existsSync);
+  return room ?? name;
+}
 
 /** @param {string} tool @param {string[]} args */
 function run(tool, ...args) {

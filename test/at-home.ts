@@ -8,8 +8,9 @@ import { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { TestRelay } from "#relay/relay.ts";
 import { emptyFolder } from "./folder.ts";
+import { startRelay } from "./relay.ts";
 import type { Velmura } from "./velmura.ts";
-import { openWindow } from "./window.ts";
+import { launched, startWindow } from "./window.ts";
 
 /** Somebody else, without a window and in real time. */
 export interface Friend {
@@ -29,8 +30,10 @@ interface Home {
 
 /** A window whose user has an account, has seen the tour, allows notifications, and isn't asked for a PIN. */
 export async function atHome(size?: { width: number; height: number }): Promise<Home> {
-  const home = await openWindow();
+  const home = await startWindow(await startRelay({ folder: await emptyFolder() }));
   if (size) await home.page.setViewportSize(size);
+  // The account is made behind the launch picture, so that the test doesn't wait for one after the other.
+  await home.page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
   await inWindow(home.page, async ({ accountPin, notices, onboarding }) => {
     // A browser without a screen refuses them, and a card above the chats would say so.
     Object.defineProperty(Notification, "permission", { value: "granted", configurable: true });
@@ -39,6 +42,7 @@ export async function atHome(size?: { width: number; height: number }): Promise<
     await onboarding.quickStart();
     await onboarding.markTourSeen();
   });
+  await launched(home.page);
   return home;
 }
 

@@ -1,5 +1,5 @@
-import { createHook } from "node:async_hooks";
 import { Clock, type Timer } from "#platform/clock.ts";
+import { nodeIsWorking } from "./node-work.ts";
 
 export const seconds = (count: number): number => count * 1000;
 export const minutes = (count: number): number => count * 60_000;
@@ -7,21 +7,6 @@ export const hours = (count: number): number => count * 3_600_000;
 
 /** How many turns of Node's loop in a row must bring nothing new before all counts as done. */
 const quietTurns = 30;
-
-/** Files, cryptography and name look-ups run in threads of Node's own, unseen by its loop. */
-const inThreads = new Map<number, object>();
-createHook({
-  init(id, type, _, resource) {
-    if (/^FSREQ|^FILEHANDLECLOSEREQ|^GETADDRINFO|(?<!CLIENT)REQUEST$/.test(type)) inThreads.set(id, resource);
-  },
-  after: (id) => inThreads.delete(id),
-  destroy: (id) => inThreads.delete(id),
-}).enable();
-
-/** Cryptography that was done at once has nobody to tell, and would count until it is collected. */
-function mayEnd(job: object): boolean {
-  return !job.constructor.name.endsWith("Job") || "ondone" in job;
-}
 
 /** Time that stands still until a test moves it. Phones and relay of one test share it. */
 export class TestClock extends Clock {
@@ -84,9 +69,10 @@ export class TestClock extends Clock {
   async settle(): Promise<void> {
     for (let quiet = 0; quiet < quietTurns; quiet++) {
       const before = this.#moves;
-      await new Promise(setImmediate);
-      for (const [id, job] of inThreads) if (!mayEnd(job)) inThreads.delete(id);
-      if (this.#working > 0 || inThreads.size > 0 || this.#moves !== before) quiet = 0;
+      const working = this.#working > 0 || nodeIsWorking();
+      // Turning the loop while other threads work would take the processor from them.
+      await new Promise((resolve) => (working ? setTimeout(resolve, 1) : setImmediate(resolve)));
+      if (working || this.#moves !== before) quiet = 0;
     }
   }
 

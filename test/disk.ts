@@ -1,9 +1,5 @@
 import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { programFolder } from "#platform/node/thread.ts";
-
-/** For Node.js. Every process of a test is started with these, and its threads inherit them. */
-export const withDiskFaults = ["--require", join(programFolder, "test/disk-faults.cjs")];
 
 /** The disk below one data folder. Its state is a marker file there, which `disk-faults.cjs` looks for at each write. */
 export class Disk {

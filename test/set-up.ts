@@ -1,5 +1,7 @@
 import { spawnSync } from "node:child_process";
-import { existsSync } from "node:fs";
+import { existsSync, mkdtempSync, rmSync, statfsSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { chromium } from "playwright-core";
 import type { TestProject } from "vitest/node";
 import { build } from "../scripts/set-up.js";
@@ -15,12 +17,22 @@ declare module "vitest" {
 export default async function setUp({ provide }: TestProject): Promise<() => Promise<void>> {
   build(["page", "node", "kit"]);
   if (!process.env.VELMURA_BROWSER && !existsSync(bareChromium)) installChromium();
+  const scratch = mkdtempSync(join(quickDisk(), "velmura-run-"));
+  process.env.TMPDIR = scratch;
   const options = chromiumOptions();
   const browser = options.executablePath && (await chromium.launchServer(options));
   provide("browser", browser ? browser.wsEndpoint() : "");
   return async () => {
     if (browser) await browser.close();
+    rmSync(scratch, { recursive: true, force: true });
   };
+}
+
+/** Every write of ours waits for the disk, so tests keep their folders in memory where the system has room there. */
+function quickDisk(): string {
+  if (!existsSync("/dev/shm")) return tmpdir();
+  const { bavail, bsize } = statfsSync("/dev/shm");
+  return bavail * bsize > 4e9 ? "/dev/shm" : tmpdir();
 }
 
 function installChromium(): void {

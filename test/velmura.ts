@@ -11,7 +11,8 @@ import type { Build } from "#build";
 import { findChromium, staysAwake } from "#host/browser.ts";
 import { writeRunning } from "#host/running.ts";
 import { programFolder } from "#platform/node/thread.ts";
-import { Disk, withDiskFaults } from "./disk.ts";
+import { Disk } from "./disk.ts";
+import { preloads } from "./preloads.ts";
 
 /** Without menus and buttons of its own it opens a page in half the time. Any other Chromium does as well. */
 export const bareChromium = "/usr/bin/chromium-headless-shell";
@@ -71,7 +72,9 @@ export class Velmura {
     const testing = JSON.stringify(this.build);
     const args = ["--no-open", "--testing", testing, "--data", this.folder, "--relay", this.relay];
     const program = join(programFolder, "dist/node/host.js");
-    return spawn(process.execPath, [...withDiskFaults, program, ...args], {
+    // Measurements start the program too, and need it as users have it.
+    const first = process.env.VITEST ? preloads : [];
+    return spawn(process.execPath, [...first, program, ...args], {
       stdio: ["ignore", "pipe", "inherit"],
     });
   }

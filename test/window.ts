@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { chromium, type Page } from "playwright-core";
+import { chromium, type Locator, type Page } from "playwright-core";
 import { expect, inject, onTestFinished } from "vitest";
 import type { Build } from "#build";
 import { programFolder } from "#platform/node/thread.ts";
@@ -18,6 +18,13 @@ export async function openWindow(
 
 /** The same for somebody else, whose computer has the same relay. */
 export async function openWindowAt(relay: TestRelay, path = "/", build: Partial<Build> = {}) {
+  const opened = await startWindow(relay, path, build);
+  if (path === "/") await launched(opened.page);
+  return opened;
+}
+
+/** A window that may still show its launch picture. */
+export async function startWindow(relay: TestRelay, path = "/", build: Partial<Build> = {}) {
   const address = inject("browser");
   if (!address)
     throw new Error("Window tests need Chrome or Chromium: install one, or name it in VELMURA_BROWSER.");
@@ -26,7 +33,6 @@ export async function openWindowAt(relay: TestRelay, path = "/", build: Partial<
   const velmura = await Velmura.start(relay.url, browser, build);
   onTestFinished(() => velmura.stop());
   const page = await velmura.open(velmura.address.replace("/#", `${path}#`));
-  if (path === "/") await launched(page);
   const name = expect.getState().currentTestName?.replace(/\W+/g, "-");
   onTestFinished(async () => {
     await page.screenshot({ path: join(programFolder, `test-results/${name}.png`) });
@@ -34,8 +40,16 @@ export async function openWindowAt(relay: TestRelay, path = "/", build: Partial<
   return { velmura, page, relay };
 }
 
-/** Until the launch picture has made way for the first screen. */
+/** Until the launch picture has made way for the first screen. It is tapped, as by a user who is in a hurry. */
 export async function launched(page: Page): Promise<void> {
-  await page.waitForFunction(() => window.velmura?.app.launch.phase === "gone");
+  await page.waitForFunction(() => {
+    window.velmura?.app.launch.tap();
+    return window.velmura?.app.launch.phase === "gone";
+  });
   await page.getByTestId("launch").waitFor({ state: "detached" });
+}
+
+/** Until nothing matches any more. Unlike `waitFor`, it doesn't fail while several match, as when one sheet follows another. */
+export function gone(all: Locator): Promise<void> {
+  return all.first().waitFor({ state: "detached" });
 }

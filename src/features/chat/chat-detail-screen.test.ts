@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { friendOf, inChat, inWindow } from "#test/at-home.ts";
+import { gone } from "#test/window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 
@@ -73,7 +74,7 @@ test("a chat under another one isn't read, and one that is deleted or locked awa
   expect(await state()).toEqual([friend.chatId, 0]);
   await page.goBack();
   await expect.poll(state, soon).toEqual([undefined, 0]);
-  await page.getByTestId("chat-screen").waitFor({ state: "detached" });
+  await gone(page.getByTestId("chat-screen"));
 
   await page.getByTestId(`chat-${friend.chatId}`).click();
   await page.getByRole("checkbox", { name: "Select message" }).press("Space");
@@ -83,7 +84,7 @@ test("a chat under another one isn't read, and one that is deleted or locked awa
     await appLock.setAppLockEnabled(true);
     await appLock.lockNow();
   });
-  await page.getByTestId("chat-screen").waitFor({ state: "detached" });
+  await gone(page.getByTestId("chat-screen"));
   await page.waitForFunction(() => !history.state?.depth);
   expect(await state()).toEqual([undefined, undefined]);
 });

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { atHome, friendOf, inChat, inWindow } from "#test/at-home.ts";
+import { gone } from "#test/window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
 
@@ -85,7 +86,7 @@ test("the chat beside the list waits unread where there is no room, keeps its dr
   await page.getByTestId("header-menu-add").click();
   await page.getByRole("dialog").waitFor();
   await page.keyboard.press("Escape");
-  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await gone(page.getByRole("dialog"));
   await page.getByRole("checkbox", { name: "Select message" }).last().press("Space");
   await page.getByText("1 selected").waitFor();
   await page.keyboard.press("Escape");

@@ -60,7 +60,13 @@ function Choice<Option extends string>({ name, options, chosen, choose }: Choice
     <fieldset>
       {options.map((option) => (
         <label key={option}>
-          <input type="radio" name={name} checked={option === chosen} onChange={() => choose(option)} />
+          <input
+            type="radio"
+            name={name}
+            value={option}
+            checked={option === chosen}
+            onChange={() => choose(option)}
+          />
           {option}
         </label>
       ))}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { openWindow } from "#test/window.ts";
+import { gone, openWindow } from "#test/window.ts";
 
 test("only its own button says yes to a question, and whoever asked always gets an answer", {
   timeout: 90_000,
@@ -19,7 +19,7 @@ test("only its own button says yes to a question, and whoever asked always gets 
     await dialogs.getByRole("button", { name: "Confirm", exact: true }).click();
     await dialog.waitFor();
     await way();
-    await dialog.waitFor({ state: "detached" });
+    await gone(dialog);
   }
   expect(await dialogs.getByRole("status").textContent()).toBe("true, false, false, false, false, false");
 });

@@ -6,7 +6,7 @@ test("a form stays until it is accepted, whatever goes wrong", { timeout: 90_000
   const forms = page.getByRole("region", { name: "Forms", exact: true });
   const sheet = page.getByRole("dialog");
   const open = (name: string) => forms.getByRole("button", { name, exact: true }).click();
-  const gone = () => sheet.waitFor({ state: "detached" });
+  const gone = () => sheet.first().waitFor({ state: "detached" });
 
   await open("A name");
   const name = sheet.getByRole("textbox");
@@ -67,7 +67,7 @@ test("a text can be changed where it is shown, and leaves its place only if it m
   await told("Copied");
   expect(await copied()).toBe(" as typed ");
   await page.keyboard.press("Escape");
-  await popup.waitFor({ state: "detached" });
+  await popup.first().waitFor({ state: "detached" });
 
   await page.getByRole("button", { name: "A text that stays here" }).click();
   await popup.getByRole("button", { name: "Edit" }).waitFor();

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
-import { openWindow } from "#test/window.ts";
+import { gone, openWindow } from "#test/window.ts";
 
 test("a pull of 56 closes a sheet, but for one that has to be answered", { timeout: 90_000 }, async () => {
   const { page } = await openWindow("/kit");
@@ -30,18 +30,18 @@ test("a pull of 56 closes a sheet, but for one that has to be answered", { timeo
   await finger([200, 300], [200, 400]);
   expect(await sheet.count()).toBe(1);
   await page.keyboard.press("Escape");
-  await sheet.waitFor({ state: "detached" });
+  await gone(sheet);
 
   await open("A long sheet");
   await finger([200, 300], [200, 330], [200, 360]);
-  await sheet.waitFor({ state: "detached" });
+  await gone(sheet);
 
   await open("A sheet that has to be answered");
   await finger([200, 560], [200, 630]);
   await page.mouse.click(20, 200);
   expect(await sheet.count()).toBe(1);
   await sheet.getByRole("button", { name: "Two" }).click();
-  await sheet.waitFor({ state: "detached" });
+  await gone(sheet);
 });
 
 test("where sheets are popups, one that is opened from another covers it", { timeout: 90_000 }, async () => {

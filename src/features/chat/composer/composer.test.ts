@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { inChat, inWindow } from "#test/at-home.ts";
+import { gone } from "#test/window.ts";
 
 test("in a window, a text is written, armed, sent and put off", {
   timeout: 120_000,
@@ -62,7 +63,7 @@ test("in a window, a text is written, armed, sent and put off", {
   await button("Send message").click({ button: "right" });
   await button("In 8 hours").waitFor();
   await keyboard.press("Escape");
-  await page.getByTestId("barrier").waitFor({ state: "detached" });
+  await gone(page.getByTestId("barrier"));
   // The finger that has opened the sheet doesn't tap on it, or beside it, when it is lifted.
   const { x = 0, y = 0 } = (await button("Send message").boundingBox()) ?? {};
   await devtools.send("Input.dispatchTouchEvent", {

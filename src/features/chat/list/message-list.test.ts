@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
 import { heard } from "#test/history.ts";
+import { gone } from "#test/window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 
@@ -142,7 +143,7 @@ test("a long chat keeps the reader's place, draws little of itself, and is searc
     await page.getByText("Type what to look for first.").waitFor();
     await page.getByTestId("search-text-field").fill(query);
     await page.keyboard.press("Enter");
-    await page.getByRole("dialog").waitFor({ state: "detached" });
+    await gone(page.getByRole("dialog"));
   };
   const [previous, next] = [page.getByTestId("search-hits-prev"), page.getByTestId("search-hits-next")];
   const steps = async () => [await previous.isEnabled(), await next.isEnabled()];

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Program } from "#app/program.ts";
 import { readQr } from "#test/qr.ts";
-import { openWindow } from "#test/window.ts";
+import { gone, openWindow } from "#test/window.ts";
 import { parseInvite } from "./invite-link.ts";
 
 const bea = "0a1b2c3d-0000-4000-8000-00000000000f";
@@ -74,7 +74,7 @@ test("people are added by their invites, and by a name alone before one is conne
   await page.getByText("Paste their invite link or Account ID to connect.").waitFor();
   expect(await who.inputValue()).toBe("bea");
   await add(`https://velmura.example/i?a=${bea}&h=bea`, " Bea ");
-  await sheet.waitFor({ state: "detached" });
+  await gone(sheet);
   await page.getByText(":Handle added").waitFor();
   expect(await chats()).toEqual([["Bea", bea]]);
   await open();
@@ -84,10 +84,10 @@ test("people are added by their invites, and by a name alone before one is conne
   await page.evaluate(() => window.velmura?.app.settings.set("connectedMode", false));
   await sheet.getByPlaceholder("Velmura:… handle").waitFor();
   await add("cleo", "Cleo");
-  await sheet.waitFor({ state: "detached" });
+  await gone(sheet);
   await open();
   await add(bea.replace("0a1b", "0c1b"));
-  await sheet.waitFor({ state: "detached" });
+  await gone(sheet);
   expect(await chats()).toEqual([
     ["0c1b2c", bea.replace("0a1b", "0c1b")],
     ["Cleo", undefined],

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { build } from "#build";
-import { openWindow } from "#test/window.ts";
+import { gone, openWindow } from "#test/window.ts";
 
 const opener = "The account's code";
 
@@ -56,7 +56,7 @@ test("the user signs in on the website with the PIN, and out of it again", { tim
   const sessions = ["a", "b", "c"].map((id) => ({ id, created_at: "2026-03-05T09:07:00Z" }));
   relay.test.answer("/api/board/web/sessions", 200, { sessions });
   await page.keyboard.press("Escape");
-  await sheet.waitFor({ state: "detached" });
+  await gone(sheet);
   await page.getByRole("button", { name: opener }).click();
   await sheet.getByTestId("web-session-b").getByRole("button", { name: "Sign out" }).click();
   await told("Signed out.");

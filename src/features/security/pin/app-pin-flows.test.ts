@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { openWindow } from "#test/window.ts";
+import { gone, openWindow } from "#test/window.ts";
 
 test("a PIN is chosen twice for the lock, and changed by whoever knows it or the words", {
   timeout: 120_000,
@@ -25,7 +25,7 @@ test("a PIN is chosen twice for the lock, and changed by whoever knows it or the
   await lock.click();
   await sheet.getByRole("heading", { name: "Choose a Velmura PIN" }).waitFor();
   await page.keyboard.press("Escape");
-  await sheet.waitFor({ state: "detached" });
+  await gone(sheet);
   expect(await lock.isChecked()).toBe(false);
 
   await lock.click();

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { argon2id } from "#crypto/identity/pin-stretch.ts";
 import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
-import { openWindow } from "#test/window.ts";
+import { gone, openWindow } from "#test/window.ts";
 
 const words = `${"abandon ".repeat(11)}about`;
 
@@ -37,7 +37,7 @@ test("an account is opened by its words or its code, and removed when that is co
   };
   await signIn("Velmura PIN");
   await enterPin("314159");
-  await sheet.first().waitFor({ state: "detached" });
+  await gone(sheet);
   await signIn("Velmura PIN");
   for (const answer of ["That is not the PIN for :ada.", "That is not the PIN", "Too many attempts"]) {
     await enterPin("271828");

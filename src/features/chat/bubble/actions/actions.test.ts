@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { undoLasts } from "#features/messaging/messages/messages.ts";
 import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
-import { launched } from "#test/window.ts";
+import { gone, launched } from "#test/window.ts";
 import { snackLasts } from "#ui/over/snacks.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -18,7 +18,7 @@ function handsOn(page: Page) {
     async choose(text: string, item: string) {
       await row(text).getByRole("button", { name: "Message menu" }).click();
       await page.getByTestId("message-menu").getByRole("button", { name: item, exact: true }).click();
-      await page.getByTestId("message-menu").waitFor({ state: "detached" });
+      await gone(page.getByTestId("message-menu"));
     },
     /** By this much of the row's width, from above the bubble: a mouse on its text would mark that. */
     async swipe(text: string, by: number) {
