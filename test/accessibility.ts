@@ -17,7 +17,8 @@ export async function accessibilityFaults(
     options,
   ] as const);
   const faults = violations.flatMap(({ id, nodes }) => nodes.map((node) => ({ id, ...node })));
-  // Running text is held to more where its colours are made; here is what no mark may fall below.
+  // Only contrast below `markContrast` counts here. The stricter limit for running text is checked where colours are
+  // derived.
   return faults
     .filter(({ any }) => !(any[0]?.data?.contrastRatio >= markContrast))
     .map(({ id, html, failureSummary }) => `${id}: ${html} ${failureSummary}`);

@@ -35,7 +35,7 @@ export async function atHome(size?: { width: number; height: number }): Promise<
   // The account is made behind the launch picture, so that the test doesn't wait for one after the other.
   await home.page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
   await inWindow(home.page, async ({ accountPin, notices, onboarding }) => {
-    // A browser without a screen refuses them, and a card above the chats would say so.
+    // A headless browser denies notifications, and a card above the chats would say so.
     Object.defineProperty(Notification, "permission", { value: "granted", configurable: true });
     notices.refreshDeliveryHealth();
     accountPin.deferPinSetup();

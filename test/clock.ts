@@ -10,7 +10,7 @@ const quietTurns = 30;
 
 /** Time that stands still until a test moves it. Phones and relay of one test share it. */
 export class TestClock extends Clock {
-  // Files on disk carry the real time, so this begins there.
+  // Begins at the real time, since that is what files on disk carry.
   #now = Date.now();
   #timers: { due: number; run: () => unknown }[] = [];
   #working = 0;
@@ -65,7 +65,7 @@ export class TestClock extends Clock {
     await this.settle();
   }
 
-  /** Until nothing moves any more, but for what waits for the clock itself. */
+  /** Waits until all work is done, except what waits for this clock's own timers. */
   async settle(): Promise<void> {
     for (let quiet = 0; quiet < quietTurns; quiet++) {
       const before = this.#moves;

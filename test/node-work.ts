@@ -1,4 +1,4 @@
-// Async hooks would tell all of this too, but they make every promise of the process several times as dear.
+// Async hooks would tell all of this too, but they slow down every promise of the process.
 
 let cryptoCalls = 0;
 let cryptoDone = 0;

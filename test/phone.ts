@@ -138,7 +138,7 @@ export async function phones(count: 2, options?: PhoneOptions): Promise<[Phone, 
 export async function phones(count: 3, options?: PhoneOptions): Promise<[Phone, Phone, Phone]>;
 export async function phones(count: number, options?: PhoneOptions): Promise<Phone[]>;
 export async function phones(count: number, options: PhoneOptions = {}): Promise<Phone[]> {
-  // The clock doesn't see its vectors being loaded, and would move on before the phone is ready.
+  // Run first: the clock can't see its test vectors being imported, and would move on before the phone is ready.
   await pqKat.run();
   const clock = new TestClock();
   const relay = await startRelay({ clock, folder: await emptyFolder() });

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import decodeQR from "qr/decode.js";
 
-/** A code needs no more, and every pixel has a long way from the window. */
+/** Enough to read a code. Larger pictures take long to transfer from the browser. */
 const widest = 400;
 
 /** What a camera reads in a PNG. */

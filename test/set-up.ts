@@ -28,7 +28,9 @@ export default async function setUp({ provide }: TestProject): Promise<() => Pro
   };
 }
 
-/** Every write of ours waits for the disk, so tests keep their folders in memory where the system has room there. */
+/**
+ * Our writes are synced to the disk, which is slow. So tests keep their folders in memory where there is room for it.
+ */
 function quickDisk(): string {
   if (!existsSync("/dev/shm")) return tmpdir();
   const { bavail, bsize } = statfsSync("/dev/shm");

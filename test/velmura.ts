@@ -14,7 +14,7 @@ import { programFolder } from "#platform/node/thread.ts";
 import { Disk } from "./disk.ts";
 import { preloads } from "./preloads.ts";
 
-/** Without menus and buttons of its own it opens a page in half the time. Any other Chromium does as well. */
+/** The headless shell opens a page in half the time. Any other Chromium works too. */
 export const bareChromium = "/usr/bin/chromium-headless-shell";
 
 export function chromiumOptions(): LaunchOptions {
@@ -40,7 +40,7 @@ export class Velmura {
 
   static async start(relay: string, browser: Browser, build: Partial<Build> = {}): Promise<Velmura> {
     const folder = await mkdtemp(join(tmpdir(), "velmura-window-"));
-    // While this host is down, another test's must not take the port that its window knows.
+    // A port outside the system's own range, so that no other test takes it while this host is being restarted.
     const port = 10_000 + randomInt(20_000);
     await mkdir(join(folder, "support"));
     await writeRunning(folder, { usualPort: port, port });
@@ -53,7 +53,7 @@ export class Velmura {
     return new Disk(this.folder);
   }
 
-  /** Lets one window in. */
+  /** The address, with its one-time ticket, for the first window. */
   address = "";
 
   async startHost(): Promise<void> {
@@ -115,7 +115,7 @@ function ownClipboard(): void {
   });
 }
 
-/** A test that goes on before the window does then fails each time, and not once in a hundred. */
+/** Delays every frame, so that a test which doesn't wait for the window fails each time, and not once in a hundred. */
 function drawLate(): void {
   const { cancelAnimationFrame, requestAnimationFrame, setTimeout } = window;
   const frames = new Map<number, number>();
@@ -123,12 +123,12 @@ function drawLate(): void {
     const id = setTimeout(() => frames.set(id, requestAnimationFrame(draw)), 400);
     return id;
   };
-  // Its number may be that of another frame, for which the test itself is waiting.
+  // The id is that of our timer. Passed on as it is, it could cancel an unrelated frame.
   window.cancelAnimationFrame = (id) => {
     clearTimeout(id);
     cancelAnimationFrame(frames.get(id) ?? 0);
   };
-  // The page draws after 100 ms in any case.
+  // The page falls back on a timer of 100 ms when no frame comes, so that is delayed too.
   window.setTimeout = ((run: TimerHandler, delay = 0, ...rest: unknown[]) =>
     setTimeout(run, delay === 100 ? 400 : delay, ...rest)) as typeof setTimeout;
 }

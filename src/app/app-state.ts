@@ -75,7 +75,7 @@ import { Navigation } from "./window/navigation.ts";
 
 const hangUpPatience = 2000;
 
-/** What every family stands on; set before the first one is built. */
+/** A base class, so that these fields are set before the field initialisers of `AppState` build the families. */
 class AppStateBase extends ChangeNotifier {
   protected readonly end = new AbortController();
   /** Fires when the account is closed. */
@@ -95,7 +95,7 @@ class AppStateBase extends ChangeNotifier {
     this.clock = new AccountClock(clock, (error) => logError(log, "timer", error), this.ended);
   }
 
-  /** For work that nobody waits for: what goes wrong is logged, but for what the end of the account cut off. */
+  /** For work that nobody awaits: a failure is logged, unless it was caused by closing the account. */
   async aside(event: string, work: Promise<unknown>): Promise<void> {
     try {
       await work;
@@ -235,14 +235,14 @@ export class AppState extends AppStateBase {
 
   async #close(): Promise<void> {
     await this.hangUp();
-    // Before anything waits, or what is still loading could wait for ever for something that only this ends.
+    // Abort before the first `await`: work that is still loading may be waiting for this very signal.
     this.end.abort();
     this.changed();
     await this.announce("stop");
     this.secureStore.close();
     this.storage.close();
     await this.rows.close();
-    // Its thread, or the way to it, may be gone already.
+    // The store's thread, or the connection to the host, may be gone already.
     await this.messageStore.close().catch(() => {});
   }
 }

@@ -35,7 +35,10 @@ export class Program extends ChangeNotifier {
   readonly netMeter: NetMeter;
   readonly pinCost: PinCost;
   readonly globalStore: GlobalStore;
-  /** Counts the accounts that were opened, so that views of one don't live on in the next. */
+  /**
+   * Counts the accounts that were opened. Views are keyed by it, so that those of one account don't live on in the
+   * next.
+   */
   openings = 1;
   #turns = new Serial();
   #stopped = false;
@@ -77,7 +80,7 @@ export class Program extends ChangeNotifier {
     return new Program(platform, build, accountSlots, bootHint, opened, startedAt);
   }
 
-  /** Comes to life for its user, and takes over what falls due in the background. */
+  /** Starts the account for a user at the window, and takes over the background tasks. */
   start(): Promise<void> {
     return this.#turns.run(async () => {
       await this.app.start.loadSettings();
@@ -93,7 +96,7 @@ export class Program extends ChangeNotifier {
    * Closes the account that is open, and opens the one that the computer is set to by now. In between, none is open.
    */
   restart(between?: () => Promise<void>): Promise<void> {
-    // At once, since the turn before may be waiting for something that only this ends.
+    // Close before queueing: the start that is ahead in the queue may be waiting for the account to end.
     this.app.close();
     return this.#turns.run(async () => {
       await this.app.close();

@@ -2,8 +2,8 @@ import { type RelayApi, relayApi } from "#net/api/relay-api.ts";
 import type { AppState } from "./app-state.ts";
 
 /**
- * An account's relay, wherever that is by now, asked with the tokens that the account has by now. Another address
- * leads to the relay that the account is about to move to.
+ * The account's relay API. Address and tokens are read anew for each call. `relayUrl` names another relay, such as the
+ * one that the account is about to move to.
  */
 export function relayOf(app: AppState, relayUrl?: string): RelayApi {
   const { clock, ended, program, secureStore } = app;

@@ -2,13 +2,13 @@
 export class ChangeNotifier {
   #listeners = new Set<() => void>();
 
-  /** Gives what ends it. */
+  /** Returns a function that removes the listener. */
   listen(listener: () => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);
   }
 
-  /** Settles as soon as it holds. Whoever brings that about announces it. */
+  /** Settles as soon as `holds` is true. It is checked again at each `changed`. */
   until(holds: () => boolean): Promise<void> {
     if (holds()) return Promise.resolve();
     return new Promise((resolve) => {
@@ -20,7 +20,7 @@ export class ChangeNotifier {
     });
   }
 
-  /** The one way to announce a change. A record counts its own, so that a row knows when to draw itself again. */
+  /** The one way to announce a change. It raises the record's `rev`, so that a row knows when to draw itself again. */
   changed(record?: { rev: number }): void {
     if (record) record.rev++;
     for (const listener of this.#listeners) listener();

@@ -47,7 +47,7 @@ export function asTexts(value: unknown): string[] {
   return Array.isArray(value) ? value.map(String) : [];
 }
 
-/** What an object has under each name. `read` gives nothing for what it doesn't take. */
+/** Reads an object into a map. Entries for which `read` gives nothing are left out. */
 export function asMap<Value>(
   value: unknown,
   read: (value: unknown) => Value | undefined,

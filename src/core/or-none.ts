@@ -1,4 +1,4 @@
-/** Nothing in place of an error: what comes from outside may be broken, or sealed for somebody else. */
+/** Gives `undefined` in place of throwing: input from outside may be broken, or encrypted for somebody else. */
 export function orNone<T>(work: () => T): T | undefined {
   try {
     return work();

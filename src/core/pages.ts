@@ -60,7 +60,7 @@ export class Pages extends Family {
   ): { id: number; answer: Promise<Answer | undefined> } {
     const id = ++this.#lastId;
     const answer = new Promise<Answer | undefined>((resolve) => {
-      // Nobody will see it, so nobody would answer.
+      // The account is closed: the page would never be shown, and its opener would wait for ever.
       if (this.app.ended.aborted) return resolve(undefined);
       const settle = (given?: unknown) => resolve(given as Answer | undefined);
       const close = (given?: unknown) => this.close(id, given);
@@ -88,7 +88,7 @@ export class Pages extends Family {
     page.settle(answer);
   }
 
-  /** Puts a step on the way back. Gives what takes it away again, for when the state ends by itself. */
+  /** Adds a state, such as a selection, that going back undoes. Returns a function that removes it again. */
   stepIn(layer: LayerName, undo: () => void): () => void {
     const step = { id: ++this.#lastId, layer, undo };
     this.#steps = [...this.#steps, step];
@@ -116,7 +116,7 @@ export class Pages extends Family {
     this.#leave(this.stack);
   }
 
-  /** The layer is gone, and nobody sees them any more. */
+  /** Closes all pages of a layer that is no longer shown. */
   closeLayer(layer: LayerName): void {
     this.#leave(this.stack.filter((page) => page.layer === layer));
   }
@@ -125,7 +125,7 @@ export class Pages extends Family {
     this.closeAll();
   }
 
-  /** So that a fault can be followed from screen to screen. */
+  /** Logs each opening and closing, so that a fault can be followed from screen to screen. */
   #log(event: "open" | "close", page: Page, others: readonly Page[]): void {
     const other = topOf(page.layer, others);
     const place = { [event === "open" ? "from" : "to"]: other ? nameOf(other) : page.layer };

@@ -7,7 +7,7 @@ export class Serial {
     this.#waiting++;
     const result = this.#last.then(work).finally(() => this.#waiting--);
     this.#last = result.catch(() => {});
-    // A promise of its own, so that a failure which nobody looks at still counts as one.
+    // A fresh promise, so that a failure which the caller ignores is still reported as an unhandled rejection.
     return result.then((value) => value);
   }
 
@@ -21,7 +21,7 @@ export class Serial {
   }
 }
 
-/** A queue for each name, for as long as something stands in it. */
+/** One `Serial` for each name, kept only while it has work. */
 export class SerialByName {
   #queues = new Map<string, Serial>();
 
@@ -31,15 +31,15 @@ export class SerialByName {
     try {
       return await queue.run(work);
     } finally {
-      // Another one may stand in its place by now.
+      // A newer queue may have replaced this one meanwhile.
       if (queue.isEmpty && this.#queues.get(name) === queue) this.#queues.delete(name);
     }
   }
 }
 
 /**
- * One piece of work, whoever asks for it, and never twice at a time. Who comes while it is being done shares the next
- * round: the present one may have begun before what they know of.
+ * Runs the same work on demand, never twice at a time. Callers that come during a run share the next one, since the
+ * present run may have begun before the change that they care about.
  */
 export class Rounds<T> {
   #rounds = new Serial();

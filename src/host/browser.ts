@@ -65,7 +65,9 @@ export function startChromium(chromium: string, profile: string, address: string
   return spawn(chromium, args, { stdio: "ignore" });
 }
 
-/** An opener that has to start the browser may stay for as long as that does. One that fails says so sooner. */
+/**
+ * An opener that starts the browser itself may run as long as the browser does. One that fails exits within this time.
+ */
 const failsWithin = 3000;
 
 /** Shows a page in whatever browser the user has. Fails where there is none. */
@@ -78,7 +80,7 @@ export async function openTab(address: string): Promise<void> {
       : platform === "win32"
         ? ["rundll32", "url.dll,FileProtocolHandler", page]
         : ["xdg-open", page];
-  // Apart from this program, whose end must not take the user's browser with it.
+  // Detached, so that the user's browser doesn't end with this program.
   const opener = spawn(command, args, { stdio: "ignore", detached: true });
   opener.unref();
   const [code] = await Promise.race([once(opener, "exit"), sleep(failsWithin, [0])]).catch(() => []);

@@ -36,7 +36,7 @@ export class Door {
     return bearer(request, this.secret);
   }
 
-  /** Another site may have its name point here, and may send whatever needs no permission. */
+  /** Checks Host and Origin, against DNS rebinding and against requests that other sites may send without asking. */
   admits(request: IncomingMessage): boolean {
     const { host, origin } = request.headers;
     if (host !== `localhost:${this.port}`) return false;

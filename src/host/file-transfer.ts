@@ -16,7 +16,7 @@ export class ShownFiles {
     const asked = `${contentType} ${path}`;
     const name = this.#names.get(asked) ?? newSecret();
     this.#names.set(asked, name);
-    // Anything else would be a document with the rights of the page.
+    // Only media types: anything else could run as a document with the rights of our page.
     const type = /^(image|audio|video)\/[\w.+-]+$/.test(contentType)
       ? contentType
       : "application/octet-stream";

@@ -14,7 +14,7 @@ export interface HostOptions
     Pick<LeaseOptions, "build" | "runTask"> {
   port: number;
   dev: boolean;
-  /** What the last start gave out, when it ended without a word. */
+  /** The secret of the last start, if that one crashed. Its windows may use it to come back. */
   earlierSecret?: string | undefined;
 }
 
@@ -124,7 +124,7 @@ export class Host {
   }
 
   #upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void {
-    // Whoever asked may be gone before the refusal reaches them.
+    // The client may be gone before the refusal reaches it, and an unhandled socket error would end the process.
     socket.on("error", () => {});
     const key = request.headers["sec-websocket-protocol"]?.split(/, */)[1] ?? "";
     const admitted = this.door.admits(request) && request.url === "/bridge";

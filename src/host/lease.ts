@@ -12,7 +12,7 @@ import { openTab } from "./browser.ts";
 import { newSecret } from "./door.ts";
 import { OpenedLinks } from "./opened-links.ts";
 
-/** A page that was let in, with the machine as it has it. */
+/** A page that was let in, with the platform that was opened for it. */
 interface Holder {
   key: string;
   platform: NodePlatform;
@@ -42,7 +42,7 @@ export class Lease {
 
   constructor(private readonly options: LeaseOptions) {}
 
-  /** The machine as the page that holds the account has it. */
+  /** The platform of the page that holds the account. */
   get holding(): NodePlatform | undefined {
     return this.#holder?.platform;
   }
@@ -64,7 +64,7 @@ export class Lease {
     });
   }
 
-  /** Whoever shows the key of the page that holds the account. */
+  /** The platform of the page that holds the account, if `shown` accepts that page's key. */
   holds(shown: (key: string) => boolean): NodePlatform | undefined {
     return this.#holder && shown(this.#holder.key) ? this.#holder.platform : undefined;
   }
@@ -101,7 +101,7 @@ export class Lease {
     socket.on("close", () => this.#release(holder));
   }
 
-  /** Between two pages the host does what falls due. */
+  /** While no page holds the account, the host runs due tasks itself. */
   rest(): Promise<void> {
     return this.#turns.run(() => this.#beAlone());
   }
@@ -156,7 +156,7 @@ export class Lease {
     await platform.tasks.attend((task) => this.options.runTask(platform, task, stop.signal));
   }
 
-  /** What is being done then stays due, and the page does it anew. */
+  /** Stops the host's own background work. A task that is cut off stays due, and the page runs it again. */
   async #endAlone(): Promise<void> {
     this.#alone?.stop.abort();
     await this.#alone?.platform.stop();

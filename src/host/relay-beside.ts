@@ -6,8 +6,8 @@ import { programFolder } from "#platform/node/thread.ts";
 import type { Platform } from "#platform/platform.ts";
 
 /**
- * Sees to it that there is a relay on this computer. Each program brings one in a thread of its own; the first
- * has the port, and the others stand by to take it over. Gives what ends it.
+ * Makes sure that a relay runs on this computer. Each program starts one in a thread; the first gets the port, and the
+ * others stand by to take it over. Returns a function that stops it.
  */
 export async function startRelay(url: string, log: Platform["log"]): Promise<() => Promise<unknown>> {
   const argv = ["--stand-by", "--port", new URL(url).port];

@@ -19,7 +19,7 @@ export function takeFolder(folder: string): boolean {
   const lock = new Sqlite(join(folder, "support/lock"), { timeout: 0 });
   try {
     lock.exec("BEGIN EXCLUSIVE");
-    // Without somebody who remembers it, it would be collected and the folder given back.
+    // This also keeps a reference to the lock. Without one it would be garbage-collected, and so released.
     process.once("exit", () => lock.close());
     return true;
   } catch (error) {

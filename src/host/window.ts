@@ -17,12 +17,15 @@ export function show(newAddress: () => string, folder: string): ChildProcess | u
     return startChromium(chromium, profile, wayIn(newAddress(), profile));
   }
   console.log(`Velmura is at ${newAddress()}`);
-  // Without a browser, the printed address is there.
+  // When no browser opens, the user still has the printed address.
   if (hasScreen()) openTab(newAddress()).catch(() => {});
   return undefined;
 }
 
-/** Every user of the computer can read a command line, so it names a file that only this one can read. */
+/**
+ * Any user of the computer can read a command line, so the secret address goes into a private file that redirects to
+ * it.
+ */
 function wayIn(address: string, profile: string): string {
   mkdirSync(profile, { recursive: true, mode: 0o700 });
   for (const name of readdirSync(profile)) {
@@ -40,9 +43,9 @@ function wayIn(address: string, profile: string): string {
 export async function windowClosed(window: ChildProcess, lease: Lease): Promise<boolean> {
   const opened = Date.now();
   const exit = new Promise<void>((resolve) => window.once("exit", resolve).once("error", () => resolve()));
-  // The browser may live on with other windows, and on some systems without any. A page that fell over may come back.
+  // The browser may keep running after our window is closed, so watch the page too. A crashed page gets time to reload.
   await Promise.race([exit, left(lease, process.platform === "darwin" ? 5 : 60)]);
-  // One that was open before takes the window to itself, and the process that asked for it ends at once.
+  // A browser that was running already takes the window over, and the process that we started exits at once.
   if (Date.now() - opened < 5000) await left(lease, 5);
   return lease.wasHeld;
 }

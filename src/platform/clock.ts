@@ -10,7 +10,7 @@ export abstract class Clock {
   abstract now(): number;
   /** Milliseconds that never jump. */
   abstract steady(): number;
-  /** What `run` throws is the clock's to report: nobody else waits for it. */
+  /** The clock reports what `run` throws, since nobody awaits it. */
   abstract after(ms: number, run: () => unknown): Timer;
 
   every(ms: number, run: () => unknown): Timer {
@@ -36,7 +36,7 @@ export abstract class Clock {
     return { stop: () => timer.stop() };
   }
 
-  /** How late a computer may notice that it slept. */
+  /** `at` looks at the wall clock at least this often, to notice that the computer has slept. */
   protected readonly longestSleep: number = 60_000;
 
   sleep(ms: number, signal?: AbortSignal): Promise<void> {
@@ -54,12 +54,12 @@ export abstract class Clock {
     });
   }
 
-  /** Lets others have their turn, such as the window. Long work does so every few milliseconds. */
+  /** Yields to the event loop, so that the window can draw. Long work does so every few milliseconds. */
   breathe(): Promise<void> {
     return this.sleep(0);
   }
 
-  /** Fails with "timeout" when the work takes longer, and tells it by the signal that nobody waits any more. */
+  /** Fails with "timeout" when the work takes longer, and then aborts the signal that the work was given. */
   async within<T>(ms: number, work: (late: AbortSignal) => Promise<T>): Promise<T> {
     const late = new AbortController();
     const over = new AbortController();
@@ -77,7 +77,7 @@ export abstract class Clock {
   }
 }
 
-/** Starts one timer of the machine and gives what stops it. */
+/** Starts one timer of the machine, and returns a function that stops it. */
 export type Ticks = (ms: number, run: () => void) => () => void;
 
 /** Machines count the milliseconds of a timer in 31 bits; longer ones would fire at once. */
@@ -135,7 +135,7 @@ export class AccountClock extends Clock {
     return this.clock.steady();
   }
 
-  /** Whoever sleeps when the account ends is told, or would hold up for ever what waits for it. */
+  /** Fails when the account ends. Its timer is stopped then, so the caller would otherwise wait for ever. */
   override sleep(ms: number, signal?: AbortSignal): Promise<void> {
     return super.sleep(ms, signal ? AbortSignal.any([signal, this.ended]) : this.ended);
   }

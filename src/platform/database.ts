@@ -11,7 +11,7 @@ export interface Database {
   walk(sql: string, values: SqlValue[], take: (row: SqlValue[]) => boolean): void;
   /** All of the work is kept, or none of it. */
   transaction<T>(work: () => T): T;
-  /** Reads one and the same state, and many small reads quicker. */
+  /** Runs reads in one transaction: they see the same state, and many small ones are quicker. */
   snapshot<T>(work: () => T): T;
   close(): void;
 }

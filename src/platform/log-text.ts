@@ -1,6 +1,6 @@
 import type { Fields, Json } from "./platform.ts";
 
-/** Texts come from outside, and the patterns below may take the square of their length. */
+/** Texts are cut to this length first: they come from outside, and the patterns below can take quadratic time. */
 const mostRead = 4000;
 const mostKept = 400;
 const mostOfError = 160;
@@ -8,7 +8,7 @@ const mostItems = 40;
 const mostPlaces = 4;
 const deepest = 3;
 
-/** What may tell who somebody is, or open something, and what stands in its place. The order matters. */
+/** Patterns for personal data and secrets, each with its replacement. The order matters. */
 const personal: [pattern: RegExp, instead: (found: string, kept: string) => string][] = [
   [/(https?:\/\/[^\s?#"]+)[?#][^\s"]*/g, (_, address) => `${address}?…`],
   [/([A-Z]:\\Users\\)[^\\"]+/gi, (_, folder) => `${folder}<user>`],
@@ -75,7 +75,7 @@ export function loggablePlaces(places: Json[], sourceOf: (place: string) => stri
 
 function scrubValue(value: Json | undefined, depth: number): Json | undefined {
   if (typeof value === "number" || typeof value === "boolean" || !value) return value;
-  // Whatever its type says, a log must take what it is given.
+  // Callers may pass anything, whatever the type says, and logging must never fail.
   if (typeof value !== "object") return scrub(String(value));
   if (depth > deepest) return "…";
   if (Array.isArray(value))

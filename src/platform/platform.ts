@@ -57,7 +57,7 @@ export interface Device {
 export type Json = string | number | boolean | null | Json[] | { [key: string]: Json };
 export type Fields = { [key: string]: Json | undefined };
 
-/** The same operations, answered from elsewhere. */
+/** The same methods, made asynchronous, as they are when called in another thread or process. */
 export type Remote<T> = {
   [K in keyof T as T[K] extends (...args: never[]) => unknown ? K : never]: T[K] extends (
     ...args: infer A
@@ -217,7 +217,7 @@ export interface WebSocketRequest {
   headers?: Record<string, string>;
   limits?: { connect?: number };
   signal?: AbortSignal;
-  /** Whoever needs time for a message gives a promise: then the others come slower. */
+  /** When it returns a promise, further messages are slowed down until that settles. */
   onMessage: (data: string | Uint8Array) => unknown;
 }
 
@@ -263,7 +263,10 @@ export interface Jobs {
   resealFile(job: { sealed: string; key: string; parts: string; signal?: AbortSignal }): Promise<string>;
   /** SHA-256 of a file, or of what a sealed one holds, in lower-case hex. */
   digestFile(job: { path: string; key?: string; signal?: AbortSignal }): Promise<string>;
-  /** What a file sealed in chunks must have in common with its key, from the sizes that the key names. */
+  /**
+   * The hash root of a file that is sealed in chunks, to compare with that in its key. `size` and `n` come from the
+   * key.
+   */
   rootOfFile(job: { sealed: string; size: number; n: number; signal?: AbortSignal }): Promise<Uint8Array>;
   /** PBKDF2 with HMAC-SHA-256 to 32 bytes. */
   stretchPin(job: { pin: Uint8Array; salt: Uint8Array; iterations: number }): Promise<Uint8Array>;
@@ -282,7 +285,7 @@ export interface Tasks {
   /** Replaces a task of the same name and slot. */
   schedule(task: Task): Promise<void>;
   cancel(task: Pick<Task, "name" | "slot">): Promise<void>;
-  /** Whoever lives takes what falls due, one task at a time. One that fails is tried again later. */
+  /** Sets the handler that runs due tasks, one at a time. A task that fails is tried again later. */
   attend(run: (task: Task) => Promise<void>): Promise<void>;
 }
 
@@ -399,7 +402,7 @@ export interface ScaledPicture {
 
 /** What other programs ask Velmura to open. */
 export interface DeepLinks {
-  /** First come the links that waited for a window. Whoever follows last gets them. */
+  /** Links that were waiting for a window come first. A new call replaces the earlier listener. */
   follow(take: (link: string) => void): Promise<void>;
 }
 
@@ -408,6 +411,6 @@ export interface Front {
   readonly inFront: boolean;
   /** They can see it, but may be using something else. */
   readonly visible: boolean;
-  /** Gives what ends it. */
+  /** Returns a function that removes the listener. */
   follow(change: () => void): () => void;
 }

@@ -11,12 +11,12 @@ const askPin = "Enter your Velmura PIN.";
 /** Takes the open account off this computer, and opens the application anew. False when something stayed. */
 export async function deleteIdentity(app: AppState): Promise<boolean> {
   const { devices, connection, log, program, secureStore, slot } = app;
-  // The next start then begins anew, even if this is interrupted.
+  // Marks the account as being wiped, so that the next start finishes the wipe if this one is interrupted.
   await app.aside("wipe_unmarked", program.accountSlots.startLeaving(slot));
   await program.bootHint.save(slot, { onboarded: false, locked: false });
   await app.aside("relay_url_unsaved", secureStore.relayUrl.save(connection.relayUrl));
   await app.hangUp();
-  // Without an identity nothing signs this device in again as soon as the relay has forgotten it.
+  // Disconnect and drop the identity first, or the device would sign in again once the relay has forgotten it.
   connection.disconnect();
   app.identity = undefined;
   if (devices.deviceId) await app.aside("revoke_fail", devices.revokeDevice(devices.deviceId));
@@ -31,13 +31,13 @@ export async function deleteIdentity(app: AppState): Promise<boolean> {
   return allGone;
 }
 
-/** Tells it in the application that is open now, since that of the deleted account has ended. */
+/** Reports an incomplete wipe in the application that is open now, since that of the deleted account has ended. */
 export function showWhatIsLeft({ app }: Program): void {
   const message = "Some of what this account kept here couldn't be deleted.";
   app.snacks.showVelmuraSnack(message, { kind: "error", duration: 15_000 });
 }
 
-/** Gives why the account is still there. */
+/** Deletes the account at the relay and then here. Returns the reason when that failed. */
 export async function deleteAccountEverywhere(
   app: AppState,
   pin: string | undefined,

@@ -10,7 +10,7 @@ import { signedOut } from "#storage/account-slots.ts";
 import { deleteAccountEverywhere, deleteIdentity, showWhatIsLeft } from "./account-removal.ts";
 import { eraseAccount } from "./erase-account.ts";
 
-/** How long a relay isn't asked again that had no seat left. */
+/** How long to wait before asking again a relay that takes no more accounts. */
 const betaFullPause = 30 * 60_000;
 
 /** The accounts on this computer: changing between them, adding and wiping them. */
@@ -57,11 +57,11 @@ export class Accounts extends Family {
   /** So that it can be chosen once somebody else is signed in. */
   async rememberAccount(): Promise<void> {
     const { ended, handles, program, relayAccountId: accountId, slot } = this.app;
-    // One that was taken off the computer isn't listed again by what still went on in it.
+    // Work that finishes after the account was removed must not list it again.
     if (!ended.aborted) await program.accountSlots.remember({ slot, accountId, handle: handles.myHandle });
   }
 
-  /** Leaves this one as it is, and opens another. Whoever asks has seen that it is the user's own. */
+  /** Opens another account and leaves this one untouched. The caller has checked that the user may open it. */
   async switchToAccount(slot: string): Promise<void> {
     const { log, program } = this.app;
     log("lifecycle", "account_switch");
@@ -75,7 +75,7 @@ export class Accounts extends Family {
     await this.switchToAccount(slot);
   }
 
-  /** Opens an empty place, where the terms come first. */
+  /** Opens a new, empty slot, which begins with the terms screen. */
   addAccount(): Promise<void> {
     return this.switchToAccount(this.app.program.accountSlots.newSlot());
   }
@@ -92,7 +92,9 @@ export class Accounts extends Family {
     log("lifecycle", "account_leave");
   }
 
-  /** What the account keeps here stays, sealed, until its user comes back. Gives why it can't be left. */
+  /**
+   * The account's data stays here, encrypted, until its user signs in again. Returns the reason when it can't log out.
+   */
   async logOut(): Promise<string | undefined> {
     const { devices, log, program, secureStore, slot } = this.app;
     if (!(await secureStore.mnemonic.read())) {
@@ -114,7 +116,7 @@ export class Accounts extends Family {
     return this.#deletion;
   }
 
-  /** For somebody who may not sign up on a computer. The application that opens knows nothing of the refusal. */
+  /** Starts afresh after the relay has refused a sign-up from a computer. The refusal is forgotten. */
   async startAgainAfterDesktopRefusal(): Promise<void> {
     await this.deleteIdentity();
   }
@@ -124,7 +126,7 @@ export class Accounts extends Family {
     return deleteAccountEverywhere(this.app, pin);
   }
 
-  /** For one that isn't open. */
+  /** Removes an account that isn't the open one. */
   async removeAccountFromPhone({ slot }: AccountEntry): Promise<void> {
     const { program } = this.app;
     const allGone = await eraseAccount(program, slot);

@@ -7,7 +7,7 @@ import { VelmuraStorage } from "#storage/velmura-storage.ts";
 import type { Program } from "../program.ts";
 import { cancelTasks } from "../tasks.ts";
 
-/** A program that is just being opened has these already. */
+/** Only these parts of a `Program`, since `Program.open` erases accounts before the rest exists. */
 type Parts = Pick<Program, "accountSlots" | "bootHint" | "build" | "platform">;
 
 /**
@@ -20,7 +20,7 @@ export async function eraseAccount(
   slot: string,
 ): Promise<boolean> {
   const secureStore = new SecureStore(platform, build.flavour, slot);
-  // The next account there begins on the same relay.
+  // The relay's address stays, so that the next account in this slot uses the same relay.
   const kept = slot === accountSlots.scope ? { but: secureStore.relayUrl.name } : {};
   const steps: Record<string, () => Promise<void>> = {
     start: () => accountSlots.startLeaving(slot),
@@ -45,7 +45,7 @@ export async function eraseAccount(
   return allGone;
 }
 
-/** With what lies beside the files, and with those that were set aside since they couldn't be read. */
+/** Also removes their journals, and the copies that were set aside as unreadable. */
 async function eraseDatabases({ files }: Platform, slot: string): Promise<void> {
   const names = [...Object.values(historyNames(slot)), rowFileName(slot)];
   const own = (await files.list(files.support)).filter(({ name }) =>

@@ -9,8 +9,8 @@ export interface Known {
 }
 
 /**
- * What the last start of an account found, for as long as this one doesn't know yet. Each account has a small file
- * for it; an account without one leaves the answers of the account before.
+ * What the last start found out about an account, used until this start has read it from the key store. Each account
+ * has a small file for it; without one, the values of the account before stay.
  */
 export class BootHint implements Known {
   onboarded = false;
@@ -32,7 +32,7 @@ export class BootHint implements Known {
   async save(slot: string, known: Known): Promise<void> {
     this.#know(known);
     const text = `o=${Number(known.onboarded)};l=${Number(known.locked)}`;
-    // The next start then asks the old one, or none.
+    // Only a hint: when it can't be written, the next start uses the old one, or none.
     await this.files.write(this.#pathOf(slot), utf8(text)).catch(() => {});
   }
 

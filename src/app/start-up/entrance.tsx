@@ -25,7 +25,7 @@ declare global {
 /** The application, or in its place the reason why this page has none. */
 export function Entrance() {
   const [here, setHere] = useState<Program | Apart | Error>();
-  // It outlives the program, so that a window speaks no other language when it is left.
+  // Kept apart from the program, so that the window keeps its language after it has lost its connection.
   const [lang, setLang] = useState(() => new Lang());
   const firstBuild = useRef<string>(undefined);
 
@@ -45,7 +45,7 @@ export function Entrance() {
     if (arrived.build.testing) window.velmura = program;
     setLang(program.lang);
     arrived.ended.then(() => program.stop());
-    // A connection that ends meanwhile is no news: the page shows it.
+    // Logged only: when the connection ends during the start, the page says so anyway.
     await program.start().catch((error) => logError(arrived.platform.log, "start", error));
   }, []);
 
@@ -83,7 +83,7 @@ function Open({ program }: { program: Program }) {
   );
 }
 
-/** As the user has chosen it. */
+/** Applies the theme that the user has chosen. */
 function Look({ children }: { children: ReactNode }) {
   const look = useApp(({ appearance: { appTheme, chatSkin, surfaceSkin }, settings }) => ({
     ...{ chatSkin, surfaceSkin },

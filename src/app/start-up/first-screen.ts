@@ -2,7 +2,7 @@ import type { AppState } from "../app-state.ts";
 
 export type FirstScreenName = "splash" | "home" | "keysOutOfReach" | "chooser" | "welcomeBack" | "terms";
 
-/** What lies below all pages. Before the start has come so far, only the last one can tell. */
+/** The screen below all pages. Until the account is loaded, it goes by the hint that the last start left. */
 export function firstScreenOf({ onboarding, program, start }: AppState): FirstScreenName {
   const { accountSlots, bootHint } = program;
   if (!start.bootstrapped) return bootHint.onboarded && !bootHint.locked ? "home" : "splash";

@@ -5,7 +5,7 @@ import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./keys-out-of-reach.module.css";
 
-/** In the place of an account that is here, but can't be opened yet. */
+/** Shown when there is an account, but its keys can't be read yet. */
 export function KeysOutOfReach() {
   const { program } = useAppState();
   const { busy, run } = useAction(() => program.restart());

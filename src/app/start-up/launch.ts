@@ -3,7 +3,7 @@ import { Family } from "#core/family.ts";
 /** How long the picture stays at least, in milliseconds. */
 const shortest = { onboarded: 900, newcomer: 1200, tapped: 400 };
 
-/** By then the chats have to come by themselves. */
+/** After so many milliseconds the picture goes, even if the chats aren't loaded yet. */
 const longest = 6000;
 
 const fade = 220;
@@ -14,7 +14,7 @@ export class Launch extends Family {
   #tapped = false;
   #look = () => {};
 
-  /** The picture is there. Gives what ends the waiting. */
+  /** Called when the picture is first drawn. Returns a function that stops watching. */
   begin(): () => void {
     const { clock } = this.app;
     const since = clock.steady();

@@ -9,7 +9,7 @@ const longestStart = 8000;
 
 /** The order in which an account comes to life. */
 export class Start extends Family {
-  /** There is something to show. */
+  /** The first screen can be shown. */
   bootstrapped = false;
   /** This is a new installation, and the keys of the one before are still here. */
   reinstallRecovery = false;
@@ -17,7 +17,7 @@ export class Start extends Family {
   #known: Known | undefined;
   #certain = false;
 
-  /** Nobody can tell who is here. Whoever was taken for a newcomer could get past the lock of the account. */
+  /** The key store couldn't be read. The user must not be treated as a newcomer then: that would bypass the lock. */
   get keysOutOfReach(): boolean {
     return !this.#known;
   }
@@ -55,7 +55,7 @@ export class Start extends Family {
     else this.app.aside("open_fail", this.#open());
   }
 
-  /** For work that falls due while nobody is here: afterwards the chats are there, and the relay wasn't told. */
+  /** Loads the account for a background task: the chats are read, but the relay isn't connected. */
   async loadAlone(): Promise<void> {
     await this.#load();
     if (!this.keysOutOfReach) await this.app.storeBoot.initStore();
@@ -67,7 +67,7 @@ export class Start extends Family {
     this.app.log("lifecycle", "settings_hydrated");
   }
 
-  /** For the next start. Whoever changes what it is made of calls this. */
+  /** Saves the boot hint for the next start. Call it whenever `onboarded` or the app lock changes. */
   async rememberHint(): Promise<void> {
     const { appLock, onboarding, program, slot } = this.app;
     const known = { onboarded: onboarding.onboarded, locked: appLock.appLockEnabled };
@@ -90,13 +90,13 @@ export class Start extends Family {
   async #recognise(): Promise<void> {
     const { appLock, onboarded } = this.app.secureStore;
     this.#known = { onboarded: await onboarded.read(), locked: await appLock.read() };
-    // What is shown already was a guess.
+    // The screen that is shown already went by the boot hint, so correct it.
     if (this.bootstrapped) this.#show();
   }
 
   /**
-   * What lies beside the keys can be gone without them. A file that somebody deleted is no new installation yet, or
-   * it would open the lock: the history must be gone as well.
+   * Detects a new installation that still has the keys of the old one. A missing marker file isn't enough, or deleting
+   * it would bypass the lock: the history must be gone as well.
    */
   async #noticeReinstall(): Promise<void> {
     const { log, messageStore, onboarding, program, secureStore } = this.app;
@@ -111,8 +111,8 @@ export class Start extends Family {
   }
 
   /**
-   * From here on there is a first screen. Families that still load are told who is here; what can't be read counts as
-   * it was at the last start. Once it is certain it stays: the user may have opened the lock since.
+   * Lets the first screen be shown. While the key store is unread, it goes by the boot hint. Once the stored values are
+   * applied it does nothing more, since the user may have unlocked meanwhile.
    */
   #show(): void {
     if (this.#certain) return;
@@ -131,7 +131,7 @@ export class Start extends Family {
     this.app.storeBoot.publishDataReady();
   }
 
-  /** The chats first: signing in takes a page's whole attention. */
+  /** Loads the chats before connecting, since signing in keeps the page's thread busy. */
   async #open(): Promise<void> {
     const { connection, log, settings, storeBoot } = this.app;
     await storeBoot.bootInitStore();

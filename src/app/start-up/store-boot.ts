@@ -14,9 +14,9 @@ const longestFilling = 60_000;
 
 /** Opens the encrypted history and brings the chats back from it. */
 export class StoreBoot extends Family {
-  /** The chats are there, or won't be for now. It stays so. */
+  /** The chats are loaded, or the start has given up waiting for them. Never becomes false again. */
   dataReady = false;
-  /** No reading of the history is under way, and there was one. */
+  /** The history has been read at least once, and isn't being read now. */
   storeSettled = false;
   /** A newer Velmura wrote the history: the version of its tables. */
   dbFromFuture: number | undefined;
@@ -33,7 +33,7 @@ export class StoreBoot extends Family {
     await this.app.messageStore.onError((op, err) => this.app.log("error", "db_write_fail", { op, err }));
   }
 
-  /** The start's own way in: it doesn't wait for ever. */
+  /** `initStore` with a time limit, for the start. */
   async bootInitStore(): Promise<void> {
     const { clock, ended, log } = this.app;
     try {
@@ -57,7 +57,7 @@ export class StoreBoot extends Family {
   initStore(): Promise<void> {
     if (this.#reading) return this.#reading;
     const reading = this.#read().finally(() => {
-      // The lock may have closed the history, and the next reading be under way.
+      // A lock and an unlock may have started a newer reading meanwhile.
       if (this.#reading !== reading) return;
       this.#reading = undefined;
       this.storeSettled = true;
@@ -132,7 +132,7 @@ export class StoreBoot extends Family {
     // The names of people lie in there. Chats are shown even if that fails.
     await this.app.rows.open();
     await messageStore.migrateLegacySavedToFocus();
-    // Before the chats are there to be written in.
+    // Before the chats are loaded, so that no new message can take an id that is in use.
     await outgoing.reseedCounters();
     if (await messageStore.isEmpty()) await messageStore.seedAll([...conversations.all]);
     else

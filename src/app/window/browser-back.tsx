@@ -7,7 +7,7 @@ import { isLayerCovered } from "./layers.tsx";
  */
 export function followBrowser(program: Program, isHidden = isLayerCovered): () => void {
   const depth = () => (history.state as { depth?: number } | null)?.depth ?? 0;
-  // Moves through the history take a while, and until then it tells its old place.
+  // `history.go` is asynchronous, and until it is done `history.state` still names the old entry.
   let moving = false;
   const match = () => {
     if (moving) return;
@@ -27,7 +27,7 @@ export function followBrowser(program: Program, isHidden = isLayerCovered): () =
     endApp = program.app.listen(match);
     match();
   });
-  // Whatever takes the key for itself doesn't let it come up to here.
+  // A view that handles the key itself stops it from bubbling up to here.
   const leave = ({ key, repeat, isComposing }: KeyboardEvent) => {
     if (key === "Escape" && !repeat && !isComposing) goBack(program, program.app.pages.depth - 1, isHidden);
   };

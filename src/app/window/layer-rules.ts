@@ -1,7 +1,7 @@
 import { type LayerName, layerOrder } from "#core/layer-order.ts";
 import type { AppState } from "../app-state.ts";
 
-/** When each of them is there. */
+/** When each layer is shown. */
 const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   // Nothing of the chats is drawn behind the lock, and what was open above them is closed.
   main: (app) => !isLockShown(app),
@@ -27,7 +27,7 @@ export function layersOf(app: AppState): LayerName[] {
   return layerOrder.filter((name) => rules[name]?.(app));
 }
 
-/** Without its keys nobody could open the lock, and what is shown in the place of the account tells nothing. */
+/** Not while the keys can't be read: no PIN could be checked, and the screen shown then reveals nothing. */
 function isLockShown({ appLock, onboarding, start }: AppState): boolean {
   const isClosed = appLock.appLockEnabled && appLock.locked;
   return start.bootstrapped && onboarding.onboarded && isClosed && !start.keysOutOfReach;
@@ -48,12 +48,12 @@ function needsPin({ accountPin, onboarding, settings }: AppState): boolean {
   return onboarding.tourSeen && (pinMustChange || isDue);
 }
 
-/** The relay takes no PIN from such a device, and the gate would hide the question that lets it back in. */
+/** The relay accepts no PIN from a signed-out device, and a PIN gate would cover the prompt to sign in again. */
 function isSignedOut({ accountPin, connection }: AppState): boolean {
   return accountPin.asking || connection.signInNeeded || accountPin.waitsForReset;
 }
 
-/** The relay lets this device in no more, or not yet. */
+/** The relay no longer admits this device, or not yet. */
 function isHeld({ devices, connection }: AppState): boolean {
   return connection.eraseAt !== undefined || devices.deviceBlocked || devices.approvalRequest !== undefined;
 }

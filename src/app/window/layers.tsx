@@ -16,7 +16,7 @@ import { layersOf } from "./layer-rules.ts";
 import styles from "./layers.module.css";
 import { PageStack } from "./page-stack.tsx";
 
-/** A feature adds its screen; when and where it is shown is settled already. */
+/** A feature adds its screen here. `layer-rules.ts` says when it is shown, and `layer-order.ts` where. */
 const screens: Partial<Record<LayerName, ComponentType>> = {
   main: FirstScreen,
   // In the first script, since a locked start begins with it.
@@ -26,7 +26,7 @@ const screens: Partial<Record<LayerName, ComponentType>> = {
   launch: LaunchOverlay,
 };
 
-/** Cards and pills, and the picture that goes by itself: what lies below can be used. */
+/** Layers that leave what lies below usable: cards, pills and the launch picture. */
 const small: ReadonlySet<LayerName> = new Set(["securityAlert", "launch", "duressRecording"]);
 
 export function Layers() {
@@ -81,7 +81,7 @@ function shownLayers(app: AppState): LayerName[] {
   return layersOf(app).filter((name) => screens[name]);
 }
 
-/** Until there is an account to look at, nothing can be used below the picture either. */
+/** The topmost layer that blocks those below. The launch picture blocks only until the account is loaded. */
 function topCover(app: AppState): LayerName {
   if (!app.start.bootstrapped) return "launch";
   return shownLayers(app).findLast((name) => !small.has(name)) ?? "main";

@@ -3,7 +3,7 @@ import type { Timer } from "#platform/clock.ts";
 
 const minute = 60_000;
 
-/** The user looks at the window, has another one before it, or has put it away. */
+/** The window has the focus, is visible without it, or is hidden. */
 type WindowState = "resumed" | "inactive" | "paused";
 
 /** Follows the window from the front to the background and back. */
@@ -12,7 +12,7 @@ export class Lifecycle extends Family {
   inBackground = false;
   #last: { state: WindowState; at: number } | undefined;
 
-  /** For the window, once it is there. Gives what ends it. */
+  /** Starts following the window. Returns a function that stops it. */
   follow(): () => void {
     const { front } = this.app.program.platform;
     const look = () => this.#note(front.inFront ? "resumed" : front.visible ? "inactive" : "paused");
@@ -23,7 +23,7 @@ export class Lifecycle extends Family {
     };
   }
 
-  /** Today becomes yesterday, and reminders fall due, also while nothing else happens. */
+  /** Announces each full minute, so that labels such as "Today" and reminders are kept up to date. */
   #announceMinutes(): () => void {
     const { app } = this;
     const next = (): Timer =>
@@ -48,7 +48,7 @@ export class Lifecycle extends Family {
 
   onAppPaused(): void {
     this.inBackground = true;
-    // A window that is being closed hears nothing but this, and the message would be back with the next one.
+    // This is the last event that a closing window gets. A deletion that can still be undone must be committed now.
     this.app.aside("delete_fail", this.app.messages.commitPendingDelete());
     this.app.connection.applyBackground();
   }
@@ -62,10 +62,10 @@ export class Lifecycle extends Family {
     notices.clearAllMsgNotifs();
     if (!start.isClosed) {
       this.app.aside("sweep_fail", disappearing.sweepExpiredMessages());
-      // On a computer the link may stand for hours, and what failed would wait for the next one.
+      // A connection may stand for hours, so what has failed is tried again now, and not only at the next join.
       outbox.wake();
     }
-    // A window that can be seen misses nothing while another one is in use.
+    // A window that stayed visible has missed nothing.
     if (!wasAway) return;
     this.app.aside("ac_refresh_fail", accountPin.refreshAccountControl("resume"));
     if (!start.isClosed) this.#catchUp();

@@ -3,7 +3,7 @@ import { tabs } from "#features/home/home.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 
-/** Whoever asked for a chat longer ago no longer expects it. */
+/** A request to open a chat is dropped after so many milliseconds. */
 const patience = 60_000;
 
 /** Where the user is, and where links, notices and shared things ask to lead. */
@@ -17,7 +17,7 @@ export class Navigation extends Family {
   #jumpWire: string | undefined;
   #toChats = false;
 
-  /** The tab of the home screen that is in front; to others the shop is 5. */
+  /** The tab of the home screen that is in front. Callers know the shop as tab 5. */
   get homeTab(): number {
     const { tab } = this.app.home;
     return tab === tabs.shop ? 5 : tab;
@@ -40,7 +40,7 @@ export class Navigation extends Family {
     this.app.changed();
   }
 
-  /** A chat that isn't loaded yet may still come. */
+  /** Takes the chat that was asked for. The request stays while that chat isn't loaded yet. */
   takeNavToConvo(): Conversation | undefined {
     const target = this.#openTarget;
     if (!target) return undefined;

@@ -8,12 +8,12 @@ const longestReveal = 3600;
 
 const names = Object.keys(userSettings) as SettingName[];
 
-/** Their table gives this family a field for each: `app.settings.calmMode`. */
+/** Gives the class a typed field for each row of `userSettings`: `app.settings.calmMode`. */
 const WithSettings = Family as unknown as new (app: AppState) => Family & Readonly<SettingValues>;
 
 /** What the user has chosen, read at the start and kept from then on. */
 export class Settings extends WithSettings {
-  /** A choice that is made before the stored ones are read counts. */
+  /** Settings that were changed before the stored values were read. Loading must not overwrite them. */
   #chosen = new Set<SettingName>();
 
   constructor(app: AppState) {
@@ -23,7 +23,7 @@ export class Settings extends WithSettings {
 
   override async load(): Promise<void> {
     const { actionSounds } = this.app.secureStore;
-    // Taps have no sounds any more.
+    // Tap sounds were removed, so their stored setting is dropped.
     if ((await actionSounds.read()) !== undefined)
       this.app.aside("action_sounds_left", actionSounds.remove());
     for (const name of names) {
@@ -50,7 +50,7 @@ export class Settings extends WithSettings {
     if (note) this.app.log(...note(value as never));
   }
 
-  /** Whether the menu of a message has this item. It has none for labels. */
+  /** Whether the menu of a message shows this item. "label" is never shown. */
   menuShows(item: string): boolean {
     return item !== "label" && !this.messageMenuOff.has(item);
   }

@@ -7,7 +7,7 @@ type Stored = { [Key in keyof KeyCatalogue]: KeyCatalogue[Key] extends StoredVal
 /** What the log says of a change. */
 export type Note = (value: never) => [category: string, event: string, fields: Fields];
 
-/** Where it is stored, which also says what it is before the user has chosen. */
+/** The key under which a setting is stored, which also defines its default, and what a change logs. */
 type Row = readonly [key: keyof KeyCatalogue, note?: Note];
 
 const turned =
@@ -18,7 +18,7 @@ const given =
   (category: string, event: string, field = "on"): Note =>
   (value: boolean | number | string) => [category, event, { [field]: value }];
 
-/** What a user can choose and what needs no more than to be kept. A feature adds its row. */
+/** The settings that only need to be stored and read. A feature adds its row. */
 export const userSettings = {
   answerCallsWithoutUnlock: ["answerNoUnlock", turned("call", "answer_no_unlock")],
   autoDownloadCellular: ["autoDownloadCellular", turned("media", "auto_dl_cell")],

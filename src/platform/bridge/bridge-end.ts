@@ -24,10 +24,13 @@ export type Frame =
 
 type AnyFunction = (...args: unknown[]) => unknown;
 
-/** What a call lent to the other side, for as long as the call, or what it opened, lasts. */
+/**
+ * The functions and signals that a call handed to the other side. They stay valid while the call, or what it opened,
+ * lasts.
+ */
 interface Loan {
   functions: number[];
-  /** Ends the interest in signals. */
+  /** Removes the listeners from the signals. */
   over: AbortController;
 }
 
@@ -45,7 +48,7 @@ interface Opened {
   call: number;
 }
 
-/** One end of a conversation between two sides that call each other's objects. It knows nothing of the wire. */
+/** One end of a connection over which two sides call each other's objects. The caller supplies the transport. */
 export class BridgeEnd {
   #nextId = 1;
   #waiting = new Map<number, Waiting>();
@@ -59,7 +62,7 @@ export class BridgeEnd {
 
   constructor(
     private readonly send: (frame: Frame) => void,
-    /** Told what a lent function threw: whoever called it from afar can't do anything about it. */
+    /** Gets what a function threw that the other side had called back: that side can't do anything about it. */
     private readonly failed: (error: unknown) => void,
   ) {}
 
@@ -161,7 +164,8 @@ export class BridgeEnd {
     }
     if (waiting.gives !== "kept") this.#takeBack(waiting.loan);
     if (frame[0] === "done") waiting.resolve(frame[2]);
-    // What a lent function answers with is this side's own again, and no longer the other's to call.
+    // A callback has answered with an object of this side's. It is handed back, and the other side can no longer call
+    // it.
     else if (frame[0] === "yours") waiting.resolve(this.#forget(frame[2]));
     else waiting.reject(new PlatformError(frame[2].code, frame[2].message, frame[2].status));
   }
@@ -197,7 +201,7 @@ export class BridgeEnd {
     });
   }
 
-  /** Puts marks in the place of functions, signals and the other side's own objects. */
+  /** Replaces functions, signals and the other side's own objects with references, since they can't be serialised. */
   #lend(call: number, args: unknown[]): { data: unknown[]; references: Reference[]; loan: Loan | undefined } {
     const references: Reference[] = [];
     let loan: Loan | undefined;
@@ -249,7 +253,7 @@ export class BridgeEnd {
   #borrowed(id: number): AnyFunction {
     return (...args) => {
       const result = this.#call(id, "call", args, "data");
-      // Who reports an event doesn't wait for it, and the other side may be gone by then.
+      // Event callbacks aren't awaited, and the other side may be gone by then.
       result.catch(() => {});
       return result;
     };

@@ -18,12 +18,12 @@ export interface Admission {
   facts: { device: Device; files: Pick<Files, "documents" | "support"> };
 }
 
-// Messages are full of maps by ids from outside; as objects they would lose their order, and some of their keys.
+// Maps travel as maps: their keys come from outside, and an object would reorder some keys and lose others.
 const extensionCodec = new ExtensionCodec();
 const options = { extensionCodec, useBigInt64: true, ignoreUndefined: true };
 const encoder = new Encoder(options);
 const decoder = new Decoder(options);
-// Most of them are empty, and each that isn't needs a coder of its own.
+// Most collections are empty, and encoding one that isn't needs a new encoder.
 const nothing = new Uint8Array();
 const extend = <T>(type: number, Kind: new (items: T[]) => Iterable<T> & { size: number }) =>
   extensionCodec.register({

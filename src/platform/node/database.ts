@@ -29,9 +29,9 @@ function openDatabase(path: string, key: string): Database {
     db.pragma("legacy = 4");
     db.key(Buffer.from(key));
     db.pragma("synchronous = FULL");
-    // What the engine sets aside while it sorts would lie on the disk in the clear.
+    // SQLite's temporary files, as for sorting, wouldn't be encrypted.
     db.pragma("temp_store = MEMORY");
-    // The first look into the file, which a wrong key doesn't survive.
+    // The first read of the file. It fails when the key is wrong.
     db.pragma("user_version");
   } catch (error) {
     db.close();

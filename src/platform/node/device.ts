@@ -1,7 +1,7 @@
 import { availableParallelism, release } from "node:os";
 import type { Device } from "../platform.ts";
 
-/** Other devices know no further names. */
+/** The only names that other devices recognise. */
 const names: Partial<Record<NodeJS.Platform, string>> = {
   darwin: "Mac",
   win32: "Windows PC",

@@ -4,7 +4,7 @@ const known: Record<string, [PlatformErrorCode, string]> = {
   ENOENT: ["missing", "no such file"],
   EEXIST: ["exists", "there is such a file already"],
   ENOSPC: ["full", "the disk is full"],
-  // These texts are read by what judges the network, so they stay as they are.
+  // `net/health/reachability.ts` matches these texts, so they must not change.
   ENOTFOUND: ["lookup", "failed host lookup"],
   EAI_AGAIN: ["lookup", "failed host lookup"],
   EAI_FAIL: ["lookup", "failed host lookup"],

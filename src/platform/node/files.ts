@@ -11,7 +11,9 @@ export class NodeFiles implements Files {
   readonly documents: string;
   readonly support: string;
   readonly root: string;
-  /** What isn't whole yet lies here; what a crash left behind goes at the next start. */
+  /**
+   * Files are written here and moved into place once complete. What a crash leaves here is removed at the next start.
+   */
   #unfinished: string;
   #running = new Set<Promise<unknown>>();
   #stopped = false;
@@ -128,7 +130,7 @@ export class NodeFiles implements Files {
     return this.linked(this.place(path), contentType);
   }
 
-  /** Ends what is filled from elsewhere and would hold up the stop. */
+  /** Aborts when `stop` has waited too long, so that a stream which is filling a file can't hold it up. */
   get late(): AbortSignal {
     return this.#late.signal;
   }
@@ -155,7 +157,7 @@ export class NodeFiles implements Files {
   }
 }
 
-/** Half a record would spoil the next one. */
+/** Undoes a partial append, since half a record would corrupt the next one. */
 async function appendWhole(place: string, data: Uint8Array): Promise<void> {
   const file = await fs.open(place, "a", 0o600);
   const { size } = await file.stat();
@@ -227,7 +229,7 @@ async function factsOf(place: string): Promise<FileFacts | undefined> {
   );
 }
 
-/** A new name is only safe once its folder is on disk; Windows keeps names by itself. */
+/** Syncs a folder: a new or renamed file survives a crash only after that. Windows needs no such call. */
 async function keepNames(folder: string): Promise<void> {
   if (process.platform === "win32") return;
   const handle = await fs.open(folder, "r");
@@ -263,7 +265,7 @@ function noWindow(): never {
   throw new PlatformError("not-available", "there is no window");
 }
 
-/** Node's buffers are views of shared memory with a `slice` of their own. */
+/** A plain view of the bytes. A `Buffer` behaves differently: its `slice` makes no copy. */
 function plain(buffer: Buffer): Uint8Array {
   return new Uint8Array(buffer.buffer, buffer.byteOffset, buffer.byteLength);
 }

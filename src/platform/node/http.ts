@@ -19,9 +19,9 @@ import { platformError } from "./errors.ts";
 import type { NodeFiles } from "./files.ts";
 import { type NodeNet, NodeSocket, networkClosed } from "./net.ts";
 
-/** Uploads are timed by these pieces. */
+/** Uploads are written in pieces of this size, and their progress is reported for each. */
 const pieceSize = 65_536;
-/** So many messages are on their way to whoever reads a WebSocket. A window reads slower than they come. */
+/** A WebSocket is paused while its reader has so many messages to handle. A window reads more slowly than they come. */
 const mostUnread = 8;
 
 interface HttpParts {
@@ -35,7 +35,7 @@ export class NodeHttp implements Http, HttpClient {
   #clients = new Set<NodeHttp>();
   #sockets = new Set<WebSocket>();
   #exchanges = new Set<(why: PlatformError) => void>();
-  /** The failures of requests that came upon a kept connection just when the server had ended it. */
+  /** Failures of requests that reused a keep-alive connection just when the server closed it. */
   #late = new WeakSet<PlatformError>();
   #closed = false;
 
@@ -77,7 +77,7 @@ export class NodeHttp implements Http, HttpClient {
       try {
         return await this.#exchange(request);
       } catch (error) {
-        // Whatever may be done twice is sent again: the server didn't mean this request.
+        // The server had closed an idle connection. Try again, unless the request isn't safe to repeat.
         if (!this.#late.has(error as PlatformError) || request.method === "POST") throw error;
       }
     }
@@ -101,7 +101,8 @@ export class NodeHttp implements Http, HttpClient {
         if (why.code === "reset" && exchange.reusedSocket && !response) this.#late.add(why);
         reject(why);
       };
-      // A request without a connection doesn't say that it was ended, and an answer must pass on why.
+      // Fails the request by hand: one that has no socket yet emits no error, and a reader of the body must learn the
+      // reason.
       const stop = (why: PlatformError) => {
         if (exchange.reusedSocket && !response) this.#endIdle();
         fail(why);
@@ -124,7 +125,7 @@ export class NodeHttp implements Http, HttpClient {
       });
       exchange.once("response", (given) => {
         response = given;
-        // Who answers before the request is whole doesn't read the rest of it.
+        // A server that answers before the upload is complete won't read the rest of it.
         given.once("end", () => exchange.writableFinished || exchange.destroy());
         watch.allow(undefined);
         resolve(new NodeAnswer(given, files, watch, silence));
@@ -140,8 +141,8 @@ export class NodeHttp implements Http, HttpClient {
   }
 
   /**
-   * When the computer moves to another network, all kept connections die without a word. The first that gives no
-   * answer speaks for them, or each would cost a request.
+   * Closes all idle keep-alive connections. After a change of network they are all dead without notice, so the first
+   * that fails stands for the others; else each would cost a failed request.
    */
   #endIdle(): void {
     for (const { freeSockets } of Object.values(this.#agents))
@@ -165,14 +166,14 @@ export class NodeHttp implements Http, HttpClient {
     });
     await this.#opened(socket, host, request);
     let unread = 0;
-    // Async, so that a fault in what takes the message isn't one of the connection.
+    // Async, so that an error in the handler isn't taken for an error of the connection.
     socket.on("message", async (data: Buffer, binary) => {
       if (++unread === mostUnread) socket.pause();
       const taken = request.onMessage(binary ? new Uint8Array(data) : data.toString());
       await Promise.resolve(taken).catch(() => {});
       if (unread-- === mostUnread) socket.resume();
     });
-    // The first message comes after the caller has the socket.
+    // Resume only after the caller has got the socket, so that no message comes before it.
     setImmediate(() => socket.resume());
     return {
       send: (data) =>
@@ -308,7 +309,7 @@ class NodeAnswer implements HttpAnswer {
   }
 }
 
-/** One limit at a time, by the clock that tests can move. */
+/** One time limit at a time. It uses our clock, so that tests can move it. */
 class Watch {
   #timer: { stop(): void } | undefined;
 

@@ -56,7 +56,7 @@ const jobs: Jobs = {
       signal?.throwIfAborted();
       const nonce = findNonce(challenge, bits, first, atOnce);
       if (nonce !== undefined) return { nonce: String(nonce), tries: nonce + 1 };
-      // Lets in the signal, and other jobs.
+      // Yields, so that an abort and other jobs get their turn.
       await turn();
     }
   },

@@ -19,7 +19,7 @@ export async function machineKey(files: NodeFiles, useKeyRing: boolean): Promise
   }
 
   const key = randomBytes(32);
-  // Named by itself and not by its folder, which may move.
+  // A random name, and not the folder's path, since the folder may be moved.
   const name = randomUUID();
   if (useKeyRing && (await putInRing(name, key))) await files.write(inRing, Buffer.from(name));
   else await files.write(inFile, key);

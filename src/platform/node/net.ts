@@ -98,7 +98,7 @@ export class NodeNet implements Net {
     for (const raw of this.#open) raw.destroy(networkClosed());
   }
 
-  /** A name server that doesn't answer can't be told to stop. */
+  /** A look-up can't be cancelled, so `stop` only rejects the wait for it. */
   async #ask(host: string): Promise<LookupAddress[]> {
     let giveUp = (_: PlatformError) => {};
     try {
@@ -112,7 +112,7 @@ export class NodeNet implements Net {
     }
   }
 
-  /** Names come from outside, so they may be those that every object has. */
+  /** Own properties only: host names come from outside, and could be "constructor". */
   #known(host: string): DiallerTable[string] | undefined {
     return Object.hasOwn(this.table, host) ? this.table[host] : undefined;
   }
@@ -139,7 +139,7 @@ export class NodeSocket implements Socket {
 
   constructor(readonly raw: net.Socket) {
     this.remoteAddress = raw.remoteAddress ?? "";
-    // Whoever reads or writes is told; an idle connection may break without anybody to tell.
+    // Reads and writes report errors themselves. Without a listener, an error of an idle socket would end the process.
     raw.on("error", () => {});
   }
 
@@ -164,7 +164,7 @@ export class NodeSocket implements Socket {
   }
 }
 
-/** Computers name their interfaces otherwise; by these names a link is judged as metered or not. */
+/** Maps a computer's interface names to those of phones, by which a connection is judged as metered or not. */
 function phoneName(name: string): string {
   if (/wi-?fi|wireless|wlan|^wl/i.test(name)) return "wlan0";
   return /^ethernet/i.test(name) ? "eth0" : name;

@@ -2,13 +2,10 @@ import { type CipherGCM, createCipheriv, createDecipheriv, type DecipherGCM } fr
 import type { Aes } from "#crypto/primitives/native-aes.ts";
 
 const tagSize = 16;
-/** OpenSSL is handed a little at a time: large results cost it more in fresh memory than in encryption. */
+/** OpenSSL gets small pieces: allocating a large result costs more than encrypting it. */
 const step = 32_768;
 
-/**
- * AES-256-GCM on the thread that asks for it, which takes half the work of the machine's asynchronous one. What it
- * gives is good until the next call.
- */
+/** Synchronous AES-256-GCM, at half the cost of Web Crypto's. A result is valid only until the next call. */
 export class NodeAes implements Aes {
   #result = new Uint8Array();
 

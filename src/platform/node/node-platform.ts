@@ -132,7 +132,7 @@ export class NodePlatform implements Platform {
 
 async function closeStore(store: Store, thread: Thread | undefined): Promise<void> {
   if (!thread?.running) return;
-  // It may fall over before it answers, which closes it too.
+  // The thread may crash before it answers, which closes the file too.
   await thread.bridge
     .remote<{ close(): Promise<void> }>(store)
     .close()

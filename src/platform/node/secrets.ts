@@ -13,7 +13,7 @@ type Change = [key: string, value: string | undefined];
  */
 export class NodeSecrets implements Secrets {
   #path: string;
-  /** What comes next, in order. */
+  /** The changes that wait for the next write, in order. */
   #changes: Change[] = [];
   #next: Promise<void> | undefined;
   #last: Promise<void> = Promise.resolve();

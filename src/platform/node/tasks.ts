@@ -9,7 +9,7 @@ type Run = (task: Task) => Promise<void>;
 /** How soon a task that failed is tried again. */
 const patience = 15 * 60_000;
 
-/** Keeps what is to be done later, and hands it to whoever lives when it falls due. */
+/** Stores scheduled tasks, and runs each when it falls due through the handler that was given to `attend`. */
 export class NodeTasks implements Tasks {
   #path: string;
   #tasks = new Map<string, Task>();

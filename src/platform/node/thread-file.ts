@@ -4,7 +4,7 @@ import { setImmediate as turn } from "node:timers/promises";
 import type { Reader, Writer } from "#crypto/media/media-v2.ts";
 import { platformError } from "./errors.ts";
 
-/** A file for a thread that may wait for the disk. What it reads is good until the next read. */
+/** A file with blocking reads and writes, for job threads. What `read` gives is valid only until the next read. */
 export class ThreadFile implements Reader, Writer {
   #bytes = new Uint8Array();
 
@@ -14,7 +14,7 @@ export class ThreadFile implements Reader, Writer {
   ) {}
 
   async read(from: number, length: number): Promise<Uint8Array> {
-    // Lets in whoever breaks the work off, and other jobs.
+    // Yields, so that an abort and other jobs get their turn.
     await turn();
     if (this.#bytes.length < length) this.#bytes = new Uint8Array(length);
     let filled = 0;
@@ -35,7 +35,9 @@ export class ThreadFile implements Reader, Writer {
 
 const mostUnsaved = 16 << 20;
 
-/** One that has to outlive a crash. The disk takes the first part while the rest is still being made. */
+/**
+ * A file that has to survive a crash. It is synced in the background while it is written, so the last sync is short.
+ */
 export class LastingFile extends ThreadFile {
   #unsaved = 0;
   #saving = Promise.resolve();
@@ -47,11 +49,11 @@ export class LastingFile extends ThreadFile {
     await this.#saving;
     this.#unsaved = 0;
     this.#saving = this.file.datasync();
-    // It fails where it is waited for.
+    // The error is thrown where the promise is awaited, and must not count as unhandled until then.
     this.#saving.catch(() => {});
   }
 
-  /** Waits for what the disk has begun with. */
+  /** Waits for the background sync. */
   async settled(): Promise<void> {
     await this.#saving;
   }

@@ -77,7 +77,7 @@ function connect(admission: Admission): Promise<Connection | Apart> {
   });
 }
 
-/** Tries once a second, and never twice at a time. Gives what ends it. */
+/** Tries once a second, and never twice at a time. Returns a function that stops it. */
 export function tryAgain(enter: () => Promise<void>): () => void {
   let timer = setTimeout(attempt, 1000);
   let ended = false;

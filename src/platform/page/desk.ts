@@ -14,7 +14,7 @@ export function pageDesk(browser: Browser): Desk {
     },
     async handOver(handed) {
       const files = handed.map(({ bytes, name, type }) => new File([bytes as BlobPart], name, { type }));
-      // Browsers say that they can, and then refuse most kinds of files.
+      // Browsers offer sharing, but refuse most kinds of files, so ask about these very ones.
       const shared = navigator.canShare?.({ files }) ? await offer({ files }).catch(() => {}) : undefined;
       if (shared === undefined) files.forEach(save);
       return shared ?? true;
@@ -23,7 +23,8 @@ export function pageDesk(browser: Browser): Desk {
     async open(address) {
       // The application's own window has a profile of its own, in which the user is signed in to nothing.
       if (!matchMedia("(display-mode: browser)").matches) return browser.openTab(address);
-      // A browser doesn't say whether a window without an opener has opened, but this is when it refuses.
+      // With "noopener", `window.open` doesn't tell whether it was blocked. Browsers block it when no tap has caused
+      // it.
       if (navigator.userActivation?.isActive === false)
         throw new PlatformError("not-available", "only a tap opens a window");
       window.open(address, "_blank", "noopener,noreferrer");
@@ -59,7 +60,7 @@ export function pageNotices(): Notices {
       return this.allowed;
     },
     async show({ id, title, body, picture, silent = false }, onTap) {
-      // Without `renotify`, nobody hears of what takes the place of another notice.
+      // Without `renotify`, a notification that replaces another one makes no sound and shows no banner.
       const options = { tag: id, body, silent, renotify: !silent };
       const icon = picture && { icon: `data:image/png;base64,${toBase64(picture)}` };
       const notice = new Notification(title, { ...options, ...icon });

@@ -19,7 +19,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
   const rowFiles = bridge.remote<Remote<RowFiles>>("rowFiles");
   const eventLog = bridge.remote<Remote<EventLog>>("eventLog");
   const log: Platform["log"] = (category, event, fields) => {
-    // When the host is gone there is nobody left to write it down.
+    // The log lives in the host, so a line is lost when the host is gone.
     eventLog.log(category, event, fields).catch(() => {});
   };
   return {
@@ -51,9 +51,9 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
   };
 }
 
-/** A store that can be asked at once, while it is still being opened. */
+/** A stand-in for a store that is still being opened. Calls wait until it is open. */
 function soon<Store>(kind: Kind, opened: Promise<Store>): Store {
-  // Whoever asks something of the store is told.
+  // A failure reaches the callers of the store, and must not count as unhandled until then.
   opened.catch(() => {});
   const operations = Object.keys(surface[kind]).map((name) => [
     name,

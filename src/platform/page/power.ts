@@ -6,7 +6,7 @@ interface Battery {
   level: number;
 }
 
-/** Not every browser tells. */
+/** Not every browser has the Battery API. */
 export const pagePower: Power = {
   async read() {
     const { getBattery } = navigator as Navigator & { getBattery?: () => Promise<Battery> };
