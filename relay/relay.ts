@@ -61,7 +61,7 @@ const features = [
 ] as const;
 export type Feature = (typeof features)[number];
 
-/** What every group of calls stands on; set before the first one is built. */
+/** A base class, so that these fields are set before the field initialisers of `Relay` build the groups of calls. */
 class RelayBase {
   readonly clock: Clock;
   readonly limits: Limits;
@@ -152,7 +152,7 @@ export class Relay extends RelayBase {
       server.once("error", reject).listen(options.port, options.host ?? "127.0.0.1", resolve);
     });
     try {
-      // Not before: while another relay has the port, it has the file too.
+      // Opens the database only once it has the port: another relay that has the port has the file too.
       return new Relay(server, options);
     } catch (error) {
       server.close();
@@ -165,7 +165,7 @@ export class Relay extends RelayBase {
     return `http://${address}:${port}`;
   }
 
-  /** Does all that a caller asks for or none of it, and gives the answer once it can be relied on. */
+  /** Runs the work in one transaction, and gives its result once that is on disk. */
   async carryOut<T>(work: () => T): Promise<T> {
     const outcome = this.store.whole(() => {
       try {

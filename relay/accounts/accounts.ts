@@ -3,7 +3,7 @@ import type { Relay } from "../relay.ts";
 import { Answer, type Calls } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
 
-/** Accounts come with a registration and go when their people say so. */
+/** Registers and deletes accounts. */
 export class Accounts {
   constructor(private readonly relay: Relay) {}
 
@@ -61,7 +61,7 @@ export class Accounts {
     return this.relay.store.get("SELECT 1 FROM accounts WHERE id = ?", account) !== undefined;
   }
 
-  /** An account that another relay keeps is asked for there. */
+  /** Refuses an account that has moved, and names the relay that has it now. */
   refuseMoved(account: string | undefined): void {
     const endpoint = account && this.movedTo(account);
     if (endpoint) throw new Refusal(421, "account_moved", { endpoint });
@@ -72,7 +72,7 @@ export class Accounts {
     return this.relay.store.get<{ endpoint: string | null }>(sql, account)?.endpoint ?? undefined;
   }
 
-  /** Its other devices learn of it from their tokens, and erase what they have of it. */
+  /** The account's other devices learn of it when their tokens are refused, and erase their data. */
   #remove(account: string): void {
     const { online, store } = this.relay;
     store.run(

@@ -11,7 +11,7 @@ interface Block {
 
 const blockTime = 30 * day;
 
-/** Devices that an account's people turned away. */
+/** Devices that an account's owner has blocked. */
 export class Blocks {
   constructor(private readonly relay: Relay) {}
 
@@ -25,7 +25,7 @@ export class Blocks {
     if (block) throw new Refusal(403, "device_blocked", { until: iso(block.until) });
   }
 
-  /** Gives the time at which the device may ask again. With a proof that people want it, it erases itself. */
+  /** Blocks a device, and gives the time at which it may ask again. Given a `proof`, the device erases itself. */
   add(account: string, device: string, proof: string | null = null): number {
     const { clock, keys, online, store } = this.relay;
     const until = clock.now() + blockTime;
@@ -36,7 +36,7 @@ export class Blocks {
     return until;
   }
 
-  /** A device is forgotten before it may ask again. */
+  /** Ends the blocks that have run out. The device is removed then, so it has to join anew. */
   sweep(): void {
     const { clock, devices, store, tokens } = this.relay;
     for (const { account, device } of store.all<Block>(

@@ -3,7 +3,7 @@ import type { Relay } from "../relay.ts";
 import type { Calls, Fields } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
 
-/** Gives every account a short code of its own. It follows from a number, which is all that is chosen here. */
+/** Gives every account a short code of its own. Only a number is chosen here; the code is derived from it. */
 export class Codes {
   constructor(private readonly relay: Relay) {}
 

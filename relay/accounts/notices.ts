@@ -11,7 +11,7 @@ interface Notice {
 
 const kept = 90 * day;
 
-/** Tells an account's people what happened to it, so that they notice what wasn't them. */
+/** Security events of an account, kept so that its owner notices what somebody else did. */
 export class Notices {
   constructor(private readonly relay: Relay) {}
 

@@ -41,7 +41,7 @@ export class Pins {
       const device = this.relay.tokens.device(call);
       const verifier = read(call.body, "pin");
       const pin = this.#of(device.account);
-      // First, or a newcomer could find out the PIN here without having its tries counted.
+      // Before the PIN is compared, or a new device could guess it here without its tries being counted.
       this.relay.devices.refuseNew(device);
       if (pin && sameBytes(pin.verifier, verifier)) return { share: pin.share };
       if (pin) {
@@ -119,7 +119,7 @@ export class Pins {
 
       const until = blocks.add(account, other.id, call.body.maybeText("proof") ?? null);
       this.#cancelReset(account);
-      // The person who says this made the backups from before, and may open them at once.
+      // This is the owner, who made the earlier backups, so their share is released at once.
       const { share } = this.#renewShare(account, this.#existing(account), clock.now());
       this.#replace(account, verifier);
       // The blocked device keeps its token: it has to hear that it is to erase itself.
@@ -174,7 +174,7 @@ export class Pins {
   /** Refuses a device without the right PIN; gives the share that it guards. */
   expect({ account, id, settles_at }: Device, given: string | undefined): string {
     const pin = this.#existing(account);
-    // Newcomers count as one with whoever signs in, or each would bring tries of its own.
+    // New devices share one count of tries with all who sign in, or each would bring fresh tries.
     const settled = settles_at <= this.relay.clock.now();
     this.#check(account, settled ? id : "", pin, given);
     return pin.share;
@@ -232,7 +232,7 @@ export class Pins {
   #check(account: string, device: string, pin: Pin, given: string | undefined): void {
     if (given === undefined) throw new Refusal(403, "pin_required");
     const digest = digestOf(given);
-    // A device that hasn't heard of a change isn't guessing.
+    // A device that still uses the previous PIN isn't counted as guessing.
     const old = pin.previous_verifier !== null && sameBytes(digest, pin.previous_verifier);
     if (old) throw new Refusal(403, "pin_wrong", { tries_left: this.#tries.left(account, device) });
     this.#tries.count(account, device, sameBytes(digest, pin.verifier));

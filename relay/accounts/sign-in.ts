@@ -52,7 +52,7 @@ export class SignIn {
       const { blocks, devices, tokens } = this.relay;
       const { account, device = "", nonce } = this.#answered(call);
       const listed = devices.find(account, device);
-      // Whoever has the words signs in with them, and with the PIN.
+      // Only linked devices may sign in this way. One that has the words must use them, and the PIN.
       if (listed?.role !== "linked" || blocks.of(account, device)) throw new Refusal(401, "device_unlisted");
       const statement = `velmura.login-device.v1|${account}|${device}|${nonce}`;
       if (!signedBy(listed.pub, call.body.key("sig", 64), statement)) throw new Refusal(401, "bad_signature");

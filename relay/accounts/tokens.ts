@@ -39,7 +39,7 @@ export class Tokens {
     return this.#known(digestOf(token));
   }
 
-  /** The caller as it is by now: since it came, its token may have ended or got a device. */
+  /** Looks the caller up again: meanwhile its token may have been revoked, or bound to a device. */
   again({ token }: Caller): Caller {
     const caller = this.#known(token);
     if (!caller) throw new Refusal(401, "unauthorized");
@@ -77,7 +77,10 @@ export class Tokens {
     return device;
   }
 
-  /** Which device has this device token. The one that it came with ends with the device from now on. */
+  /**
+   * The device that has this device token. The caller's account token is bound to it, and is revoked with it from now
+   * on.
+   */
   deviceOf(caller: Caller, token: string): string | undefined {
     const device = this.relay.store.get<{ device: string }>(
       "SELECT device FROM tokens WHERE digest = ? AND kind = 'device' AND account = ?",
@@ -107,7 +110,7 @@ export class Tokens {
     );
   }
 
-  /** The one before may still be on its way into somebody's store. */
+  /** Keeps the newest two tokens: the device may not have stored the newest one yet. */
   #forgetOlder(kind: Kind, account: string, device: string): void {
     this.relay.store.run(
       `DELETE FROM tokens WHERE id IN

@@ -25,7 +25,7 @@ const partSize = 4 * sealedChunk;
 
 /** An envelope waits for 30 days, and its media longer than it. */
 const deliveryTime = 60 * day;
-/** What isn't counted, such as the picture of a group, stays as long as somebody asks for it now and then. */
+/** A blob whose downloads aren't counted, such as a group's picture, stays so long after it was last asked for. */
 const openTime = 365 * day;
 const uploadTime = day;
 
@@ -105,7 +105,7 @@ export class Blobs {
       this.relay.tokens.caller(call);
       const blob = this.#readable(call);
       const { oneRequestBytes } = this.relay.limits;
-      // Larger ones can be read in parts, under their other path.
+      // Larger blobs have to be read in ranges, through the other route.
       if (blob.size > oneRequestBytes) throw tooLarge(oneRequestBytes);
       const ciphertext = Buffer.concat([...this.#bytes(blob, 0, blob.size)]).toString("base64");
       return { ciphertext, content_type: blob.type };
@@ -153,7 +153,7 @@ export class Blobs {
 
   /** Makes room for a blob, and the name under which it can be read. */
   #open({ type, size, holders, root, whole }: Pick<BlobRow, "type" | "size" | "holders" | "root" | "whole">) {
-    // It becomes a header when the blob is read.
+    // The type is sent as a header when the blob is read, so it must be plain ASCII.
     if (!/^[\x20-\x7e]{1,200}$/.test(type)) throw new Refusal(422, "bad_type");
     const { clock, store } = this.relay;
     const id = b64u(randomBytes(15));

@@ -15,7 +15,7 @@ interface ApprovalRow {
   approved: number;
 }
 
-/** Nobody who loses their only other device is locked out for longer. */
+/** The longest that a request waits, so that losing the only other device locks nobody out for good. */
 const longestWait = 72 * hour;
 
 /** Lets an account's devices decide who joins them, for accounts that want it. */

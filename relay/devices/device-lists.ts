@@ -32,7 +32,7 @@ export class DeviceLists {
       if (!deviceTrust.signed(list, deviceTrust.ctxList, { ed: signingKey, pq: pqSigningKey })) {
         throw new Refusal(422, "dl_sig");
       }
-      // Contacts turn away what a list leaves out, so that of a newcomer has to name everybody.
+      // Contacts reject devices that a list leaves out, so a list from a new device must name them all.
       const complete = devices
         .certificates(account)
         .every(([id, cert]) => parts.certs.get(id) === shaHex(cert) && !parts.revoked.has(id));

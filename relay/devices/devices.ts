@@ -25,7 +25,7 @@ export interface Device {
 
 /** How long a newcomer waits until it may decide about the account. */
 const settlingTime = 72 * hour;
-/** Nobody misses a device that they haven't used for so long. */
+/** A device that wasn't used for so long counts as abandoned. */
 const disuse = 30 * day;
 /** Clocks of people's devices are often wrong, rarely by more. */
 const proofTolerance = day;
@@ -107,7 +107,7 @@ export class Devices {
     );
   }
 
-  /** Somebody who found the words could join, and must not be able to throw the others out. */
+  /** Refuses a device that has only just joined: somebody who found the words must not be able to remove the others. */
   refuseNew({ settles_at }: Device): void {
     const left = settles_at - this.relay.clock.now();
     if (left > 0) throw new Refusal(403, "device_too_new", { settles_in: Math.ceil(left / 1000) });
@@ -121,7 +121,7 @@ export class Devices {
     const request = approvals.pending(account, id);
     if (request) throw new Refusal(403, "awaiting_approval", { request });
     const known = this.find(account, id) !== undefined;
-    // One that has lost its place would wait for envelopes that don't come.
+    // A device that was removed is refused too, or it would wait for envelopes that never come.
     const proven = known
       ? [caller.device, tokens.deviceOf(caller, deviceToken)].includes(id)
       : !caller.device && !approvals.needed(account);

@@ -38,7 +38,7 @@ export class Linking {
     store.run("DELETE FROM links WHERE until <= ?", clock.now());
   }
 
-  /** The first one who leaves something has the place; the same thing may come again. */
+  /** The first upload takes the place. Repeating the same one is allowed. */
   #leave(rid: string, what: "offer" | "blob", text: string): void {
     const { clock, store } = this.relay;
     const left = this.#of(rid)?.[what];

@@ -1,10 +1,7 @@
 import type { Relay } from "../relay.ts";
 import type { Calls } from "../server/calls.ts";
 
-/**
- * This relay has no push service that could wake a device. It says so, and devices stay connected; where they
- * could be woken is nothing that it needs to keep.
- */
+/** This relay has no push service. It tells devices so, and they stay connected; their push tokens aren't stored. */
 export class Push {
   constructor(private readonly relay: Relay) {}
 

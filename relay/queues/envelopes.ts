@@ -22,8 +22,8 @@ export class Envelopes {
   constructor(private readonly relay: Relay) {}
 
   /**
-   * Takes one item, or what it can of a batch. It refuses only when that is nothing: refused frames don't come again.
-   * `who` is whose rate it counts for, also where nobody knows the sender.
+   * Accepts one item, or as much of a batch as it can. It refuses only when nothing was accepted, since a refused frame
+   * isn't sent again. `who` names whose rate limit is charged, also for anonymous senders.
    */
   accept(who: string, given: Given, sender?: string): void {
     const { limits, rates } = this.relay;

@@ -7,7 +7,7 @@ import type { QueueSocket } from "./queue-socket.ts";
 export class Online {
   #sockets = new Map<string, Set<QueueSocket>>();
 
-  /** A device speaks through one connection; one that it forgot ends. */
+  /** A device has one connection at a time, so an older one is closed. */
   add(socket: QueueSocket): void {
     const others = this.of(socket.account);
     for (const other of others) {
@@ -38,7 +38,7 @@ export class Online {
     for (const socket of this.of(account)) if (which(socket)) socket.close();
   }
 
-  /** Whoever connected with this token before it registered turns out to be this device. */
+  /** Connections that were opened with this token before the device registered now belong to that device. */
   registered({ account, token }: Caller, device: string): void {
     for (const socket of this.of(account)) {
       if (!socket.device && sameBytes(socket.caller.token, token)) socket.become(device);

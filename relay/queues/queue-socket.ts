@@ -7,9 +7,9 @@ import type { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
 import { shown } from "./envelopes.ts";
 
-/** So many envelopes leave before the connection has taken the ones before. */
+/** Envelopes are sent so many at a time; the next ones wait until the connection has taken them. */
 const pageSize = 16;
-/** Behind so much, what only matters now would come too late. */
+/** With so many bytes still unsent, passing events such as typing are dropped: they would come too late. */
 const mostAhead = 4_000_000;
 
 /** A device's live link: brings what waits for it, and takes what it has to say as itself. */
@@ -57,13 +57,13 @@ export class QueueSocket extends FrameSocket {
         await Promise.all(page.map((envelope) => this.#pass("message:new", shown(envelope))));
       }
     } catch {
-      // What was read isn't there after all. At its next join the device gets what is.
+      // What was read may not have reached the disk. The device gets what did when it joins again.
       this.close();
     }
     this.#delivering = false;
   }
 
-  /** Says what only matters now. A device that doesn't listen goes without it. */
+  /** Sends a passing event, which isn't stored. A device that isn't reading misses it. */
   emit(event: string, payload: Fields): void {
     if (this.joined && this.unread < mostAhead) this.#pass(event, payload);
   }
@@ -126,7 +126,7 @@ export class QueueSocket extends FrameSocket {
         });
         return;
       case "ring:done":
-        // Nobody is woken for a call here, so there is nothing to end.
+        // This relay sends no push for calls, so there is no ringing to end.
         return;
       case "presence:mode":
         this.hidden = given.flag("private");
@@ -144,7 +144,7 @@ export class QueueSocket extends FrameSocket {
     }
   }
 
-  /** Whoever hides on one device is hidden. */
+  /** An account is hidden when any of its devices is. */
   #presence(account: string): Fields {
     const { keys, online } = this.relay;
     const sockets = online.of(account.toLowerCase());

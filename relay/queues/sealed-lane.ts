@@ -5,9 +5,9 @@ import { FrameSocket } from "../server/frames.ts";
 import type { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
 
-/** Takes envelopes from nobody in particular. */
+/** Accepts envelopes from anonymous senders. */
 export class SealedLane extends FrameSocket {
-  /** Counts what one connection sends, without a word on whose it is. */
+  /** The key for this connection's rate limit. It says nothing about who is connected. */
   readonly #name = `lane ${crypto.randomUUID()}`;
 
   constructor(relay: Relay, socket: WebSocket) {

@@ -4,9 +4,9 @@ import type { Fields } from "./calls.ts";
 import { Given } from "./given.ts";
 import { Refusal } from "./refusal.ts";
 
-/** So many looks in a row at which nothing had come, and the other side is gone. */
+/** After so many checks in a row without anything received, the connection counts as dead. */
 const silentLooks = 3;
-/** Whoever asks on without reading the answers would fill the memory with them. */
+/** The most bytes of answers kept for a client that doesn't read them, or it could fill the memory. */
 const mostUnread = 32_000_000;
 
 /**
@@ -56,14 +56,14 @@ export abstract class FrameSocket {
     this.socket.close(1000);
   }
 
-  /** Asks for a sign of life, and ends what hasn't given one for too long. */
+  /** Sends a ping, and closes a connection that has been silent for too long. */
   look(): void {
     if (this.#silent++ < silentLooks) this.socket.ping();
     else this.socket.terminate();
   }
 
   async #take(text: string): Promise<void> {
-    // A device that was turned away has nothing more to say, also before it notices.
+    // Frames that still arrive after we have closed the connection are ignored.
     if (!this.open) return;
     if (this.unread > mostUnread) return this.socket.terminate();
     this.#silent = 0;
@@ -82,7 +82,7 @@ export abstract class FrameSocket {
       this.ready();
     } catch (error) {
       if (error instanceof Refusal) return reply("error", { reason: error.code, ...error.more });
-      // Without an answer it comes again, and may find a relay that is well.
+      // Our own fault. Close without an answer, so that the client sends the frame again on a new connection.
       this.relay.failed(this.topic.split(":")[0] ?? "", error);
       this.socket.close(1011);
     }
@@ -112,7 +112,7 @@ function read(text: string): Frame | undefined {
     const frame: unknown = JSON.parse(text);
     if (!Array.isArray(frame)) return undefined;
     const [joinRef, ref, topic, event, payload] = frame;
-    // They go back with the answer, so nothing deeper may be in them.
+    // These are echoed in the answer, so only strings are allowed.
     const plain = [joinRef ?? "", ref ?? "", topic, event].every((part) => typeof part === "string");
     return plain ? { joinRef, ref, topic, event, payload } : undefined;
   } catch {

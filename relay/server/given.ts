@@ -1,7 +1,7 @@
 import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { Refusal } from "./refusal.ts";
 
-/** Of names, keys and ids. */
+/** The greatest length of names, keys and ids. */
 const usualLength = 200;
 
 /** An object from outside. Whatever in it isn't as it must be is refused. */

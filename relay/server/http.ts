@@ -38,7 +38,7 @@ export class HttpDoor {
       if (response.headersSent) response.destroy();
       else await send(response, new Answer(500, { error: "failed" }));
     } finally {
-      // What wasn't read would hold up whoever sends it.
+      // Discard the unread body, or the client would hang while sending it.
       request.resume();
     }
   }
@@ -58,7 +58,7 @@ export class HttpDoor {
     }
   }
 
-  /** Only an account may bring much. */
+  /** The largest body that this request may have. Only a signed-in account may send a large one. */
   #mayBring(request: IncomingMessage, path: string): number {
     const { limits, rates, tokens } = this.relay;
     const caller = tokens.find(tokens.of(request.headers) ?? "");
@@ -81,7 +81,7 @@ export class HttpDoor {
   }
 }
 
-/** Something that speaks TLS may stand in front, on the same machine, and knows who is behind it. */
+/** The client's address. A TLS proxy on the same machine may pass it on in a header. */
 function addressOf({ headers, socket }: IncomingMessage): string {
   const { remoteAddress = "" } = socket;
   const behind = /[^\s,]*$/.exec(`${headers["x-forwarded-for"] ?? ""}`)?.[0];

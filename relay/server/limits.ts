@@ -3,7 +3,7 @@ export interface Limits {
   /** The largest item that can be sent at all, and in one request. */
   mediaBytes: number;
   oneRequestBytes: number;
-  /** Of any other request. */
+  /** The largest body of any other request. */
   callBytes: number;
   envelopeLength: number;
   batchSize: number;

@@ -1,6 +1,6 @@
 import type { Json } from "#platform/platform.ts";
 
-/** An answer that says no. What was noted on the way to it, such as a wrong PIN, stays noted. */
+/** An answer that says no. Unlike other errors it undoes no writes, so a wrong PIN stays counted. */
 export class Refusal extends Error {
   override readonly name = "Refusal";
   constructor(

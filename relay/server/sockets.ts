@@ -10,7 +10,7 @@ import { urlOf } from "./http.ts";
 
 const largestFrame = 32 * 1024 * 1024;
 const lookEvery = 30_000;
-/** How long a farewell may take. */
+/** How long the closing handshake may take. */
 const farewellMs = 300;
 
 /** Lets WebSockets in, and notices when nobody is there any more. */
@@ -26,7 +26,7 @@ export class Sockets {
   }
 
   open(request: IncomingMessage, raw: Duplex, head: Buffer): void {
-    // Whoever asked may be gone before the refusal reaches them.
+    // The client may be gone before the refusal reaches it, and an unhandled socket error would end the process.
     raw.on("error", () => {});
     const speak = this.#admit(urlOf(request));
     if (typeof speak === "number") {
@@ -66,7 +66,7 @@ export class Sockets {
     if (pathname !== "/socket/websocket") return 404;
     const caller = relay.tokens.find(searchParams.get("token") ?? "");
     if (!caller) return 401;
-    // Whoever isn't let in asks about the account, and hears where it is.
+    // A refused client then asks over HTTP, and learns there where its account has moved.
     if (relay.accounts.movedTo(caller.account)) return 403;
     return (socket) => new QueueSocket(relay, socket, caller);
   }

@@ -5,12 +5,12 @@ import Sqlite from "better-sqlite3-multiple-ciphers";
 export type SqlValue = string | number | Uint8Array | null;
 
 /**
- * So many pieces of work reach the disk together at most. Under load a turn of the loop can last until the last
- * connection has been read, and all that came would wait in memory.
+ * The most pieces of work in one commit. Under load a turn of the loop can last until every connection has been read,
+ * and all that came would wait in memory.
  */
 const largestGroup = 200;
 
-/** 400 MB. More would keep people waiting. */
+/** `shrink` frees at most 400 MB at a time, since it blocks all calls meanwhile. */
 const pagesAtOnce = 100_000;
 
 /** How long a relay waits for the one before it to let go of the file. */
@@ -88,7 +88,7 @@ export class Store {
     await this.#group?.committed;
   }
 
-  /** Deletes without wiping the room on the disk: for files, that would take seconds, and they are sealed. */
+  /** Deletes without overwriting the freed pages: for blobs that would take seconds, and they are encrypted anyway. */
   drop(sql: string, ...values: SqlValue[]): void {
     this.#db.pragma("secure_delete = OFF");
     try {
@@ -127,7 +127,7 @@ export class Store {
         }
       };
     });
-    // Somebody may write without waiting for it.
+    // Not every writer awaits the commit, and a failure must not count as unhandled.
     committed.catch(() => {});
     this.#group = { committed, end, size: 1 };
     setImmediate(end);

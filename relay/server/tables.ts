@@ -202,5 +202,5 @@ CREATE TABLE codes (
 ) STRICT, WITHOUT ROWID;
 `;
 
-/** Makes a file what it is now. Whoever changes it adds a step: files of before get only those that they lack. */
+/** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
 export const steps: readonly string[] = [tables, codes];

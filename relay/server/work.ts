@@ -10,7 +10,7 @@ import { minute } from "./times.ts";
 
 const lifetime = 10 * minute;
 
-/** Asks strangers to spend a little work first. Challenges are signed, so that none has to be remembered. */
+/** Asks anonymous clients for a proof of work. Challenges are signed, so that none has to be stored. */
 export class Work {
   #secret = randomBytes(32);
   #used: ShortLived<true>;

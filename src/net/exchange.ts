@@ -6,7 +6,7 @@ import type { BodyWatch, Http, HttpAnswer, HttpRequest } from "#platform/platfor
 /** Whatever sends requests: `program.http` to Velmura's own services, `platform.http` to the rest of the world. */
 export type RequestClient = Pick<Http, "send">;
 
-/** Others choose what lies behind an id, and may have put a film where a picture belongs. */
+/** The largest answer that is read into memory. Somebody else may have put a huge file behind the id of a picture. */
 const mostInMemory = 128 << 20;
 
 /** An answer that has arrived whole. */
@@ -30,7 +30,7 @@ export class Reply {
     return readJsonObject(this.text);
   }
 
-  /** Whatever the body says in JSON; fails when that is nothing. */
+  /** The body as any JSON value; fails when it isn't JSON. */
   get value(): unknown {
     try {
       return JSON.parse(this.text);
@@ -40,7 +40,7 @@ export class Reply {
     }
   }
 
-  /** The body for who counts on it: fails when it isn't a JSON object. */
+  /** The body as a JSON object; fails when it isn't one. */
   get fields(): JsonObject {
     return new JsonObject(this.value);
   }

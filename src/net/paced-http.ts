@@ -53,7 +53,7 @@ export class PacedHttp {
     return this.download(request, Reply.of);
   }
 
-  /** Hands on the answer when it begins. Whoever takes its body passes on the watch. */
+  /** Calls `take` when the answer begins. It must read the body with `watch`, or progress goes unnoticed. */
   download<T>(
     request: Omit<HttpRequest, "method">,
     take: (answer: HttpAnswer, watch: BodyWatch) => Promise<T>,

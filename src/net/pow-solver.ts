@@ -5,10 +5,10 @@ const answerLimit = 8000;
 /** Each bit doubles the work: what asks for more would keep a computer busy for hours. */
 const mostBits = 32;
 
-/** Goes along with a request and shows that some work was spent on it. */
+/** A proof of work, sent along with a request. */
 export type PowSolution = { challenge: string; sig: string; nonce: string };
 
-/** Does the little work that a service may ask for before it accepts a costly request. */
+/** Solves the proof of work that a service may ask for before it accepts a costly request. */
 export class PowSolver {
   constructor(private readonly platform: Pick<Platform, "clock" | "jobs" | "log">) {}
 

@@ -26,11 +26,11 @@ export interface RelayLogin {
   token: string;
 }
 
-/** Ways past the PIN, or what to show in its place. */
+/** What a sign-in offers for the account's PIN: the PIN itself, a reset, or a recovery code. */
 export interface PinAnswer {
   pin?: string | undefined;
   reset?: "start" | "complete" | undefined;
-  /** Goes together with the new PIN. */
+  /** Needs `newPin` too. */
   recovery?: string | undefined;
   newPin?: string | undefined;
 }
@@ -43,7 +43,7 @@ export function loginMessageV2(challenge: string, nonce: string): Uint8Array {
   return utf8(`velmura.login.v2|${challenge}|${nonce}`);
 }
 
-/** How accounts come, come in and go. PINs are the verifiers made from them. */
+/** Registering, signing in and deleting an account. Each `pin` here is the verifier made from the PIN. */
 export const accountCalls = {
   register,
 
@@ -134,7 +134,7 @@ const registration: Reading<RelayLogin> = {
   errors: [registrationRefused, accountMoved, failedSaying("register")],
 };
 
-/** Makes the account of these keys, with the little work that the relay may ask for. */
+/** Registers an account with these keys, with a proof of work when the relay asks for one. */
 function register(bundle: RegistrationBundle & { platform?: string }): Operation<RelayLogin> {
   return async (relay) => {
     const { client, ended: signal, powSolver } = relay;

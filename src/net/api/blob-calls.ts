@@ -15,7 +15,7 @@ const rangeSize = 5 * (mediaChunkSize + mediaTagSize);
 const anyType = "application/octet-stream";
 const asBytes = { "content-type": anyType };
 
-/** Such an id opens its blob by itself: after a dot it holds the right to read it. */
+/** Whether the id carries a capability after a dot. Such a blob can be read without signing in. */
 export function hasBlobCap(id: string): boolean {
   const dot = id.indexOf(".");
   return dot > 0 && dot < id.length - 1;
@@ -39,7 +39,10 @@ export const blobCalls = {
   downloadBlobV2,
   fetchRange,
 
-  /** Tells the relay that this device holds the blob. `a` and `d` mark account and device, which has `n` of them. */
+  /**
+   * Tells the relay that this device has the blob. `a` marks the account, `d` the device, and `n` is the account's
+   * number of devices.
+   */
   blobHeld: (id: string, a: string, d: string, n: number): Operation<void> =>
     hasBlobCap(id)
       ? call({ to: pathOf`POST /api/b/${id}/got`, body: { a, d, n }, limit: 20_000 })
@@ -191,7 +194,7 @@ function fetchRange(id: string, first: number, last: number): Operation<Uint8Arr
 
 type Part<T> = Pick<HttpAnswer, "status" | "headers"> & { taken?: T };
 
-/** Takes that part of a blob and nothing else: a relay that doesn't know of parts sends a whole film. */
+/** Accepts only the range that was asked for: a relay that ignores ranges would send the whole file. */
 async function takePart<T>(
   relay: RelayParts,
   id: string,
@@ -213,7 +216,7 @@ async function takePart<T>(
   });
 }
 
-/** Tries again, after longer and longer waits, until an answer settles it, and gives the last one. */
+/** Retries with growing pauses until an answer is final, and gives the last answer. */
 async function persist<T>(
   { clock }: RelayParts,
   { times, wait }: { times: number; wait: number },

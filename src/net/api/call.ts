@@ -9,7 +9,7 @@ import type { PowSolver } from "../pow-solver.ts";
 import type { ErrorReader } from "./refusals.ts";
 import { RelayUnauthorized } from "./relay-errors.ts";
 
-/** A relay, and what an account shows it. Asked anew for each call, since accounts move and get new tokens. */
+/** A relay and the account's credentials for it. Read anew for each call, since accounts move and get new tokens. */
 export interface RelayParts {
   readonly client: RequestClient;
   readonly clock: Clock;
@@ -18,7 +18,7 @@ export interface RelayParts {
   readonly countedBlobs: CountedBlobs;
   readonly powSolver: PowSolver;
   readonly build: Pick<Build, "hosts" | "platform">;
-  /** Nothing goes on after the account's end. */
+  /** Aborts all calls when the account is closed. */
   readonly ended: AbortSignal;
   relayUrl(): string;
   token(): Promise<string | undefined>;
@@ -31,7 +31,7 @@ export type Operation<Result> = (relay: RelayParts) => Promise<Result>;
 export interface Question {
   /** Method and path; in place of the path also a whole address. */
   readonly to: string;
-  /** Who asks: the account, or a device of it that proves which one it is. Else nobody says who they are. */
+  /** Whose token goes with the request. Without it the request is anonymous. */
   readonly as?: "account" | "device";
   /** What is empty or nothing is left out. */
   readonly query?: Readonly<Record<string, string | undefined>>;
@@ -46,7 +46,7 @@ export interface Reading<Result> {
   readonly ok?: number | ((reply: Reply) => boolean);
   /** What the caller gets of the answer. */
   readonly read?: (reply: Reply) => Result;
-  /** The first that knows the answer gives the error. Without any, `read` is given whatever comes. */
+  /** Turn a refusal into an error; the first that gives one counts. Without them, `read` gets every answer. */
   readonly errors?: readonly [...ErrorReader[], (reply: Reply) => Error];
 }
 
@@ -62,7 +62,7 @@ export function call<Result = void>(
   };
 }
 
-/** For what callers can do without: whatever goes wrong is logged, and they get this. */
+/** For optional calls: a failure is logged, and the fallback is returned. */
 export function orElse<Result>(operation: Operation<Result>, instead: Result): Operation<Result> {
   return (relay) =>
     operation(relay).catch((error) => {
@@ -76,7 +76,7 @@ export async function ask(relay: RelayParts, question: Question): Promise<Reply>
   return exchange(until(relay.ended, relay.client), relay.clock, request, question.limit);
 }
 
-/** For what takes as long as it takes; `ask` does the rest. */
+/** Builds the request without sending it, for transfers that have no fixed time limit. */
 export async function requestFor(
   relay: RelayParts,
   question: Omit<Question, "limit">,

@@ -63,7 +63,7 @@ export function acdEndpointFor({ hosts }: Pick<Build, "hosts">, cellId: string):
   return hosts.cell.replace("{}", cellId);
 }
 
-/** The directory can't send anybody to a stranger. */
+/** Accepts only the known host of a cell, so that the directory can't send an account to a foreign relay. */
 function acdParse({ build, log }: RelayParts, reply: Reply): Placement {
   try {
     const { cell_id: cellId, endpoint } = asObject(reply.value) ?? {};

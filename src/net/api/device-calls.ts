@@ -28,13 +28,13 @@ export interface PresentedDevice extends DeviceRecord {
   device_ts: number;
 }
 
-/** The devices of this account, as its relay tells of them. What isn't of its kind there is missing here. */
+/** The devices of this account, as its relay lists them. Fields of the wrong type are left out. */
 export type OwnDevices = ReturnType<typeof readDevices>;
 export type OwnDevice = OwnDevices["devices"][number];
 /** A device that asks to join. */
 export type DeviceRequest = OwnDevices["requests"][number];
 
-/** How devices join their account, and how they leave it. PINs are the verifiers made from them. */
+/** How devices join their account, and how they leave it. Each `pin` here is the verifier made from the PIN. */
 export const deviceCalls = {
   registerDevice: (device: PresentedDevice) =>
     call({
@@ -44,10 +44,10 @@ export const deviceCalls = {
       limit: 8000,
       ok: ({ status, json }) => status === 200 || (status === 202 && json?.pending === true),
       read: ({ fields }) => ({
-        /** There while another device has to let this one in. */
+        /** Present while another device has to approve this one. */
         request: fields.get("pending") === true ? (asObject(fields.get("request")) ?? {}) : undefined,
         deviceToken: asText(fields.get("device_token")) || undefined,
-        /** The ids of those that had to make room. */
+        /** The ids of the devices that were removed to make room for this one. */
         replaced: asTexts(fields.get("replaced")),
       }),
       errors: [deviceRefused, faulty("device")],
@@ -122,7 +122,7 @@ function deviceRefused(reply: Reply): Error | undefined {
   return status === 403 ? pinError(reply) : undefined;
 }
 
-/** The relay's own word, or else "dl_500". */
+/** The relay's error code, or else one made of `what` and the status: "dl_500". */
 function codeOr(what: string): (reply: Reply) => RelayException {
   return ({ status, json }) => new RelayException(String(json?.error ?? `${what}_${status}`));
 }
@@ -148,7 +148,7 @@ function readDevices(fields: JsonObject) {
   };
 }
 
-/** Nothing for one that can't be named. */
+/** Nothing for a row without an id. */
 function readDevice(row: Readonly<Record<string, unknown>>) {
   const { device_id, cert, is_primary, blocked } = row;
   if (typeof device_id !== "string" || !device_id) return undefined;
@@ -159,7 +159,7 @@ function readDevice(row: Readonly<Record<string, unknown>>) {
     ...textsOf(row, "added_at", "last_seen_at"),
     cert: asObject(cert),
     is_primary: is_primary === true,
-    /** It was turned away, and erases itself. */
+    /** The device was blocked, and erases itself. */
     blocked: blocked === true,
   };
 }

@@ -6,7 +6,7 @@ import { pinError } from "./pin-errors.ts";
 import { failed, faulty, on } from "./refusals.ts";
 import { RelayOldBackupsNotYet } from "./relay-errors.ts";
 
-/** What happened to the account, for its people to notice what wasn't them. */
+/** A security event of the account, shown so that the user notices what somebody else did. */
 export interface SecurityNotice {
   /** Rises with time. */
   id: number | undefined;
@@ -148,7 +148,7 @@ interface NotMe {
   deviceId: string;
   pin: string;
   newPin: string;
-  /** By which the other device believes that it is to erase itself. */
+  /** The proof that the other device checks before it erases itself. */
   proof?: string | undefined;
 }
 

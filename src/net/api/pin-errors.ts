@@ -48,7 +48,7 @@ export class RelayDeviceTooNew extends RelayException {
   override message = "device_too_new";
 
   constructor(
-    /** In so many seconds it may. */
+    /** Seconds until it may. */
     readonly settlesIn: number,
   ) {
     super();

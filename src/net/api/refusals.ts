@@ -2,10 +2,10 @@ import { asText } from "#core/json.ts";
 import type { Reply } from "../exchange.ts";
 import { RelayBusy, RelayException } from "./relay-errors.ts";
 
-/** Tells what an answer means that isn't the hoped-for one, if it knows. */
+/** Turns an unsuccessful answer into an error, or gives nothing when it doesn't recognise it. */
 export type ErrorReader = (reply: Reply) => Error | undefined;
 
-/** The relay's own word for what went wrong. */
+/** The error code in the relay's answer. */
 export function errorCode({ json }: Reply): string | undefined {
   return asText(json?.error);
 }
@@ -38,7 +38,7 @@ function refusal(status: number, text: string): RelayException {
   return status === 429 || status >= 500 ? new RelayBusy(text) : new RelayException(text);
 }
 
-/** The same where callers take it for a fault of the way, not for a word of the relay's. */
+/** The same text in a plain `Error`, which callers treat as a failure of the network and not as a refusal. */
 export function faulty(what: string): (reply: Reply) => Error {
   return ({ status }) => new Error(`${what} ${status}`);
 }

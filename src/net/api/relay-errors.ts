@@ -31,7 +31,7 @@ export class RelayBetaFull extends RelayException {
   override message = "beta_full";
 
   constructor(
-    /** How many seats there are. */
+    /** How many accounts the relay takes. */
     readonly cap: number,
   ) {
     super();
@@ -64,7 +64,7 @@ export class RelayDeviceUnlisted extends RelayException {
   override message = "device_unlisted";
 }
 
-/** The account's token opens nothing, or there is none. */
+/** The account's token is invalid or missing. */
 export class RelayUnauthorized extends RelayException {
   override message = "unauthorized";
 }

@@ -6,7 +6,7 @@ import { pinError } from "./pin-errors.ts";
 import { errorCode, failed, on } from "./refusals.ts";
 import { RelayRotationRefused, RelayUnauthorized } from "./relay-errors.ts";
 
-/** Guards an account whose devices or recovery words were lost. PINs are the verifiers made from them. */
+/** Guards an account whose devices or recovery words were lost. Each `pin` here is the verifier made from the PIN. */
 export const safetyCalls = {
   putLostVerifier: (verifier: string) =>
     call({
@@ -38,7 +38,7 @@ export const safetyCalls = {
   confirmLostErased: (deviceId: string) =>
     call({ to: "POST /api/lost/erased", as: "account", body: { device: deviceId }, limit: 8000 }),
 
-  /** The proof is what makes the others believe it. */
+  /** The other devices check the proof before they act on the report. */
   reportOtherDevicesLost: (deviceId: string, proof?: string) =>
     call({
       to: "POST /api/lost/report",

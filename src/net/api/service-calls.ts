@@ -5,7 +5,7 @@ import { ask, call, isStatus, type Operation, orElse } from "./call.ts";
 import { errorCode } from "./refusals.ts";
 import { InVerifyRefused } from "./relay-errors.ts";
 
-/** What the assistant can say beyond what it came with. */
+/** Answers for the assistant, in addition to those that are built in. */
 export interface Corpus {
   version: number;
   /** By the id of the question. */

@@ -79,7 +79,7 @@ export const websiteCalls = {
     }),
 };
 
-/** An account that has no code yet gets one. After a refusal there is no use in asking `again` in this run. */
+/** Creates a code for an account that has none. `again` says whether another try in this run makes sense. */
 function myVelmuraCode(): Operation<{ code: AccountCode | undefined; again: boolean }> {
   return async (relay) => {
     const mine = await ask(relay, { to: "GET /api/board/code/mine", as: "device", limit: 12_000 });

@@ -1,6 +1,6 @@
 /** Seconds between two attempts; the last step holds for all that follow. */
 const steps = [1, 2, 3, 5, 8, 12];
-/** The same while nobody is looking. */
+/** The same for when the application is in the background. */
 const slowSteps = [5, 15, 30, 60, 120, 300];
 
 /** How long it takes until the relay is dialled again. */
@@ -15,7 +15,7 @@ export type Pause = {
 };
 
 export interface PauseWishes {
-  /** Nobody is looking. */
+  /** The application is in the background. */
   slowly?: boolean;
   /** Milliseconds, when the relay itself said after how many. */
   asked?: number | undefined;
@@ -30,7 +30,8 @@ export class BackOff {
     const attempt = this.#failures;
     if (asked !== undefined) return { in: 1, attempt, ms: asked, drain: true };
     const step = (slowly ? slowSteps : steps)[attempt - 1] as number;
-    // Anywhere in its second half: all who lost the relay at once mustn't return at once.
+    // A random time in the second half of the step, so that clients which lost the relay together don't all return
+    // together.
     const half = step * 500;
     return { in: step, attempt, ms: half + Math.floor(Math.random() * (half + 1)) };
   }

@@ -71,7 +71,7 @@ export abstract class FrameLine<Event> {
     return new Promise((resolve) => this.#awaitingJoin.push(resolve));
   }
 
-  /** For good: nothing is dialled, sent or told any more. */
+  /** Ends it for good: it no longer dials, sends or emits events. */
   dispose(): void {
     this.#disposed = true;
     this.close();
@@ -81,7 +81,7 @@ export abstract class FrameLine<Event> {
     return this.#disposed;
   }
 
-  /** There is a connection, or there will be one without anybody's doing. */
+  /** It is connected, or will connect by itself. */
   protected get active(): boolean {
     return this.#active;
   }
@@ -115,7 +115,7 @@ export abstract class FrameLine<Event> {
     this.#live(this.over);
   }
 
-  /** Ends whatever was there, and says nothing of it. */
+  /** Closes the present connection without emitting an event. */
   protected close(): void {
     this.#hangUp();
     this.#tellJoined();
@@ -136,7 +136,7 @@ export abstract class FrameLine<Event> {
     this.ended(why);
   }
 
-  /** Dials again after a while, and says after which. */
+  /** Dials again after a pause, and returns that pause. */
   protected retry(wishes?: PauseWishes): Pause {
     const pause = this.#backOff.next(wishes);
     this.parts.netMeter.reconnect();
@@ -156,7 +156,7 @@ export abstract class FrameLine<Event> {
     this.#join();
   }
 
-  /** Asks for a sign of life. Whoever asks again and again gives a dead relay no more time. */
+  /** Sends a heartbeat. Further calls don't extend the time that the relay has to answer. */
   protected beat(): void {
     if (!this.#socket) return;
     if (!this.#timers.has("answer"))
@@ -197,7 +197,7 @@ export abstract class FrameLine<Event> {
     }
   }
 
-  /** Tells the owner: in order, and not before the code that has something to tell is done. */
+  /** Passes an event to the owner: in order, and only after the calling code has finished. */
   protected async emit(event: Event): Promise<void> {
     await undefined;
     if (this.#disposed) return;
@@ -220,7 +220,7 @@ export abstract class FrameLine<Event> {
       signal: over,
       onMessage: (data) => over.aborted || this.#take(data),
     });
-    // A dead connection doesn't answer a farewell, so nobody waits for that.
+    // Not awaited, since a dead connection never answers the closing handshake.
     const hangUp = () => socket.close().catch(() => {});
     if (over.aborted) hangUp();
     else {
@@ -293,7 +293,7 @@ function socketUrl({ relayUrl, path }: { relayUrl: string; path: string }): stri
   return `${protocol === "https:" ? "wss" : "ws"}://${host}${path}`;
 }
 
-/** The addresses of WebSockets hold the account's token. */
+/** An error's text without the queries of addresses, which hold the account's token. */
 function withoutQueries(error: unknown): string {
   const text = error instanceof Error ? error.message : String(error);
   return text.replace(/(\w+:\/\/[^\s?#"]+)[?#][^\s"]*/g, "$1");

@@ -44,7 +44,7 @@ export function positive(value: unknown): number | undefined {
   return typeof value === "number" && value >= 1 ? Math.trunc(value) : undefined;
 }
 
-/** The parser's own error would quote what it read. */
+/** Hides the parser's own error, which would quote the frame into the log. */
 function readJson(text: string): unknown {
   try {
     return JSON.parse(text);

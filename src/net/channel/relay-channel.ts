@@ -83,7 +83,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     if (!this.#stopped) this.open();
   }
 
-  /** Brings the link back at once from a rest or a pause; one that stands has to prove it. */
+  /** Reconnects at once when asleep or waiting to retry. An open connection is tested with a heartbeat. */
   ensureConnected(): void {
     this.options.lane?.ensureConnected();
     if (this.#stopped) return;
@@ -94,7 +94,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     }
   }
 
-  /** The same for whoever asks every few seconds: a link that is just being made may take longer than that. */
+  /** Like `ensureConnected`, for callers that poll: it leaves alone a connection that is still being made. */
   probe(): void {
     if (this.#stopped || this.joining) return;
     if (this.joined) this.beat();
@@ -118,7 +118,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     return this.#waiting.length === 0 && !this.awaitsReplies && this.options.lane?.quiet !== false;
   }
 
-  /** Nobody is looking: the link takes its time to come back, and the lane rests when it has nothing to do. */
+  /** In the background it reconnects more slowly, and the lane disconnects while it has nothing to send. */
   set background(value: boolean) {
     this.#background = value;
     if (this.options.lane) this.options.lane.background = value;
@@ -130,7 +130,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     super.dispose();
   }
 
-  /** An envelope is settled here, and needn't come again. */
+  /** Tells the relay that an envelope is handled, and needn't be delivered again. */
   ack(id: string): void {
     this.#say("message:ack", { id });
   }
@@ -259,7 +259,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     const refusal = ok ? undefined : readRefusal(response);
     if (!refusal) return;
     this.#stopped = true;
-    // The relay may end the connection when it likes.
+    // No more time-outs or heartbeats: it is up to the relay to close the connection now.
     this.stopTimers("join", "heartbeat");
     this.emit(refusal);
   }
@@ -288,7 +288,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     this.parts.log("relay", "drain", { in_ms: this.#relayDelay });
   }
 
-  /** What can't be sealed goes openly. */
+  /** Envelopes that can't be sealed are sent with their sender visible. */
   async #sendSealed(items: readonly RelayItem[], lane: SealedLane): Promise<void> {
     const sealed: RelayItem[] = [];
     const open: RelayItem[] = [];

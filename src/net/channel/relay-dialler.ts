@@ -12,7 +12,7 @@ const suspicionLasts = 1_800_000;
  */
 export class RelayDialler {
   #frontends = new Map<string, string[]>();
-  /** When a host's look-up was last found to lead astray. */
+  /** When each host's name was last found to resolve to the wrong server. */
   #suspectAt = new Map<string, number>();
 
   constructor(
@@ -58,7 +58,7 @@ export class RelayDialler {
     }
   };
 
-  /** The name can't be looked up. */
+  /** For when the name can't be looked up: tries the front ends by their addresses. */
   async #fallBack(host: string, frontends: string[], reach: Reach): Promise<Socket> {
     const { log } = this.platform;
     log("relay", "dns_fallback", { host, race: frontends.length });
@@ -69,7 +69,7 @@ export class RelayDialler {
     return socket;
   }
 
-  /** The name leads to somebody else. */
+  /** For when the name leads to the wrong server: tries the front ends by their addresses. */
   async #rescue(host: string, frontends: string[], reach: Reach, error: unknown): Promise<Socket> {
     const { log } = this.platform;
     this.#suspectAt.set(host, this.platform.clock.now());
@@ -96,7 +96,7 @@ export class RelayDialler {
 
 type Reach = (addresses: string[]) => Promise<Socket>;
 
-/** The first connection that stands; those that stand later are closed. */
+/** The first connection that succeeds; later ones are closed. */
 async function race(attempts: Promise<Socket>[]): Promise<Socket> {
   const errors: unknown[] = [];
   for (const attempt of attempts) attempt.catch((error) => errors.push(error));
@@ -114,7 +114,7 @@ export function raceError(errors: unknown[]): unknown {
   return errors.find(isTls) ?? errors.find(isReset) ?? errors.at(-1);
 }
 
-/** Forged certificates and resets are the marks of a name that leads astray; silence and refusal aren't. */
+/** Forged certificates and resets suggest a hijacked name; time-outs and refusals don't. */
 function hijackShaped(error: unknown): boolean {
   return isTls(error) || isReset(error);
 }

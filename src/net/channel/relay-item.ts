@@ -23,7 +23,7 @@ export type ItemMarks = {
 /** One envelope for many accounts. */
 export type GroupItem = Omit<RelayItem, "to"> & { to: string[] };
 
-/** A first word to somebody who is found by a token and not by an account. */
+/** A first message to somebody who is addressed by a token and not by an account. */
 export type Knock = { t: string; bh: string; ct: string };
 
 /** As many lists as it takes for none to be longer than `most`. */

@@ -21,7 +21,7 @@ export const protocolHeader = `${version};caps=${knownCaps.join(",")}`;
 export class RelayProtocol {
   #relayCaps: ReadonlySet<string> = new Set();
 
-  /** Every join tells the relay the same as the header. */
+  /** Sent with every join: the same version and capabilities as in the header. */
   readonly joinPayload = { v: version, caps: [...knownCaps] };
 
   noteJoin(proto: unknown): void {

@@ -10,7 +10,7 @@ import type { RelayProtocol } from "./relay-protocol.ts";
 
 /** So many parcels wait for a connection; then the oldest give way. */
 const mostWaiting = 400;
-/** An unanswered parcel goes again so often, and only so long after it went first. */
+/** An unanswered parcel is sent again at most so often, and only within so long of its first sending. */
 const mostRepeats = 2;
 const repeatWithin = 30_000;
 const restAfter = 30_000;
@@ -45,8 +45,8 @@ type Parcel = Content & {
 };
 
 /**
- * The way to the relay on which nobody says who they are. What is sent here stays owed until the relay has answered
- * it, and goes again for a short while when the connection broke before that.
+ * The anonymous connection to the relay. It keeps what it has sent until the relay has answered, and sends it
+ * again for a short while when the connection broke before that.
  */
 export class SealedLane extends FrameLine<string> {
   /** Envelopes that were given up: too old, crowded out, or refused, where a batch counts as one. */
@@ -59,7 +59,7 @@ export class SealedLane extends FrameLine<string> {
   #groupCap = 0;
   #caps: readonly string[] = [];
   #solution: PowSolution | undefined;
-  /** The relay has asked for work on this connection. */
+  /** The relay has asked for a proof of work on this connection. */
   #worked = false;
   #background = false;
   #restTimer: Timer | undefined;
@@ -76,7 +76,7 @@ export class SealedLane extends FrameLine<string> {
     this.open();
   }
 
-  /** Leaves alone whatever is under way, or a sender in a hurry would keep the lane from ever joining. */
+  /** Doesn't restart a connection that is being made, or frequent sends would keep the lane from ever joining. */
   ensureConnected(): void {
     if (!this.active) this.open();
   }
@@ -193,13 +193,13 @@ export class SealedLane extends FrameLine<string> {
     this.retry();
   }
 
-  /** Does the work that the relay asks of strangers, and joins with it. */
+  /** Solves the relay's proof of work, and joins with the solution. */
   async #work(): Promise<void> {
     const { over } = this;
     const { http, powSolver } = this.parts;
     this.#worked = true;
     this.emit("pow");
-    // It is the relay that waits now.
+    // The time that solving takes must not count against the relay's time to answer.
     this.stopTimers("join");
     const solving = powSolver.fetchAndSolve(this.options.relayUrl, http, { signal: over });
     const solution = await solving.catch(() => undefined);
@@ -226,7 +226,7 @@ export class SealedLane extends FrameLine<string> {
     this.#owed.set(ref, { ...parcel, at: parcel.at ?? this.parts.clock.now() });
   }
 
-  /** What was sent and not answered goes before all that waits. */
+  /** Puts what was sent and not answered back at the front of the queue. */
   #takeBack(): void {
     const again: Parcel[] = [];
     for (const parcel of this.#owed.values()) {
@@ -245,7 +245,7 @@ export class SealedLane extends FrameLine<string> {
     this.failed += parcels.length - this.#waiting.length;
   }
 
-  /** What never went can't be late. */
+  /** Whether it is too late to send a parcel again. Never for one that wasn't sent yet. */
   #isLate({ at }: Parcel): boolean {
     return at !== undefined && this.parts.clock.now() - at > repeatWithin;
   }
@@ -261,7 +261,7 @@ export class SealedLane extends FrameLine<string> {
   }
 }
 
-/** A batch comes apart when it has to go again. */
+/** Splits a batch into single envelopes, for sending them again. */
 function envelopesIn(parcel: Parcel): Parcel[] {
   if (parcel.event !== "sealed:send_batch") return [parcel];
   return parcel.payload.items.map((item) => ({ ...parcel, event: "sealed:send", payload: item }));

@@ -11,7 +11,7 @@ export class CountedBlobs {
     this.#ids.add(id);
   }
 
-  /** Whether it is one of them; from then on it isn't. */
+  /** Whether the blob is one of them. It is removed from the list. */
   takeCounted(id: string): boolean {
     return this.#ids.delete(id);
   }

@@ -11,7 +11,7 @@ export class NetMeter {
   #startedAt: number;
   #total = { ...nothing };
   #lately = { ...nothing };
-  /** There is none while nothing moves. */
+  /** Runs only while there is traffic. */
   #report: Timer | undefined;
   #heartbeats = 0;
   #sizes = new Map<string, number>();

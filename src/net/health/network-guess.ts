@@ -14,7 +14,7 @@ export async function currentNetworkGuess(net: Pick<Net, "interfaces">): Promise
   return kinds.join("+") || `other:${names.join(",")}`;
 }
 
-/** Such an address only leads to the next machine. */
+/** A link-local address is no sign of a network that leads anywhere. */
 function isLinkLocal(address: string): boolean {
   return /^(169\.254\.|fe[89ab])/i.test(address);
 }

@@ -47,7 +47,7 @@ function healthOf(relayUrl: string): string {
 
 async function answers({ clock, http }: Machine, url: string, limit: number): Promise<boolean> {
   try {
-    // One that was kept open tells nothing about the way there.
+    // A client of its own, since a kept connection wouldn't show whether a new one can be made.
     const client = await http.client({});
     try {
       const { status } = await ask(client, clock, { method: "GET", url }, limit);

@@ -34,7 +34,7 @@ export class Reachability {
     this.#dnsBypassWon = false;
   }
 
-  /** The relay was reached without its name. */
+  /** The relay was reached by a known address, without DNS. */
   noteDnsBypassWin(): void {
     this.#dnsBypassWon = true;
   }

@@ -41,7 +41,7 @@ export class LinkPreviewFetcher {
   async fetch(url: string): Promise<LinkPreview | undefined> {
     const { clock, http, net } = this.platform;
     try {
-      // A page names its picture, and a server where to go on: neither may look into the user's own network.
+      // Redirects and picture addresses come from strangers, and must not reach into the user's own network.
       const client = await http.client({ dial: (to) => net.dial({ ...to, outside: true }) });
       try {
         return await clock.within(wholePreview, (late) => this.#look(until(late, client), url));
@@ -73,7 +73,7 @@ export class LinkPreviewFetcher {
         if (image.length <= maxPreviewImage) return admitPicture(image, "card");
       }
     } catch {
-      // Without its picture a preview is still one.
+      // The preview is kept without its picture.
     }
     return undefined;
   }
@@ -109,7 +109,7 @@ export class LinkPreviewFetcher {
   }
 }
 
-/** Goes where servers send it, four times at most. */
+/** Follows redirects, four at most. */
 async function follow(client: RequestClient, request: HttpRequest): Promise<HttpAnswer> {
   let { url } = request;
   for (let left = 4; left >= 0; left--) {

@@ -45,7 +45,9 @@ function urlOf(found: string): string | undefined {
   return hasPath ? href : href.replace(`${origin}/`, origin);
 }
 
-/** Without the punctuation of the sentence around it. A pattern would take its time over a long row of dots. */
+/**
+ * Strips the punctuation that follows a link. A regular expression would take quadratic time over a long row of dots.
+ */
 function withoutEnd(text: string): string {
   let end = text.length;
   while (end > 0 && `.,;:!?)]}>'"`.includes(text[end - 1] as string)) end--;

@@ -76,7 +76,7 @@ export function unescapeHtml(text: string): string {
       .replace(/&(?:quot|#39|#x27|lt|gt|nbsp);/g, (reference) => named[reference] ?? reference)
       .replace(/&#(\d+);/g, (reference, digits) => character(reference, Number(digits)))
       .replace(/&#x([\da-f]+);/gi, (reference, digits) => character(reference, Number.parseInt(digits, 16)))
-      // Last, so that nothing is read twice.
+      // Last, so that "&amp;lt;" isn't decoded twice.
       .replace(/&amp;/g, "&")
   );
 }
