@@ -13,7 +13,7 @@ interface VelmuraAppBarProps {
   leading?: ReactNode;
   /** Buttons at its end. */
   actions?: ReactNode;
-  /** What belongs to it and stands below. */
+  /** Shown below the title row, as part of the bar. */
   bottom?: ReactNode;
   /** Whether it has a way back, where there is one. */
   back?: boolean;
@@ -42,7 +42,7 @@ export function VelmuraAppBar({
   const wayBack = back && leave && <IconButton icon="arrowBack" size={24} label="Back" onClick={leave} />;
   const first = leading ?? wayBack;
   const Title = title ? "h1" : "span";
-  // Home lies in the lowest layer, below whatever must not be left that way.
+  // Only in the main layer: from a layer above it, such as the lock, there must be no way home.
   const showsMark = home && leave && layer === "main";
   return (
     <header className={styles.bar} style={style} data-testid={testId}>

@@ -14,7 +14,7 @@ export function AppScope({ app, children }: { app: AppState; children: ReactNode
   return <ScopeContext value={scope}>{children}</ScopeContext>;
 }
 
-/** The application, for what a tap does. It draws nothing again. */
+/** The application, for event handlers. It doesn't subscribe the view to changes. */
 export function useAppState(): AppState {
   return useScope().app;
 }
@@ -65,7 +65,7 @@ function inFrames(app: AppState): Scope["subscribe"] {
     };
   };
   return (view) => {
-    // From the first view on, so that no change falls between its drawing and its listening.
+    // Listens from the first subscriber on, so that no change is missed between a view's drawing and its subscribing.
     ending ??= app.listen(schedule);
     views.add(view);
     return () => {
@@ -88,7 +88,7 @@ function sameValues(a: unknown, b: unknown): boolean {
   );
 }
 
-/** Sets, maps and dates would look the same whatever is in them. */
+/** Sets, maps and dates don't count: compared field by field they would always look equal. */
 function isFlat(value: unknown): value is object {
   if (typeof value !== "object" || value === null) return false;
   return Array.isArray(value) || Object.getPrototypeOf(value) === Object.prototype;

@@ -21,15 +21,15 @@ export function useInReach(): boolean {
 }
 
 /**
- * One of the things that lie above each other. The cursor goes into the one on top, can't leave it, and is back where
- * it was once nothing lies above any more.
+ * One of several stacked views. The focus moves into the top one, can't leave it, and returns to where it was once
+ * nothing covers this one any more.
  */
 export function Reach({ covered, showsThrough = false, ...rest }: ReachProps) {
   const inSight = useInSight() && (!covered || showsThrough);
   const inReach = useInReach() && !covered;
   const ground = useRef<HTMLDivElement>(null);
   const last = useRef<Element>(null);
-  // The browser takes the cursor away from what is covered, but only with the next frame.
+  // The browser takes the focus from an inert element only with the next frame.
   useLayoutEffect(() => {
     if (covered) last.current = document.activeElement;
   }, [covered]);
@@ -50,7 +50,10 @@ export function Reach({ covered, showsThrough = false, ...rest }: ReachProps) {
   );
 }
 
-/** Only until the user goes elsewhere: as long as it can be focused, a click between two fields leads back to it. */
+/**
+ * Focuses a container, which stays focusable only until it loses the focus. Else a click between two fields would focus
+ * it.
+ */
 function focusGround(ground: HTMLElement): void {
   const release = () => ground.removeAttribute("tabindex");
   ground.tabIndex = -1;

@@ -1,4 +1,4 @@
-/** For `ref`: what doesn't fit is scrolled with the keyboard too, where nothing else in it takes the cursor. */
+/** For `ref`: lets the keyboard scroll an element that overflows and has nothing focusable in it. */
 export function scrollable(element: HTMLElement | null): void {
   if (!element || element.scrollHeight <= element.clientHeight) return;
   if (!element.querySelector("a, button, input, textarea")) element.tabIndex = 0;

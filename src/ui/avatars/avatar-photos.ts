@@ -40,7 +40,7 @@ export class AvatarPhotos extends Family {
     const picture = path && (await this.#read(path));
     if (!picture) return undefined;
     const edge = scallopPath(noticeSize, noticeSize);
-    // Whoever can't cut it may still be able to show it.
+    // When it can't be scaled and cut, the notification gets the original.
     return program.platform.pictures.thumbnail(picture, noticeSize, edge).catch(() => picture);
   }
 
@@ -70,12 +70,12 @@ export class AvatarPhotos extends Family {
   }
 }
 
-/** Those of earlier versions weren't. */
+/** Pictures that earlier versions stored aren't encrypted. */
 function isSealed(path: string): boolean {
   return path.endsWith(".enc");
 }
 
-/** Holds the whole picture, so it is gone when nobody shows it any more. Browsers look what kind it really is. */
+/** A data URL, which unlike a blob URL needn't be revoked. Browsers detect the real type of the picture themselves. */
 function addressFor(picture: Picture | undefined): string | undefined {
   return picture && `data:image/jpeg;base64,${toBase64(picture)}`;
 }

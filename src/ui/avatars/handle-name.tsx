@@ -18,11 +18,11 @@ interface HandleBadgesProps {
   starred?: boolean;
   official?: boolean;
   size: number;
-  /** Keeps them apart from the name before them. */
+  /** The space between the name and the badges. */
   gap: number;
 }
 
-/** What the user has made sure of, and whom they keep close. */
+/** The badges after a name, such as the one for a verified contact. */
 export function HandleBadges({
   verified = false,
   starred = false,

@@ -34,7 +34,7 @@ export function VoiceWaveAvatar({ children, level }: VoiceWaveAvatarProps) {
   );
 }
 
-/** From 0 to 1 and round again, unless the user wants nothing to move by itself. */
+/** Runs from 0 to 1 over and over, unless the user has asked for reduced motion. */
 function usePhase(): number {
   const { testing } = useAppState().program.build;
   const still = useMedia("(prefers-reduced-motion: reduce)") || testing;

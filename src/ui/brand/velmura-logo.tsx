@@ -1,6 +1,6 @@
 import logo from "./velmura-logo.svg";
 
-/** The mark of the product. It says nothing that the texts around it don't. */
+/** The product's logo. It is decoration, and says nothing to a screen reader. */
 export function VelmuraLogo({ size }: { size: number }) {
   return <img src={logo} width={size} height={size} alt="" />;
 }

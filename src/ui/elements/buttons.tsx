@@ -101,7 +101,7 @@ interface DialogPrimaryActionProps {
   testId?: string;
 }
 
-/** What a dialog is there for. */
+/** The main button of a dialog. */
 export function DialogPrimaryAction({
   label,
   onPressed,
@@ -192,7 +192,7 @@ export function GradientMiniButton({ label, onTap, icon, testId }: IconActionPro
   );
 }
 
-/** The other way, beside a `GradientButton`. */
+/** The secondary button beside a `GradientButton`. */
 export function GradientOutlineButton({
   label,
   onTap,

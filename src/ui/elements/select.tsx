@@ -6,7 +6,7 @@ import { Icon } from "./icon.tsx";
 import styles from "./select.module.css";
 
 interface VelmuraSelectProps<Option> {
-  /** What it chooses, for those who don't see what stands beside it. */
+  /** Its name for screen readers. */
   name: string;
   value: Option | undefined;
   options: readonly Option[];
@@ -31,7 +31,7 @@ export function VelmuraSelect<Option>({
 
   async function open(field: HTMLElement): Promise<void> {
     const entries = options.map((option) => ({
-      // In a record of its own, so that an option may be anything.
+      // Wrapped, so that an option that is `undefined` can be told from a menu that was dismissed.
       value: { option },
       label: labelOf(option),
       chosen: option === value,

@@ -3,7 +3,7 @@ import type { Timer } from "#platform/clock.ts";
 import { useAppState } from "../app-scope.tsx";
 
 const longEnough = 500;
-/** How far a pointer may stray and still stand where it is. */
+/** How many pixels a pointer may move and still count as held. */
 export const slop = 8;
 
 /**
@@ -51,16 +51,16 @@ export function useLongPress(onLongPress: (() => void) | undefined, onMenu = onL
       click.preventDefault();
       click.stopPropagation();
     },
-    // The tap of a finger would go to whatever has come to lie below it meanwhile.
+    // Prevents the click that follows a lifted finger, which would hit whatever the long press has opened.
     onTouchEnd(lift: TouchEvent) {
       if (held.current && lift.cancelable) lift.preventDefault();
     },
     onContextMenu(asked: MouseEvent) {
       if (!onMenu) return;
       asked.preventDefault();
-      // A finger that rests asks for the browser's menu as well, sooner or later than our own time is up.
+      // A resting finger also fires "contextmenu", before or after our own timer.
       if (press.current?.touch) hold();
-      // Its press may be over, or have begun on what lay here before.
+      // Ignores the "contextmenu" of a touch whose press has ended, or began on another element.
       else if (
         !held.current &&
         (asked.nativeEvent as Partial<PointerEvent["nativeEvent"]>).pointerType !== "touch"

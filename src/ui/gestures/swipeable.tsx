@@ -21,21 +21,21 @@ interface SwipeableProps {
 export function Swipeable({ toRight, toLeft, threshold = 0.4, testId, children }: SwipeableProps) {
   const drag = useRef<{ x: number; y: number; pointerId: number; over: AbortController }>(undefined);
   const pulled = useRef(false);
-  // Its way is remembered until the row is back, so that the hint stays as long as it can be seen.
+  // The direction is kept until the row has sprung back, so that the hint stays as long as it can be seen.
   const [{ by, way }, setPull] = useState<{ by: number; way?: "left" | "right" }>({ by: 0 });
 
   function begin(down: PointerEvent): void {
     const { button, clientX: x, clientY: y, currentTarget, pointerId, pointerType, target } = down;
-    // A second finger means something else.
+    // A second finger cancels the swipe.
     const second = drag.current !== undefined && drag.current.pointerId !== pointerId;
     release();
     pulled.current = false;
-    // A mouse that is drawn over a text means the text.
+    // Dragging the mouse over selectable text selects it, and is no swipe.
     const marks = pointerType === "mouse" && getComputedStyle(target as Element).userSelect === "text";
     if (button !== 0 || marks || second) return;
     const over = new AbortController();
     drag.current = { x, y, pointerId, over };
-    // The row itself doesn't hear of the end when it has moved in its list, or lies under a sheet by then.
+    // Listens on the window: the row misses the release when it has moved in its list, or a sheet has covered it.
     for (const type of ["pointerup", "pointercancel"] as const)
       window.addEventListener(type, (up) => end(up, currentTarget), { capture: true, signal: over.signal });
   }
@@ -46,7 +46,7 @@ export function Swipeable({ toRight, toLeft, threshold = 0.4, testId, children }
     const right = clientX - start.x;
     const allowed = right > 0 ? toRight : toLeft;
     const scrolls = !pulled.current && Math.abs(clientY - start.y) > Math.max(slop, Math.abs(right));
-    // A finger that has opened a sheet by resting is still this row's.
+    // After a long press has opened a sheet, the finger's events still come to this row, which is inert by then.
     if (buttons === 0 || scrolls || currentTarget.closest("[inert]")) {
       release();
       return;

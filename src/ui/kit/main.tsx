@@ -16,7 +16,7 @@ await program.app.rows.open();
 window.velmura = program;
 // Nothing is started here, and until then nothing could be closed.
 program.app.start.bootstrapped = true;
-// No other layer is drawn here, whatever the account would have.
+// The kit draws no other layers, so none ever covers its pages.
 followBrowser(program, () => false);
 createRoot(document.getElementById("root") as HTMLElement).render(
   <LangScope lang={program.lang}>

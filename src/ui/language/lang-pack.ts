@@ -36,7 +36,7 @@ export class LangPack {
         continue;
       }
       const letters = fixed.join("").match(/[A-Za-z]/g) ?? [];
-      // One with hardly a word of its own would match almost anything.
+      // A template with hardly any letters of its own would match almost any text.
       if (letters.length < 3) continue;
       this.#templates.push({
         pattern: new RegExp(`^${fixed.map(escaped).join("(.+?)")}$`, "s"),

@@ -18,7 +18,7 @@ const published = "/downloads/packs/lang/";
 export class LangStore {
   constructor(private readonly program: Program) {}
 
-  /** Speaks the language that was spoken before. A pack that no longer opens leaves English. */
+  /** Restores the language of the last run. When its pack no longer opens, English stays. */
   async restore(): Promise<void> {
     const code = await this.activeCode();
     this.program.lang.use(code === undefined ? undefined : await this.loadInstalled(code));
@@ -29,7 +29,7 @@ export class LangStore {
     return active.trim() || undefined;
   }
 
-  /** English needs no pack, and so no mark either. */
+  /** Stores which language is in use. For English, which needs no pack, the file is removed. */
   async setActiveCode(code: string | undefined): Promise<void> {
     const place = this.#placeOf("active");
     try {
@@ -68,7 +68,7 @@ export class LangStore {
         found.set(name.slice(0, -ending.length), digest);
       }
     } catch {
-      // What was found so far is still true.
+      // Return the packs that were found before the failure.
     }
     return found;
   }

@@ -18,7 +18,7 @@ export class Languages extends Family {
     const { program, secureStore } = this.app;
     const own = await secureStore.locale.read();
     await program.langStore.restore();
-    // The computer may speak what another of its accounts has chosen.
+    // An account without a language of its own keeps the one that another account on this computer has chosen.
     const code = own && own !== "en" ? own : program.lang.pack?.code;
     if (code !== undefined) void this.chooseLanguage(code, { quiet: true });
   }
@@ -81,7 +81,7 @@ export class Languages extends Family {
 
   async #choose(code: string): Promise<void> {
     const { lang, langStore } = this.app.program;
-    // Each start chooses the language that is spoken already. Another copy of its pack would draw every view again.
+    // Each start chooses the language that is in use already. Reuse its pack, since a new copy would redraw every view.
     const installed = lang.code === code ? lang.pack : await langStore.loadInstalled(code);
     try {
       this.langIndex = await langStore.fetchIndex();
@@ -96,7 +96,7 @@ export class Languages extends Family {
     this.langInstalled = await langStore.installed();
   }
 
-  /** Only what opened is kept. */
+  /** A pack is stored only after it has been verified. */
   async #install(entry: LangIndexEntry): Promise<LangPack> {
     const { langStore } = this.app.program;
     const file = await langStore.download(entry);
@@ -107,11 +107,11 @@ export class Languages extends Family {
 
   async #speak(pack: LangPack | undefined): Promise<void> {
     const { lang, langStore, platform } = this.app.program;
-    // An account that was left has no say in it any more.
+    // An account that was closed meanwhile must not change the language.
     if (this.app.ended.aborted) return;
     lang.use(pack);
     await langStore.setActiveCode(pack?.code);
-    // The store has logged why, and the computer remembers the language as well.
+    // A failure is ignored: the store has logged it, and the language is also kept for the whole computer.
     await this.app.secureStore.locale.save(pack?.code).catch(() => {});
     platform.log("lang", "use", { code: lang.code, n: pack?.size });
     this.app.changed();

@@ -12,7 +12,7 @@ import { flushSync } from "react-dom";
 
 /** What lists and grids have in common. */
 export interface ItemsProps<Item> {
-  /** What it is called, for those who don't see it. */
+  /** The list's name for screen readers. */
   name: string;
   items: readonly Item[];
   keyOf: (item: Item) => string;

@@ -40,7 +40,7 @@ interface DialogProps<Answer> {
 
 /** Asks a question, and gives the answer that was chosen, or nothing when the user left it in another way. */
 export function velmuraDialog<Answer>(here: Place, dialog: DialogProps<Answer>): Promise<Answer | undefined> {
-  // Nobody answers by accident a question that comes while they write.
+  // Noted so that a user who is typing doesn't answer the dialog by accident.
   const writes = document.activeElement?.matches("input, textarea, [contenteditable]") ?? false;
   return openDialog<OpenDialogProps<Answer>, Answer>(here, VelmuraDialog, { ...dialog, writes });
 }
@@ -98,7 +98,7 @@ export async function velmuraNotice(
   });
 }
 
-/** Lets the user wait, and do nothing else, until this work has ended in one way or the other. */
+/** Shows a busy dialog that can't be dismissed, until the work has succeeded or failed. */
 export async function showBusy<T>({ app, layer }: Place, work: Promise<T>): Promise<T> {
   const { id } = app.pages.open(Busy, {}, { layer, over: true, holds: true });
   try {

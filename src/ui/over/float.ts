@@ -1,6 +1,6 @@
 import { autoUpdate, computePosition, flip, offset, type Placement, shift } from "@floating-ui/dom";
 
-/** How near to the window's edge anything comes. */
+/** The least distance from the window's edge. */
 const padding = 8;
 
 /**

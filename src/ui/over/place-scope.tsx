@@ -11,7 +11,7 @@ export function usePlace(): Place {
   const app = useAppState();
   const { layer, sheets = "floating", leave } = useContext(PlaceContext);
   const here = useMemo(() => new Place(app, layer, undefined, leave), [app, layer, leave]);
-  // It stays the same place when the window changes its width, or whoever waits for an answer would be gone.
+  // The same object is kept when the window's width changes, or a caller that awaits an answer would find it `gone`.
   here.sheets = sheets;
   useEffect(() => {
     here.closed = false;

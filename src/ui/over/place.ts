@@ -2,8 +2,8 @@ import type { AppState } from "#core/hall.ts";
 import type { LayerName } from "#core/layer-order.ts";
 
 /**
- * Where somebody stands who opens a dialog or a sheet, or tells how something went. Views get theirs from `usePlace`;
- * for what isn't a view, `new Place(app)` is above the pages.
+ * The context from which a dialog, a sheet or a notice is opened: its layer, and how sheets appear there. Views get
+ * theirs from `usePlace`; other code uses `new Place(app)`, which opens above the pages.
  */
 export class Place {
   /** The view itself isn't shown any more. */
@@ -18,7 +18,7 @@ export class Place {
     readonly leave?: () => void,
   ) {}
 
-  /** Whoever waited for something goes no further then. */
+  /** Check it after each `await`: when it is true, nobody sees the result any more. */
   get gone(): boolean {
     return this.closed || this.app.ended.aborted;
   }

@@ -20,7 +20,7 @@ export interface MenuItem<Value> {
   icon?: IconName;
   /** The colour of its icon. A danger colours the label too. */
   tone?: "accent" | "brand" | "danger";
-  /** In a menu of which one thing holds, whether it is this one. */
+  /** In a menu with a single choice, whether this item is the selected one. */
   chosen?: boolean;
   weight?: number;
   /** What follows the label. */
@@ -29,7 +29,7 @@ export interface MenuItem<Value> {
 }
 
 interface Menu<Value> {
-  /** What it is called, for those who don't see it. */
+  /** The menu's name for screen readers. */
   name: Words;
   entries: readonly MenuEntry<Value>[];
   className?: string | undefined;

@@ -8,8 +8,7 @@ interface PopupSurfaceProps extends HTMLAttributes<HTMLDivElement> {
 }
 
 /**
- * The ground of a dialog or a sheet. Those who don't see it are told its first heading, and then what it marks with
- * `data-told`.
+ * The surface of a dialog or a sheet. Screen readers announce its first heading, and then the element with `data-told`.
  */
 export function PopupSurface({ menu = false, className = "", children, ...rest }: PopupSurfaceProps) {
   const surface = useRef<HTMLDivElement>(null);
@@ -46,7 +45,7 @@ export function PopupSurface({ menu = false, className = "", children, ...rest }
   );
 }
 
-/** Keeps the window below out of mind. A tap on it closes what lies above, unless that has to be answered. */
+/** The backdrop behind a dialog or a sheet. A tap on it closes that, unless it has to be answered. */
 export function Barrier({ close, clear = false }: { close?: (() => void) | undefined; clear?: boolean }) {
   return (
     <button
@@ -56,9 +55,9 @@ export function Barrier({ close, clear = false }: { close?: (() => void) | undef
       className={styles.barrier}
       data-clear={clear}
       data-testid="barrier"
-      // The cursor stays in its field.
+      // Keeps the focus where it is.
       onMouseDown={(event) => event.preventDefault()}
-      // The second click of a double one was meant for what lay here before.
+      // Ignores the second click of a double click, whose first one has opened the popup.
       onClick={({ detail }) => detail < 2 && close?.()}
     />
   );

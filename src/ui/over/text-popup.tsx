@@ -132,6 +132,6 @@ function TextPopup({
   );
 }
 
-/** No way by which a text leaves its place. */
+/** Blocks the events by which a text could be copied out. */
 const refuse = (event: SyntheticEvent) => event.preventDefault();
 const sealed = { onCopy: refuse, onCut: refuse, onDragStart: refuse, onContextMenu: refuse };

@@ -3,8 +3,8 @@ import { floatAt } from "./float.ts";
 import styles from "./tips.module.css";
 
 /**
- * Says what an icon stands for while the pointer rests on it, or the keyboard has reached it. The icon names itself to
- * those who don't see it, and has the same words in `data-tip`.
+ * Shows the `data-tip` of an element while the pointer rests on it or it has the keyboard's focus. Screen readers get
+ * the element's own label.
  */
 export function Tips() {
   const [icon, setIcon] = useState<HTMLElement>();

@@ -12,12 +12,12 @@ interface SettingsRadioGroupProps<Value> extends SettingsHeader {
   choices: readonly SettingsChoice<Value>[];
   value: Value | undefined;
   onChanged: (value: Value) => void;
-  /** What there is to choose further below a value, while that is the chosen one. */
+  /** Further controls, shown below a value while it is the selected one. */
   extras?: ReadonlyMap<Value, ReactNode>;
   testId?: string;
 }
 
-/** A setting of which one value holds, with all of them in sight. */
+/** A setting with one of several values, all of them shown. */
 export function SettingsRadioGroup<Value>({
   choices,
   value,
@@ -49,7 +49,7 @@ interface SettingsRadioRowProps<Value> extends SettingsChoice<Value> {
   onChanged: (value: Value) => void;
 }
 
-/** One of several values. Choosing it again is told as well. */
+/** One value of a radio group. Its handler is also called when it is selected already. */
 export function SettingsRadioRow<Value>({
   value,
   group,

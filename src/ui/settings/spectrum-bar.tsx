@@ -4,7 +4,7 @@ import { type Colour, css, mix } from "../theme/colour.ts";
 import styles from "./spectrum-bar.module.css";
 
 interface SpectrumBarProps {
-  /** What it changes, for those who don't see it. */
+  /** Its name for screen readers. */
   name: string;
   /** From one end to the other. */
   colors: readonly [Colour, ...Colour[]];
@@ -25,12 +25,12 @@ const steps: Record<string, number> = {
   End: 1,
 };
 
-/** One side of a colour, chosen where it lies on a bar. */
+/** A slider over a gradient, for one component of a colour, such as its hue. */
 export function SpectrumBar({ name, colors, value, onChanged, testId }: SpectrumBarProps) {
   const lang = useLang();
   const at = within(value);
   const [from, to] = colors;
-  // The hues between more than two would hide which one is meant.
+  // The knob shows the chosen colour only on a gradient of two colours.
   const fill = to !== undefined && colors.length === 2 ? css(mix(from, to, at)) : undefined;
   const stops = colors.length === 1 ? [from, from] : colors;
 

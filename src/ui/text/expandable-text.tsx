@@ -34,7 +34,7 @@ export function ExpandableText({ text, className = "", lines = 2 }: ExpandableTe
       <Text
         verbatim
         id={id}
-        // The button says it as well.
+        // The button carries the same text, so screen readers would read it twice.
         aria-hidden={long}
         className={styles.text}
         style={{ WebkitLineClamp: lines }}
@@ -53,7 +53,10 @@ export function ExpandableText({ text, className = "", lines = 2 }: ExpandableTe
   );
 }
 
-/** Looked at as it is while it is closed and has its chevron, so that the answer doesn't change what it depends on. */
+/**
+ * Whether the text overflows. Always measured collapsed and with its chevron, so that the result doesn't depend on
+ * itself.
+ */
 function isLonger(row: HTMLElement): boolean {
   const { long, open } = row.dataset;
   Object.assign(row.dataset, { long: "true", open: "false" });

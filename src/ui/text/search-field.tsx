@@ -38,7 +38,7 @@ export function VelmuraSearchField({
     if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter") onSubmit?.(value);
     if (event.key !== "Escape" || value === "") return;
-    // Only the next one closes what the field is on.
+    // The first Escape only empties the field. The next one closes the page or the sheet.
     event.stopPropagation();
     event.preventDefault();
     clear();

@@ -13,7 +13,7 @@ import { Text, worded } from "./text.tsx";
 import styles from "./text-field.module.css";
 
 interface TextFieldProps {
-  /** What belongs into it, for those who don't see where it stands. */
+  /** The field's name for screen readers. */
   name: Words;
   value: string;
   onChange: (text: string) => void;
@@ -102,7 +102,7 @@ export function TextField({
       {maxLines > 1 && !obscure ? (
         <textarea {...common} rows={minLines} style={lines} autoComplete="off" />
       ) : (
-        // As a code that works once: the browser would offer to keep a password.
+        // "one-time-code" keeps the browser from offering to save a hidden text as a password.
         <input
           {...common}
           type={obscure ? "password" : "text"}

@@ -18,7 +18,7 @@ export interface TextProps extends Omit<HTMLAttributes<HTMLElement>, "children">
   maxLines?: number;
   /** What a screen reader says in place of the text. */
   label?: string;
-  /** It can be selected and copied. No text can that doesn't say so. */
+  /** Lets the user select and copy it. By default no text can be selected. */
   selectable?: boolean;
 }
 

@@ -39,7 +39,7 @@ export interface BubblePaint {
   fill: Colour;
   ink: Colour;
   shadow: boolean;
-  /** Fill and ink are the theme's own, which was chosen with care. */
+  /** Fill and ink are the theme's own. They were picked by hand, so a lower contrast is accepted. */
   themeFill: boolean;
   /** The quote bar when none is chosen. */
   warn: Colour;
@@ -58,7 +58,7 @@ export function resolveBubble({
   const part = (name: Parameters<PartColours["get"]>[0]) => colourOfCode(chosen.get(name));
   const on = inkOn(fill);
   const text = part("text") ?? readable(ink, fill, on, themeFill ? markContrast : textContrast);
-  // The user may have chosen a text that can't be read; what is derived shouldn't follow it there.
+  // The user may have chosen an unreadable text colour. Derived colours start from a readable one.
   const base = readable(text, fill, on, markContrast);
   const card = part("card") ?? cardOn(fill, base, text);
   const ownInks = themeFill && !chosen.has("card") && !chosen.has("text");

@@ -41,7 +41,7 @@ export interface ChatSkin {
 
 export const plainChats: ChatSkin = { preset: "default", sentParts: new Map(), receivedParts: new Map() };
 
-/** Whatever the preset says. */
+/** Whether nothing differs from the theme's own look, whichever preset is named. */
 export function isPlain(skin: ChatSkin): boolean {
   return sameChatSkin({ ...skin, preset: plainChats.preset }, plainChats);
 }

@@ -58,7 +58,7 @@ function variables(
   const named: ThemeVariables = {};
   for (const [name, colour] of Object.entries(colours)) {
     const hyphened = name.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
-    // Not left out, or it would come from the theme around this one.
+    // An unset colour is written as "initial", or it would be inherited from an enclosing theme.
     named[`--${prefix}${hyphened}`] = colour === undefined ? "initial" : [colour].flat().map(css).join(", ");
   }
   return named;

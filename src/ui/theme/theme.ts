@@ -54,7 +54,7 @@ export function themeOf(palette: ThemePalette, skin: ChatSkin = plainChats): Vel
   const plain = tokensOf(palette, chrome);
   const bubbleOf = (side: BubbleSide, own: { fill: Colour; ink: Colour; shadow: boolean }) => {
     const fill = colourOfCode(skin[side]) ?? own.fill;
-    // Choosing the theme's own colour is no choice.
+    // A chosen colour that equals the theme's own is treated as not chosen.
     const themeFill = fill === own.fill;
     return resolveBubble({
       accent: plain.cyan,
