@@ -124,7 +124,11 @@ export class VelmuraStorage {
     const copy = await this.#newTmp(name);
     try {
       if (plain) await files.write(copy, plain);
-      else await jobs.openFile({ sealed: path, plain: copy, key, signal: this.#end.signal });
+      else {
+        await jobs.openFile({ sealed: path, plain: copy, key, signal: this.#end.signal });
+        // A quick job can be done before the abort reaches its thread.
+        this.#end.signal.throwIfAborted();
+      }
       return copy;
     } catch (error) {
       await this.disposeTmp(copy);
