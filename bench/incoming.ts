@@ -36,7 +36,6 @@ export async function benchIncoming(relay: string, browser: Browser, machine: Pl
     for (let sent = 0; sent < count; sent++) {
       const body = { mid: app.outgoing.newWireId(), text: "See you at eight?" };
       await app.outgoing.sealFanOut(account, utf8(JSON.stringify(body)));
-      await app.relayChannel?.sendChain;
     }
   };
   const run = (work: (count: number) => Promise<number[]>, count: number) =>

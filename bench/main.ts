@@ -18,6 +18,7 @@ import { benchMedia } from "./media.ts";
 import { benchPeers } from "./peers.ts";
 import { benchRelay } from "./relay.ts";
 import { benchRest } from "./rest.ts";
+import { benchBurst, benchFanOut } from "./sending.ts";
 import { benchSession } from "./session.ts";
 import { benchSettings } from "./settings.ts";
 import { benchStart } from "./start.ts";
@@ -38,6 +39,8 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   media: ({ machine }) => benchMedia(machine),
   bridge: ({ relay, browser, machine }) => benchBridge(relay, browser, machine),
   incoming: ({ relay, browser, machine }) => benchIncoming(relay, browser, machine),
+  burst: ({ relay }) => benchBurst(relay),
+  devices: ({ relay, browser }) => benchFanOut(relay, browser),
   start: ({ relay, browser }) => benchStart(relay, browser),
   peers: ({ relay, browser }) => benchPeers(relay, browser),
   load: ({ relay, browser }) => benchFirstLoad(relay, browser),

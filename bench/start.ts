@@ -91,7 +91,6 @@ async function write([to, text]: readonly [string, string]): Promise<void> {
   if (!app || !chat) throw new Error("nobody to write to");
   app.outgoing.sendMessage(chat, text);
   await app.until(() => chat.messages.at(-1)?.status !== "sending");
-  await app.relayChannel?.sendChain;
   while (!app.relayChannel?.quiet) await app.clock.sleep(20);
 }
 

@@ -1,0 +1,147 @@
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { chatAt, type Device, type Step, type Subject, type World } from "./world.ts";
+
+/** A text that was accepted, as it should be in the end. */
+interface Said {
+  readonly author: Device;
+  readonly wire: string;
+  text: string;
+  isUnsent: boolean;
+  /** A reaction isn't copied to the other devices of whoever reacts, so each device has its own. */
+  readonly reactions: Map<Device, string | undefined>;
+  /** Devices that may or may not have it, and in any state: a chat was deleted, or the unsend isn't copied to them. */
+  readonly excused: Set<Device>;
+}
+
+const day = 86_400;
+
+/** Texts, edits, reactions, unsends, timers and deleted chats between two accounts. */
+export function chatting({ bob, devices, dice, tablet }: World): Subject {
+  const said: Said[] = [];
+  /** Only Bob sets timers, since two that cross leave each side with the other's. */
+  const timers = new Map<Device, number>();
+  let count = 0;
+
+  const step = (
+    weight: number,
+    deed: (device: Device, chat: Conversation) => Promise<string | undefined>,
+  ): Step => ({
+    weight,
+    async take(device) {
+      const { contacts, storeBoot } = device.phone.app;
+      if (!storeBoot.isOpen) return undefined;
+      if (!chatAt(device)) await contacts.addContact("", "", device.peer);
+      const chat = chatAt(device);
+      // What fails wasn't accepted, and must leave no trace.
+      return chat && deed(device, chat).catch((error) => `is refused: ${error}`);
+    },
+  });
+
+  async function pickText(device: Device, chat: Conversation, fits: (one: Said) => boolean) {
+    await device.phone.app.chatHistory.loadWindow(chat);
+    const there = said.flatMap((one): [Said, Message][] => {
+      const message = chat.messages.find(({ wireId }) => wireId === one.wire);
+      return message && !one.isUnsent && fits(one) ? [[one, message]] : [];
+    });
+    return dice.pick(there.slice(-4)) ?? [];
+  }
+
+  const write = step(10, async (author, chat) => {
+    const { outgoing } = author.phone.app;
+    const [text, wire] = [`text ${++count}`, outgoing.newWireId()];
+    await outgoing.sendMessage(chat, text, { wireId: wire });
+    said.push({ author, wire, text, isUnsent: false, reactions: new Map(), excused: new Set() });
+    return `writes "${text}"`;
+  });
+
+  const edit = step(5, async (device, chat) => {
+    const [one, message] = await pickText(device, chat, ({ author }) => author === device);
+    if (!one || !message) return undefined;
+    const text = `${one.text}+`;
+    await device.phone.app.messages.editMessage(chat, message, text);
+    one.text = text;
+    return `edits to "${text}"`;
+  });
+
+  const react = step(3, async (device, chat) => {
+    const [one, message] = await pickText(device, chat, ({ author }) => author.account !== device.account);
+    if (!one || !message || device === tablet) return undefined;
+    const told = devices.filter((other) => other === device || other.account === device.peer);
+    // A device drops a reaction to a text whose copy it has yet to get.
+    for (const other of told)
+      if (!(await storedAt(other)).some(({ wireId }) => wireId === one.wire)) one.excused.add(other);
+    await device.phone.app.messages.react(chat, message, dice.pick(["👍", "😂", "🙏"]));
+    for (const other of told) one.reactions.set(other, message.reaction);
+    return `reacts to "${one.text}" with ${message.reaction}`;
+  });
+
+  const unsend = step(2, async (device, chat) => {
+    const [one, message] = await pickText(device, chat, ({ author }) => author === device);
+    if (!one || !message) return undefined;
+    await device.phone.app.messages.unsend(chat, message);
+    one.isUnsent = true;
+    for (const other of devices)
+      if (other !== device && other.account === device.account) one.excused.add(other);
+    return `unsends "${one.text}"`;
+  });
+
+  const setTimer = step(3, async (device, chat) => {
+    if (device !== bob) return undefined;
+    const seconds = dice.below(4) * day;
+    await bob.phone.app.disappearing.setDisappearing(chat, seconds);
+    timers.clear();
+    for (const other of devices) if (chatAt(other)) timers.set(other, seconds);
+    return `sets the timer to ${seconds} s`;
+  });
+
+  const deleteChat = step(1, async (device, chat) => {
+    const { conversations, messageStore } = device.phone.app;
+    const waiting = (await messageStore.loadOutbox()).filter(({ outlivesChat }) => !outlivesChat);
+    // Also when it fails: what is kept beside the history is gone by then.
+    if (device === bob) timers.clear();
+    else timers.delete(device);
+    await conversations.deleteConversation(chat);
+    for (const one of said) {
+      const isDropped = waiting.some(({ wire }) => wire === one.wire);
+      for (const other of isDropped ? devices : [device]) one.excused.add(other);
+    }
+    return "deletes the chat";
+  });
+
+  async function faultsAt(device: Device): Promise<string[]> {
+    const { disappearing } = device.phone.app;
+    const stored = (await storedAt(device)).filter(({ system }) => !system);
+    const faults = stored.flatMap(({ status, text, wireId }) => {
+      if (!said.some(({ wire }) => wire === wireId)) return `has "${text}", which was never accepted`;
+      return status === "sending" ? `is still sending "${text}"` : [];
+    });
+    for (const { excused, isUnsent, reactions, text, wire } of said) {
+      const found = stored.filter(({ wireId }) => wireId === wire).map((one) => [one.text, one.reaction]);
+      const expected = isUnsent ? [] : [[text, reactions.get(device)]];
+      const isRight = excused.has(device)
+        ? found.length <= 1
+        : JSON.stringify(found) === JSON.stringify(expected);
+      if (!isRight) faults.push(`has ${JSON.stringify(found)} in place of ${JSON.stringify(expected)}`);
+    }
+    const timer = disappearing.disappearForId(chatAt(device)?.contact.id ?? "");
+    if (timer !== (timers.get(device) ?? timer)) faults.push(`has a timer of ${timer} s`);
+    return faults.map((fault) => `${device.name} ${fault}`);
+  }
+
+  return {
+    steps: [write, edit, react, unsend, setTimer, deleteChat],
+    async release() {
+      for (const device of devices) {
+        const chat = chatAt(device);
+        if (chat) device.phone.app.requests.acceptRequest(chat);
+      }
+    },
+    faults: async () => (await Promise.all(devices.map(faultsAt))).flat(),
+  };
+}
+
+async function storedAt(device: Device): Promise<Message[]> {
+  const chat = chatAt(device);
+  return chat ? device.phone.app.messageStore.loadAllMessages(chat.contact.id) : [];
+}

@@ -1,0 +1,61 @@
+import { expect, test } from "vitest";
+import { minutes } from "../clock.ts";
+import { chatting } from "./chatting.ts";
+import { mishaps } from "./mishaps.ts";
+import { type Device, newWorld, type Subject, type World } from "./world.ts";
+
+/** A feature adds a file with its steps, and its name here. */
+const subjects: ((world: World) => Subject)[] = [mishaps, chatting];
+
+const length = 70;
+
+/** `VELMURA_SEEDS=1-200` takes many walks, `VELMURA_SEEDS=17` one that failed. */
+function seeds(): number[] {
+  const [first = 1, last = first] = (process.env.VELMURA_SEEDS ?? "1-3").split("-").map(Number);
+  return Array.from({ length: last - first + 1 }, (_, index) => first + index);
+}
+
+test.for(seeds())(
+  "whatever fails on the way, all that was accepted arrives once and every queue ends empty: seed %i",
+  { timeout: minutes(5) },
+  async (seed) => {
+    const world = await newWorld(seed);
+    const { devices, dice } = world;
+    const { clock } = world.ann.phone;
+    const all = subjects.map((subject) => subject(world));
+    const steps = all.flatMap((subject) =>
+      subject.steps.flatMap((step) => Array.from({ length: step.weight }, () => step)),
+    );
+    const taken: string[] = [];
+    const report = () => `seed ${seed}, after these steps:\n${taken.join("\n")}\n`;
+    try {
+      while (taken.length < length) {
+        const device = dice.pick(devices) as Device;
+        const done = await dice.pick(steps)?.take(device);
+        if (done) taken.push(`${device.name} ${done}`);
+        // Otherwise the next step falls into the middle of what this one began.
+        if (dice.below(2) === 0) await clock.settle();
+      }
+      for (const { release } of all) await release?.();
+      await clock.skip(minutes(3));
+    } catch (cause) {
+      throw new Error(report(), { cause });
+    }
+    const faults = await Promise.all([
+      ...all.map((subject) => subject.faults?.() ?? []),
+      ...devices.map(leftOver),
+    ]);
+    expect(faults.flat(), report()).toEqual([]);
+  },
+);
+
+async function leftOver({ name, account, phone: { app, relay } }: Device): Promise<string[]> {
+  const queues = {
+    outbox: await app.messageStore.loadOutbox(),
+    letters: await app.messageStore.loadLetters(),
+    "queue at the relay": relay.envelopes.waiting(account, app.devices.deviceId ?? "", 0, 100),
+  };
+  return Object.entries(queues).flatMap(([queue, { length }]) =>
+    length > 0 ? `${name} has ${length} in its ${queue}` : [],
+  );
+}

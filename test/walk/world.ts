@@ -1,0 +1,75 @@
+import type { Conversation } from "#records/conversation.ts";
+import { minutes } from "../clock.ts";
+import { friends } from "../friends.ts";
+import type { Phone } from "../phone.ts";
+
+/** The same numbers for the same seed, on every machine. */
+export class Dice {
+  #state: number;
+
+  constructor(seed: number) {
+    this.#state = Math.imul(seed, 0x9e3779b9);
+  }
+
+  /** A whole number from 0 up to, and without, `end`. */
+  below(end: number): number {
+    this.#state = (Math.imul(this.#state, 1664525) + 1013904223) >>> 0;
+    return Math.floor((this.#state / 2 ** 32) * end);
+  }
+
+  pick<T>(from: readonly T[]): T | undefined {
+    return from[this.below(from.length)];
+  }
+}
+
+export interface Device {
+  readonly name: string;
+  readonly phone: Phone;
+  readonly account: string;
+  /** The other account. */
+  readonly peer: string;
+}
+
+/** Two accounts that know each other: Ann with a phone and a tablet, and Bob with a phone. */
+export interface World {
+  readonly ann: Device;
+  readonly tablet: Device;
+  readonly bob: Device;
+  readonly devices: readonly Device[];
+  readonly dice: Dice;
+}
+
+/** Gives what it did, for the report of a failure; nothing when it didn't apply to this device now. */
+export interface Step {
+  /** How often it is chosen, against the others. */
+  readonly weight: number;
+  take(device: Device): Promise<string | undefined> | string | undefined;
+}
+
+/** What one feature adds to the walk. It keeps its own record of what the devices should have in the end. */
+export interface Subject {
+  readonly steps: readonly Step[];
+  /** Called after the last step: ends whatever keeps things waiting. */
+  release?(): Promise<void>;
+  /** Called once all has come to rest. Gives what is wrong. */
+  faults?(): Promise<string[]>;
+}
+
+export async function newWorld(seed: number): Promise<World> {
+  const { a, b } = await friends();
+  const second = await a.another();
+  await a.app.devices.refreshDevices();
+  await a.clock.skip(minutes(1));
+  const device = (name: string, phone: Phone, other: Phone): Device => ({
+    ...{ name, phone },
+    account: phone.app.relayAccountId ?? "",
+    peer: other.app.relayAccountId ?? "",
+  });
+  const [ann, tablet, bob] = [device("Ann", a, b), device("Ann's tablet", second, b), device("Bob", b, a)];
+  return { ann, tablet, bob, devices: [ann, tablet, bob], dice: new Dice(seed) };
+}
+
+/** None behind the lock, or when it was deleted. */
+export function chatAt({ phone, peer }: Device): Conversation | undefined {
+  return phone.app.conversations.byAccount(peer);
+}
