@@ -11,6 +11,11 @@ export class Serial {
     return result.then((value) => value);
   }
 
+  /** With the piece that is running. */
+  get length(): number {
+    return this.#waiting;
+  }
+
   get isEmpty(): boolean {
     return this.#waiting === 0;
   }
@@ -24,6 +29,10 @@ export class Serial {
 /** One `Serial` for each name, kept only while it has work. */
 export class SerialByName {
   #queues = new Map<string, Serial>();
+
+  lengthOf(name: string): number {
+    return this.#queues.get(name)?.length ?? 0;
+  }
 
   async run<T>(name: string, work: () => T | Promise<T>): Promise<T> {
     const queue = this.#queues.get(name) ?? new Serial();

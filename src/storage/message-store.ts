@@ -33,6 +33,8 @@ export interface WithMessage {
   toDecoy?: boolean;
   /** What takes it to its readers. */
   outbox?: readonly OutboxItem[];
+  /** With which a received message can be reported. */
+  frank?: { sender: string; wire: string; record: object } | undefined;
 }
 
 /** Sizes in bytes. */
@@ -169,11 +171,12 @@ export class MessageStore {
   insertMessage(
     conversation: string,
     message: Message,
-    { unread, toDecoy = true, outbox: items = [] }: WithMessage = {},
+    { unread, toDecoy = true, outbox: items = [], frank }: WithMessage = {},
   ): boolean {
     if (!this.#isOpenFor("insertMessage")) return false;
     this.#db.transaction(() => {
       changes.insertMessage(this.#db, conversation, message, unread);
+      if (frank) proofs.keepFrank(this.#db, conversation, frank.sender, frank.wire, frank.record, message.ts);
       if (!this.#quiet) outbox.addToOutbox(this.#db, items);
     });
     if (toDecoy) this.#copy.add(this.#db, conversation, message);

@@ -1,3 +1,4 @@
+import { mkdir, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { minutes } from "../clock.ts";
 import { chatting } from "./chatting.ts";
@@ -18,7 +19,7 @@ function seeds(): number[] {
 test.for(seeds())(
   "whatever fails on the way, all that was accepted arrives once and every queue ends empty: seed %i",
   { timeout: minutes(5) },
-  async (seed) => {
+  async (seed, { onTestFailed }) => {
     const world = await newWorld(seed);
     const { devices, dice } = world;
     const { clock } = world.ann.phone;
@@ -28,6 +29,7 @@ test.for(seeds())(
     );
     const taken: string[] = [];
     const report = () => `seed ${seed}, after these steps:\n${taken.join("\n")}\n`;
+    onTestFailed(() => keepLogs(seed, devices));
     try {
       while (taken.length < length) {
         const device = dice.pick(devices) as Device;
@@ -58,4 +60,10 @@ async function leftOver({ name, account, phone: { app, relay } }: Device): Promi
   return Object.entries(queues).flatMap(([queue, { length }]) =>
     length > 0 ? `${name} has ${length} in its ${queue}` : [],
   );
+}
+
+async function keepLogs(seed: number, devices: readonly Device[]): Promise<void> {
+  const lines = devices.flatMap(({ name, phone }) => [`==== ${name}`, ...phone.log]);
+  await mkdir("test-results", { recursive: true });
+  await writeFile(`test-results/walk-${seed}.log`, lines.join("\n"));
 }

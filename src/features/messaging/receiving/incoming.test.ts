@@ -198,6 +198,7 @@ test("what was opened and not placed is placed at the next start, or given up af
   const left: number[] = [];
   for (const tries of [0, 1, 2]) {
     await letters.place("3", letter("w3"), tries);
+    letters.settlePlaced();
     await b.clock.settle();
     left.push((await messageStore.loadLetters()).length);
   }

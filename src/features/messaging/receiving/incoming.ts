@@ -72,7 +72,7 @@ export class Incoming extends Family {
           // One that was just being placed when the lock fell may lie in its chat by now.
           if (await this.#letters.isLeft(relayId)) await this.#letters.place(relayId, letter, tries);
         };
-        this.app.aside("letter_fail", this.#senders.run(letter.from, place));
+        this.app.aside("letter_fail", this.#inTurnOf(letter.from, place));
       }
     });
   }
@@ -96,13 +96,19 @@ export class Incoming extends Family {
       relayId !== undefined && this.#recent.has(relayId) ? "done" : this.#unseal(payload, relayId),
     );
     if (typeof arrival === "string") return this.#settle(relayId, arrival);
-    return this.#senders.run(arrival.from, async () => {
+    return this.#inTurnOf(arrival.from, async () => {
       const opened = await whenThereIsRoom(this.app, () => this.#open(arrival));
       if (typeof opened === "string") return this.#settle(relayId, opened);
       const fate = this.#settle(relayId, "done");
       await this.#letters.place(relayId, opened);
       return fate;
     });
+  }
+
+  #inTurnOf<T>(sender: string, work: () => Promise<T>): Promise<T> {
+    return this.#senders.run(sender, () =>
+      work().finally(() => this.#letters.settlePlaced({ moreFollow: this.#senders.lengthOf(sender) > 1 })),
+    );
   }
 
   async #unseal(

@@ -9,6 +9,7 @@ import { whenThereIsRoom } from "./when-there-is-room.ts";
 
 /** So often it is tried to place a letter. */
 const mostTries = 3;
+const settledTogether = 32;
 
 /**
  * Letters that are opened and don't lie where they belong yet. Their envelopes can't be opened a second time, so each
@@ -63,16 +64,19 @@ export class Letters {
     }
   }
 
-  /** The next letter needn't wait for the disk. */
   #done(relayId: string | undefined): void {
-    if (relayId === undefined) return;
-    this.#placed.push(relayId);
-    this.app.aside("letter_fail", this.#settling.run());
+    if (relayId !== undefined) this.#placed.push(relayId);
+  }
+
+  /** Takes what was placed off the disk. While more letters follow, many share one write. */
+  settlePlaced({ moreFollow = false } = {}): void {
+    if (this.#placed.length >= (moreFollow ? settledTogether : 1))
+      this.app.aside("letter_fail", this.#settling.run());
   }
 
   async #settle(): Promise<void> {
     const { messageStore, storeBoot } = this.app;
-    if (!storeBoot.isOpen) return;
+    if (!storeBoot.isOpen || this.#placed.length === 0) return;
     const placed = [...this.#placed];
     await messageStore.settleLetters(placed);
     this.#placed.splice(0, placed.length);

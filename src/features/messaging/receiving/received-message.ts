@@ -3,7 +3,7 @@ import { frank } from "#crypto/sessions/frank.ts";
 import { originTag } from "#crypto/sessions/origin-tag.ts";
 import { shortId } from "#platform/log-text.ts";
 import { type Conversation, isFocus } from "#records/conversation.ts";
-import { isBy, newMessage } from "#records/message.ts";
+import { isBy, type Message, newMessage } from "#records/message.ts";
 import type { ReadMessage } from "../kinds/read-message.ts";
 import type { Letter } from "./letter.ts";
 
@@ -33,12 +33,13 @@ export async function receiveMessage(app: AppState, letter: Letter, read: ReadMe
   });
   conversation.typing = false;
   conversation.unread++;
-  await conversations.add(conversation, message, { unread: conversation.unread }).catch((error) => {
+  const alongside = { unread: conversation.unread, frank: frankOf(app, letter, message) };
+  await conversations.add(conversation, message, alongside).catch((error) => {
     // It is counted again when it is placed again.
     conversation.unread = Math.max(0, conversation.unread - 1);
     throw error;
   });
-  if (wireId && !message.viewOnce) keepProofs(app, conversation, letter, wireId);
+  if (wireId && !message.viewOnce) keepOrigin(app, conversation, letter, wireId);
   log("msg", "recv", {
     from: shortId(from),
     wire: wireId,
@@ -71,12 +72,16 @@ async function noteWirePerms(
   }
 }
 
-/** With which the user can report a message, and which go along when it is forwarded. */
-function keepProofs(app: AppState, { contact }: Conversation, letter: Letter, wireId: string): void {
-  const { clock, contacts, messageStore } = app;
-  const { body, from, text } = letter;
-  const record = body.text && !contacts.isOfficial(from) ? frank.material(text) : undefined;
-  if (record) app.aside("frank_fail", messageStore.keepFrank(contact.id, from, wireId, record, clock.now()));
+/** With which the user can report a message. */
+function frankOf({ contacts }: AppState, { body, from, text }: Letter, { viewOnce, wireId }: Message) {
+  if (!wireId || viewOnce || !body.text || contacts.isOfficial(from)) return undefined;
+  const record = frank.material(text);
+  return record ? { sender: from, wire: wireId, record } : undefined;
+}
+
+/** It goes along when the message is forwarded. */
+function keepOrigin(app: AppState, { contact }: Conversation, { body, from }: Letter, wireId: string): void {
+  const { clock, messageStore } = app;
   const og = originTag.of(body);
   if (og)
     app.aside(
