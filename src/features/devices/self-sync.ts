@@ -24,11 +24,8 @@ export class SelfSync extends Family {
 
   /** A control that the other devices apply as if it were their own. It may get lost. */
   async selfCtlSent(control: Json): Promise<void> {
-    const { devices, fanOut, relayAccountId } = this.app;
-    if (!relayAccountId) return;
-    // Right after a start nobody has asked for them yet.
-    if (devices.ownDevices.length === 0) await devices.refreshDevices();
-    await fanOut.pass(relayAccountId, utf8(JSON.stringify({ ctl: control })));
+    const { fanOut, relayAccountId } = this.app;
+    if (relayAccountId) await fanOut.pass(relayAccountId, utf8(JSON.stringify({ ctl: control })));
   }
 
   /** Does here what another device of the user did. */

@@ -37,8 +37,10 @@ export class PeerBundles {
     return this.#publishedIdKeys.get(peer);
   }
 
-  forgetGone(): void {
+  /** What was asked without a connection is asked again at once, or a text would go without the peer's devices. */
+  joined(): void {
     this.#gone.clear();
+    this.#fetches.clear();
   }
 
   /** There is news of the peer, so the next fetch doesn't wait. */

@@ -31,7 +31,7 @@ export class PeerDevices extends Family {
   readonly gonePeers = this.#bundles.gone;
 
   override joined(): void {
-    this.#bundles.forgetGone();
+    this.#bundles.joined();
   }
 
   /** Asks the relay for a peer's keys and devices. Gives whether the devices have changed. */

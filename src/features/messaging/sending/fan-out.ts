@@ -121,7 +121,7 @@ export class FanOut extends Family {
       this.app.identity === identity && gate.admits(peer, given.exception) && given.isWanted?.() !== false;
     const options = { ...given, isWanted };
     try {
-      if (!isWanted()) return false;
+      if (!isWanted() || !(await this.#knowsOwnDevices())) return false;
       if (peer === relayAccountId) await this.#toEach(peer, this.#siblings(), body, options, emit);
       else if (await this.#canSeal(peer)) await this.#toPeer(peer, body, options, emit);
       return isWanted();
@@ -129,6 +129,15 @@ export class FanOut extends Family {
       if (!ended.aborted) logError(log, "fanout_fail", error, { to: shortId(peer) });
       return false;
     }
+  }
+
+  /**
+   * Right after a start nobody has asked for them yet. Without them a body would take the session with the whole
+   * account, which the peer may have replaced by one with another of the user's devices.
+   */
+  async #knowsOwnDevices(): Promise<boolean> {
+    const { devices } = this.app;
+    return devices.ownDevices.length > 0 || (await devices.refreshDevices()) || devices.ownDevices.length > 0;
   }
 
   /** The keys are fetched here, or the channel would wait for them with everybody's envelopes behind. */

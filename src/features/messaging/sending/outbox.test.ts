@@ -83,6 +83,19 @@ test("a text is 'sending' until the relay has answered, and a start sends it at 
   expect((await storedAt(a, b))[0]?.status).toBe("sent");
 });
 
+test("what leaves right after a start takes the sessions of the devices, which a deleted chat doesn't end", async () => {
+  const { a, b, atA, atB } = await friends();
+  await say(b, a, "hello");
+  await a.clock.skip(minutes(1));
+  await b.app.conversations.deleteConversation(atB);
+  await b.app.contacts.addContact("", "", idOf(a));
+  a.wire.cut();
+  await a.app.protection.setProtectByHand(atA, true);
+  await a.clock.settle();
+  await killAndStart(a);
+  expect(b.app.protection.isProtectedByPeer(idOf(a))).toBe(true);
+});
+
 test("a text whose promise has settled survives a kill at that very moment", async () => {
   const { a, b, atA } = await friends();
   await a.app.outgoing.sendMessage(atA, "kept");
