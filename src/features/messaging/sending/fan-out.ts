@@ -143,8 +143,9 @@ export class FanOut extends Family {
   /** The keys are fetched here, or the channel would wait for them with everybody's envelopes behind. */
   async #canSeal(peer: string): Promise<boolean> {
     const { contacts, log, relayChannel, sealing } = this.app;
+    if (contacts.isOfficial(peer)) return true;
     const why = await sealing.sealBlocker(peer);
-    if (!why || !relayChannel?.settings.sealedOnly || contacts.isOfficial(peer)) return true;
+    if (!why || !relayChannel?.settings.sealedOnly) return true;
     log("crypto", "sealed_only_held", { peer: shortId(peer), why });
     return false;
   }
