@@ -8,7 +8,10 @@ import { emptyFolder } from "./folder.ts";
 import { startRelay } from "./relay.ts";
 import { Velmura } from "./velmura.ts";
 
-/** A started Velmura with its first window open, or all its elements at "/kit". The last picture stays in test-results. */
+/**
+ * A started Velmura with its first window open. The last picture stays in test-results. For the kit, name the files
+ * that the test needs, as in "/kit?only=dialogs": with all exhibits, every step in the page is several times slower.
+ */
 export async function openWindow(
   path = "/",
   build: Partial<Build> = {},

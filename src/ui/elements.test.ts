@@ -5,7 +5,7 @@ import { openWindow } from "#test/window.ts";
 const accountId = "velmura:7f3a9c51d2e84b60a1c7d93e5f208b46";
 
 test("the elements do what they say, by hand and with the keyboard alone", { timeout: 120_000 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=elements/,app-bar,footer,avatars.kit,settings-rows,theme/");
   const exhibit = (name: string) => page.getByRole("region", { name, exact: true });
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
 

@@ -4,7 +4,7 @@ import { openWindow } from "#test/window.ts";
 test("the menu leads to a new account, and back to the first one with a proof", {
   timeout: 120_000,
 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=header-avatar");
   const menu = page.getByRole("region", { name: "AccountMenu" }).getByTestId("header-menu");
   const expectSlot = (slot: RegExp) =>
     expect.poll(() => page.evaluate(() => window.velmura?.app.slot), { timeout: 20_000 }).toMatch(slot);

@@ -58,7 +58,7 @@ test("the 97th picture takes the place of the first", async () => {
 });
 
 test("pictures are seen, and a damaged one leaves its placeholder", { timeout: 120_000 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=avatar");
   const photos = page.getByRole("region", { name: "AvatarPhotos" });
   await expect.poll(() => photos.locator("img:visible").count(), { timeout: 20_000 }).toBe(3);
   expect(await photos.locator("svg:visible").count()).toBe(1);

@@ -6,6 +6,9 @@ import styles from "./kit.module.css";
 
 /** Whatever a file beside an element exports, by its name: `buttons.kit.tsx` shows the buttons. */
 const exhibits = import.meta.glob<Record<string, ComponentType>>("../../**/*.kit.tsx", { eager: true });
+/** `/kit?only=over,people` shows only the files that have one of these words in their path. */
+const only = (new URLSearchParams(location.search).get("only") ?? "").split(",");
+const files = Object.entries(exhibits).filter(([path]) => only.some((word) => path.includes(word)));
 const modes: ThemeMode[] = ["system", "light", "dark"];
 
 /** All elements of the kit in any theme. They stand in a real application, so dialogs open as they do there. */
@@ -33,7 +36,7 @@ export function Kit() {
 }
 
 function Exhibits() {
-  const shown = Object.entries(exhibits).flatMap(([path, exports]) =>
+  const shown = files.flatMap(([path, exports]) =>
     Object.entries(exports).map(([name, Exhibit]) => ({ key: `${path} ${name}`, name, Exhibit })),
   );
   return (

@@ -7,7 +7,7 @@ test("a window speaks the chosen language at once, and from then on", { timeout:
   const texts = { Language: "Sprache", "Velmura isn't running": "Velmura läuft nicht", German: "Deutsche" };
   const pack = languagePack("de", texts);
   publish("de", pack, pack.with(-1, 0));
-  const { velmura, page } = await openWindow("/kit", build);
+  const { velmura, page } = await openWindow("/kit?only=language/", build);
   const picker = page.getByRole("region", { name: "LanguagePickers" });
   const german = picker.getByTestId("language-de");
   await german.click();

@@ -4,7 +4,7 @@ import { openWindow } from "#test/window.ts";
 test("the keys reach every row and tile, though few are drawn and their heights differ", {
   timeout: 120_000,
 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=lists/");
   /** What has the cursor, once all of it can be seen. */
   const seen = () =>
     page.evaluate(() => {

@@ -4,7 +4,7 @@ import { gone, openWindow } from "#test/window.ts";
 test("only its own button says yes to a question, and whoever asked always gets an answer", {
   timeout: 90_000,
 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=over/");
   const dialogs = page.getByRole("region", { name: "Dialogs", exact: true });
   const dialog = page.getByRole("dialog");
   const leave = {
@@ -27,7 +27,7 @@ test("only its own button says yes to a question, and whoever asked always gets 
 test("the keyboard stays in what lies on top, and comes back to where it was", {
   timeout: 90_000,
 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=over/");
   const focused = (text: string) =>
     expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe(text);
   const press = async (...keys: string[]) => {

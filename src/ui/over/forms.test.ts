@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { openWindow } from "#test/window.ts";
 
 test("a form stays until it is accepted, whatever goes wrong", { timeout: 90_000 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=over/");
   const forms = page.getByRole("region", { name: "Forms", exact: true });
   const sheet = page.getByRole("dialog");
   const open = (name: string) => forms.getByRole("button", { name, exact: true }).click();
@@ -47,7 +47,7 @@ test("a form stays until it is accepted, whatever goes wrong", { timeout: 90_000
 test("a text can be changed where it is shown, and leaves its place only if it may", {
   timeout: 90_000,
 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=over/");
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   const popup = page.getByRole("dialog");
   const press = (name: string) => popup.getByRole("button", { name, exact: true }).click();

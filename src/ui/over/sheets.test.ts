@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { gone, openWindow } from "#test/window.ts";
 
 test("a pull of 56 closes a sheet, but for one that has to be answered", { timeout: 90_000 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=over/");
   // A finger finds the sheet where it will be.
   await page.emulateMedia({ reducedMotion: "reduce" });
   const finger = await fingerOn(page);
@@ -45,7 +45,7 @@ test("a pull of 56 closes a sheet, but for one that has to be answered", { timeo
 });
 
 test("where sheets are popups, one that is opened from another covers it", { timeout: 90_000 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=over/");
   await page.setViewportSize({ width: 1000, height: 600 });
   await page.emulateMedia({ reducedMotion: "reduce" });
   const above = await page

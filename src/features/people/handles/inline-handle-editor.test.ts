@@ -4,7 +4,7 @@ import { openWindow } from "#test/window.ts";
 test("a :Handle is changed where it stands, and stays as it was until it is accepted", {
   timeout: 90_000,
 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=handles/");
   const editors = page.getByRole("region", { name: "HandleEditors" });
   const field = editors.getByTestId("handle-field");
   await editors.getByTestId("handle-edit").last().click();

@@ -7,7 +7,7 @@ import { parseInvite } from "./invite-link.ts";
 const bea = "0a1b2c3d-0000-4000-8000-00000000000f";
 
 async function openSheet() {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=invites/");
   const sheet = page.getByRole("dialog");
   const open = () => page.getByRole("button", { name: "Add somebody", exact: true }).click();
   const signUp = () => page.evaluate(() => window.velmura?.app.onboarding.quickStart());

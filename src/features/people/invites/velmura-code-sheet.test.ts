@@ -7,7 +7,7 @@ const opener = "The account's code";
 test("the code can be copied, and nothing leads to a website that isn't there", {
   timeout: 90_000,
 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=invites/");
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   const sheet = page.getByRole("dialog", { name: "Velmura code" });
   await page.getByRole("button", { name: opener }).click();
@@ -24,7 +24,9 @@ test("the code can be copied, and nothing leads to a website that isn't there", 
 });
 
 test("the user signs in on the website with the PIN, and out of it again", { timeout: 120_000 }, async () => {
-  const { page, relay } = await openWindow("/kit", { hosts: { ...build.hosts, board: "board.example" } });
+  const { page, relay } = await openWindow("/kit?only=invites/", {
+    hosts: { ...build.hosts, board: "board.example" },
+  });
   const sheet = page.getByRole("dialog", { name: "Velmura code" });
   const choice = sheet.getByRole("switch", { name: "Sign in on board.example" });
   const told = (text: string) => page.getByTestId("notice-panel").getByText(text).waitFor();

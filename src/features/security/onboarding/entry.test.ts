@@ -66,7 +66,7 @@ test("a newcomer has an account with one tap, and comes back to it with the word
 test("the words are shown when nobody is watching, and saved once the user says so", {
   timeout: 120_000,
 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=words/,eula");
   await page.waitForFunction(() => window.velmura?.app.start.bootstrapped);
   const words = await page.evaluate(async () => {
     await window.velmura?.app.onboarding.quickStart();

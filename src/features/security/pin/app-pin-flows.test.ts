@@ -4,7 +4,7 @@ import { gone, openWindow } from "#test/window.ts";
 test("a PIN is chosen twice for the lock, and changed by whoever knows it or the words", {
   timeout: 120_000,
 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=pin/,lock/");
   const exhibit = page.getByRole("region", { name: "OwnPin" });
   await exhibit.waitFor();
   const words = await page.evaluate(async () => {

@@ -4,7 +4,7 @@ import { openWindow } from "#test/window.ts";
 test("a PIN is asked for, chosen twice, locked after wrong ones and given up", {
   timeout: 120_000,
 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=pin/");
   const exhibit = page.getByRole("region", { name: "PinQuestions" });
   const answers = exhibit.getByRole("status");
   const ask = (name: string) => exhibit.getByRole("button", { name, exact: true }).click();

@@ -8,7 +8,7 @@ const words = `${"abandon ".repeat(11)}about`;
 test("an account is opened by its words or its code, and removed when that is confirmed", {
   timeout: 120_000,
 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=sign-in/");
   const exhibit = page.getByRole("region", { name: "AccountSignIn" });
   const sheet = page.getByTestId("floating-sheet");
   const signIn = async (way: string) => {

@@ -49,7 +49,7 @@ test.each([
 });
 
 test("whoever cancels a move is told how it went", { timeout: 120_000 }, async () => {
-  const { page } = await openWindow("/kit");
+  const { page } = await openWindow("/kit?only=words/");
   const cards = page.getByRole("region", { name: "RotationCards" });
   await cards.getByRole("button", { name: "Cancel" }).click();
   await page.getByText("The move is cancelled. Your 12 words stay as they are.").waitFor();
