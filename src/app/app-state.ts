@@ -5,6 +5,7 @@ import { Settings } from "#core/settings/settings.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { Devices } from "#features/devices/devices.ts";
 import { SelfSync } from "#features/devices/self-sync.ts";
+import { Groups } from "#features/groups/groups.ts";
 import { Home } from "#features/home/home.ts";
 import { ChatExport } from "#features/messaging/chats/chat-export.ts";
 import { ChatHistory } from "#features/messaging/chats/chat-history.ts";
@@ -169,6 +170,7 @@ export class AppState extends AppStateBase {
   readonly sealing = new Sealing(this);
   readonly devices = new Devices(this);
   readonly selfSync = new SelfSync(this);
+  readonly groups = new Groups(this);
   readonly contacts = new Contacts(this);
   readonly requests = new Requests(this);
   readonly blocks = new Blocks(this);

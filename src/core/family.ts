@@ -1,4 +1,5 @@
 import type { Conversation } from "#records/conversation.ts";
+import type { Group } from "#records/group.ts";
 import type { AppState } from "./hall.ts";
 
 /**
@@ -21,6 +22,13 @@ export abstract class Family {
    * before the first `await`, since the next message from that person may begin a new chat under the same id.
    */
   chatDeleted?(chat: Conversation): void | Promise<void>;
+  /**
+   * A group has become known here, or has changed, by the user's doing or anybody's, and that is on the disk. `before` is a
+   * copy of what it was. This comes within the group's turn: whoever waits here for another turn waits for ever.
+   */
+  groupChanged?(group: Group, before: Group | undefined): void | Promise<void>;
+  /** The user is out of this group and has no chat of it: what is kept for it goes. Within its turn as well. */
+  groupForgotten?(groupId: string): void | Promise<void>;
   /** Other words are about to take this slot: what was learnt about the account at the relay no longer holds. */
   accountForgotten?(): void | Promise<void>;
   /** The account is about to be left, locked or wiped: calls end, while the other side can still be told. */

@@ -1,4 +1,4 @@
-import { callOnly, type Group } from "./group.ts";
+import { callOnly, type Group, groupConversationId } from "./group.ts";
 import type { Message } from "./message.ts";
 
 /** Whom a chat is with. */
@@ -69,6 +69,10 @@ export function newConversation(
 
 export function isGroup({ id }: Contact): boolean {
   return id.startsWith("g:");
+}
+
+export function groupContact({ id, name }: Group): Contact {
+  return { id: groupConversationId(id), nickname: name, handle: `group:${id}`, online: false };
 }
 
 /** A notebook. */

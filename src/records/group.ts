@@ -1,5 +1,6 @@
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
+import type { Json } from "./message.ts";
 
 /** What makes a group a private Varo: its handle, the key of its invitations, how it came here, its topics. */
 export interface EchoMeta {
@@ -8,6 +9,19 @@ export interface EchoMeta {
   /** The group through which this device came to follow it. Never leaves the device. */
   v?: string | undefined;
   tp: string[];
+}
+
+/** Where the relay keeps a group's sealed photo, and the key that opens it. */
+export interface GroupPhoto {
+  readonly blobId: string;
+  readonly key: string;
+}
+
+/** A group's whole state as its author signed it, so that any member can pass it on. */
+export interface SignedState {
+  readonly e: number;
+  readonly meta: Json;
+  readonly sig: string;
 }
 
 export interface Group {
@@ -20,13 +34,20 @@ export interface Group {
   epoch: number;
   createdBy: string;
   description: string;
+  photo?: GroupPhoto | undefined;
+  /** The sealed copy of the photo on this device. */
   avatarPath?: string | undefined;
   ended: boolean;
   /** Wire ids of pinned messages, oldest pin first. */
   pins: string[];
   flags: number;
   echo?: EchoMeta | undefined;
+  /** The latest state that came with a signature. */
+  signed?: SignedState | undefined;
 }
+
+/** The user included. */
+export const mostMembers = 64;
 
 /** Bits of `flags`. */
 export const pollsAdminsOnly = 1;
@@ -63,6 +84,18 @@ export function newGid(): string {
 
 export function groupConversationId(groupId: string): string {
   return `g:${groupId}`;
+}
+
+export function isMember(group: Group | undefined, account: string | undefined): boolean {
+  return account !== undefined && group?.members.includes(account) === true;
+}
+
+export function isAdmin(group: Group | undefined, account: string | undefined): boolean {
+  return account !== undefined && group?.admins.includes(account) === true;
+}
+
+export function othersExcept({ members }: Group, account: string | undefined): string[] {
+  return members.filter((member) => member !== account);
 }
 
 export function echoMetaToJson({ hd, k, v, tp }: EchoMeta) {

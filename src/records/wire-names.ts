@@ -1,4 +1,4 @@
-/** What accounts, devices and blobs may be called. Peers name them, and the names become parts of keys and paths. */
+/** What accounts, devices, groups and blobs may be called. Peers name them, and the names become parts of keys and paths. */
 const accountForm = /^[a-z0-9-]{1,64}$/;
 const deviceForm = /^[\w-]{1,64}$/;
 
@@ -10,6 +10,10 @@ export function isAccountName(value: unknown): value is string {
 export function readAccountName(value: unknown): string | undefined {
   const name = typeof value === "string" ? value.toLowerCase() : undefined;
   return isAccountName(name) ? name : undefined;
+}
+
+export function isGroupId(value: unknown): value is string {
+  return typeof value === "string" && deviceForm.test(value);
 }
 
 export function isDeviceName(value: unknown): value is string {

@@ -314,6 +314,7 @@ export class MessageStore {
   readonly editAndQueue = this.#queues(this.updateMessageText);
   readonly reactAndQueue = this.#queues(this.setReaction);
   readonly deleteAndQueue = this.#queues(this.deleteMessage);
+  readonly changeGroupAndQueue = this.#queues(this.#writes(groups.writeGroupChat));
 
   changeOutbox({ added, removed, sent }: outbox.OutboxChange, now: number): void {
     this.#db.transaction(() => {

@@ -77,6 +77,7 @@ export class StoreBoot extends Family {
       this.app.conversations.replaceAll([]);
       this.app.connection.holdInbox();
       this.app.outbox.forget();
+      this.app.groups.forget();
       await this.app.messageStore.close();
     });
   }

@@ -30,9 +30,10 @@ export class SelfSync extends Family {
 
   /** Does here what another device of the user did. */
   async handleSelfSync(copy: Json, relayAt: number | undefined): Promise<void> {
+    if (asObject(copy.grp)) return this.app.groups.handleGroupSelfSync(copy, relayAt);
     const to = readAccountName(copy.to);
-    // What was sent in a group, and the picture of a chat, are for those who keep them.
-    if (to === undefined || asObject(copy.grp) || asObject(copy.cbg)) return;
+    // The picture of a chat is for those who keep it.
+    if (to === undefined || asObject(copy.cbg)) return;
     const control = asObject(copy.ctl);
     if (control) await this.app.incoming.applyOwnControl(to, control, relayAt);
     else await this.#placeCopy(to, copy, relayAt);

@@ -186,6 +186,7 @@ export const surface = {
     editAndQueue: "data",
     reactAndQueue: "data",
     deleteAndQueue: "data",
+    changeGroupAndQueue: "data",
     changeOutbox: "data",
     insertCallLog: "data",
     updateCallLogReason: "data",

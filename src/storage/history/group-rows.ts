@@ -1,7 +1,15 @@
-import { readJsonObject } from "#core/json.ts";
+import { asObject, readJsonObject } from "#core/json.ts";
 import type { Database } from "#platform/database.ts";
-import { echoMetaFromJson, echoMetaToJson, type Group } from "#records/group.ts";
+import { groupContact } from "#records/conversation.ts";
+import {
+  echoMetaFromJson,
+  echoMetaToJson,
+  type Group,
+  type GroupPhoto,
+  type SignedState,
+} from "#records/group.ts";
 import { flag, listOf, listText } from "./columns.ts";
+import { writeContact } from "./contact-rows.ts";
 
 interface GroupRow {
   gid: string;
@@ -14,13 +22,15 @@ interface GroupRow {
   pins: string | null;
   flags: number | null;
   echo: string | null;
+  photo: string | null;
+  signed: string | null;
 }
 
 export function writeGroup(db: Database, group: Group): void {
   db.run(
     `INSERT OR REPLACE INTO groups
-      (gid, name, epoch, created_by, description, avatar_path, ended, pins, flags, echo)
-      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      (gid, name, epoch, created_by, description, avatar_path, ended, pins, flags, echo, photo, signed)
+      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     group.id,
     group.name,
     group.epoch,
@@ -31,6 +41,8 @@ export function writeGroup(db: Database, group: Group): void {
     listText(group.pins),
     group.flags,
     group.echo ? JSON.stringify(echoMetaToJson(group.echo)) : null,
+    group.photo ? JSON.stringify(group.photo) : null,
+    group.signed ? JSON.stringify(group.signed) : null,
   );
   db.run("DELETE FROM group_members WHERE gid = ?", group.id);
   for (const member of group.members) {
@@ -39,6 +51,12 @@ export function writeGroup(db: Database, group: Group): void {
       ...[group.id, member, flag(group.admins.includes(member))],
     );
   }
+}
+
+/** Also names its chat after it, or begins the chat. Without `sortTs`, the chat keeps its place in the list. */
+export function writeGroupChat(db: Database, group: Group, sortTs: number | undefined): void {
+  writeGroup(db, group);
+  writeContact(db, groupContact(group), { sortTs });
 }
 
 export function loadGroups(db: Database): Map<string, Group> {
@@ -57,6 +75,8 @@ export function loadGroups(db: Database): Map<string, Group> {
       pins: listOf(row.pins),
       flags: row.flags ?? 0,
       echo: row.echo ? echoMetaFromJson(readJsonObject(row.echo)) : undefined,
+      photo: photoOf(row.photo),
+      signed: signedOf(row.signed),
     });
   }
   const members = db.all<{ gid: string; account_id: string; is_admin: number }>(
@@ -67,6 +87,17 @@ export function loadGroups(db: Database): Map<string, Group> {
     if (is_admin === 1) groups.get(gid)?.admins.push(account_id);
   }
   return groups;
+}
+
+function photoOf(column: string | null): GroupPhoto | undefined {
+  const { blobId, key } = (column && readJsonObject(column)) || {};
+  return typeof blobId === "string" && typeof key === "string" ? { blobId, key } : undefined;
+}
+
+function signedOf(column: string | null): SignedState | undefined {
+  const { e, meta, sig } = (column && readJsonObject(column)) || {};
+  const fields = asObject(meta);
+  return typeof e === "number" && fields && typeof sig === "string" ? { e, meta: fields, sig } : undefined;
 }
 
 export function deleteGroup(db: Database, group: string): void {

@@ -131,6 +131,8 @@ const tables = {
     "pins TEXT",
     "flags INTEGER NOT NULL DEFAULT 0",
     "echo TEXT",
+    "photo TEXT",
+    "signed TEXT",
   ],
   group_members: [
     "gid TEXT NOT NULL",

@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import { asObject, asText } from "#core/json.ts";
+import { asInteger, asObject, asText } from "#core/json.ts";
 import {
   type PeerRotation,
   readDeviceSeen,
@@ -64,6 +64,10 @@ export abstract class RowCatalogue extends Family {
   /** Which profile of the user they have. */
   readonly avatarSent = this.byPerson("velmura.avatar_sent", text);
   readonly renamedContacts = this.byChat("velmura.renamed_contacts", mark);
+
+  // Groups
+  /** When each admin last wrote there. Their messages may have disappeared since. */
+  readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger));
 
   protected abstract keeperOf(table: RowTable): RowKeeper;
 

@@ -22,8 +22,8 @@ interface LetterKind {
 /** The first one that fits takes a letter. Whoever has to fetch something does that beside it: others wait. */
 const letterKinds: readonly LetterKind[] = [
   { key: "ss", own: true, despiteBlock: true, take: takeOwnCopy },
-  // What was written to a group isn't for the chat with its author.
-  { key: "grp", take: () => {} },
+  // Blocking somebody's messages spares the groups that the user shares with them.
+  { key: "grp", despiteBlock: true, take: ({ groups }, letter) => groups.handleGroupIncoming(letter) },
   { key: "ctl", despiteBlock: true, take: takeControl },
   // What it says of its sender is learnt from every letter.
   { key: "profile", despiteBlock: true, take: () => {} },

@@ -1,15 +1,25 @@
 import { Family } from "#core/family.ts";
+import type { AppState } from "#core/hall.ts";
 import type { Json } from "#records/message.ts";
 
-/** Why something may go to somebody whom the user hasn't let in, and whether that includes people who are blocked. */
+interface Exception {
+  /** It includes people who are blocked. */
+  readonly despiteBlock: boolean;
+  /** For whom it is meant; everybody when this isn't given. */
+  readonly holds?: (app: AppState, peer: string) => boolean;
+}
+
+/** Why something may go to somebody whom the user hasn't let in. */
 const exceptions = {
   /** Without a working session, a stranger's request could never be read. */
   repair: { despiteBlock: false },
   /** Members of a group needn't be each other's contacts. */
-  member: { despiteBlock: false },
+  member: { despiteBlock: false, holds: ({ groups }, peer) => groups.isFellow(peer) },
+  /** What was queued for a group's members leaves also when they, or the user, are out of it by now. */
+  groupItem: { despiteBlock: false },
   /** Users may take back their own words, also after they have blocked the reader or deleted the chat. */
   unsend: { despiteBlock: true },
-} as const;
+} satisfies Record<string, Exception>;
 
 export type GateException = keyof typeof exceptions;
 
@@ -19,10 +29,10 @@ export class Gate extends Family {
   admits(peer: string, exception?: GateException): boolean {
     const { blocks, conversations, relayAccountId, requests } = this.app;
     if (peer === relayAccountId) return true;
-    if (blocks.isBlocked(peer)) return exception !== undefined && exceptions[exception].despiteBlock;
-    return (
-      exception !== undefined || (conversations.byAccount(peer) !== undefined && !requests.isRequest(peer))
-    );
+    const claimed: Exception | undefined = exception && exceptions[exception];
+    if (blocks.isBlocked(peer)) return claimed?.despiteBlock ?? false;
+    if (conversations.byAccount(peer) !== undefined && !requests.isRequest(peer)) return true;
+    return claimed !== undefined && (claimed.holds?.(this.app, peer) ?? true);
   }
 
   /** The body of a control. Whoever gets it by an exception isn't told the user's :Handle. */

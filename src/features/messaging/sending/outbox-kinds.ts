@@ -54,6 +54,8 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
     outlivesChat: true,
     taken: ({ devices, log }) => log("msg", "selfsync_sent", { n: devices.siblingDevices().length }),
   },
+  /** The content is the body: a group's state after one change. The members have to learn that the user left. */
+  groupState: { pack: (_, { content }) => ({ body: content }), exception: "groupItem", outlivesChat: true },
 };
 
 export function newItem(

@@ -1,0 +1,48 @@
+import { Family } from "#core/family.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { groupConversationId, isAdmin, isMember } from "#records/group.ts";
+
+/** After so many days without a word from any admin, a member may take over. */
+export const silentDaysForClaim = 30;
+
+const day = 86_400_000;
+/** Silence is counted in days, so not every message is worth a write. */
+const noteEvery = 600_000;
+
+/** Counts for how long the admins of a group haven't written there. */
+export class AdminSilence extends Family {
+  /** Whole days. Nothing for an admin, for a former member, and on a device that hasn't had the chat long enough to tell. */
+  async groupAdminSilentDays({ contact: { id }, group }: Conversation): Promise<number | undefined> {
+    const { clock, messageStore, relayAccountId: me, rows } = this.app;
+    if (!group || group.ended || isAdmin(group, me) || !isMember(group, me)) return undefined;
+    const { admins } = group;
+    const [first, ...lastStored] = await Promise.all([
+      messageStore.firstTs(id),
+      ...admins.map((admin) => messageStore.lastSentFrom(id, admin)),
+    ]);
+    const lastHeard = admins.map((admin) => rows.adminsHeard.get(id)?.get(admin));
+    return adminSilentDays([...lastStored, ...lastHeard], first, clock.now());
+  }
+
+  /** A message from this account has come. It still counts when it has disappeared, or was deleted. */
+  noteHeard(groupId: string, sender: string): void {
+    const { clock, groups, rows } = this.app;
+    const group = groups.groupOf(groupId);
+    if (!rows.isOpen || !isAdmin(group, sender)) return;
+    const chat = groupConversationId(groupId);
+    const heard = rows.adminsHeard.get(chat) ?? new Map<string, number>();
+    if (clock.now() - (heard.get(sender) ?? 0) < noteEvery) return;
+    const ofMembers = [...heard].filter(([account]) => isMember(group, account));
+    rows.adminsHeard.set(chat, new Map([...ofMembers, [sender, clock.now()]]));
+  }
+}
+
+/** `first` is the time of the chat's oldest message on this device. */
+export function adminSilentDays(
+  lastSent: readonly (number | undefined)[],
+  first: number | undefined,
+  now: number,
+): number | undefined {
+  if (first === undefined || now - first < silentDaysForClaim * day) return undefined;
+  return Math.trunc((now - Math.max(first, ...lastSent.map((at) => at ?? first))) / day);
+}

@@ -1,0 +1,195 @@
+import * as v from "valibot";
+import { isReservedName, reservedMessage } from "#features/people/handles/reserved-names.ts";
+import {
+  callOnly,
+  type Group,
+  isAdmin,
+  isMember,
+  mostMembers,
+  newGid,
+  newGroup,
+  noExplicitMedia,
+  othersExcept,
+  pollsAdminsOnly,
+} from "#records/group.ts";
+import { readAccountName } from "#records/wire-names.ts";
+import { type GroupOp, groupDescription, groupName } from "../state/state-form.ts";
+import { silentDaysForClaim } from "./admin-silence.ts";
+
+const mostPins = 3;
+const tooMany = `A group can have up to ${mostMembers} members (including you).`;
+const nameless = "Give the group a name.";
+
+/** The user in a group. */
+export interface Acting {
+  readonly group: Group;
+  readonly me: string;
+  readonly label: (account: string) => string;
+}
+
+export interface Change {
+  readonly op: GroupOp;
+  readonly fields: Partial<Group>;
+  readonly notices: readonly string[];
+  /** Where the log has another name for it than `op`. */
+  readonly event?: string;
+  readonly logged?: Readonly<Record<string, number | boolean>>;
+}
+
+/** A change, or why the user can't make it, or nothing where there is neither anything to do nor to say. */
+export type Outcome = Change | string | undefined;
+
+/** The group, or why there can't be one. */
+export function create(me: string, typedName: string, accounts: readonly string[]): Group | string {
+  const name = v.parse(groupName, typedName);
+  if (!name) return nameless;
+  if (isReservedName(name)) return reservedMessage("group name");
+  const members = [me, ...newcomers(accounts, [me])];
+  if (members.length === 1) return "Pick at least one contact to add.";
+  return members.length > mostMembers ? tooMany : newGroup(newGid(), name, members, [me], 1, me);
+}
+
+export function rename({ group, me }: Acting, typed: string): Outcome {
+  if (!isAdmin(group, me)) return "Only an admin can rename the group.";
+  const name = v.parse(groupName, typed);
+  if (!name) return nameless;
+  if (name === group.name) return undefined;
+  if (isReservedName(name)) return reservedMessage(group.echo ? "Varo title" : "group name");
+  return { op: "rename", fields: { name }, notices: [`You renamed the group to “${name}”`] };
+}
+
+export function describe({ group, me }: Acting, typed: string): Outcome {
+  if (group.ended) return undefined;
+  if (!isAdmin(group, me)) return "Only an admin can edit the description.";
+  const description = v.parse(groupDescription, typed);
+  if (description === group.description) return undefined;
+  const notice = description ? "You updated the group description" : "You removed the group description";
+  return { op: "desc", fields: { description }, notices: [notice] };
+}
+
+/** In a group that only holds a call, everybody may add people, and all are admins. */
+export function add({ group, label, me }: Acting, accounts: readonly string[]): Outcome {
+  const isCall = (group.flags & callOnly) !== 0;
+  if (!(isCall ? isMember : isAdmin)(group, me)) return "Only an admin can add members.";
+  const added = newcomers(accounts, group.members);
+  if (added.length === 0) return "Those contacts are already members.";
+  const members = [...group.members, ...added];
+  if (!isCall && members.length > mostMembers) return tooMany;
+  return {
+    op: "add",
+    fields: { members, admins: isCall ? [...group.admins, ...added] : group.admins },
+    notices: added.map((account) => `You added ${label(account)}`),
+    logged: { n: added.length },
+  };
+}
+
+export function remove({ group, label, me }: Acting, member: string): Outcome {
+  if (!isAdmin(group, me)) return "Only an admin can remove members.";
+  if (member === me) return "Use “Leave group” to remove yourself.";
+  if (!isMember(group, member)) return undefined;
+  const fields = { members: othersExcept(group, member), admins: adminsExcept(group, member) };
+  return { op: "remove", fields, notices: [`You removed ${label(member)}`] };
+}
+
+export function promote({ group, label, me }: Acting, member: string): Outcome {
+  if (!isAdmin(group, me)) return "Only an admin can promote members.";
+  if (!isMember(group, member) || isAdmin(group, member)) return undefined;
+  return {
+    op: "promote",
+    fields: { admins: [...group.admins, member] },
+    notices: [`You made ${label(member)} an admin`],
+  };
+}
+
+export function demote({ group, label, me }: Acting, admin: string): Outcome {
+  if (group.ended) return undefined;
+  if (!isAdmin(group, me)) return "Only an admin can change admins.";
+  if (!isAdmin(group, admin)) return undefined;
+  if (group.admins.length < 2) return "A group needs at least one admin.";
+  return {
+    op: "demote",
+    fields: { admins: adminsExcept(group, admin) },
+    notices: [`You removed ${label(admin)} as admin`],
+  };
+}
+
+/** The last admin leaves the group to the first of its members. */
+export function leave({ group, me }: Acting): Outcome {
+  if (!isMember(group, me)) return undefined;
+  const [members, admins] = [othersExcept(group, me), adminsExcept(group, me)];
+  return {
+    op: "leave",
+    fields: { members, admins: admins.length > 0 ? admins : members.slice(0, 1) },
+    notices: [group.echo ? `You unfollowed :::${group.echo.hd}` : "You left the group"],
+    logged: group.echo ? { echo: true } : {},
+  };
+}
+
+export function dissolve({ group, me }: Acting): Outcome {
+  if (group.ended) return undefined;
+  if (!isAdmin(group, me)) return "Only an admin can end the group.";
+  return { op: "dissolve", fields: { ended: true }, notices: ["You ended the group"] };
+}
+
+export function claim({ group, me }: Acting, silentDays: number | undefined): Outcome {
+  if (group.ended || !isMember(group, me) || isAdmin(group, me)) return undefined;
+  if (silentDays === undefined)
+    return "This device has not held the group long enough to tell whether the admin is gone.";
+  if (silentDays < silentDaysForClaim)
+    return `An admin wrote here ${silentDays} day(s) ago; a member can take over after ${silentDaysForClaim} silent days.`;
+  return {
+    op: "claim",
+    fields: { admins: [...group.admins, me] },
+    notices: [`You took over as admin: no admin had written here for ${silentDays} days`],
+    logged: { d: silentDays },
+  };
+}
+
+export function setNoExplicitMedia({ group, me }: Acting, on: boolean): Outcome {
+  if (group.ended) return undefined;
+  if (!isAdmin(group, me)) return "Only an admin can change this rule.";
+  const flags = withFlag(group, noExplicitMedia, on);
+  if (flags === group.flags) return undefined;
+  const notice = on ? "You turned on No explicit media" : "You turned off No explicit media";
+  return { op: "media", fields: { flags }, notices: [notice], event: "media_rule", logged: { on } };
+}
+
+export function setPollsAdminsOnly({ group, me }: Acting, on: boolean): Outcome {
+  if (group.ended) return undefined;
+  if (!isAdmin(group, me)) return "Only an admin can change who creates polls.";
+  const flags = withFlag(group, pollsAdminsOnly, on);
+  if (flags === group.flags) return undefined;
+  const notice = on ? "You limited polls to admins" : "You allowed every member to create polls";
+  return { op: "polls", fields: { flags }, notices: [notice], logged: { admins_only: on } };
+}
+
+export function pin({ group, me }: Acting, wireId: string | undefined, on: boolean): Outcome {
+  if (group.ended || !wireId) return undefined;
+  if (!isAdmin(group, me)) return "Only an admin can pin messages.";
+  if (group.pins.includes(wireId) === on) return undefined;
+  return on
+    ? {
+        op: "pin",
+        fields: { pins: [...group.pins, wireId].slice(-mostPins) },
+        notices: ["You pinned a message"],
+      }
+    : {
+        op: "unpin",
+        fields: { pins: group.pins.filter((one) => one !== wireId) },
+        notices: ["You unpinned a message"],
+      };
+}
+
+/** In their order, and each once. Members would refuse a state with anything in it that is no account's name. */
+function newcomers(accounts: readonly string[], members: readonly string[]): string[] {
+  const named = new Set(accounts.flatMap((account) => readAccountName(account.trim()) ?? []));
+  return [...named].filter((account) => !members.includes(account));
+}
+
+function adminsExcept({ admins }: Group, account: string): string[] {
+  return admins.filter((admin) => admin !== account);
+}
+
+function withFlag({ flags }: Group, bit: number, on: boolean): number {
+  return on ? flags | bit : flags & ~bit;
+}

@@ -1,0 +1,153 @@
+import { Family } from "#core/family.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Contact, Conversation } from "#records/conversation.ts";
+import { type Group, isAdmin, isMember } from "#records/group.ts";
+import type { Message } from "#records/message.ts";
+import type { Acting, Outcome } from "./changes.ts";
+import * as changes from "./changes.ts";
+
+const notKept = "Could not save the change on this device. Try again.";
+
+/**
+ * What the user does to a group. An operation gives true once the change is on the disk, from where it reaches every member.
+ * Otherwise nothing has changed, and `lastGroupError` says why, if there is anything to say.
+ */
+export class GroupAdmin extends Family {
+  #lastError: string | undefined;
+
+  /** To be read right after the operation has settled. */
+  get lastGroupError(): string | undefined {
+    return this.#lastError;
+  }
+
+  async createGroup(name: string, accounts: readonly string[]): Promise<Conversation | undefined> {
+    const { groups, log, relayAccountId: me } = this.app;
+    const group = me ? changes.create(me, name, accounts) : "Connect to the relay before creating a group.";
+    if (typeof group === "string") return this.#settle(undefined, group);
+    const n = group.members.length;
+    const notice = `You created “${group.name}” · ${n} members. End-to-end encrypted, quantum-safe.`;
+    try {
+      const chat = await groups.inTurn(group.id, () =>
+        groups.states.broadcastGroupMeta(group, "create", [notice]),
+      );
+      log("group", "created", { n });
+      return this.#settle(chat);
+    } catch (error) {
+      logError(log, "group_change_fail", error, { op: "create" });
+      return this.#settle(undefined, notKept);
+    }
+  }
+
+  groupRename(conversation: Conversation, name: string): Promise<boolean> {
+    return this.change(conversation, (acting) => changes.rename(acting, name));
+  }
+
+  groupSetDescription(conversation: Conversation, text: string): Promise<boolean> {
+    return this.change(conversation, (acting) => changes.describe(acting, text));
+  }
+
+  groupAddMembers(conversation: Conversation, accounts: readonly string[]): Promise<boolean> {
+    return this.change(conversation, (acting) => changes.add(acting, accounts));
+  }
+
+  groupRemoveMember(conversation: Conversation, member: string): Promise<boolean> {
+    return this.change(conversation, (acting) => changes.remove(acting, member));
+  }
+
+  groupPromote(conversation: Conversation, member: string): Promise<boolean> {
+    return this.change(conversation, (acting) => changes.promote(acting, member));
+  }
+
+  groupDemote(conversation: Conversation, admin: string): Promise<boolean> {
+    return this.change(conversation, (acting) => changes.demote(acting, admin));
+  }
+
+  /** The user also leaves the private Varos that they follow through this group. */
+  async groupLeave(conversation: Conversation): Promise<boolean> {
+    const { group } = conversation;
+    if (!(await this.change(conversation, changes.leave))) return false;
+    const followed = this.app.conversations.all.filter(
+      (chat) => !group?.echo && chat.group?.echo?.v === group?.id,
+    );
+    for (const varo of followed) await this.change(varo, changes.leave);
+    return this.#settle(true);
+  }
+
+  groupDissolve(conversation: Conversation): Promise<boolean> {
+    return this.change(conversation, changes.dissolve);
+  }
+
+  /** True also for a user who is an admin already. */
+  async groupClaimAdmin(conversation: Conversation): Promise<boolean> {
+    const { groups, relayAccountId } = this.app;
+    const { group } = conversation;
+    if (isAdmin(group, relayAccountId) && !group?.ended) return this.#settle(true);
+    return this.change(conversation, async (acting) =>
+      changes.claim(acting, await groups.silence.groupAdminSilentDays(conversation)),
+    );
+  }
+
+  groupSetNoExplicitMedia(conversation: Conversation, on: boolean): Promise<boolean> {
+    return this.change(conversation, (acting) => changes.setNoExplicitMedia(acting, on));
+  }
+
+  groupSetPollsAdminsOnly(conversation: Conversation, on: boolean): Promise<boolean> {
+    return this.change(conversation, (acting) => changes.setPollsAdminsOnly(acting, on));
+  }
+
+  groupPin(conversation: Conversation, { wireId }: Message, on: boolean): Promise<boolean> {
+    return this.change(conversation, (acting) => changes.pin(acting, wireId, on));
+  }
+
+  groupCanSetDisappear({ group }: Conversation): boolean {
+    return isAdmin(group, this.app.relayAccountId);
+  }
+
+  /** The people whom the user can put into a group. */
+  groupEligibleContacts(): Contact[] {
+    const { blocks, contacts, conversations } = this.app;
+    return conversations.all
+      .filter((chat) => contacts.isPickable(chat) && !blocks.isBlocked(chat.contact.accountId))
+      .map(({ contact }) => contact);
+  }
+
+  groupAddEligibleContacts({ group }: Conversation): Contact[] {
+    return this.groupEligibleContacts().filter(({ accountId }) => !isMember(group, accountId));
+  }
+
+  /** The course of every change. `decide` sees the group as it is when its turn has come. */
+  async change(
+    conversation: Conversation,
+    decide: (acting: Acting) => Outcome | Promise<Outcome>,
+  ): Promise<boolean> {
+    const { contacts, groups, log, relayAccountId: me } = this.app;
+    const id = conversation.group?.id;
+    if (id === undefined || !me) return this.#settle(false);
+    const label = (account: string) => contacts.groupSenderLabel(account);
+    try {
+      const outcome = await groups.inTurn(id, async () => {
+        const group = groups.groupConvo(id)?.group;
+        return group && this.#make(group, await decide({ group, me, label }));
+      });
+      return typeof outcome === "string" ? this.#settle(false, outcome) : this.#settle(outcome !== undefined);
+    } catch (error) {
+      logError(log, "group_change_fail", error);
+      return this.#settle(false, notKept);
+    }
+  }
+
+  async #make(group: Group, outcome: Outcome): Promise<Outcome> {
+    if (typeof outcome !== "object") return outcome;
+    const { event, fields, logged, notices, op } = outcome;
+    const epoch = group.epoch + 1;
+    if (!Number.isSafeInteger(epoch)) throw new Error("the epoch can't be raised");
+    await this.app.groups.states.broadcastGroupMeta({ ...group, ...fields, epoch }, op, notices);
+    this.app.log("group", event ?? op, { ...logged, e: epoch });
+    return outcome;
+  }
+
+  #settle<Result>(result: Result, error?: string): Result {
+    this.#lastError = error;
+    return result;
+  }
+}

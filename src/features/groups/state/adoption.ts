@@ -1,0 +1,182 @@
+import { Family } from "#core/family.ts";
+import { asText } from "#core/json.ts";
+import { RecentMap } from "#core/recent-map.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { signedBy } from "#crypto/primitives/signed-by.ts";
+import { isReservedName } from "#features/people/handles/reserved-names.ts";
+import { shortId } from "#platform/log-text.ts";
+import { type Group, isAdmin, isMember, type SignedState } from "#records/group.ts";
+import { silentDaysForClaim } from "../admin/admin-silence.ts";
+import type { GroupMark } from "./group-mark.ts";
+import { readState, type State } from "./state-form.ts";
+import { noticeOfJoining, noticesOfChange } from "./state-notices.ts";
+import { groupFrom, rightOf, withAllOf, withPeopleOf } from "./state-rules.ts";
+
+/** A state that is known to come from the account which it names as its author. */
+interface Offer extends GroupMark {
+  readonly sender: string;
+  readonly state: State;
+  /** None for one that can't be passed on. */
+  readonly signed: SignedState | undefined;
+}
+
+/** "refused" may be so only because an earlier state is still on its way. */
+type Verdict = "adopted" | "refused" | "void";
+
+/** Decides which states of a group count, and brings the group here up to them. */
+export class Adoption extends Family {
+  /**
+   * Senders are heard side by side, so a new admin's first change may overtake the one that made them admin. What was
+   * refused is judged again after each adoption. After a restart, comparing epochs makes up for it.
+   */
+  readonly #refused = new RecentMap<Offer>(64);
+
+  /** Done once what comes of the state is on the disk. `meta` and `sig` are as they came. */
+  async adoptGroupMeta(sender: string, mark: GroupMark, meta: unknown, sig: unknown): Promise<void> {
+    const { groups, log } = this.app;
+    const state = this.#read(meta);
+    if (!state) return log("group", "adopt_reject", { why: "malformed", from: shortId(sender) });
+    const { gid = mark.id, e = mark.e, op } = state;
+    if (gid !== mark.id || e !== mark.e) return log("group", "adopt_reject", { why: "moved", op });
+    if (mark.e <= (groups.groupOf(mark.id)?.epoch ?? -1)) return;
+    // Before the turn, since the author's key may have to be fetched.
+    const proof = await this.#verifyGroupMeta(sender, state, asText(sig));
+    if (!proof) return;
+    const signed = proof === "sender" ? undefined : { e: mark.e, meta: state.meta, sig: proof.sig };
+    const offer = { ...mark, sender, state, signed };
+    await groups.inTurn(mark.id, async () => {
+      const verdict = await this.#judge(offer);
+      if (verdict === "refused") this.#refused.set(`${mark.id}|${mark.e}|${state.by}`, offer);
+      if (verdict === "adopted") await this.#judgeRefused(mark.id);
+    });
+  }
+
+  forget(): void {
+    this.#refused.clear();
+  }
+
+  #read(meta: unknown): State | undefined {
+    const { handles, log, relayAccountId } = this.app;
+    const state = readState(meta);
+    if (!state) return undefined;
+    for (const member of state.members) {
+      const handle = asText(state.hs?.[member]);
+      if (handle && member !== relayAccountId && !handles.peerHandles.has(member))
+        handles.learnHandle(member, handle);
+    }
+    if (!isReservedName(state.name)) return state;
+    log("security", "reserved_group_name_refused", { op: state.op });
+    return { ...state, name: "" };
+  }
+
+  /** What shows that a state is its author's: their signature, or else that they have sent it themselves. */
+  async #verifyGroupMeta(
+    sender: string,
+    { by, op, signedText }: State,
+    sig: string | undefined,
+  ): Promise<{ sig: string } | "sender" | undefined> {
+    const { log } = this.app;
+    const key = sig === undefined ? undefined : await this.#signingKeyOf(by);
+    if (key === undefined || sig === undefined) {
+      log("group", "sig_fallback", { ok: by === sender, why: sig === undefined ? "no_sig" : "no_key" });
+      return by === sender ? "sender" : undefined;
+    }
+    const holds = signedBy(key, sig, signedText);
+    log("group", holds ? "sig_ok" : "sig_bad", { op });
+    return holds ? { sig } : undefined;
+  }
+
+  async #signingKeyOf(account: string): Promise<string | undefined> {
+    const { identity, peerDevices, peerKeys, relayAccountId, settings } = this.app;
+    if (account === relayAccountId) return identity && toBase64(identity.signingPub);
+    if (!peerKeys.peerSigningKeys.has(account) && settings.connectedMode)
+      await peerDevices.ensurePeerDeviceBundles(account);
+    return peerKeys.peerSigningKeys.get(account);
+  }
+
+  async #judgeRefused(groupId: string): Promise<void> {
+    const waiting = [...this.#refused].filter(([, { id }]) => id === groupId);
+    for (const [name, offer] of waiting.sort(([, one], [, other]) => one.e - other.e))
+      if ((await this.#judge(offer)) !== "refused") this.#refused.delete(name);
+  }
+
+  async #judge(offer: Offer): Promise<Verdict> {
+    const { groups, relayAccountId: me, storeBoot } = this.app;
+    // Behind the lock every group would seem unknown.
+    if (!storeBoot.isOpen) throw new Error("the history is closed");
+    const { e, id, sender, state } = offer;
+    const group = groups.groupOf(id);
+    if (!me || (group && e <= group.epoch)) return "void";
+    const isOwnLeave = state.op === "leave" && state.by === me;
+    const lacksUser = !state.members.includes(me) && (state.members.length > 0 || isOwnLeave);
+    if (!group) return lacksUser ? "void" : this.#begin(offer, me);
+    // The signature of such a state holds for any group and epoch, so whoever was once a member could bring it again.
+    const isLoose = state.gid === undefined || state.e === undefined;
+    if (isLoose && group.epoch > 0 && sender !== me && !isMember(group, sender))
+      return this.#refuse(offer, "not_member");
+    if (!lacksUser) return state.members.length > 0 ? this.#update(group, offer, me) : "void";
+    return isOwnLeave ? this.#leftElsewhere(group, offer) : this.#removed(group, offer);
+  }
+
+  async #begin(offer: Offer, me: string): Promise<Verdict> {
+    const { contacts, groups, log } = this.app;
+    const { e, id, sender, signed, state } = offer;
+    const { admins, by, op } = state;
+    if (admins.length > 0 && !admins.includes(by)) return this.#refuse(offer, "actor_not_admin");
+    const group = { ...groupFrom(id, state, e, [me, sender]), signed };
+    await groups.known.keep(group, { notices: [noticeOfJoining(group, op, contacts.groupSenderLabel(by))] });
+    log("group", "adopt_create", { n: group.members.length, op });
+    return "adopted";
+  }
+
+  async #update(before: Group, offer: Offer, me: string): Promise<Verdict> {
+    const { contacts, groups, log } = this.app;
+    const { e, signed = before.signed, state } = offer;
+    const { by, op } = state;
+    const right = rightOf(before, state, e);
+    if (!right || (right === "claim" && !(await this.#isDeserted(before))))
+      return this.#refuse(offer, "unauthorized");
+    const after = { ...(right === "admin" ? withAllOf : withPeopleOf)(before, state, e), signed };
+    const label = (account: string) => contacts.groupSenderLabel(account);
+    await groups.known.keep(after, { notices: noticesOfChange(op, { after, before, by, label, me }) });
+    log("group", "adopt_update", { e, n: after.members.length, op });
+    return "adopted";
+  }
+
+  async #isDeserted({ id }: Group): Promise<boolean> {
+    const { groups, log } = this.app;
+    const chat = groups.groupConvo(id);
+    const days = chat && (await groups.silence.groupAdminSilentDays(chat));
+    if (days !== undefined && days >= silentDaysForClaim) return true;
+    log("group", "claim_reject", { d: days ?? null });
+    return false;
+  }
+
+  /** On another of the user's devices. */
+  async #leftElsewhere(group: Group, { e, sender, state }: Offer): Promise<Verdict> {
+    const { groups, log, relayAccountId } = this.app;
+    if (sender !== relayAccountId) return "void";
+    await groups.known.keep(withPeopleOf(group, state, e), { notices: ["You left the group"] });
+    log("group", "adopt_update", { e, op: "leave_self" });
+    return "adopted";
+  }
+
+  async #removed(group: Group, offer: Offer): Promise<Verdict> {
+    const { contacts, groups, log, relayAccountId } = this.app;
+    const { e, signed = group.signed, state } = offer;
+    if (!isMember(group, relayAccountId)) return "void";
+    if (!isAdmin(group, state.by)) return this.#refuse(offer, "unauthorized");
+    const notice =
+      state.op === "remove"
+        ? `${contacts.groupSenderLabel(state.by)} removed you`
+        : "You are no longer a member of this group.";
+    await groups.known.keep({ ...withPeopleOf(group, state, e), signed }, { notices: [notice] });
+    log("group", "adopt_update", { e, op: "removed_me" });
+    return "adopted";
+  }
+
+  #refuse({ state: { op } }: Offer, why: string): Verdict {
+    this.app.log("group", "adopt_reject", { why, op });
+    return "refused";
+  }
+}

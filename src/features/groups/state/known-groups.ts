@@ -1,0 +1,94 @@
+import { Family } from "#core/family.ts";
+import { type Conversation, groupContact, newConversation } from "#records/conversation.ts";
+import { type Group, isMember, newGroup } from "#records/group.ts";
+import type { OutboxItem } from "#records/outbox-item.ts";
+
+/** What comes of a change besides the group itself. */
+export interface WithChange {
+  /** For its chat. */
+  readonly notices?: readonly string[];
+  /** What tells others of it. */
+  readonly items?: readonly OutboxItem[];
+}
+
+/** Owns the records of groups: nobody else changes one. Whatever writes is called within the group's turn. */
+export class KnownGroups extends Family {
+  readonly #withoutChat = new Map<string, Group>();
+  /** The user has deleted their chats and is still a member. The next message brings the chat back. */
+  readonly withoutChat: ReadonlyMap<string, Group> = this.#withoutChat;
+
+  override async storeOpened(): Promise<void> {
+    const { groups, messageStore, storeBoot } = this.app;
+    const stored = await messageStore.loadGroups();
+    if (!storeBoot.isOpen) return;
+    for (const [id, group] of stored) if (!groups.groupOf(id)) this.#withoutChat.set(id, group);
+  }
+
+  /** The history drops a group together with its chat, so one that goes on is written again. */
+  override chatDeleted({ group }: Conversation): Promise<void> | undefined {
+    if (!group) return;
+    const { groups, messageStore } = this.app;
+    this.#withoutChat.set(group.id, group);
+    return groups.inTurn(group.id, async () => {
+      if (!this.#withoutChat.has(group.id) || groups.groupConvo(group.id)) return;
+      await (this.#goesOn(group) ? messageStore.upsertGroup(group) : this.#drop(group.id));
+    });
+  }
+
+  forget(): void {
+    this.#withoutChat.clear();
+  }
+
+  /**
+   * Puts `next` in the place of the group, or begins the group and its chat. It changes in memory only once it is on the
+   * disk, and this fails when it can't be kept. Gives its chat; none for a group that the user has no use for any more.
+   */
+  async keep(next: Group, { items = [], notices = [] }: WithChange = {}): Promise<Conversation | undefined> {
+    const { clock, groups, messageStore, outbox, outgoing, storeBoot } = this.app;
+    const group = groups.groupOf(next.id);
+    const hadChat = groups.groupConvo(next.id) !== undefined;
+    if (group && !hadChat && !this.#goesOn(next)) return void (await this.#drop(next.id));
+    const sortTs = hadChat ? undefined : clock.now();
+    await outbox.add(items, (entering) => messageStore.changeGroupAndQueue(entering, next, sortTs));
+    if (!storeBoot.isOpen) return undefined;
+    const before = group && { ...group };
+    const kept = Object.assign(group ?? next, next);
+    // The chat may have been deleted during the write.
+    const chat = groups.groupConvo(next.id) ?? (hadChat ? undefined : this.#list(kept, sortTs));
+    if (chat) {
+      Object.assign(chat, { contact: groupContact(kept), group: kept });
+      for (const notice of notices) outgoing.insertSystemNotice(chat, notice);
+      this.app.changed(chat);
+    }
+    await this.app.announce("groupChanged", kept, before);
+    return chat;
+  }
+
+  /** The chat in which a message to a known group is placed. One that was deleted comes back. */
+  async chatFor(group: Group): Promise<Conversation | undefined> {
+    return this.app.groups.groupConvo(group.id) ?? this.keep(group);
+  }
+
+  /** For a group of which a text came before any state. It takes messages from anybody until one does. */
+  beginProvisional(groupId: string, sender: string): Promise<Conversation | undefined> {
+    const members = [...new Set([this.app.relayAccountId ?? sender, sender])];
+    return this.keep(newGroup(groupId, "Group", members, [sender], 0, sender));
+  }
+
+  #goesOn(group: Group): boolean {
+    return group.epoch > 0 && !group.ended && isMember(group, this.app.relayAccountId);
+  }
+
+  #list(group: Group, sortTs: number | undefined): Conversation {
+    const chat = newConversation(groupContact(group), sortTs, [], { group });
+    this.#withoutChat.delete(group.id);
+    this.app.conversations.list(chat);
+    return chat;
+  }
+
+  async #drop(groupId: string): Promise<void> {
+    await this.app.messageStore.deleteGroup(groupId);
+    this.#withoutChat.delete(groupId);
+    await this.app.announce("groupForgotten", groupId);
+  }
+}

@@ -1,0 +1,79 @@
+import { isReservedName } from "#features/people/handles/reserved-names.ts";
+import { type Group, isAdmin, isMember, newGroup } from "#records/group.ts";
+import type { State } from "./state-form.ts";
+
+/** How far a member who is no admin may raise the epoch. Without a limit they could leave no room for any later change. */
+const longestLeap = 1000;
+
+/**
+ * Why the author of a state may make it. An "admin" may change everything; whoever leaves or takes over changes only who
+ * is in the group and who runs it. A "claim" counts only when the admins have been silent for long enough.
+ */
+export type Right = "admin" | "leave" | "claim";
+
+export function rightOf(group: Group, state: State, epoch: number): Right | undefined {
+  const { admins, by, op } = state;
+  if (isAdmin(group, by)) return "admin";
+  if (group.epoch === 0 && (admins.length === 0 || admins.includes(by))) return "admin";
+  if (!isMember(group, by) || epoch - group.epoch > longestLeap) return undefined;
+  if (op === "leave" && isMereLeave(group, state)) return "leave";
+  return op === "claim" && isMereClaim(group, state) ? "claim" : undefined;
+}
+
+function isMereLeave(group: Group, { admins, by, members }: State): boolean {
+  if (
+    !sameSet(
+      members,
+      group.members.filter((member) => member !== by),
+    )
+  )
+    return false;
+  if (group.admins.length > 0) return sameSet(admins, group.admins);
+  return admins.length <= 1 && admins.every((admin) => members.includes(admin));
+}
+
+function isMereClaim(group: Group, { admins, by, members, name }: State): boolean {
+  return (
+    sameSet(members, group.members) &&
+    sameSet(admins, [...group.admins, by]) &&
+    (!name || name === group.name)
+  );
+}
+
+/** Neither list has an entry twice. */
+function sameSet(some: readonly string[], others: readonly string[]): boolean {
+  return some.length === others.length && some.every((one) => others.includes(one));
+}
+
+/** The group with the state's members, admins and epoch, and nothing else of it. */
+export function withPeopleOf(group: Group, { admins, members }: State, epoch: number): Group {
+  // The history marks admins among the members, so any other would be one only until the next start.
+  const running = (admins.length > 0 ? admins : group.admins).filter((admin) => members.includes(admin));
+  return { ...group, members, admins: running, epoch };
+}
+
+/** The group with all that the state says. A field that it leaves out stays, unless its operation has emptied it. */
+export function withAllOf(group: Group, state: State, epoch: number): Group {
+  const { av, desc, echo, ended, flags, name, op, pins } = state;
+  return {
+    ...withPeopleOf(group, state, epoch),
+    name: name || group.name,
+    description: desc ?? group.description,
+    ended: group.ended || ended,
+    pins: pins ?? (op === "unpin" ? [] : group.pins),
+    flags: flags ?? (op === "polls" || op === "media" ? 0 : group.flags),
+    echo: echo && !isReservedName(echo.hd) ? { ...echo, v: group.echo?.v } : group.echo,
+    photo: av ?? group.photo,
+  };
+}
+
+/** A group that is first heard of through this state. `pair` is the user and whoever sent it. */
+export function groupFrom(
+  id: string,
+  state: State,
+  epoch: number,
+  pair: [me: string, sender: string],
+): Group {
+  const members = state.members.length > 0 ? state.members : [...new Set(pair)];
+  return withAllOf(newGroup(id, "Group", members, [pair[1]], epoch, state.by), { ...state, members }, epoch);
+}

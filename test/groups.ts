@@ -1,0 +1,34 @@
+import type { Conversation } from "#records/conversation.ts";
+import type { Group } from "#records/group.ts";
+import { idOf } from "./letters.ts";
+import { type Phone, type PhoneOptions, phones } from "./phone.ts";
+
+/** Three in the group "Sailors". `a` has made it and is its admin; `b` and `c` have no chat with anybody. */
+export async function trio(
+  options: PhoneOptions = {},
+): Promise<{ a: Phone; b: Phone; c: Phone; gid: string }> {
+  const [a, b, c] = await phones(3, { ...options, registered: true });
+  return { a, b, c, gid: await makeGroup(a, [b, c]) };
+}
+
+/** Gives the group's id, once the members have heard of it. */
+export async function makeGroup(maker: Phone, others: readonly Phone[], name = "Sailors"): Promise<string> {
+  const { admin } = maker.app.groups;
+  const group = (await admin.createGroup(name, others.map(idOf)))?.group;
+  if (!group) throw new Error(admin.lastGroupError);
+  await maker.clock.settle();
+  return group.id;
+}
+
+/** The group's chat on this phone, as it stands after restarts and locks. */
+export function groupChat({ app }: Phone, gid: string): Conversation & { group: Group } {
+  const chat = app.groups.groupConvo(gid);
+  if (!chat?.group) throw new Error("no such group");
+  return chat as Conversation & { group: Group };
+}
+
+/** The notices that the history has in the group's chat. */
+export async function noticesAt({ app }: Phone, gid: string): Promise<string[]> {
+  const messages = await app.messageStore.loadAllMessages(`g:${gid}`);
+  return messages.filter(({ system }) => system).map(({ text }) => text);
+}
