@@ -19,7 +19,7 @@ export interface Connection {
 export async function arrive(insists: boolean): Promise<Connection | Apart> {
   const ticket = location.hash.slice(1);
   if (ticket) {
-    history.replaceState(null, "", location.pathname);
+    history.replaceState(null, "", location.pathname + location.search);
     await trade(ticket);
   }
   let answer = await ask(insists);
