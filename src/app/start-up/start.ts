@@ -53,6 +53,7 @@ export class Start extends Family {
     }
     if (this.isClosed) this.#stayClosed();
     else this.app.aside("open_fail", this.#open());
+    void this.app.rows.open();
   }
 
   /** Loads the account for a background task: the chats are read, but the relay isn't connected. */

@@ -23,6 +23,7 @@ const retryPause = 30_000;
 export class RowStore extends RowCatalogue {
   readonly #file = this.app.program.platform.rowFile(this.app.slot);
   #state: "unread" | "open" | "unreadable" | "closed" = "unread";
+  #prepared: Promise<void> | undefined;
   #opening: Promise<boolean> | undefined;
   /** By table and id. */
   #unwritten = new Map<string, RowChange>();
@@ -30,9 +31,14 @@ export class RowStore extends RowCatalogue {
   #hasFile = false;
   #retry: Timer | undefined;
 
-  /** Doesn't wait, so that the rows are read while the history is being opened. */
+  /**
+   * Only opens the file, and doesn't wait for that. Reading it now would hold up the start's small calls behind large
+   * answers, so `open` does that while the history's key is being stretched.
+   */
   override load(): void {
-    void this.open();
+    this.#prepared = this.#prepare();
+    // It fails where it is waited for.
+    this.#prepared.catch(() => {});
   }
 
   override chatDeleted({ contact }: Conversation): void {
@@ -100,13 +106,9 @@ export class RowStore extends RowCatalogue {
   }
 
   async #open(): Promise<boolean> {
-    const { ended, log, secureStore } = this.app;
+    const { ended, log } = this.app;
     try {
-      // In this mode a stored key would read as missing, and the existing file would be replaced.
-      if (secureStore.memoryOnly) throw new PlatformError("not-available", "the key store doesn't answer");
-      const key = await secureStore.rowsKey.read();
-      if (key) await this.#openFile(key);
-      await this.#takeOver();
+      await (this.#prepared ?? this.#prepare());
       if (this.#hasFile) await this.#read();
       ended.throwIfAborted();
       this.#state = "open";
@@ -114,10 +116,20 @@ export class RowStore extends RowCatalogue {
       if (ended.aborted) return false;
       logError(log, "rows_unreadable", error);
       this.#state = "unreadable";
+      this.#prepared = undefined;
       this.#opening = undefined;
     }
     this.app.changed();
     return this.isOpen;
+  }
+
+  async #prepare(): Promise<void> {
+    const { secureStore } = this.app;
+    // Then a key that is stored reads as none.
+    if (secureStore.memoryOnly) throw new PlatformError("not-available", "the key store doesn't answer");
+    const key = await secureStore.rowsKey.read();
+    if (key) await this.#openFile(key);
+    await this.#takeOver();
   }
 
   async #openFile(key: string): Promise<void> {
