@@ -57,7 +57,9 @@ const node: UserConfig = {
     rolldownOptions: {
       input: {
         host: "src/host/main.ts",
+        launcher: "src/host/installer/launcher.ts",
         relay: "relay/main.ts",
+        publish: "scripts/publisher/main.ts",
         bench: "bench/main.ts",
         "store-thread": "src/platform/node/store-thread.ts",
         "rows-thread": "src/platform/node/rows-thread.ts",

@@ -6,7 +6,7 @@ import { define } from "./vite.config.ts";
 export default defineConfig({
   define,
   test: {
-    include: ["{src,relay,test}/**/*.test.ts"],
+    include: ["{src,relay,scripts,test}/**/*.test.ts"],
     globalSetup: "test/set-up.ts",
     execArgv: preloads,
     // No module holds state, so a worker imports each once for all its files.

@@ -22,6 +22,7 @@ import { benchBurst, benchFanOut } from "./sending.ts";
 import { benchSession } from "./session.ts";
 import { benchSettings } from "./settings.ts";
 import { benchStart } from "./start.ts";
+import { benchUpdate } from "./update.ts";
 
 /** What a measurement may use. Each gets its own, so that it measures the same alone as after the others. */
 interface Rig {
@@ -48,6 +49,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   diagnostics: ({ relay, browser }) => benchDiagnostics(relay, browser),
   chats: ({ relay, browser }) => benchChats(relay, browser),
   settings: ({ relay, browser }) => benchSettings(relay, browser),
+  update: ({ browser, machine }) => benchUpdate(browser, machine.files.documents),
   conversation: ({ relay, browser, machine }) => benchConversation(relay, browser, machine),
 };
 

@@ -56,6 +56,7 @@ function buildAlone(modes) {
     "assets",
     "relay",
     "bench",
+    "scripts/publisher",
     "test/velmura.ts",
     "test/disk.ts",
     "test/preloads.ts",
@@ -82,7 +83,7 @@ function buildAlone(modes) {
   }
 }
 
-/** A built program, by its name. @param {"host" | "relay" | "bench"} name */
+/** A built program, by its name. @param {"launcher" | "host" | "relay" | "publish" | "bench"} name */
 export function program(name) {
   return new URL(`../dist/node/${name}.js`, import.meta.url).href;
 }

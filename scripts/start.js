@@ -2,4 +2,5 @@ import { build, install, program } from "./set-up.js";
 
 install();
 build();
-await import(program("host"));
+// Whoever works on the sources wants to see them, also where a newer build is installed.
+await import(program(process.argv.includes("--dev") ? "host" : "launcher"));

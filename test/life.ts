@@ -31,6 +31,7 @@ export class Life {
       http: this.#untilEnd(machine.http),
       net: this.#untilEnd(machine.net),
       tasks: this.#untilEnd(machine.tasks),
+      installer: this.#untilEnd(machine.installer),
       jobs: this.#untilEnd(this.shared.watch(machine.jobs)),
       messageStore: (slot) => this.#untilEnd(this.shared.watch(machine.messageStore(slot))),
       rowFile: (slot) => this.#untilEnd(this.shared.watch(machine.rowFile(slot))),

@@ -9,6 +9,7 @@ import { createInterface } from "node:readline";
 import type { Browser, BrowserContext, LaunchOptions, Page } from "playwright-core";
 import type { Build } from "#build";
 import { findChromium, staysAwake } from "#host/browser.ts";
+import { InstalledBuilds } from "#host/installer/installed-builds.ts";
 import { writeRunning } from "#host/running.ts";
 import { programFolder } from "#platform/node/thread.ts";
 import { Disk } from "./disk.ts";
@@ -24,6 +25,9 @@ export function chromiumOptions(): LaunchOptions {
   return { executablePath: program, args: [...quiet, ...staysAwake] };
 }
 
+/** Only a host that the launcher has started installs updates, but a test can't kill or freeze that one. */
+export type Entry = "host" | "launcher";
+
 /** The built program as a user starts it, with the windows of a real browser. */
 export class Velmura {
   #host: ChildProcess | undefined;
@@ -36,17 +40,27 @@ export class Velmura {
     private readonly relay: string,
     private readonly browser: Browser,
     private readonly build: Partial<Build>,
+    private readonly entry: Entry,
   ) {}
 
-  static async start(relay: string, browser: Browser, build: Partial<Build> = {}): Promise<Velmura> {
+  static async start(
+    relay: string,
+    browser: Browser,
+    build: Partial<Build> = {},
+    entry: Entry = "host",
+  ): Promise<Velmura> {
     const folder = await mkdtemp(join(tmpdir(), "velmura-window-"));
     // A port outside the system's own range, so that no other test takes it while this host is being restarted.
     const port = 10_000 + randomInt(20_000);
     await mkdir(join(folder, "support"));
     await writeRunning(folder, { usualPort: port, port });
-    const velmura = new Velmura(folder, relay, browser, build);
+    const velmura = new Velmura(folder, relay, browser, build, entry);
     await velmura.startHost();
     return velmura;
+  }
+
+  get pid(): number | undefined {
+    return this.#host?.pid;
   }
 
   get disk(): Disk {
@@ -71,7 +85,7 @@ export class Velmura {
   #run(): ChildProcess {
     const testing = JSON.stringify(this.build);
     const args = ["--no-open", "--testing", testing, "--data", this.folder, "--relay", this.relay];
-    const program = join(programFolder, "dist/node/host.js");
+    const program = join(programFolder, `dist/node/${this.entry}.js`);
     // Measurements start the program too, and need it as users have it.
     const first = process.env.VITEST ? preloads : [];
     return spawn(process.execPath, [...first, program, ...args], {
@@ -100,6 +114,7 @@ export class Velmura {
     for (const window of this.#windows) await window.close();
     if (this.#host?.exitCode === null && this.#host.signalCode === null) await this.signal("SIGTERM");
     await rm(this.folder, { recursive: true });
+    await rm(new InstalledBuilds(this.folder).folder, { recursive: true, force: true });
     if (this.#faults.length > 0) throw new AggregateError(this.#faults, "faults that nobody handled");
   }
 }

@@ -6,7 +6,7 @@ import { programFolder } from "#platform/node/thread.ts";
 import type { TestRelay } from "#relay/relay.ts";
 import { emptyFolder } from "./folder.ts";
 import { startRelay } from "./relay.ts";
-import { Velmura } from "./velmura.ts";
+import { type Entry, Velmura } from "./velmura.ts";
 
 /**
  * A started Velmura with its first window open. The last picture stays in test-results. For the kit, name the files
@@ -20,20 +20,20 @@ export async function openWindow(
 }
 
 /** The same for somebody else, whose computer has the same relay. */
-export async function openWindowAt(relay: TestRelay, path = "/", build: Partial<Build> = {}) {
-  const opened = await startWindow(relay, path, build);
+export async function openWindowAt(relay: TestRelay, path = "/", build: Partial<Build> = {}, entry?: Entry) {
+  const opened = await startWindow(relay, path, build, entry);
   if (path === "/") await launched(opened.page);
   return opened;
 }
 
 /** A window that may still show its launch picture. */
-export async function startWindow(relay: TestRelay, path = "/", build: Partial<Build> = {}) {
+export async function startWindow(relay: TestRelay, path = "/", build: Partial<Build> = {}, entry?: Entry) {
   const address = inject("browser");
   if (!address)
     throw new Error("Window tests need Chrome or Chromium: install one, or name it in VELMURA_BROWSER.");
   const browser = await chromium.connect(address);
   onTestFinished(() => browser.close());
-  const velmura = await Velmura.start(relay.url, browser, build);
+  const velmura = await Velmura.start(relay.url, browser, build, entry);
   onTestFinished(() => velmura.stop());
   const page = await velmura.open(velmura.address.replace("/#", `${path}#`));
   const name = expect.getState().currentTestName?.replace(/\W+/g, "-");

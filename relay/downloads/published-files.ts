@@ -7,6 +7,7 @@ import { Refusal } from "../server/refusal.ts";
 const served = ["/downloads/", "/assets/media/beta/learn/"];
 /** No escapes and no leading dot, so a path can't leave the folder or name a file that is still being written. */
 const plainSegment = /^[A-Za-z0-9_-][A-Za-z0-9_.-]*$/;
+const pieceSize = 256 << 10;
 const types: Record<string, string> = {
   ".json": "application/json",
   ".mp4": "video/mp4",
@@ -18,7 +19,7 @@ const types: Record<string, string> = {
  * and nothing is kept about who did. Devices check the publisher's signature, so the relay needn't be trusted.
  */
 export class PublishedFiles {
-  constructor(private readonly folder: string) {}
+  constructor(readonly folder: string) {}
 
   serves({ method, url = "" }: IncomingMessage): boolean {
     return (method === "GET" || method === "HEAD") && served.some((start) => url.startsWith(start));
@@ -42,7 +43,10 @@ export class PublishedFiles {
         ...(range && { "content-range": `bytes ${start}-${size - 1}/${size}` }),
       });
       if (method === "HEAD") return void response.end();
-      await pipeline(file.createReadStream({ start, autoClose: false }), response).catch((error) => {
+      await pipeline(
+        file.createReadStream({ start, autoClose: false, highWaterMark: pieceSize }),
+        response,
+      ).catch((error) => {
         // A download that the other side breaks off is no fault of the relay's.
         if (error.code !== "ERR_STREAM_PREMATURE_CLOSE") throw error;
       });

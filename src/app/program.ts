@@ -3,6 +3,7 @@ import { ChangeNotifier } from "#core/change-notifier.ts";
 import { Serial } from "#core/serial.ts";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { PinCost } from "#features/security/pin/app-pin.ts";
+import { Updates } from "#features/updates/updates.ts";
 import { CountedBlobs } from "#net/health/counted-blobs.ts";
 import { NetMeter } from "#net/health/net-meter.ts";
 import { Reachability } from "#net/health/reachability.ts";
@@ -10,7 +11,7 @@ import { VelmuraHttp } from "#net/http-client.ts";
 import { LinkPreviewFetcher } from "#net/links/link-previews.ts";
 import { Links } from "#net/links/links.ts";
 import { PowSolver } from "#net/pow-solver.ts";
-import type { Platform, Task } from "#platform/platform.ts";
+import { noAccount, type Platform, type Task } from "#platform/platform.ts";
 import { AccountSlots } from "#storage/account-slots.ts";
 import { GlobalStore } from "#storage/global-store.ts";
 import { SecureStore } from "#storage/secure-store.ts";
@@ -19,7 +20,7 @@ import { LangStore } from "#ui/language/lang-store.ts";
 import { eraseAccount } from "./accounts/erase-account.ts";
 import { AppState } from "./app-state.ts";
 import { BootHint } from "./start-up/boot-hint.ts";
-import { runTask } from "./tasks.ts";
+import { runMachineTask, runTask } from "./tasks.ts";
 
 /** One running Velmura: what belongs to the process, and the application of the account that is open in it. */
 export class Program extends ChangeNotifier {
@@ -35,6 +36,7 @@ export class Program extends ChangeNotifier {
   readonly netMeter: NetMeter;
   readonly pinCost: PinCost;
   readonly globalStore: GlobalStore;
+  readonly updates: Updates;
   /**
    * Counts the accounts that were opened. Views are keyed by it, so that those of one account don't live on in the
    * next.
@@ -61,6 +63,7 @@ export class Program extends ChangeNotifier {
     this.netMeter = new NetMeter(platform);
     this.pinCost = new PinCost(platform);
     this.globalStore = new GlobalStore(platform.secrets, build.flavour);
+    this.updates = new Updates({ platform, build }, () => this.app.changed());
     this.app = new AppState(this, slot);
   }
 
@@ -86,6 +89,7 @@ export class Program extends ChangeNotifier {
       await this.app.start.loadSettings();
       if (this.#stopped) return;
       await this.platform.tasks.attend(async (task) => {
+        if (task.slot === noAccount) return runMachineTask(this, task);
         if (task.slot !== this.app.slot) throw new Error("its account isn't open");
         await runTask(this.app, task);
       });
@@ -133,6 +137,7 @@ export async function runAlone(
   task: Task,
   stop: AbortSignal,
 ): Promise<void> {
+  if (task.slot === noAccount) return runMachineTask({ platform, build }, task);
   const program = await Program.open(platform, build, { slot: task.slot });
   const end = () => program.stop();
   stop.addEventListener("abort", end);

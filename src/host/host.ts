@@ -6,6 +6,7 @@ import { NodePlatform, type NodePlatformOptions } from "#platform/node/node-plat
 import { PlatformError, type PlatformErrorCode } from "#platform/platform.ts";
 import { bearer, Door, everyAnswer, same } from "./door.ts";
 import { ShownFiles, transferFile } from "./file-transfer.ts";
+import type { HostInstaller } from "./installer/installer.ts";
 import { Lease, type LeaseOptions } from "./lease.ts";
 import { builtPage, livePage, type ServePage } from "./page-files.ts";
 
@@ -14,7 +15,8 @@ export interface HostOptions
     Pick<LeaseOptions, "build" | "runTask"> {
   port: number;
   dev: boolean;
-  /** The secret of the last start, if that one crashed. Its windows may use it to come back. */
+  installer?: HostInstaller | undefined;
+  /** The secret of the last start, if that one crashed or was updated. Its windows may use it to come back. */
   earlierSecret?: string | undefined;
 }
 
@@ -34,13 +36,20 @@ export class Host {
   #servePage: ServePage = (_, response) => reply(response, 503);
 
   private constructor(private readonly options: HostOptions) {
-    const { folder, eventLog, keyRing, build, runTask } = options;
+    const { folder, eventLog, keyRing, build, installer, runTask } = options;
     this.door = new Door(options.port, options.earlierSecret);
     const openPlatform = () => {
       this.#shown = new ShownFiles();
       const { addressOf } = this.#shown;
       const { dialler } = build;
-      return NodePlatform.open({ folder, eventLog, keyRing: keyRing ?? false, dialler, addressOf });
+      return NodePlatform.open({
+        folder,
+        eventLog,
+        keyRing: keyRing ?? false,
+        dialler,
+        addressOf,
+        installer,
+      });
     };
     this.lease = new Lease({ build, log: eventLog.log, openPlatform, runTask });
   }
@@ -51,6 +60,7 @@ export class Host {
     await host.#listen();
     const { port, dev, build } = options;
     host.#servePage = dev ? await livePage(port) : builtPage(port, build.testing);
+    options.installer?.cameUp();
     await host.lease.rest();
     return host;
   }

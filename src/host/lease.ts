@@ -58,9 +58,13 @@ export class Lease {
       const holder: Holder = { key: newSecret(), platform };
       platform.clock.after(10_000, () => holder.socket ?? this.#release(holder));
       this.#holder = holder;
-      const { device, files } = platform;
+      const { can, device, files } = platform;
       const { documents, support } = files;
-      return { key: holder.key, build: this.options.build, facts: { device, files: { documents, support } } };
+      return {
+        key: holder.key,
+        build: this.options.build,
+        facts: { canInstall: can.install, device, files: { documents, support } },
+      };
     });
   }
 
@@ -81,7 +85,7 @@ export class Lease {
     holder.socket = socket;
     holder.bridge = bridge;
     this.wasHeld = true;
-    for (const kind of ["files", "secrets", "http", "net", "jobs", "tasks"] as const) {
+    for (const kind of ["files", "secrets", "http", "net", "jobs", "tasks", "installer"] as const) {
       bridge.offer(kind, platform[kind]);
     }
     bridge.offer("deepLinks", this.openedLinks);

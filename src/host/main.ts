@@ -4,13 +4,18 @@ import { logError } from "#platform/log-error.ts";
 import { thisComputer } from "#platform/node/device.ts";
 import { openEventLog } from "#platform/node/event-log.ts";
 import { Host, type HostOptions } from "./host.ts";
+import { HostInstaller } from "./installer/installer.ts";
+import { askForRestart, hasLauncher } from "./installer/restart.ts";
 import { readOptions, usage } from "./options.ts";
 import { startRelay } from "./relay-beside.ts";
 import { askForAddress, readRunning, takeFolder, writeRunning } from "./running.ts";
-import { show, windowClosed } from "./window.ts";
+import { closeWindow, show, windowClosed } from "./window.ts";
 
 /** The first port to try; below those that systems hand out by themselves, so that it stays free. */
 const firstPort = 8472;
+
+/** Long enough for the window to say that Velmura restarts. */
+const beforeRestart = 1000;
 
 try {
   await main();
@@ -20,7 +25,8 @@ try {
 }
 
 async function main(): Promise<void> {
-  const { folder, open, relay, dev, testing, help, link } = readOptions(process.argv.slice(2));
+  const args = process.argv.slice(2);
+  const { folder, open, relay, dev, testing, help, link } = readOptions(args);
   if (help) return console.log(usage);
   const present = (address: () => string) =>
     open ? show(address, folder) : void console.log(`Velmura is at ${address()}`);
@@ -49,11 +55,13 @@ async function main(): Promise<void> {
   });
   const stopRelay = relay ? undefined : await startRelay(build.relay, log);
   const before = await readRunning(folder);
+  const onInstalled = () => setTimeout(() => stop({ restart: true }), beforeRestart);
   const host = await startHost(before?.usualPort, {
     folder,
     eventLog,
     dev,
     keyRing: true,
+    installer: hasLauncher ? new HostInstaller({ folder, build: thisBuild, log, onInstalled }) : undefined,
     build: thisBuild,
     earlierSecret: before?.secret,
     runTask: (platform, task, stop) => runAlone(platform, thisBuild, task, stop),
@@ -64,18 +72,22 @@ async function main(): Promise<void> {
   await writeRunning(folder, { usualPort, port, secret });
 
   let stopping: Promise<void> | undefined;
-  const stop = () => {
+  const stop = ({ restart = false } = {}) => {
     stopping ??= (async () => {
-      window?.kill();
+      await closeWindow(window);
       await host.stop();
       await stopRelay?.();
-      await writeRunning(folder, { usualPort, port });
+      // A tab outlives the restart and comes back in with the secret, so it needs no second one beside it.
+      await writeRunning(folder, { usualPort, port, ...(restart && { secret }) });
       await eventLog.flush();
+      if (restart)
+        await askForRestart([...args.filter((arg) => arg !== link), ...(window ? [] : ["--no-open"])]);
       process.exit();
     })();
     return stopping;
   };
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, stop);
+  // "disconnect" says that the launcher was killed.
+  for (const event of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"] as const) process.on(event, () => stop());
 
   const window = present(() => host.door.newAddress());
   if (!window) return;

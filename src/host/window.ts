@@ -39,6 +39,12 @@ function wayIn(address: string, profile: string): string {
   return pathToFileURL(path).href;
 }
 
+/** Waits for its browser to end: one that is still ending would take the next window with it. */
+export async function closeWindow(window: ChildProcess | undefined): Promise<void> {
+  if (!window?.kill()) return;
+  await Promise.race([new Promise((resolve) => window.once("exit", resolve)), sleep(3000)]);
+}
+
 /** Until the application window is gone. False when it never opened. */
 export async function windowClosed(window: ChildProcess, lease: Lease): Promise<boolean> {
   const opened = Date.now();

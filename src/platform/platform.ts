@@ -20,6 +20,7 @@ export interface Platform {
   readonly net: Net;
   readonly jobs: Jobs;
   readonly tasks: Tasks;
+  readonly installer: Installer;
   readonly notices: Notices;
   readonly desk: Desk;
   readonly pictures: Pictures;
@@ -44,6 +45,8 @@ export interface Abilities {
   readonly notify: boolean;
   readonly clipboard: boolean;
   readonly share: boolean;
+  /** Velmura can install a newer build of itself. */
+  readonly install: boolean;
 }
 
 export interface Device {
@@ -282,12 +285,15 @@ export interface Jobs {
 
 /** Work that falls due by the clock, also when no window is open. It is kept over restarts. */
 export interface Tasks {
-  /** Replaces a task of the same name and slot. */
-  schedule(task: Task): Promise<void>;
+  /** Replaces a task of the same name and slot, unless it is told to keep that. */
+  schedule(task: Task, how?: { keepExisting?: boolean }): Promise<void>;
   cancel(task: Pick<Task, "name" | "slot">): Promise<void>;
   /** Sets the handler that runs due tasks, one at a time. A task that fails is tried again later. */
   attend(run: (task: Task) => Promise<void>): Promise<void>;
 }
+
+/** The slot of a task that is done for the computer, whichever account is open. It holds up no account's tasks. */
+export const noAccount = "*";
 
 export interface Task {
   name: string;
@@ -295,6 +301,20 @@ export interface Task {
   slot: string;
   at: number;
   every?: number;
+}
+
+/** Replaces the program by a newer build. */
+export interface Installer {
+  /** Checks the package against the manifest, installs it, and restarts Velmura a moment after it has answered. */
+  install(path: string, signed: SignedManifest): Promise<void>;
+  /** The SHA-256 of each package that turned out not to run. Such a one isn't installed again. */
+  dropped(): Promise<string[]>;
+}
+
+/** The manifest of a release and its signature file, exactly as they were served. */
+export interface SignedManifest {
+  manifest: Uint8Array;
+  signature: string;
 }
 
 export interface Notice {

@@ -67,6 +67,7 @@ export function Entrance() {
 
 function Open({ program }: { program: Program }) {
   useEffect(() => followBrowser(program), [program]);
+  useEffect(() => program.updates.watch(), [program]);
   const app = useSyncExternalStore(
     (draw) => program.listen(draw),
     () => program.app,

@@ -10,7 +10,7 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   signUpFull: ({ accounts }) => accounts.betaFullCap !== undefined,
   desktopSignUpClosed: ({ onboarding }) => onboarding.desktopSignupClosed,
   regionClosed: ({ onboarding }) => onboarding.regionUnavailable,
-  update: ({ connection }) => connection.upgradeRequired,
+  update: ({ connection, program }) => connection.upgradeRequired || program.updates.isDue,
   pinSetUp: (app) => isAccountShown(app) && !isLockShown(app) && needsPin(app) && !isSignedOut(app),
   securityAlert: (app) =>
     isAccountShown(app) &&

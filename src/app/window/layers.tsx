@@ -22,6 +22,7 @@ const screens: Partial<Record<LayerName, ComponentType>> = {
   // In the first script, since a locked start begins with it.
   lock: LockScreen,
   tour: lazyView(() => import("#features/home/tour-overlay.tsx"), "TourOverlay"),
+  update: lazyView(() => import("#features/updates/update-screen.tsx"), "UpdateScreen"),
   pinSetUp: lazyView(() => import("#features/security/pin/pin-setup-gate.tsx"), "PinSetupGate"),
   launch: LaunchOverlay,
 };

@@ -1,8 +1,8 @@
 import { utf8 } from "./encoding.ts";
 import { ed25519Verify, sameBytes } from "./primitives.ts";
 
-const magic = utf8("VLMPK1\n");
-const payloadStart = magic.length + 64;
+export const packMagic = utf8("VLMPK1\n");
+const payloadStart = packMagic.length + 64;
 
 /** Says in words for the user why a pack isn't taken. */
 export class PackError extends Error {
@@ -15,7 +15,7 @@ export class PackError extends Error {
  */
 export function verifiedPayload(pack: Uint8Array, publisher: Uint8Array): Uint8Array {
   const payload = payloadOf(pack);
-  if (!ed25519Verify(pack.subarray(magic.length, payloadStart), payload, publisher))
+  if (!ed25519Verify(pack.subarray(packMagic.length, payloadStart), payload, publisher))
     throw new PackError(
       "Signature check failed — this pack was not published by Velmura, or it was modified after it was.",
     );
@@ -24,7 +24,7 @@ export function verifiedPayload(pack: Uint8Array, publisher: Uint8Array): Uint8A
 
 /** The same without a look at the signature. */
 export function payloadOf(pack: Uint8Array): Uint8Array {
-  if (pack.length < payloadStart + 4 || !sameBytes(pack.subarray(0, magic.length), magic))
+  if (pack.length < payloadStart + 4 || !sameBytes(pack.subarray(0, packMagic.length), packMagic))
     throw new PackError("Not a Velmura sticker pack");
   return pack.subarray(payloadStart);
 }

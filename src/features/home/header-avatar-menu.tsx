@@ -41,7 +41,7 @@ const actions: Partial<Record<Exclude<(typeof order)[number], "accounts" | "divi
     label: "Settings",
     icon: "settings",
     run: openSettings,
-    dot: ({ recovery }) => recovery.phraseNeedsSaving,
+    dot: ({ program, recovery }) => recovery.phraseNeedsSaving || program.updates.pending !== undefined,
   },
 };
 

@@ -17,7 +17,7 @@ function desk() {
   let waiting: Promise<void> | undefined;
   const parts: Partial<Platform> = {
     front,
-    can: { notify: true, clipboard: false, share: false },
+    can: { notify: true, clipboard: false, share: false, install: false },
     notices: {
       allowed: true,
       ask: async () => true,

@@ -15,7 +15,7 @@ export const takenOver = 4001;
 export interface Admission {
   key: string;
   build: Build;
-  facts: { device: Device; files: Pick<Files, "documents" | "support"> };
+  facts: { canInstall: boolean; device: Device; files: Pick<Files, "documents" | "support"> };
 }
 
 // Maps travel as maps: their keys come from outside, and an object would reorder some keys and lose others.

@@ -10,6 +10,7 @@ import {
   type Desk,
   type Device,
   type Front,
+  type Installer,
   type Notices,
   type Pictures,
   type Platform,
@@ -35,6 +36,7 @@ export interface NodePlatformOptions {
   clock?: Clock;
   dialler?: DiallerTable;
   keyRing?: boolean;
+  installer?: Installer | undefined;
   /** Shows files to a window, where there is one. */
   addressOf?: (path: string, contentType: string) => string;
 }
@@ -43,13 +45,19 @@ export interface NodePlatformOptions {
 const storeThreads = { messageStore: "store-thread", rowFile: "rows-thread" } as const;
 type Store = keyof typeof storeThreads;
 
+const noInstaller: Installer = {
+  install: () => Promise.reject(new PlatformError("not-available", "nobody would start a new build")),
+  dropped: async () => [],
+};
+
 /** The machine as one live application has it. All that was opened through it ends with `stop`. */
 export class NodePlatform implements Platform {
-  readonly can: Abilities = { notify: false, clipboard: false, share: false };
+  readonly can: Abilities;
   readonly device: Device = thisComputer();
   readonly http: NodeHttp;
   readonly net: NodeNet;
   readonly jobs: JobThreads;
+  readonly installer: Installer;
   readonly notices: Notices = { allowed: false, ask: async () => false, show: noWindow, cancel: noWindow };
   readonly desk: Desk = {
     copy: noWindow,
@@ -76,6 +84,8 @@ export class NodePlatform implements Platform {
     readonly tasks: NodeTasks,
     options: NodePlatformOptions,
   ) {
+    this.can = { notify: false, clipboard: false, share: false, install: options.installer !== undefined };
+    this.installer = options.installer ?? noInstaller;
     this.eventLog = options.eventLog;
     this.log = this.eventLog.log;
     this.net = new NodeNet(clock, options.dialler ?? {});

@@ -1,7 +1,7 @@
 import { Serial } from "#core/serial.ts";
 import type { Clock, Timer } from "../clock.ts";
 import { logError } from "../log-error.ts";
-import type { Platform, Task, Tasks } from "../platform.ts";
+import { noAccount, type Platform, type Task, type Tasks } from "../platform.ts";
 import type { NodeFiles } from "./files.ts";
 
 type Run = (task: Task) => Promise<void>;
@@ -15,7 +15,8 @@ export class NodeTasks implements Tasks {
   #tasks = new Map<string, Task>();
   #timers = new Map<string, Timer>();
   #writes = new Serial();
-  #runs = new Serial();
+  #accountRuns = new Serial();
+  #otherRuns = new Serial();
   #attendant: Run | undefined;
 
   private constructor(
@@ -41,7 +42,8 @@ export class NodeTasks implements Tasks {
     return tasks;
   }
 
-  schedule(task: Task): Promise<void> {
+  schedule(task: Task, { keepExisting = false } = {}): Promise<void> {
+    if (keepExisting && this.#tasks.has(nameOf(task))) return Promise.resolve();
     this.#tasks.set(nameOf(task), task);
     this.#arm(task);
     return this.#keep();
@@ -67,7 +69,8 @@ export class NodeTasks implements Tasks {
   #arm(task: Task): void {
     this.#timers.get(nameOf(task))?.stop();
     if (!this.#attendant) return;
-    const timer = this.clock.at(task.at, () => this.#runs.run(() => this.#do(task)));
+    const runs = task.slot === noAccount ? this.#otherRuns : this.#accountRuns;
+    const timer = this.clock.at(task.at, () => runs.run(() => this.#do(task)));
     this.#timers.set(nameOf(task), timer);
   }
 

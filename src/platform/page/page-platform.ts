@@ -23,7 +23,12 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     eventLog.log(category, event, fields).catch(() => {});
   };
   return {
-    can: { notify: "Notification" in window, clipboard: true, share: "share" in navigator },
+    can: {
+      notify: "Notification" in window,
+      clipboard: true,
+      share: "share" in navigator,
+      install: facts.canInstall,
+    },
     device: {
       ...facts.device,
       get language() {
@@ -37,6 +42,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     net: bridge.remote("net"),
     jobs: bridge.remote("jobs"),
     tasks: bridge.remote("tasks"),
+    installer: bridge.remote("installer"),
     deepLinks: bridge.remote("deepLinks"),
     notices: pageNotices(),
     desk: pageDesk(bridge.remote("browser")),

@@ -170,6 +170,7 @@ export { default as star } from "@material-design-icons/svg/round/star.svg?raw";
 export { default as starOutline } from "@material-design-icons/svg/round/star_outline.svg?raw";
 export { default as stop } from "@material-design-icons/svg/round/stop.svg?raw";
 export { default as storage } from "@material-design-icons/svg/round/storage.svg?raw";
+export { default as systemUpdate } from "@material-design-icons/svg/round/system_update.svg?raw";
 export { default as tag } from "@material-design-icons/svg/round/tag.svg?raw";
 export { default as texture } from "@material-design-icons/svg/round/texture.svg?raw";
 export { default as thermostat } from "@material-design-icons/svg/round/thermostat.svg?raw";

@@ -1,5 +1,7 @@
-import { attestationLine, type Build, buildLabelOf } from "#build";
+import { attestationLine, type Build, buildLabelOf, webHostOf } from "#build";
+import type { AppState } from "#core/hall.ts";
 import { EulaScreen } from "#features/security/onboarding/eula-screen.tsx";
+import { runUpdateFlow } from "#features/updates/update-flow.ts";
 import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage } from "#ui/over/sheets.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
@@ -56,8 +58,25 @@ export const aboutPage: SettingsPage = {
       subtitle: "The software Velmura is built with",
       run: showLicences,
     },
+    "gap",
+    {
+      icon: "systemUpdate",
+      title: "Check for updates",
+      subtitle: updatesLine,
+      dot: ({ program }) => program.updates.pending !== undefined,
+      trailing: "",
+      testId: "check-for-updates",
+      run: runUpdateFlow,
+    },
   ],
 };
+
+function updatesLine({ program: { build, updates } }: AppState): string {
+  const from = `updates from ${webHostOf(build)}`;
+  return updates.pending === undefined
+    ? `You are on build ${build.number} · ${from}`
+    : `Build ${updates.pending} is ready · you are on build ${build.number} · ${from}`;
+}
 
 function madeOf({ commit, toolkit, rail }: Build) {
   return [`Commit {0} · {1} · ${rail} rail · tap to copy`, commit, toolkit] as const;

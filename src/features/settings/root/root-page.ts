@@ -44,7 +44,11 @@ export const rootPage: SettingsPage = {
       page: aboutPage,
       icon: "info",
       Leading: AboutLogo,
-      subtitle: "Version, updates, diagnostics, support, legal",
+      subtitle: ({ program: { updates } }) =>
+        updates.pending === undefined
+          ? "Version, updates, diagnostics, support, legal"
+          : `Build ${updates.pending} is ready to install`,
+      dot: ({ program }) => program.updates.pending !== undefined,
     },
   ],
 };

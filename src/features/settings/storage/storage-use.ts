@@ -22,7 +22,8 @@ export class StorageUse extends Family {
 
   /** Leaves what may still be in use. Gives how many bytes it has freed. */
   async clearTemporary(): Promise<number> {
-    const freed = await this.app.storage.sweepTmpOlderThan(hour);
+    const { program, storage } = this.app;
+    const freed = (await storage.sweepTmpOlderThan(hour)) + (await program.updates.sweepOlderThan(hour));
     this.app.log("db", "tmp_sweep", { freed });
     this.app.changed();
     return freed;

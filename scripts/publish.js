@@ -1,0 +1,5 @@
+import { build, install, program } from "./set-up.js";
+
+install();
+build();
+await import(program("publish"));

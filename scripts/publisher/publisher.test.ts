@@ -1,0 +1,95 @@
+import { existsSync } from "node:fs";
+import { readFile, stat, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { build } from "#build";
+import { fromBase64, fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
+import { concatBytes, ed25519Verify } from "#crypto/primitives/primitives.ts";
+import { splitPayload, verifiedPayload } from "#crypto/primitives/signed-pack.ts";
+import { sha256Hex } from "#features/updates/manifest-signature.ts";
+import { programFolder } from "#platform/node/thread.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { publisher } from "#test/languages.ts";
+import { builtWith, runPublish } from "#test/publisher.ts";
+import { openWindow } from "#test/window.ts";
+import { publishPack } from "./packs.ts";
+import { PublishedFolder } from "./published-folder.ts";
+import { publishVideos } from "./videos.ts";
+
+async function folderWith(files: Record<string, string | object>): Promise<string> {
+  const folder = await emptyFolder();
+  for (const [name, content] of Object.entries(files))
+    await writeFile(join(folder, name), typeof content === "string" ? content : JSON.stringify(content));
+  return folder;
+}
+
+test("a language goes from a fresh key and the script through the relay to the screen", async () => {
+  const texts = { code: "pt-BR", name: "Português", english: "Portuguese", strings: { Language: "Idioma" } };
+  const desk = await folderWith({ "texts.json": texts });
+  const keyFile = join(desk, "key");
+  const publisherKey = (await runPublish(programFolder, keyFile, "--new-key")).slice(-44);
+  expect((await stat(keyFile)).mode & 0o777).toBe(0o600);
+  await expect(runPublish(programFolder, keyFile, "--new-key")).rejects.toThrow("already exists");
+
+  const { page, relay } = await openWindow("/kit", { publisherKey });
+  const command = ["language", join(desk, "texts.json"), "--to", relay.published.folder];
+  await expect(runPublish(programFolder, keyFile, ...command)).rejects.toThrow("but the build trusts");
+  expect(existsSync(relay.published.folder)).toBe(false);
+  await runPublish(await builtWith({ ...build, publisherKey }), keyFile, ...command);
+
+  await page.reload();
+  const picker = page.getByRole("region", { name: "LanguagePickers" });
+  await picker.getByTestId("language-pt-BR").click();
+  await picker.getByRole("heading", { name: "Idioma", exact: true }).waitFor();
+}, 120_000);
+
+test("a pack replaces its older version in the index, in its place, and its files can be found in it", async () => {
+  const to = new PublishedFolder(await emptyFolder(), publisher);
+  const templates = [{ kind: "loop" }, { kind: "sticker" }, { kind: "sticker" }];
+  const manifest = { kind: "doridezede", name: "Cats", characters: [{ name: "Tom" }], templates };
+  const publish = async (id: string, version: number) =>
+    publishPack(
+      to,
+      await folderWith({ "manifest.json": { ...manifest, id, version }, a: "one", b: "three" }),
+    );
+  await publish("cats", 1);
+  await publish("dogs", 1);
+  const file = await publish("cats", 2);
+  await expect(publish("../cats", 1)).rejects.toThrow("no plain name");
+
+  const pack = await readFile(join(to.folder, "downloads/packs", file));
+  const facts = {
+    file,
+    bytes: pack.length,
+    sha256: sha256Hex(pack),
+    characters: ["Tom"],
+    loops: 1,
+    stickers: 2,
+  };
+  expect(await to.read("/downloads/packs/index.json")).toMatchObject({
+    packs: [{ id: "cats", version: 2, ...facts }, { id: "dogs" }],
+  });
+  const { header = pack, bodies = pack } = splitPayload(verifiedPayload(pack, publisher.pub)) ?? {};
+  const { o, l } = JSON.parse(fromUtf8(header)).files.find(({ n }: { n: string }) => n === "b");
+  expect(fromUtf8(bodies.subarray(o, o + l))).toBe("three");
+});
+
+test("the index of the videos is signed under its label, and vouches for each file", async () => {
+  const to = new PublishedFolder(await emptyFolder(), publisher);
+  const dark = { file: "a-v1.mp4", poster: "a-v1.webp", dur: 3 };
+  const files = {
+    "catalog.json": { videos: [{ files: { dark } }] },
+    "a-v1.mp4": "film",
+    "a-v1.webp": "poster",
+  };
+  await publishVideos(to, await folderWith(files));
+  const index = await to.read("/assets/media/beta/learn/index.json");
+  const catalog = fromBase64(String(index.catalog));
+  const signed = concatBytes(utf8("VLMLEARN1\n"), catalog);
+  expect(ed25519Verify(fromBase64(String(index.sig)), signed, publisher.pub)).toBe(true);
+  expect(JSON.parse(fromUtf8(catalog)).videos[0].files.dark).toEqual({
+    ...{ ...dark, bytes: 4, sha256: sha256Hex(utf8("film")) },
+    ...{ poster_bytes: 6, poster_sha256: sha256Hex(utf8("poster")) },
+  });
+  expect(await readFile(join(to.folder, "assets/media/beta/learn/a-v1.mp4"), "utf8")).toBe("film");
+});

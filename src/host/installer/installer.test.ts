@@ -1,0 +1,86 @@
+import { mkdir, readdir, readFile, realpath, symlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { build } from "#build";
+import { ed25519Pair } from "#crypto/primitives/primitives.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { publisher } from "#test/languages.ts";
+import { type Entry, packageOf, publisherKey, release } from "#test/publisher.ts";
+import { PublishedFolder } from "../../../scripts/publisher/published-folder.ts";
+import { InstalledBuilds } from "./installed-builds.ts";
+import { HostInstaller } from "./installer.ts";
+import { provideModules } from "./modules.ts";
+
+const next = build.number + 1;
+const host: Entry = { path: "dist/node/host.js", text: "signed" };
+
+async function computer() {
+  const home = await realpath(await emptyFolder());
+  const folder = join(home, "data");
+  await mkdir(folder);
+  const onInstalled = vi.fn();
+  const installer = new HostInstaller({ folder, build: { ...build, publisherKey }, log() {}, onInstalled });
+  /** Hands over a package with the manifest of what was published, which is the same unless it was `swapped`. */
+  async function install({ entries = [host], number = next, key = publisher, swapped = false } = {}) {
+    const published = new PublishedFolder(join(home, "published"), key);
+    await release(published, "https://example.org", number, await packageOf(...entries));
+    const path = join(folder, "Velmura.apk");
+    await writeFile(path, await packageOf(...(swapped ? [{ ...host, text: "swapped" }] : entries)));
+    const manifest = join(published.folder, "downloads/latest.json");
+    const signature = await readFile(`${manifest}.sig`, "utf8");
+    await installer.install(path, { manifest: await readFile(manifest), signature });
+  }
+  return { home, builds: new InstalledBuilds(folder), installer, install, onInstalled };
+}
+
+test.each<[string, Parameters<Awaited<ReturnType<typeof computer>>["install"]>[0], dropped: number]>([
+  ["another key", { key: ed25519Pair() }, 0],
+  ["a build that isn't newer", { number: build.number }, 0],
+  ["a file that was swapped after the check", { swapped: true }, 0],
+  ["an entry that leaves its folder", { entries: [host, { path: "../x" }] }, 1],
+  ["an absolute entry", { entries: [host, { path: "/x" }] }, 1],
+  ["a symbolic link", { entries: [host, { path: "x", type: "SymbolicLink", linkpath: "dist" }] }, 1],
+  ["a hard link", { entries: [host, { path: "x", type: "Link", linkpath: "package.json" }] }, 1],
+])("nothing is installed from %s", async (_, how, dropped) => {
+  const { builds, installer, install, onInstalled } = await computer();
+  await expect(install(how)).rejects.toMatchObject({ code: "damaged" });
+  const left = await readdir(builds.folder).catch(() => []);
+  expect(left.filter((name) => name !== "current.json")).toEqual([]);
+  expect([builds.newerThan(0), onInstalled.mock.calls]).toEqual([undefined, []]);
+  // Else the update screen would offer for ever what can't be installed.
+  expect(await installer.dropped()).toHaveLength(dropped);
+});
+
+test("an installation that was killed is begun anew, and a build that has come up is never dropped", async () => {
+  const { builds, install } = await computer();
+  await mkdir(join(builds.folder, "unpacking/program"), { recursive: true });
+  await mkdir(join(builds.folderOf(next), "half"), { recursive: true });
+  await install();
+  const program = builds.folderOf(next);
+  expect((await readdir(program)).sort()).toEqual([
+    "dist",
+    "node_modules",
+    "package-lock.json",
+    "package.json",
+  ]);
+  expect([builds.newerThan(build.number), builds.newerThan(next)]).toEqual([next, undefined]);
+
+  expect(() => builds.prove(program, next + 1)).toThrow("holds build");
+  builds.prove(program, next);
+  builds.dropTrial();
+  expect([builds.newerThan(build.number), builds.dropped]).toEqual([next, []]);
+});
+
+test("borrowed modules that no longer fit are replaced, and the lender keeps its own", async () => {
+  const [program, lender] = [await emptyFolder(), await emptyFolder()];
+  await mkdir(join(lender, "node_modules"));
+  await writeFile(join(lender, "node_modules/.installed"), "another lock file");
+  await symlink(join(lender, "node_modules"), join(program, "node_modules"), "junction");
+  // It names no package, so npm asks no registry.
+  const lock = JSON.stringify({ lockfileVersion: 3, packages: { "": {} } });
+  await writeFile(join(program, "package.json"), "{}");
+  await writeFile(join(program, "package-lock.json"), lock);
+  await provideModules(program, lender);
+  expect(await readFile(join(program, "node_modules/.installed"), "utf8")).toBe(lock);
+  expect(await readFile(join(lender, "node_modules/.installed"), "utf8")).toBe("another lock file");
+}, 90_000);

@@ -1,0 +1,61 @@
+import { type ChildProcess, fork } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+import { build } from "#build";
+import { programFolder } from "#platform/node/thread.ts";
+import { readOptions } from "../options.ts";
+import { InstalledBuilds } from "./installed-builds.ts";
+import { provideModules } from "./modules.ts";
+import type { RestartRequest } from "./restart.ts";
+
+// The program behind `npm start`. It runs the host of the newest build, the checkout's or an installed one, and stays
+// to start the next one after an update, or the last one when that doesn't come up.
+
+/** A new build that hasn't come up by then hangs. */
+const longestTrial = 120_000;
+
+let host: ChildProcess | undefined;
+let stopped = false;
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
+  process.on(signal, () => {
+    stopped = true;
+    host?.kill(signal);
+  });
+}
+
+try {
+  process.exit(await launch(process.argv.slice(2)));
+} catch (error) {
+  console.error(`Velmura could not start: ${error instanceof Error ? error.message : error}`);
+  process.exit(1);
+}
+
+/** Gives the exit code of the last host. */
+async function launch(args: string[]): Promise<number> {
+  const { folder, help } = readOptions(args);
+  const builds = new InstalledBuilds(folder);
+  const installed = help ? undefined : builds.newerThan(build.number);
+  const program = installed === undefined ? programFolder : builds.folderOf(installed);
+  if (installed !== undefined) await provideModules(program, programFolder);
+  if (stopped) return 0;
+
+  const watchdog = setTimeout(() => builds.isOnTrial(installed) && host?.kill("SIGKILL"), longestTrial);
+  const { code, request } = await runHost(program, args);
+  clearTimeout(watchdog);
+  if (stopped) return code;
+  if (request) return launch(request.startAgainWith);
+  if (!builds.isOnTrial(installed)) return code;
+  console.error(`Build ${installed} didn't come up. Velmura goes back to the one before.`);
+  builds.dropTrial();
+  return launch(args);
+}
+
+async function runHost(program: string, args: string[]) {
+  let request: RestartRequest | undefined;
+  host = fork(join(program, "dist/node/host.js"), args);
+  host.on("message", (message: RestartRequest) => {
+    request = message;
+  });
+  const [code] = await once(host, "close");
+  return { code: (code as number | null) ?? 1, request };
+}

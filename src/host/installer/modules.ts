@@ -1,0 +1,33 @@
+import { execFile } from "node:child_process";
+import { mkdir, readFile, realpath, rm, symlink, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { promisify } from "node:util";
+
+/**
+ * Sees to it that a program has the modules which its lock file names. It borrows those of `lender` where they are the
+ * same. Borrowed ones change with the checkout that lent them, so the launcher asks again at every start.
+ */
+export async function provideModules(program: string, lender: string): Promise<void> {
+  const lock = await readFile(join(program, "package-lock.json"), "utf8");
+  if ((await installedIn(program)) === lock) return;
+  const modules = join(program, "node_modules");
+  // Of a link this removes only the link. npm would empty the folder behind it.
+  await rm(modules, { recursive: true, force: true });
+  if ((await installedIn(lender)) === lock)
+    return symlink(await realpath(join(lender, "node_modules")), modules, "junction");
+  await npm(["ci", "--omit=dev", "--loglevel=error"], program);
+  await mkdir(modules, { recursive: true });
+  await writeFile(join(modules, ".installed"), lock);
+}
+
+/** The lock file by which they were installed. `scripts/set-up.js` leaves the same mark in a checkout. */
+function installedIn(program: string): Promise<string | undefined> {
+  return readFile(join(program, "node_modules/.installed"), "utf8").catch(() => undefined);
+}
+
+function npm(args: string[], cwd: string): Promise<unknown> {
+  const run = promisify(execFile);
+  const script = process.env.npm_execpath;
+  if (script) return run(process.execPath, [script, ...args], { cwd });
+  return run("npm", args, { cwd, shell: process.platform === "win32" });
+}
