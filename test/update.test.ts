@@ -57,6 +57,10 @@ test("a package that doesn't come up leaves the old build usable, and a good one
   await runPublish(await builtWith({ number: next, publisherKey }), keyFile, "release", notes, ...where);
   await page.getByTestId("check-for-updates").click();
   await page.getByTestId("update-release-notes").getByText("Long chats open at once").waitFor();
+  await page
+    .locator("[data-layer=update] img")
+    .last()
+    .evaluate((mascot: HTMLImageElement) => mascot.decode());
   await page.keyboard.press("Escape");
   for (const [width, colorScheme] of [
     [360, "dark"],
@@ -64,6 +68,7 @@ test("a package that doesn't come up leaves the old build usable, and a good one
   ] as const) {
     await page.setViewportSize({ width, height: 800 });
     await page.emulateMedia({ colorScheme });
+    await page.waitForFunction((mode) => getComputedStyle(document.body).colorScheme === mode, colorScheme);
     const path = join(programFolder, `test-results/update-${width}-${colorScheme}.png`);
     await page.screenshot({ path, animations: "disabled" });
     expect.soft(await accessibilityFaults(page, "[data-layer=update]")).toEqual([]);

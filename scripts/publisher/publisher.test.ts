@@ -31,7 +31,7 @@ test("a language goes from a fresh key and the script through the relay to the s
   expect((await stat(keyFile)).mode & 0o777).toBe(0o600);
   await expect(runPublish(programFolder, keyFile, "--new-key")).rejects.toThrow("already exists");
 
-  const { page, relay } = await openWindow("/kit", { publisherKey });
+  const { page, relay } = await openWindow("/kit?only=language-picker", { publisherKey });
   const command = ["language", join(desk, "texts.json"), "--to", relay.published.folder];
   await expect(runPublish(programFolder, keyFile, ...command)).rejects.toThrow("but the build trusts");
   expect(existsSync(relay.published.folder)).toBe(false);

@@ -27,5 +27,5 @@ export function mascotAsset(mood: MascotMood): string {
 
 /** Where the page finds the picture behind such a path. */
 export function stickerAddress(asset: string): string | undefined {
-  return pictures[`../../${asset}`];
+  return pictures[`../../../${asset}`];
 }
