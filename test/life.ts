@@ -27,6 +27,7 @@ export class Life {
       clock: this.clock,
       log: (...event) => void (this.#ended || machine.log(...event)),
       files: this.#untilEnd(machine.files),
+      streams: this.#untilEnd(machine.streams),
       secrets: this.#untilEnd(machine.secrets),
       http: this.#untilEnd(machine.http),
       net: this.#untilEnd(machine.net),

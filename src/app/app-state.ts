@@ -7,6 +7,7 @@ import { Devices } from "#features/devices/devices.ts";
 import { SelfSync } from "#features/devices/self-sync.ts";
 import { Groups } from "#features/groups/groups.ts";
 import { Home } from "#features/home/home.ts";
+import { Media } from "#features/media/media.ts";
 import { ChatExport } from "#features/messaging/chats/chat-export.ts";
 import { ChatHistory } from "#features/messaging/chats/chat-history.ts";
 import { ChatSettings } from "#features/messaging/chats/chat-settings.ts";
@@ -180,6 +181,7 @@ export class AppState extends AppStateBase {
   readonly handles = new Handles(this);
   readonly website = new Website(this);
   readonly profile = new Profile(this);
+  readonly media = new Media(this);
   readonly storageUse = new StorageUse(this);
   readonly quiet = new QuietSession(this);
   readonly storeBoot = new StoreBoot(this);

@@ -15,6 +15,8 @@ export abstract class Family {
   load?(): void | Promise<void>;
   /** The encrypted history is open, and the chats are there. It comes again after each lock. */
   storeOpened?(): void | Promise<void>;
+  /** The lock has taken the chats out of memory and closes the history: nothing of them may be kept or go on. */
+  storeClosed?(): void | Promise<void>;
   /** The relay has let this device in. */
   joined?(): void | Promise<void>;
   /**

@@ -12,7 +12,7 @@ import { openEventLog } from "#platform/node/event-log.ts";
 import type { DeepLinks, Files, Remote, Secrets, Tasks } from "#platform/platform.ts";
 import type { EventLog } from "#storage/event-log.ts";
 import { emptyFolder } from "#test/folder.ts";
-import { partOf } from "./file-transfer.ts";
+import { parseRange } from "./byte-ranges.ts";
 import { Host, type HostOptions } from "./host.ts";
 
 const port = await new Promise<number>((resolve) => {
@@ -158,10 +158,15 @@ test.each([
   ["bytes=0-", [0, 9]],
   ["bytes=-3", [7, 9]],
   ["bytes=5-100", [5, 9]],
-  ["bytes=10-", "none"],
-  ["bytes=0-1,4-5", undefined],
+  ["bytes=-30", [0, 9]],
+  ["bytes=0-1,4-5", [0, 1]],
+  ["bytes=10-", undefined],
+  ["bytes=5-4", undefined],
+  ["bytes=-0", undefined],
+  ["bytes=5", undefined],
+  ["Bytes=0-", undefined],
 ])("a player that asks for %s gets %s of ten bytes", (range, part) => {
-  expect(partOf(range, 10)).toEqual(part);
+  expect(parseRange(range, 10)).toEqual(part);
 });
 
 test("what falls due goes to the page, or is done by the host when there is none", async () => {

@@ -4,6 +4,7 @@ import { type WebSocket, WebSocketServer } from "ws";
 import { bridgeProtocol, longestFrame } from "#platform/bridge/wire.ts";
 import { NodePlatform, type NodePlatformOptions } from "#platform/node/node-platform.ts";
 import { PlatformError, type PlatformErrorCode } from "#platform/platform.ts";
+import { serveRange } from "./byte-ranges.ts";
 import { bearer, Door, everyAnswer, same } from "./door.ts";
 import { ShownFiles, transferFile } from "./file-transfer.ts";
 import type { HostInstaller } from "./installer/installer.ts";
@@ -101,6 +102,8 @@ export class Host {
         const { holding } = this.lease;
         if (holding) await this.#shown.serve(holding.files, request, response);
         else reply(response, 404);
+      } else if (path.startsWith("/stream/")) {
+        await serveRange(this.lease.holding?.streams.at(path), request, response);
       } else if (path === "/file") {
         if (platform) await transferFile(platform.files, request, response);
         else reply(response, 401);

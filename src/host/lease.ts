@@ -85,7 +85,16 @@ export class Lease {
     holder.socket = socket;
     holder.bridge = bridge;
     this.wasHeld = true;
-    for (const kind of ["files", "secrets", "http", "net", "jobs", "tasks", "installer"] as const) {
+    for (const kind of [
+      "files",
+      "streams",
+      "secrets",
+      "http",
+      "net",
+      "jobs",
+      "tasks",
+      "installer",
+    ] as const) {
       bridge.offer(kind, platform[kind]);
     }
     bridge.offer("deepLinks", this.openedLinks);

@@ -15,6 +15,7 @@ export interface Platform {
   readonly device: Device;
   readonly clock: Clock;
   readonly files: Files;
+  readonly streams: Streams;
   readonly secrets: Secrets;
   readonly http: Http;
   readonly net: Net;
@@ -137,6 +138,27 @@ export interface FileFacts {
   kind: "file" | "folder";
   size: number;
   modifiedAt: number;
+}
+
+/** Lets this window's players read a file that was sealed in chunks, without a plain copy of it. */
+export interface Streams {
+  open(source: StreamSource): Promise<OpenStream>;
+}
+
+export interface StreamSource {
+  /** The text of its key. */
+  readonly key: string;
+  readonly contentType: string;
+  /** Sealed files that may hold a chunk, in the order in which they are tried. They may appear, grow and go. */
+  readonly paths: readonly string[];
+  /** Gives sealed bytes that no file has, from the first to the last one. */
+  readonly fetchRange?: (first: number, last: number) => Promise<Uint8Array>;
+}
+
+export interface OpenStream {
+  /** Nobody can guess it. */
+  readonly address: string;
+  close(): Promise<void>;
 }
 
 /** One text for each key, sealed on disk. Writes land in the order of the calls and count once they are on disk. */

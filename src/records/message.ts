@@ -28,6 +28,10 @@ export const noSave = 1;
 export const noForward = 2;
 export const noCopy = 4;
 
+export function isSavable({ perms }: Pick<Message, "perms">): boolean {
+  return (perms & noSave) === 0;
+}
+
 export function canForward({ perms }: Pick<Message, "perms">): boolean {
   return (perms & noForward) === 0;
 }

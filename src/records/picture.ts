@@ -16,6 +16,10 @@ const uses = {
   webPage: ({ width, height }) => width * height <= 25_000_000,
   /** A file that the user chose, before it is scaled: up to the photo of a camera with 64 megapixels. */
   chosen: ({ width, height }) => width * height <= 65_000_000,
+  /** A photo or a sticker in a chat, which may have been sent unscaled. */
+  message: ({ width, height }) => width * height <= 65_000_000,
+  /** A frame of a video. */
+  poster: (header) => fits(header, 4096, 4096),
   avatar: (header) => fits(header, 4096, 4096),
   wallpaper: (header) => fits(header, 4096, 4096),
 } satisfies Record<string, (header: PictureHeader) => boolean>;

@@ -10,6 +10,7 @@ import * as deletions from "./history/deletions.ts";
 import { foldContactRows } from "./history/fold-chats.ts";
 import * as groups from "./history/group-rows.ts";
 import * as letters from "./history/letter-rows.ts";
+import * as media from "./history/media-rows.ts";
 import * as changes from "./history/message-changes.ts";
 import * as search from "./history/message-search.ts";
 import { historyNames } from "./history/names.ts";
@@ -246,9 +247,7 @@ export class MessageStore {
   readonly messagesWithLabel = this.#reads(search.messagesWithLabel);
   readonly labelVocabulary = this.#reads(search.labelVocabulary);
   readonly loadMediaFor = this.#reads(search.loadMediaFor);
-  readonly loadAllMediaMessages = this.#reads(search.loadAllMediaMessages);
   readonly loadAllLinkMessages = this.#reads(search.loadAllLinkMessages);
-  readonly mediaPathsFor = this.#reads(search.mediaPathsFor);
   readonly messageByWire = this.#reads(search.messageByWire);
   readonly messagesNamed = this.#reads(search.messagesNamed);
   readonly knownWire = this.#reads(search.knownWire);
@@ -256,6 +255,21 @@ export class MessageStore {
   readonly firstTs = this.#reads(search.firstTs);
   readonly largestNumber = this.#reads(search.largestNumber);
   readonly lastWireNumber = this.#reads(search.lastWireNumber);
+
+  readonly loadAllMediaMessages = this.#reads(media.loadAllMediaMessages);
+  readonly loadMediaToFetch = this.#reads(media.loadMediaToFetch);
+  readonly mediaPathsFor = this.#reads(media.mediaPathsFor);
+  readonly unfetchedMediaFor = this.#reads(media.unfetchedMediaFor);
+  readonly unfetchedMediaExpired = this.#reads(media.unfetchedMediaExpired);
+
+  /** The quiet history learns of the file too: there, a download that never ends would give it away. */
+  keepDownload(conversation: string, id: string, path: string): "kept" | "gone" | "closed" {
+    if (this.#db === closed) return "closed";
+    const keep = (db: Database) => media.keepDownload(db, conversation, id, path);
+    if (!this.#db.transaction(() => keep(this.#db))) return "gone";
+    this.#copy.followChat(conversation, keep);
+    return "kept";
+  }
 
   /** `ok` tells a message that isn't there from a history that couldn't be asked. */
   messageRef(conversation: string, reference: string): { ok: boolean; message: Message | undefined } {

@@ -42,6 +42,8 @@ export class VelmuraStorage {
   /** Why files couldn't be opened in this run; each reason is logged once. */
   readonly sealedReadFailures = new Set<string>();
   #opened = new OpenedFiles();
+  /** The plain copies that nobody has disposed of yet. */
+  #copies = new Set<string>();
   #end = new AbortController();
 
   constructor(
@@ -98,11 +100,16 @@ export class VelmuraStorage {
 
   /** Puts the sealed bytes in the place of what the file held. */
   async writeSealedBlob(folder: StorageFolder, name: string, sealed: Uint8Array): Promise<string> {
-    this.#mustBeOpen();
     const path = this.sealedBlobPath(folder, name);
+    await this.writeSealed(path, sealed);
+    return path;
+  }
+
+  /** The same for a path that `sealedBlobPath` gave. */
+  async writeSealed(path: string, sealed: Uint8Array): Promise<void> {
+    this.#mustBeOpen();
     await this.platform.files.write(path, sealed);
     this.evict(path);
-    return path;
   }
 
   async sealAndWrite(
@@ -121,15 +128,15 @@ export class VelmuraStorage {
     const inParts = decodeMediaKey(key) !== undefined;
     const plain = inParts ? undefined : await this.readSealed(path, key);
     if (!inParts && !plain) return undefined;
-    const copy = await this.#newTmp(name);
+    const copy = await this.newScratchFile(name);
+    this.#copies.add(copy);
     try {
       if (plain) await files.write(copy, plain);
-      else {
-        await jobs.openFile({ sealed: path, plain: copy, key, signal: this.#end.signal });
-        // A quick job can be done before the abort reaches its thread.
-        this.#end.signal.throwIfAborted();
-      }
-      return copy;
+      else await jobs.openFile({ sealed: path, plain: copy, key, signal: this.#end.signal });
+      // The account may have ended, or the lock have closed, while it was written.
+      if (this.#copies.has(copy) && !this.#end.signal.aborted) return copy;
+      await this.disposeTmp(copy);
+      return undefined;
     } catch (error) {
       await this.disposeTmp(copy);
       if (plain) throw error;
@@ -137,8 +144,34 @@ export class VelmuraStorage {
     }
   }
 
+  /**
+   * The one way to a path in "tmp": a new, empty file whose name ends like this one, which may come from anybody.
+   * Whoever asked disposes of it. Two of the same name may be asked for in the same millisecond.
+   */
+  async newScratchFile(name: string): Promise<string> {
+    this.#mustBeOpen();
+    const { clock, files } = this.platform;
+    for (let at = clock.now(); ; at++) {
+      const path = `${this.dirFor("tmp")}/${at}_${safeName(name).slice(-longestName)}`;
+      try {
+        await (await files.open(path, "create")).close();
+        return path;
+      } catch (error) {
+        if (!(error instanceof PlatformError && error.code === "exists")) throw error;
+      }
+    }
+  }
+
   async disposeTmp(path: string | undefined): Promise<void> {
-    if (path) await this.platform.files.remove(path).catch(() => {});
+    if (!path) return;
+    this.#copies.delete(path);
+    await this.platform.files.remove(path).catch(() => {});
+  }
+
+  /** For the lock: nothing that was opened stays in memory, and no plain copy on the disk. */
+  async forgetPlain(): Promise<void> {
+    this.#opened.clear();
+    await Promise.all([...this.#copies].map((copy) => this.disposeTmp(copy)));
   }
 
   /** Deletes the file and the still picture that belongs to it. */
@@ -206,20 +239,6 @@ export class VelmuraStorage {
       }
     }
     return freed;
-  }
-
-  /** An empty file of its own: copies of the same name may be asked for in the same millisecond. */
-  async #newTmp(name: string): Promise<string> {
-    const { clock, files } = this.platform;
-    for (let at = clock.now(); ; at++) {
-      const path = `${this.dirFor("tmp")}/${at}_${safeName(name).slice(-longestName)}`;
-      try {
-        await (await files.open(path, "create")).close();
-        return path;
-      } catch (error) {
-        if (!(error instanceof PlatformError && error.code === "exists")) throw error;
-      }
-    }
   }
 
   async #factsOf(path: string): Promise<FileFacts | undefined> {

@@ -78,6 +78,7 @@ export class StoreBoot extends Family {
       this.app.connection.holdInbox();
       this.app.outbox.forget();
       this.app.groups.forget();
+      await this.app.aside("store_closed_fail", this.app.announceAtOnce("storeClosed"));
       await this.app.messageStore.close();
     });
   }

@@ -64,6 +64,7 @@ export class Lifecycle extends Family {
       this.app.aside("sweep_fail", disappearing.sweepExpiredMessages());
       // A connection may stand for hours, so what has failed is tried again now, and not only at the next join.
       outbox.wake();
+      this.app.media.transfers.scheduleTransferRetry({ now: true });
     }
     // A window that stayed visible has missed nothing.
     if (!wasAway) return;

@@ -62,6 +62,11 @@ export class Navigation extends Family {
     return wire && messages.find(({ wireId }) => wireId === wire)?.id;
   }
 
+  openData(): void {
+    this.navToData = true;
+    this.app.changed();
+  }
+
   takeNavToData(): boolean {
     const asked = this.navToData;
     this.navToData = false;

@@ -120,7 +120,8 @@ function plainPlace(index: number, size: number) {
   return { from, length: Math.min(mediaChunkSize, size - from) };
 }
 
-function sealedPlace(index: number, size: number) {
+/** Where a chunk lies in the sealed file of so many plain bytes. */
+export function sealedPlace(index: number, size: number) {
   const { from, length } = plainPlace(index, size);
   return { from: from + index * mediaTagSize, length: length + mediaTagSize };
 }

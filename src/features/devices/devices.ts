@@ -89,6 +89,7 @@ export class Devices extends ThisDevice {
    */
   async refreshDevices(): Promise<boolean> {
     const answered = await this.#refreshes.run();
+    if (answered) this.app.media.held.sayHeldWaiting();
     // Beside it, since there may be many who have to be told.
     this.app.aside("devlist_fail", this.#sendChange());
     return answered;

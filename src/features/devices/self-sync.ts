@@ -57,6 +57,7 @@ export class SelfSync extends Family {
       expiresAt: outgoing.expiryFrom(read.ttl),
     });
     await conversations.add(conversation, message);
+    this.app.media.arrivals.handleIncomingMedia(conversation, message, read.poster);
     log("msg", "selfsync_recv", { to: shortId(to), wire: wireId });
   }
 

@@ -123,8 +123,9 @@ interface DownloadedBlob {
   contentType: string;
 }
 
-function downloadBlob(id: string): Operation<DownloadedBlob> {
-  return async (relay) => {
+function downloadBlob(id: string, signal?: AbortSignal): Operation<DownloadedBlob> {
+  return async (parts) => {
+    const relay = endingWith(signal, parts);
     const isOpen = hasBlobCap(id);
     const question = isOpen
       ? { to: pathOf`GET /api/b/${id}` }
@@ -151,8 +152,10 @@ function downloadBlobV2(
   path: string,
   onProgress: (fraction: number) => void,
   size: number,
+  signal?: AbortSignal,
 ): Operation<void> {
-  return async (relay) => {
+  return async (parts) => {
+    const relay = endingWith(signal, parts);
     const { files } = relay;
     let at = (await files.stat(path))?.size ?? 0;
     if (at > size) {
@@ -218,7 +221,7 @@ async function takePart<T>(
 
 /** Retries with growing pauses until an answer is final, and gives the last answer. */
 async function persist<T>(
-  { clock }: RelayParts,
+  { clock, ended }: RelayParts,
   { times, wait }: { times: number; wait: number },
   attempt: () => Promise<T>,
   settles: (answer: T) => boolean,
@@ -230,8 +233,13 @@ async function persist<T>(
     } catch (error) {
       if (count === times || !(error instanceof PlatformError)) throw error;
     }
-    await clock.sleep(count * wait);
+    await clock.sleep(count * wait, ended);
   }
+}
+
+/** The same relay, for a transfer that can be called off before the account ends. */
+function endingWith(signal: AbortSignal | undefined, relay: RelayParts): RelayParts {
+  return signal ? { ...relay, ended: AbortSignal.any([relay.ended, signal]) } : relay;
 }
 
 function paced({ client, clock, ended }: RelayParts): PacedHttp {

@@ -12,9 +12,11 @@ import type {
   Net,
   OpenFile,
   OpenSocket,
+  OpenStream,
   Remote,
   Secrets,
   Socket,
+  Streams,
   Tasks,
 } from "../platform.ts";
 
@@ -25,7 +27,14 @@ import type {
  */
 type Gives = "data" | "kept" | "last" | "fact" | ObjectKind;
 type ObjectKind =
-  "openFile" | "httpClient" | "httpAnswer" | "webSocket" | "socket" | "messageStore" | "rowFile";
+  | "openFile"
+  | "openStream"
+  | "httpClient"
+  | "httpAnswer"
+  | "webSocket"
+  | "socket"
+  | "messageStore"
+  | "rowFile";
 export interface MessageStores {
   of(slot: string): Remote<MessageStore>;
 }
@@ -62,6 +71,8 @@ export const surface = {
     flush: "data",
     close: "last",
   } satisfies Every<OpenFile>,
+  streams: { open: "openStream" } satisfies Every<Streams>,
+  openStream: { address: "fact", close: "last" } satisfies Every<OpenStream>,
   secrets: { readAll: "data", read: "data", write: "data", remove: "data" } satisfies Every<Secrets>,
   http: { send: "httpAnswer", webSocket: "webSocket", client: "httpClient" } satisfies Every<Http>,
   httpClient: { send: "httpAnswer", webSocket: "webSocket", close: "last" } satisfies Every<HttpClient>,
@@ -152,6 +163,10 @@ export const surface = {
     loadAllMediaMessages: "data",
     loadAllLinkMessages: "data",
     mediaPathsFor: "data",
+    loadMediaToFetch: "data",
+    unfetchedMediaFor: "data",
+    unfetchedMediaExpired: "data",
+    keepDownload: "data",
     messageByWire: "data",
     messagesNamed: "data",
     knownWire: "data",

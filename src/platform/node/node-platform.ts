@@ -24,6 +24,7 @@ import { NodeHttp } from "./http.ts";
 import { JobThreads } from "./jobs.ts";
 import { machineClock } from "./machine-clock.ts";
 import { machineKey } from "./machine-key.ts";
+import { MediaStreams } from "./media-streams.ts";
 import { NodeNet } from "./net.ts";
 import { NodeSecrets } from "./secrets.ts";
 import { NodeTasks } from "./tasks.ts";
@@ -58,6 +59,7 @@ export class NodePlatform implements Platform {
   readonly net: NodeNet;
   readonly jobs: JobThreads;
   readonly installer: Installer;
+  readonly streams: MediaStreams;
   readonly notices: Notices = { allowed: false, ask: async () => false, show: noWindow, cancel: noWindow };
   readonly desk: Desk = {
     copy: noWindow,
@@ -90,6 +92,7 @@ export class NodePlatform implements Platform {
     this.log = this.eventLog.log;
     this.net = new NodeNet(clock, options.dialler ?? {});
     this.http = new NodeHttp({ clock, files, net: this.net });
+    this.streams = new MediaStreams(files);
     this.jobs = new JobThreads(files.root, this.#failed("job-thread"));
   }
 
@@ -123,6 +126,7 @@ export class NodePlatform implements Platform {
   /** Ends all that was opened. Whoever still holds a part of it can't change anything from here on. */
   async stop(): Promise<void> {
     this.#stopped = true;
+    this.streams.stop();
     await this.tasks.stop();
     await this.http.close();
     this.net.stop();

@@ -139,7 +139,7 @@ test("labels, media, links and references are found by what they are", async () 
   expect(ids(store.messagesWithLabel('"work"', "c1"))).toEqual(["one"]);
   expect(store.labelVocabulary()).toEqual(new Set(['"work"', "home", "homework"]));
   expect(ids(store.loadAllLinkMessages())).toEqual(["https://a.example"]);
-  expect(ids(store.loadAllMediaMessages())).toEqual(["voice", "picture"]);
+  expect(ids(store.loadAllMediaMessages().found)).toEqual(["voice", "picture"]);
   expect(store.loadMediaFor("c1").map(({ id }) => id)).toEqual(["picture", "borrowed"]);
   expect(store.mediaPathsFor("c1").sort()).toEqual(["p", "p", "v"]);
   expect(store.messageRef("c1", "w-one")).toMatchObject({ ok: true, message: { id: "one" } });

@@ -56,22 +56,6 @@ export function loadMediaFor(db: Database, conversation: string): Message[] {
   );
 }
 
-/** A reference in a notebook shows the file of another message. */
-const ownFile = "media_path IS NOT NULL AND ref_wire IS NULL";
-
-export function loadAllMediaMessages(db: Database): Found[] {
-  return findInChats(db, `WHERE ${ownFile} AND ${visible} ORDER BY ts DESC`);
-}
-
-/** The files that go with a chat. */
-export function mediaPathsFor(db: Database, conversation: string): string[] {
-  const rows = db.all<{ media_path: string }>(
-    `SELECT media_path FROM messages WHERE contact_id = ? AND ${ownFile}`,
-    conversation,
-  );
-  return rows.map(({ media_path }) => media_path);
-}
-
 export function loadAllLinkMessages(db: Database): Found[] {
   const links = "body LIKE '%http://%' OR body LIKE '%https://%' OR body LIKE '%www.%'";
   return findInChats(db, `WHERE ${visible} AND system = 0 AND (${links}) ORDER BY ts DESC`);

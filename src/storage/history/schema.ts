@@ -167,6 +167,10 @@ export const idWord = "rtrim(id, '0123456789')";
 export const idNumber = "CAST(ltrim(id, 'abcdefghijklmnopqrstuvwxyz') AS INTEGER)";
 
 const onePerAccount = "idx_contacts_account";
+/** A message that names a blob and has no file. Queries repeat this to the letter, so that its index serves them. */
+export const unfetched =
+  "media_path IS NULL AND blob_id IS NOT NULL AND media_key IS NOT NULL AND deleted = 0 AND ref_wire IS NULL";
+
 const indexes = {
   [onePerAccount]: "contacts (account_id) WHERE account_id IS NOT NULL AND account_id <> ''",
   idx_messages_contact: "messages (contact_id, ts)",
@@ -180,6 +184,7 @@ const indexes = {
   idx_messages_expiring: "messages (expires_at) WHERE expires_at > 0",
   idx_messages_labelled: "messages (contact_id, ts) WHERE labels IS NOT NULL",
   idx_messages_media: "messages (ts) WHERE media_path IS NOT NULL",
+  idx_messages_unfetched: `messages (ts) WHERE ${unfetched}`,
   idx_messages_undelivered: "messages (ts) WHERE mine = 1 AND status < 2",
   idx_franks_sender: "franks (contact_id, sender, ts)",
 };

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { fileLine, type MediaState } from "./media-texts.ts";
+import type { MediaState } from "#features/media/receiving/downloads.ts";
+import { fileLine } from "./media-texts.ts";
 
 test.each<[size: number | undefined, state: MediaState, progress: number | undefined, line: string]>([
   [1023, "local", undefined, "1023 B"],

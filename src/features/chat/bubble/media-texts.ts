@@ -1,9 +1,7 @@
+import type { MediaState } from "#features/media/receiving/downloads.ts";
 import type { Message } from "#records/message.ts";
 
 const mebibyte = 1_048_576;
-
-/** Why the file of a message isn't here, or that it is. */
-export type MediaState = "local" | "held" | "gone" | "coming";
 
 export function fmtBytes(size: number | undefined): string {
   if (size === undefined) return "";

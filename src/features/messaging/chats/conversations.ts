@@ -18,6 +18,8 @@ interface Index {
   readonly byAccount: ReadonlyMap<string | undefined, Conversation>;
 }
 
+type ChatFiles = [paths: string[], unfetched: Message[]];
+
 /** The chats, and the messages that are loaded of them. */
 export class Conversations extends Family {
   #all: readonly Conversation[] = [];
@@ -175,7 +177,7 @@ export class Conversations extends Family {
     const now = clock.now();
     // Asked in one go, so that a message which comes meanwhile stays.
     const [files] = await Promise.all([
-      messageStore.mediaPathsFor(id),
+      this.#filesOf(id),
       messageStore.clearMessages(id, now, now - retentionWindow),
       messageStore.setUnread(id, 0),
       messagePins.forget(id),
@@ -191,7 +193,7 @@ export class Conversations extends Family {
     const now = clock.now();
     // In one go as well: the next letter from this person begins a chat of its own.
     const deleting = Promise.all([
-      messageStore.mediaPathsFor(id),
+      this.#filesOf(id),
       messageStore.deleteContact(id, now, now - retentionWindow),
       this.app.announceAtOnce("chatDeleted", conversation),
     ]);
@@ -205,7 +207,13 @@ export class Conversations extends Family {
     }
   }
 
-  async #deleteFiles(paths: string[]): Promise<void> {
+  #filesOf(id: string): Promise<ChatFiles> {
+    const { messageStore } = this.app;
+    return Promise.all([messageStore.mediaPathsFor(id), messageStore.unfetchedMediaFor(id)]);
+  }
+
+  async #deleteFiles([paths, unfetched]: ChatFiles): Promise<void> {
+    await this.app.media.files.eraseAll(unfetched);
     for (const path of paths) await this.app.storage.deleteSealed(path);
   }
 }

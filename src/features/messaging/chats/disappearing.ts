@@ -59,11 +59,12 @@ export class Disappearing extends Family {
 
   /** Takes away what has had its time, with its files. */
   async sweepExpiredMessages(): Promise<void> {
-    const { clock, messageStore, storage } = this.app;
+    const { clock, media, messageStore, storage } = this.app;
     const now = clock.now();
     const expired = await messageStore.loadExpiredMessages(now).catch(() => []);
     try {
       if (expired.length === 0) return;
+      await media.files.eraseAll(await messageStore.unfetchedMediaExpired(now));
       for (const { mediaPath } of expired) await storage.deleteSealed(mediaPath ?? undefined);
       await messageStore.purgeExpiredMessages(now);
       this.app.log("msg", "disappear_purge", { n: expired.length });

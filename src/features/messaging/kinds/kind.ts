@@ -8,6 +8,8 @@ export interface Content extends Partial<Message> {
   text: string;
   /** Seconds until it disappears. */
   ttl?: number;
+  /** The still picture that came with a video. */
+  poster?: Uint8Array | undefined;
 }
 
 export interface Reading {

@@ -1,10 +1,10 @@
 import { isAudioNoteMessage } from "#records/audio-note.ts";
 import { isAlbumItem, type Message } from "#records/message.ts";
 import type { MessageKind } from "./kind.ts";
+import { mediaReading } from "./media-body.ts";
 
-/** What the kinds with a file have in common. So far they are only shown: none is sent or taken. */
+/** What the kinds with a file have in common. */
 const media = {
-  read: undefined,
   write: undefined,
   toOwnDevices: false,
   copy: "file",
@@ -13,6 +13,7 @@ const media = {
 
 export const image: MessageKind = {
   ...media,
+  read: mediaReading("image", (message, lang) => lang.tx(isGif(message) ? "GIF" : "Photo")),
   text: "written",
   preview: (message) => {
     if (isAlbumItem(message) && !message.text.trim()) return `📷 ${message.albumN} photos`;
@@ -26,6 +27,7 @@ export const image: MessageKind = {
 
 export const video: MessageKind = {
   ...media,
+  read: mediaReading("video", (_, lang) => lang.tx("Video")),
   text: "written",
   preview: (message) =>
     `🎥 ${message.text.trim() || (isAlbumItem(message) ? `${message.albumN} videos` : "Video")}`,
@@ -37,6 +39,7 @@ export const video: MessageKind = {
 
 export const file: MessageKind = {
   ...media,
+  read: mediaReading("file", ({ mediaName }, lang) => mediaName ?? lang.tx("File")),
   text: "written",
   preview: ({ mediaName = "File", text }) => `📎 ${text.trim() || mediaName}`,
   quote: (message) =>
@@ -49,6 +52,7 @@ export const file: MessageKind = {
 
 export const voice: MessageKind = {
   ...media,
+  read: mediaReading("voice", (_, lang) => lang.tx("Voice message")),
   text: "label",
   preview: () => "🎤 Voice note",
   quote: () => "Voice message",
@@ -59,6 +63,7 @@ export const voice: MessageKind = {
 
 export const sticker: MessageKind = {
   ...media,
+  read: mediaReading("sticker", (_, lang) => lang.tx("Sticker")),
   text: "label",
   preview: () => "✨ Sticker",
   quote: () => "Sticker",

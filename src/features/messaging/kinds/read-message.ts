@@ -9,6 +9,7 @@ export interface ReadMessage {
   readonly fields: Partial<Message> & Pick<Message, "mediaKind" | "perms" | "text">;
   /** Seconds until it disappears; 0 for one that stays. */
   readonly ttl: number;
+  readonly poster: Uint8Array | undefined;
   readonly notice: Reading["notice"];
 }
 
@@ -27,7 +28,7 @@ export function readMessage(body: Json): ReadMessage | "unknown" | "malformed" {
     const content = key === first.key ? v.safeParse(schema, body) : undefined;
     if (!content?.success) continue;
     const { mid, reply, rw, ...timer } = v.parse(common, body);
-    const { ttl, ...fields } = {
+    const { poster, ttl, ...fields } = {
       mediaKind,
       wireId: mid,
       replyToText: reply,
@@ -36,7 +37,7 @@ export function readMessage(body: Json): ReadMessage | "unknown" | "malformed" {
       ...timer,
       ...content.output,
     };
-    return { fields, ttl, notice };
+    return { fields, ttl, poster, notice };
   }
   return "malformed";
 }

@@ -22,10 +22,11 @@ export async function copyMessageForLocalStore(
   const { copy } = kindOf(message);
   if (copy === "never" || (copy === "text" && !text.trim())) return undefined;
   const file = copy === "file" ? await copyFile(app, message) : {};
-  return (
-    file &&
-    newMessage(app.outgoing.newLocalId("m"), true, text, app.clock.now(), { mediaKind, ...file, ...filing })
-  );
+  if (!file) return undefined;
+  const more = { mediaKind, ...file, ...filing };
+  const copied = newMessage(app.outgoing.newLocalId("m"), true, text, app.clock.now(), more);
+  await app.media.posters.copyPoster(message, copied);
+  return copied;
 }
 
 /** Under a key of its own, so that the copy outlives the message. */

@@ -53,7 +53,7 @@ export class Messages extends Family {
           messageStore.deleteAndQueue(items, conversation.contact.id, item.id, clock.now()),
         );
         this.#takeOut(conversation, [item]);
-        await this.#eraseFile(item);
+        await this.app.media.files.erase(item);
       }),
     );
   }
@@ -99,14 +99,17 @@ export class Messages extends Family {
   async undoDeleteForMe(): Promise<boolean> {
     const pending = this.#takePending();
     if (!pending) return false;
-    const { conversations, log, messageStore } = this.app;
+    const { conversations, log, media, messageStore } = this.app;
     // Receipts and changes have reached only what is stored, and its author may have taken it back.
     const stored = await Promise.all(
       pending.items.map(({ id }) => messageStore.messageRef(pending.conversation, `local:${id}`)),
     );
     const conversation = conversations.byId(pending.conversation);
     if (conversation) {
-      for (const { message } of stored) if (message) conversations.place(conversation, message);
+      for (const message of stored.flatMap((row) => row.message ?? [])) {
+        conversations.place(conversation, message);
+        media.downloads.downloadMedia(conversation, message);
+      }
       this.app.changed(conversation);
     }
     this.#wakeOutbox(pending.items);
@@ -116,7 +119,7 @@ export class Messages extends Family {
 
   /** Uses up a message that may be looked at once. Unless the history keeps that, it fails and leaves it unopened. */
   async burnViewOnce({ contact: { id } }: Conversation, message: Message): Promise<void> {
-    const { messageStore, storage } = this.app;
+    const { media, messageStore } = this.app;
     const { mediaKey, mediaPath, text, viewed, viewOnce } = message;
     if (!viewOnce || viewed) return;
     Object.assign(message, { viewed: true, text: "", mediaPath: undefined, mediaKey: undefined });
@@ -133,7 +136,7 @@ export class Messages extends Family {
     } finally {
       this.app.changed(message);
     }
-    await storage.deleteSealed(mediaPath);
+    await media.files.erase({ ...message, mediaKey, mediaPath });
   }
 
   /** The same one for a second time takes it away. In a group, everybody has one of their own. A stranger is let in by it, as by a reply. */
@@ -183,12 +186,7 @@ export class Messages extends Family {
 
   async #erase(conversation: string, message: Message): Promise<void> {
     await this.app.messageStore.deleteMessage(conversation, message.id, this.app.clock.now());
-    await this.#eraseFile(message);
-  }
-
-  /** A reference in a notebook leaves the file to the message that it shows. */
-  async #eraseFile({ mediaPath, refWire }: Message): Promise<void> {
-    if (!refWire) await this.app.storage.deleteSealed(mediaPath);
+    await this.app.media.files.erase(message);
   }
 
   /** The unsend goes also for a message that still waits here: an earlier try may have arrived unanswered. */

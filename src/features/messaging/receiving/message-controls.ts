@@ -109,7 +109,7 @@ async function takeBack(
   message: Message,
   { conversation, fields }: ChatControl<{ mode?: string | undefined }>,
 ): Promise<void> {
-  const { clock, conversations, messageStore, storage } = app;
+  const { clock, conversations, media, messageStore } = app;
   const chat = conversation.contact.id;
   await retractUnread(app, conversation, message);
   if (fields.mode === "stone") {
@@ -124,5 +124,5 @@ async function takeBack(
     app.changed(conversation);
     await messageStore.deleteMessage(chat, message.id, clock.now());
   }
-  await storage.deleteSealed(message.mediaPath);
+  await media.files.erase(message);
 }

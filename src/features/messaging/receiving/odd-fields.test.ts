@@ -4,6 +4,7 @@ import { toBase64 } from "#crypto/primitives/encoding.ts";
 import type { Json } from "#records/message.ts";
 import { friends } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
+import { isWritten } from "../kinds/message-kinds.ts";
 import { placeLetter } from "./letter-kinds.ts";
 
 const card = { u: "https://a.example/", t: "t", d: "d", i: "AAAA" };
@@ -38,6 +39,34 @@ const bodies: Json[] = [
     fr: { k: "AAAA", t: "t", b: "b", s: "s" },
   },
   { profile: {}, dls: 1, dl: { msg: "m", sig: "AAAA", pq_sig: "AAAA" } },
+  {
+    mid: "w",
+    media: {
+      ...{
+        kind: "video",
+        text: "t",
+        vo: false,
+        ttl: 9,
+        blobId: "b.c",
+        contentType: "video/mp4",
+        name: "n",
+        size: 1,
+      },
+      ...{
+        v: 2,
+        np: "AAAA",
+        n: 1,
+        root: "AAAA",
+        pst: "/9j/4A==",
+        sv: false,
+        fwd: true,
+        fwdn: 2,
+        ab: "a",
+        ai: 0,
+        an: 2,
+      },
+    },
+  },
   { mid: "w", pay: { vpa: "a@b", am: "5", note: "n" } },
   { mid: "w", cshare: { acc: "11111111-2222-3333-4444-555555555555", label: "l" } },
   ...[
@@ -77,7 +106,7 @@ function* marked(value: unknown): Generator<unknown> {
     for (const one of marked(field)) yield { ...fields, [key]: one };
 }
 
-test("no odd value in any field makes a letter fail, and only a text is kept at any length", {
+test("no odd value in any field makes a letter fail, and only words are kept at any length", {
   timeout: 300_000,
 }, async () => {
   const { a, b, atB } = await friends();
@@ -99,7 +128,7 @@ test("no odd value in any field makes a letter fail, and only a text is kept at 
   await b.clock.settle();
   expect(faults).toEqual([]);
   const beside = atB.messages.map((message) =>
-    JSON.stringify({ ...message, text: message.mediaKind === "none" || message.text }),
+    JSON.stringify({ ...message, text: isWritten(message) || message.text }),
   );
   expect(beside.filter(({ length }) => length > 10_000).map((json) => json.slice(0, 300))).toEqual([]);
   expect(b.log.filter((line) => line.includes("_fail"))).toEqual([]);

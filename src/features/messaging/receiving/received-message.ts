@@ -10,7 +10,7 @@ import type { Letter } from "./letter.ts";
 /** Puts a message into the chat with its sender, unless it is there already, and tells the sender and the user. */
 export async function receiveMessage(app: AppState, letter: Letter, read: ReadMessage): Promise<void> {
   const { chatSettings, clock, conversations, incoming, invites, log, notices, outgoing, receipts } = app;
-  const { program, storeBoot } = app;
+  const { media, program, storeBoot } = app;
   const { body, from, sentAt } = letter;
   const { perms, text, wireId } = read.fields;
   const known = conversations.byAccount(from);
@@ -40,6 +40,7 @@ export async function receiveMessage(app: AppState, letter: Letter, read: ReadMe
     throw error;
   });
   if (wireId && !message.viewOnce) keepOrigin(app, conversation, letter, wireId);
+  media.arrivals.handleIncomingMedia(conversation, message, read.poster);
   log("msg", "recv", {
     from: shortId(from),
     wire: wireId,
@@ -47,6 +48,7 @@ export async function receiveMessage(app: AppState, letter: Letter, read: ReadMe
   });
   receipts.receiptOut(from, wireId);
   if (wireId) log("msg", "receipt_out", { to: shortId(from), kind: "delivered" });
+  if (!media.arrivals.albumShouldNotify(conversation, message)) return;
   const words = message.viewOnce ? undefined : read.notice(message, program.lang);
   notices.maybeNotifyMessage(conversation, words, { wireId });
 }
@@ -74,7 +76,7 @@ async function noteWirePerms(
 
 /** With which the user can report a message. */
 function frankOf({ contacts }: AppState, { body, from, text }: Letter, { viewOnce, wireId }: Message) {
-  if (!wireId || viewOnce || !body.text || contacts.isOfficial(from)) return undefined;
+  if (!wireId || viewOnce || !(body.text || body.media) || contacts.isOfficial(from)) return undefined;
   const record = frank.material(text);
   return record ? { sender: from, wire: wireId, record } : undefined;
 }

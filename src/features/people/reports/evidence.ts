@@ -21,7 +21,8 @@ export function isProvable({ deleted, mediaKind, mine, system, viewOnce, wireId 
 
 /** Writes down who sent a message to the user, with the proof that came with it. */
 export class Evidence extends Family {
-  async exportEvidence({ contact, group }: Conversation, message: Message): Promise<EvidenceExport> {
+  async exportEvidence(conversation: Conversation, message: Message): Promise<EvidenceExport> {
+    const { contact, group } = conversation;
     const { clock, contacts, log, messageStore, program, relayAccountId: recipient, storage } = this.app;
     const { mediaKind, perms, senderId, wireId = "" } = message;
     const sender = group ? senderId : contact.accountId;
@@ -31,7 +32,7 @@ export class Evidence extends Family {
     if (!item) return { why: "no_proof" };
 
     const held = mediaKind !== "none" && (perms & noSave) !== 0;
-    const copy = held ? undefined : await this.#plainCopy(message);
+    const copy = held ? undefined : await this.#plainCopy(conversation, message);
     const chat = group ? "group" : "direct";
     const evidence = {
       kind: "velmura-evidence",
@@ -58,11 +59,13 @@ export class Evidence extends Family {
   }
 
   /** A decrypted copy of the media, if one can be made. The evidence is valid without it. */
-  async #plainCopy({ mediaKey, mediaKind, mediaName = mediaKind, mediaPath }: Message) {
-    const { log, program, storage } = this.app;
-    if (!mediaPath || !mediaKey) return undefined;
+  async #plainCopy(conversation: Conversation, message: Message) {
+    const { log, media, program, storage } = this.app;
+    const { mediaKey, mediaKind, mediaName = mediaKind } = message;
     let path: string | undefined;
     try {
+      const mediaPath = await media.downloads.ensureMediaLocal(conversation, message);
+      if (!mediaPath || !mediaKey) return undefined;
       path = await storage.tmpPlainCopy(mediaPath, mediaKey, mediaName);
       return path ? { path, sha256: await program.platform.jobs.digestFile({ path }) } : undefined;
     } catch (error) {

@@ -1,0 +1,111 @@
+import { Family } from "#core/family.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { isSavable, type Message } from "#records/message.ts";
+import { admitPicture, type Picture } from "#records/picture.ts";
+import { downloadNamesOf, folderOf } from "./file-names.ts";
+
+/** The sealed file of a message: where it lies, whether it is there, and what is in it. */
+export class MediaFiles extends Family {
+  /** Paths that a message names, and at which nothing was found. */
+  readonly #missing = new Set<string>();
+
+  override async storeClosed(): Promise<void> {
+    await this.app.storage.forgetPlain();
+  }
+
+  /** For views, which can't wait for the disk: a file counts as there until a look at it has found otherwise. */
+  isLocal({ mediaPath }: Message): boolean {
+    return mediaPath !== undefined && !this.#missing.has(mediaPath);
+  }
+
+  /** Asks the disk, and tells the views when they believed otherwise. */
+  async hasFile(message: Message): Promise<boolean> {
+    const { mediaPath } = message;
+    if (mediaPath === undefined) return false;
+    const there = await this.app.storage.hasSealed(mediaPath);
+    if (there !== this.#missing.has(mediaPath)) return there;
+    if (there) this.#missing.delete(mediaPath);
+    else this.#missing.add(mediaPath);
+    this.app.changed(message);
+    return there;
+  }
+
+  /** A download has put a file there. */
+  noteFound(path: string): void {
+    this.#missing.delete(path);
+  }
+
+  /** Where its download lands, and where one in parts grows until then. Nothing without a blob. */
+  downloadPathsOf(message: Message): { whole: string; part: string } | undefined {
+    const names = downloadNamesOf(message);
+    const pathOf = (name: string) => this.app.storage.sealedBlobPath(folderOf(message), name);
+    return names && { whole: pathOf(names.whole), part: pathOf(names.part) };
+  }
+
+  /** Where its file lies, or will. A poster lies beside that. */
+  videoHomePath(message: Message): string | undefined {
+    return message.mediaPath ?? this.downloadPathsOf(message)?.whole;
+  }
+
+  /** The plain bytes, which are shared: don't change them. Nothing for an item in parts above 64 MiB. */
+  async mediaBytes(message: Message): Promise<Uint8Array | undefined> {
+    const { mediaKey, mediaPath } = message;
+    if (!mediaPath) return undefined;
+    const bytes = await this.app.storage.readSealed(mediaPath, mediaKey);
+    if (!bytes) await this.hasFile(message);
+    return bytes;
+  }
+
+  /** Nothing also when the bytes are no picture, or one that is too large to decode. */
+  async mediaPicture(message: Message): Promise<Picture | undefined> {
+    return admitPicture(await this.mediaBytes(message), "message");
+  }
+
+  /**
+   * A plain copy for another program. Whoever asked disposes of it with `storage.disposeTmp`; the lock does so too.
+   * With `export`, none is made of what its sender doesn't want saved.
+   */
+  async mediaTmpPlain(message: Message, { export: leaves = true } = {}): Promise<string | undefined> {
+    const { mediaKey, mediaName, mediaPath, wireId } = message;
+    if (!mediaPath || !mediaKey) return undefined;
+    if (leaves && !isSavable(message)) {
+      this.app.log("trust", "save_blocked", { wire: wireId });
+      return undefined;
+    }
+    const name = mediaName ?? mediaPath.replace(/^.*\/|\.enc$/g, "");
+    const copy = await this.app.storage.tmpPlainCopy(mediaPath, mediaKey, name);
+    if (!copy) await this.hasFile(message);
+    return copy;
+  }
+
+  async renameMedia({ contact }: Conversation, message: Message, newName: string): Promise<void> {
+    const name = newName.trim();
+    if (!name || name === message.mediaName) return;
+    await this.app.messageStore.updateMediaName(contact.id, message.id, name);
+    message.mediaName = name;
+    this.app.changed(message);
+  }
+
+  /** For whoever wrote beside a message while it may have been taken away. Only the history knows that for certain. */
+  async eraseIfGone({ contact }: Conversation, message: Message): Promise<void> {
+    const { ok, message: stored } = await this.app.messageStore.messageRef(contact.id, `local:${message.id}`);
+    if (ok && (!stored?.mediaKey || stored.deleted)) await this.erase(message);
+  }
+
+  /** For whoever takes a message away: its download and its stream end, and its file, poster and part file go. */
+  async erase(message: Message): Promise<void> {
+    const { media, storage } = this.app;
+    // A reference in a notebook leaves the file to the message that it shows.
+    if (message.refWire) return;
+    const paths = this.downloadPathsOf(message);
+    await Promise.all([media.downloads.cancel(message), media.stream.end(message)]);
+    for (const path of new Set([message.mediaPath, paths?.whole, paths?.part]))
+      await storage.deleteSealed(path);
+  }
+
+  /** All downloads end first, or each that ends would start the next one in the queue. */
+  async eraseAll(messages: readonly Message[]): Promise<void> {
+    await Promise.all(messages.map((message) => this.app.media.downloads.cancel(message)));
+    for (const message of messages) await this.erase(message);
+  }
+}

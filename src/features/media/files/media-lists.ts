@@ -1,0 +1,67 @@
+import { Family } from "#core/family.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Contact, Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import type { PageEnd } from "#storage/history/media-rows.ts";
+
+export interface MediaIndexPage {
+  readonly items: [Message, Contact][];
+  /** Where the next page begins; none after the last. */
+  readonly next: PageEnd | undefined;
+}
+
+/** What viewers and the Data tab list, and which chat that tab is limited to. */
+export class MediaLists extends Family {
+  /** The id of a chat; none for all chats. */
+  dataScope: string | undefined;
+  /** The way back from the Data tab leads to that chat. */
+  dataScopeFromChat = false;
+
+  override chatDeleted({ contact }: Conversation): void {
+    if (this.dataScope === contact.id) this.clearDataScope();
+  }
+
+  /**
+   * The pictures and videos of a chat, the oldest first. A loaded one is given as the object that the chat has, and
+   * may be deleted or view-once.
+   */
+  async loadConversationMedia(conversation: Conversation): Promise<Message[]> {
+    const { log, messageStore } = this.app;
+    const stored = await messageStore.loadMediaFor(conversation.contact.id).catch((error) => {
+      logError(log, "media_list_fail", error);
+      return [];
+    });
+    const { messages, removed } = conversation;
+    const loaded = messages.filter(({ mediaKind }) => mediaKind === "image" || mediaKind === "video");
+    // An entry that is set again keeps its place.
+    const byId = new Map([...stored, ...loaded].map((message) => [message.id, message]));
+    return [...byId.values()].filter(({ id }) => !removed.has(id)).sort((a, b) => a.ts - b.ts);
+  }
+
+  /** One page of all files on this device, the newest first. A page may be empty and still have a next one. */
+  async loadMediaIndex(after?: PageEnd): Promise<MediaIndexPage> {
+    const { conversations, messageStore } = this.app;
+    const { found, next } = await messageStore.loadAllMediaMessages(after);
+    const items = found.flatMap(([id, message]): [Message, Contact][] => {
+      const chat = conversations.byId(id);
+      return chat && !chat.removed.has(message.id) ? [[message, chat.contact]] : [];
+    });
+    return { items, next };
+  }
+
+  /** Leads to the Data tab, with only this chat in it. */
+  openDataFor({ id }: Contact): void {
+    this.dataScope = id;
+    this.dataScopeFromChat = true;
+    this.app.log("ui", "data_scope", { on: true });
+    this.app.navigation.openData();
+  }
+
+  clearDataScope(): void {
+    if (this.dataScope === undefined) return;
+    this.dataScope = undefined;
+    this.dataScopeFromChat = false;
+    this.app.log("ui", "data_scope", { on: false });
+    this.app.changed();
+  }
+}

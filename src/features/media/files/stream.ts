@@ -1,0 +1,92 @@
+import { Family } from "#core/family.ts";
+import { isMediaV2 } from "#crypto/media/media-key.ts";
+import type { OpenStream } from "#platform/platform.ts";
+import { shownType } from "#platform/shown-type.ts";
+import type { Message } from "#records/message.ts";
+
+interface Source {
+  readonly messageId: string;
+  /** None for one that plays from memory. */
+  readonly stream?: OpenStream;
+}
+
+/**
+ * Addresses that a player can load. No plain file lies behind them: the host opens an item in parts chunk by chunk, and
+ * a smaller one plays from memory. Each asker gets an address of their own, and all of them end with the lock.
+ */
+export class MediaStream extends Family {
+  /** By their addresses. */
+  readonly #sources = new Map<string, Source>();
+
+  override storeClosed(): Promise<void> {
+    return this.#release(() => true);
+  }
+
+  override stop(): Promise<void> {
+    return this.#release(() => true);
+  }
+
+  /** Whether it is a video that plays and seeks without being downloaded first. */
+  canStream(message: Message): boolean {
+    const { blobId, mediaGone, mediaKey, mediaKind } = message;
+    if (mediaKind !== "video" || !isMediaV2(mediaKey)) return false;
+    return this.app.media.files.isLocal(message) || (blobId !== undefined && !mediaGone);
+  }
+
+  /** For any video or sound that is here, or that can be streamed. Give it back with `releasePlayable`. */
+  async mediaPlayable(message: Message): Promise<string | undefined> {
+    const { ended, storeBoot } = this.app;
+    const address = await (isMediaV2(message.mediaKey) ? this.#streamed(message) : this.#fromMemory(message));
+    if (storeBoot.isOpen && !ended.aborted) return address;
+    await this.releasePlayable(address);
+    return undefined;
+  }
+
+  /** Never fails. */
+  async releasePlayable(address: string | undefined): Promise<void> {
+    const source = address && this.#sources.get(address);
+    if (!source) return;
+    this.#sources.delete(address);
+    if (source.stream) await this.app.aside("stream_close_fail", source.stream.close());
+    else URL.revokeObjectURL(address);
+  }
+
+  /** Its message is gone. What plays from memory is left to its player, which may be showing it for the one time. */
+  end({ id }: Message): Promise<void> {
+    return this.#release(({ messageId, stream }) => messageId === id && stream !== undefined);
+  }
+
+  async #streamed(message: Message): Promise<string | undefined> {
+    const { log, media, program, relay } = this.app;
+    const { blobId, id, mediaKey = "", mediaPath } = message;
+    if (!this.canStream(message) && !media.files.isLocal(message)) return undefined;
+    const download = media.files.downloadPathsOf(message);
+    const stream = await program.platform.streams.open({
+      key: mediaKey,
+      contentType: typeOf(message),
+      // The part before the whole: when it is renamed between the two looks, the second one finds it.
+      paths: [mediaPath, download?.part, download?.whole].filter((path) => path !== undefined),
+      ...(blobId && { fetchRange: (first, last) => relay.fetchRange(blobId, first, last) }),
+    });
+    this.#sources.set(stream.address, { messageId: id, stream });
+    log("media", "stream_open", { v: 2 });
+    return stream.address;
+  }
+
+  async #fromMemory(message: Message): Promise<string | undefined> {
+    const bytes = await this.app.media.files.mediaBytes(message);
+    if (!bytes) return undefined;
+    const address = URL.createObjectURL(new Blob([bytes as BlobPart], { type: shownType(typeOf(message)) }));
+    this.#sources.set(address, { messageId: message.id });
+    return address;
+  }
+
+  async #release(goes: (source: Source) => boolean): Promise<void> {
+    const gone = [...this.#sources].filter(([, source]) => goes(source));
+    await Promise.all(gone.map(([address]) => this.releasePlayable(address)));
+  }
+}
+
+function typeOf({ contentType, mediaKind }: Message): string {
+  return contentType ?? (mediaKind === "video" ? "video/mp4" : "audio/mp4");
+}

@@ -1,0 +1,23 @@
+import { Door } from "#core/family.ts";
+import { MediaFiles } from "./files/media-files.ts";
+import { MediaLists } from "./files/media-lists.ts";
+import { Posters } from "./files/posters.ts";
+import { MediaStream } from "./files/stream.ts";
+import { Arrivals } from "./receiving/arrivals.ts";
+import { Downloads } from "./receiving/downloads.ts";
+import { HeldNotices } from "./receiving/held-notices.ts";
+import { LinkType } from "./receiving/link-type.ts";
+import { Transfers } from "./transfers.ts";
+
+/** Pictures, videos, files and voice notes: how they travel, where they lie, and how they reach a view. */
+export class Media extends Door {
+  readonly files = new MediaFiles(this.app);
+  readonly posters = new Posters(this.app);
+  readonly stream = new MediaStream(this.app);
+  readonly lists = new MediaLists(this.app);
+  readonly transfers = new Transfers(this.app);
+  readonly link = new LinkType(this.app);
+  readonly arrivals = new Arrivals(this.app);
+  readonly downloads = new Downloads(this.app);
+  readonly held = new HeldNotices(this.app);
+}

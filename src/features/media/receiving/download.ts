@@ -1,0 +1,76 @@
+import type { AppState } from "#core/hall.ts";
+import { isMediaV2 } from "#crypto/media/media-key.ts";
+import { errorText } from "#platform/log-text.ts";
+import { PlatformError } from "#platform/platform.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { type BlobOrder, fetchBlob, isPassing } from "./fetch-blob.ts";
+import type { Lane } from "./lane.ts";
+
+const tries = 3;
+
+/** "later": the way is closed for now. "refused": the blob isn't there, or doesn't open. "dropped": nobody wants it. */
+export type Outcome = "here" | "later" | "refused" | "dropped";
+
+/** The download of one message, from its place in the queue to the row that names its file. */
+export class Download {
+  /** Never fails. */
+  readonly outcome: Promise<Outcome>;
+  readonly #cancel = new AbortController();
+  readonly #hurry = new AbortController();
+
+  constructor(
+    private readonly app: AppState,
+    private readonly conversation: Conversation,
+    private readonly message: Message,
+    private readonly blob: Pick<BlobOrder, "blobId" | "key" | "part" | "whole">,
+    lane: Lane,
+  ) {
+    this.outcome = this.#run(lane);
+  }
+
+  /** Somebody is waiting to see it, so it doesn't queue behind the others. */
+  hurry(): void {
+    this.#hurry.abort();
+  }
+
+  /** Done once it writes nothing more. What has come stays on the disk. */
+  async cancel(): Promise<void> {
+    this.#cancel.abort();
+    await this.outcome;
+  }
+
+  async #run(lane: Lane): Promise<Outcome> {
+    const { clock, log } = this.app;
+    const { signal } = this.#cancel;
+    const v = isMediaV2(this.blob.key) ? 2 : undefined;
+    for (let attempt = 0; ; attempt++) {
+      try {
+        if (attempt > 0) await clock.sleep(attempt * (v ? 2000 : 1000), signal);
+        const bytes = await lane.run(() => this.#try(), signal, this.#hurry.signal);
+        if (bytes === undefined) return "dropped";
+        log("media", "download_ok", { bytes, try: attempt, v });
+        return "here";
+      } catch (error) {
+        if (signal.aborted || this.app.ended.aborted) return "dropped";
+        log("error", "download_fail", { try: attempt, v, err: errorText(error) });
+        if (attempt === tries - 1) return isPassing(error) ? "later" : "refused";
+      }
+    }
+  }
+
+  /** Gives the plain size; nothing when the message went meanwhile. */
+  async #try(): Promise<number | undefined> {
+    const { app, blob, conversation, message } = this;
+    const { media, messageStore, storage } = app;
+    const { signal } = this.#cancel;
+    signal.throwIfAborted();
+    const onProgress = (fraction: number) => media.transfers.setProgress(message, fraction);
+    const bytes = await fetchBlob(app, { ...blob, signal, onProgress });
+    const row = await messageStore.keepDownload(conversation.contact.id, message.id, blob.whole);
+    if (row === "closed") throw new PlatformError("gone", "the history is closed");
+    if (row === "kept") return bytes;
+    await storage.deleteSealed(blob.whole);
+    return undefined;
+  }
+}

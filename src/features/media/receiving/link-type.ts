@@ -1,0 +1,38 @@
+import { Family } from "#core/family.ts";
+import { isThisComputer } from "#net/address.ts";
+import { isAudioNoteMessage } from "#records/audio-note.ts";
+import type { Message } from "#records/message.ts";
+
+/** Holds downloads back while every byte may cost the user something. */
+export class LinkType extends Family {
+  /** It counts as metered until it has been looked at. */
+  linkMetered = true;
+
+  override load(): Promise<void> {
+    return this.refreshLinkType();
+  }
+
+  /** Whether it waits for a free link, or for a tap. Sounds and stickers are small, and never wait. */
+  mediaHeldOnData(message: Message): boolean {
+    const { blobId, mediaGone, mediaKind, mediaPath } = message;
+    if (this.app.settings.autoDownloadCellular || !this.linkMetered) return false;
+    if (mediaPath !== undefined || mediaGone || blobId === undefined) return false;
+    return mediaKind !== "voice" && mediaKind !== "sticker" && !isAudioNoteMessage(message);
+  }
+
+  async setAutoDownloadCellular(on: boolean): Promise<void> {
+    await this.app.settings.set("autoDownloadCellular", on);
+    if (on) this.app.media.downloads.drainHeldMedia();
+  }
+
+  async refreshLinkType(): Promise<void> {
+    const { connection, log, program } = this.app;
+    // Nothing leaves the computer on its way to a relay that runs here.
+    const isHere = isThisComputer(new URL(connection.relayUrl).hostname);
+    const metered = !isHere && (await program.reachability.onMeteredLink());
+    if (metered === this.linkMetered) return;
+    this.linkMetered = metered;
+    log("media", metered ? "link_metered" : "link_free");
+    this.app.changed();
+  }
+}

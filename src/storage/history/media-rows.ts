@@ -1,0 +1,69 @@
+import type { Database } from "#platform/database.ts";
+import type { Message } from "#records/message.ts";
+import { findMessages, findPage } from "./message-rows.ts";
+import type { Found } from "./message-search.ts";
+import { unfetched } from "./schema.ts";
+
+/** The last message of a page. The next page begins after it. */
+export interface PageEnd {
+  readonly ts: number;
+  readonly conversation: string;
+  readonly id: string;
+}
+
+export interface MediaPage {
+  readonly found: Found[];
+  /** None on the last page. */
+  readonly next: PageEnd | undefined;
+}
+
+/** A reference in a notebook shows the file of another message. */
+const ownFile = "media_path IS NOT NULL AND ref_wire IS NULL";
+
+/** The files of all chats that may be browsed, the newest first. */
+export function loadAllMediaMessages(db: Database, after?: PageEnd): MediaPage {
+  return newestFirst(db, `${ownFile} AND deleted = 0 AND view_once = 0`, 1000, after);
+}
+
+/** Those whose files are still to be fetched, the newest first. */
+export function loadMediaToFetch(db: Database, after?: PageEnd): MediaPage {
+  return newestFirst(db, `${unfetched} AND media_gone = 0`, 200, after);
+}
+
+/** The files that go with a chat. */
+export function mediaPathsFor(db: Database, conversation: string): string[] {
+  const rows = db.all<{ media_path: string }>(
+    `SELECT media_path FROM messages WHERE contact_id = ? AND ${ownFile}`,
+    conversation,
+  );
+  return rows.map(({ media_path }) => media_path);
+}
+
+/** Messages of a chat that have no file yet, but may have a download, a part file or a poster. */
+export function unfetchedMediaFor(db: Database, conversation: string): Message[] {
+  return findMessages(db, `WHERE ${unfetched} AND +contact_id = ?`, conversation);
+}
+
+/** The same among those that have had their time. */
+export function unfetchedMediaExpired(db: Database, now: number): Message[] {
+  return findMessages(db, `WHERE ${unfetched} AND expires_at > 0 AND expires_at <= ?`, now);
+}
+
+/** Gives a message its file. False when it was deleted or burnt meanwhile. */
+export function keepDownload(db: Database, conversation: string, id: string, path: string): boolean {
+  const wanted = "contact_id = ? AND id = ? AND deleted = 0 AND media_key IS NOT NULL";
+  db.run(`UPDATE messages SET media_path = ?, media_gone = 0 WHERE ${wanted}`, path, conversation, id);
+  return db.get(`SELECT 1 FROM messages WHERE ${wanted}`, conversation, id) !== undefined;
+}
+
+function newestFirst(db: Database, which: string, most: number, after: PageEnd | undefined): MediaPage {
+  const { ts, conversation, id } = after ?? { ts: Number.MAX_SAFE_INTEGER, conversation: "", id: "" };
+  const { complete, found } = findPage(
+    db,
+    { most },
+    `WHERE ${which} AND ts <= ? AND (ts, contact_id, id) < (?, ?, ?) ORDER BY ts DESC, contact_id DESC, id DESC`,
+    ...[ts, ts, conversation, id],
+  );
+  const last = complete ? undefined : found.at(-1);
+  return { found, next: last && { ts: last[1].ts, conversation: last[0], id: last[1].id } };
+}

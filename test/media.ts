@@ -1,0 +1,49 @@
+import { readdir } from "node:fs/promises";
+import { sealMedia } from "#crypto/media/media.ts";
+import { decodeMediaKey, mediaKeyToWire } from "#crypto/media/media-key.ts";
+import { utf8 } from "#crypto/primitives/encoding.ts";
+import type { Json, Message } from "#records/message.ts";
+import { chatOf } from "./friends.ts";
+import { idOf } from "./letters.ts";
+import type { Phone } from "./phone.ts";
+
+/** Seals bytes in one piece and puts them on the relay. Gives the fields by which a body names them. */
+export async function uploaded({ app }: Phone, plain: Uint8Array, holders?: number): Promise<Json> {
+  const { blob, keyB64: key } = await sealMedia(plain);
+  const blobId = await app.relay.uploadBlob("application/octet-stream", blob, holders);
+  return { blobId, key, size: plain.length };
+}
+
+/** The same in parts. */
+export async function uploadedInParts(phone: Phone, bytes: Uint8Array, holders?: number): Promise<Json> {
+  const { relay, storage } = phone.app;
+  const { files, jobs } = phone.platform;
+  const [plain, sealed] = [await storage.newScratchFile("plain"), await storage.newScratchFile("sealed")];
+  await files.write(plain, bytes);
+  const key = decodeMediaKey(await jobs.sealFile({ plain, sealed }));
+  if (!key) throw new Error("no key");
+  const blobId = await relay.uploadBlobV2({ path: sealed, key, ...(holders && { holders }) }, () => {});
+  await Promise.all([storage.disposeTmp(plain), storage.disposeTmp(sealed)]);
+  return { blobId, ...mediaKeyToWire(key) };
+}
+
+/** Sends a body as it stands, past all that a sender would check. It doesn't wait for what comes of it. */
+export async function sendBody(from: Phone, to: Phone, body: Json): Promise<void> {
+  await from.app.fanOut.pass(idOf(to), utf8(JSON.stringify(body)));
+}
+
+/** Sends this under "media", and gives the message once the other side has done all that it does at once. */
+export async function receiveMedia(from: Phone, to: Phone, media: Json): Promise<Message> {
+  const mid = from.app.outgoing.newWireId();
+  await sendBody(from, to, { mid, media });
+  await to.clock.settle();
+  const message = chatOf(to, from).messages.find(({ wireId }) => wireId === mid);
+  if (!message) throw new Error("no message came");
+  return message;
+}
+
+/** The names in the account's folders for media, files and plain copies. */
+export async function filesAt({ app: { storage } }: Phone): Promise<string[]> {
+  const folders = (["media", "files", "tmp"] as const).map((folder) => readdir(storage.dirFor(folder)));
+  return (await Promise.all(folders)).flat().sort();
+}
