@@ -21,12 +21,29 @@ export function licences(): Plugin {
   };
 }
 
+/** What the lock file says of a package. */
+interface Locked {
+  dev?: boolean;
+  devOptional?: boolean;
+  optional?: boolean;
+  optionalDependencies?: Record<string, string>;
+}
+
 /** Of every package that is installed for the page, the host or the relay. Tools of development aren't among them. */
 function licencesIn(root: string): Licence[] {
-  const packages: Record<string, { dev?: boolean }> = readJson(join(root, "package-lock.json")).packages;
+  const packages: Record<string, Locked> = readJson(join(root, "package-lock.json")).packages;
+  const tools = Object.values(packages).filter(({ dev, devOptional }) => dev || devOptional);
+  // A tool's native parts aren't always marked as it is.
+  const parts = tools.flatMap((tool) => Object.keys(tool.optionalDependencies ?? {}));
+  const isTool = (path: string, locked: Locked) =>
+    tools.includes(locked) ||
+    (locked.optional && parts.some((part) => path.endsWith(`node_modules/${part}`)));
   // The lock file also names the packages of other systems.
   const found = Object.entries(packages)
-    .filter(([path, { dev }]) => path !== "" && !dev && existsSync(join(root, path, "package.json")))
+    .filter(
+      ([path, locked]) =>
+        path !== "" && !isTool(path, locked) && existsSync(join(root, path, "package.json")),
+    )
     .map(([path]) => licenceOf(join(root, path)));
   const once = new Map(found.map((licence) => [`${licence.name} ${licence.version}`, licence]));
   return [...once.values()].sort((a, b) => a.name.localeCompare(b.name, "en"));

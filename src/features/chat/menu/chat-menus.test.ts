@@ -54,7 +54,8 @@ test("the banners and the menu of an open chat", async () => {
   const { friend, page } = await inChat({ width: 390, height: 800 });
   const choose = async (name: string) => {
     await page.getByRole("button", { name: "Chat menu" }).last().click();
-    await page.getByRole("menuitem", { name }).click();
+    // The menu that was open before may still be fading.
+    await page.getByRole("menuitem", { name }).last().click();
   };
 
   await choose("Disable Screen Shot");
@@ -78,6 +79,9 @@ test("the banners and the menu of an open chat", async () => {
     expect.stringMatching(/^Bring the tent:Bea · /),
     expect.stringMatching(/^The door code is 4711:Bea · /),
   ]);
+  // Here nothing asks whether a message may be copied, so none can be selected.
+  await cards.getByText("The door code is 4711").selectText();
+  expect(await page.evaluate(() => String(getSelection()))).toBe("");
   for (const text of ["tent", "door"])
     await cards.filter({ hasText: text }).getByRole("button", { name: "Unpin" }).click();
   await page.getByText("Nothing pinned yet.").waitFor();

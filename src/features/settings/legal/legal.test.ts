@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { atHome } from "#test/at-home.ts";
+import { atHome, inWindow } from "#test/at-home.ts";
 import { goToSettings } from "#test/in-settings.ts";
 import { openWindow } from "#test/window.ts";
 
@@ -25,5 +25,16 @@ test("the licences are those of the page, the host and the font, and of no tool"
   await page.getByText("Inter", { exact: true }).click();
   await page.getByText("SIL OPEN FONT LICENSE").waitFor();
   const names = await page.locator("summary > :first-child").allTextContents();
-  expect(["react", "ws", "vitest"].filter((name) => names.includes(name))).toEqual(["react", "ws"]);
+  expect(names.filter((name) => /^(react|ws)$|vitest|typescript/.test(name))).toEqual(["react", "ws"]);
+});
+
+test("the reminder of the rules leads to the terms, and is gone afterwards", async () => {
+  const { page } = await atHome();
+  await inWindow(page, (app) => {
+    app.onboarding.rulesNoticeAt = 1;
+    app.changed();
+  });
+  await page.getByRole("button", { name: "Read the Terms" }).click();
+  await page.getByRole("heading", { name: "Terms of Use" }).waitFor();
+  await page.getByTestId("rules-notice-card").waitFor({ state: "detached" });
 });
