@@ -1,8 +1,9 @@
+import { usualLimits } from "#relay/server/limits.ts";
 import { seconds } from "../clock.ts";
 import type { Phone } from "../phone.ts";
 import type { Device, Step, Subject, World } from "./world.ts";
 
-/** What happens to the wire, the disk, the lock and the program. */
+/** What happens to the wire, the relay, the disk, the lock and the program. */
 export function mishaps({ devices, dice }: World): Subject {
   const step = (weight: number, words: string, happen: (phone: Phone) => unknown): Step => ({
     weight,
@@ -25,6 +26,10 @@ export function mishaps({ devices, dice }: World): Subject {
       step(2, "has its wire cut", ({ wire }) => wire.cut()),
       step(2, "has its wire swallow", ({ wire }) => wire.swallow()),
       step(2, "has its disk run full", ({ disk }) => disk.fill()),
+      step(2, "loses the relay's next answer", ({ relay }) => relay.test.withholdReply("sealed:send")),
+      step(1, "finds the relay too busy", ({ relay }) =>
+        Object.assign(relay.test.limits, { envelopesPerMinute: 2 }),
+      ),
       step(1, "is locked", lock),
       step(7, "is well again", recover),
       step(1, "is restarted", async (phone) => {
@@ -48,7 +53,8 @@ function lock({ app: { appLock } }: Phone): Promise<void> {
   return appLock.lockNow();
 }
 
-async function recover({ app, disk, wire }: Phone): Promise<void> {
+async function recover({ app, disk, relay, wire }: Phone): Promise<void> {
+  relay.test.limits.envelopesPerMinute = usualLimits.envelopesPerMinute;
   wire.mend();
   disk.free();
   await app.appLock.unlock();

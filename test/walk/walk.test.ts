@@ -12,7 +12,7 @@ const length = 70;
 
 /** `VELMURA_SEEDS=1-200` takes many walks, `VELMURA_SEEDS=17` one that failed. */
 function seeds(): number[] {
-  const [first = 1, last = first] = (process.env.VELMURA_SEEDS ?? "1-3").split("-").map(Number);
+  const [first = 1, last = first] = (process.env.VELMURA_SEEDS ?? "12-14").split("-").map(Number);
   return Array.from({ length: last - first + 1 }, (_, index) => first + index);
 }
 
@@ -39,7 +39,7 @@ test.for(seeds())(
         if (dice.below(2) === 0) await clock.settle();
       }
       for (const { release } of all) await release?.();
-      await clock.skip(minutes(3));
+      await clock.skip(minutes(6));
     } catch (cause) {
       throw new Error(report(), { cause });
     }

@@ -78,3 +78,33 @@ test("in a window, a text is written, armed, sent and put off", {
   await page.getByText("Nothing pending for this chat.").waitFor();
   expect([await field.inputValue(), await page.getByText(/^\d scheduled/).count()]).toEqual(["", 0]);
 });
+
+test("in a window, a text that can't fit stays in the field, and one that the relay refuses can be tried again", {
+  timeout: 120_000,
+}, async () => {
+  const { friend, page, relay } = await inChat();
+  const field = page.getByRole("textbox", { name: "Message" });
+  const send = async (text: string) => {
+    await field.fill(text);
+    await page.keyboard.press("Enter");
+  };
+  const { limits } = relay.test;
+  const usual = limits.envelopeLength;
+  await send("hello");
+  await expect.poll(() => friend.chat.messages.length).toBe(1);
+  limits.envelopeLength = 100;
+  await send("See you at eight?");
+  const retry = page.getByRole("button", { name: "Not sent · Try again" });
+  await retry.waitFor();
+  limits.envelopeLength = usual;
+
+  // Each of them takes six bytes in a body.
+  const tooLong = "\u0001".repeat(90_000);
+  await send(tooLong);
+  await page.getByText("This message is too long to send.").waitFor();
+  expect(await field.inputValue()).toBe(tooLong);
+
+  await retry.press("Enter");
+  await gone(retry);
+  await expect.poll(() => friend.chat.messages.at(-1)?.text).toBe("See you at eight?");
+});

@@ -123,6 +123,8 @@ export class OutboxLine {
       });
       // Taken back meanwhile: the next round sees what is left of it.
       if (!posted && !stands()) return true;
+      if (!posted && this.app.relayChannel?.carries)
+        this.app.log("error", "send_no_session", { to: shortId(this.to) });
       const answer = (posted?.answer ?? Promise.resolve<Answer>("later")).then((answer) => {
         hasFailed ||= answer === "later";
         return answer;

@@ -61,7 +61,7 @@ export class KeptSessions {
     if (change.first !== undefined) {
       this.#firsts.set(address, change.first);
       changes.set(firstOf(address), change.first);
-    } else if (live !== undefined && !live?.unanswered && this.#firsts.delete(address))
+    } else if (live !== undefined && !live?.unanswered && (this.#firsts.delete(address) || !live))
       changes.set(firstOf(address), null);
     if (live !== undefined) changes.set(address, put(this.live, address, live));
     if (previous !== undefined) changes.set(previousOf(address), put(this.previous, address, previous));
