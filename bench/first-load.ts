@@ -9,9 +9,9 @@ const rounds = 7;
 const bytesAtFirst = 2_200_000;
 
 /**
- * The start must not grow with the features: the time from starting the host until the chats can be used, against that
- * until an empty page of the same host is there, and all that the window has loaded by then. At most 1.3 times what they
- * were with texts between two people alone is fine.
+ * The start must not grow with the features. This measures the time from starting the host until the chats can be used,
+ * against that until an empty page of the same host is there, and all that the window has loaded by then. With texts
+ * between two people alone, the first ratio was 2.6. Each may grow to 1.3 times what it was then.
  */
 export async function benchFirstLoad(relay: string, browser: Browser): Promise<void> {
   const velmura = await Velmura.start(relay, browser);
