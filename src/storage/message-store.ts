@@ -240,6 +240,7 @@ export class MessageStore {
   readonly loadAllMessages = this.#reads(chats.loadAllMessages);
 
   readonly loadUndelivered = this.#reads(undelivered.loadUndelivered);
+  readonly loadUnsealed = this.#reads(undelivered.loadUnsealed);
   readonly loadDelivered = this.#reads(undelivered.loadDelivered);
 
   readonly searchMessages = this.#reads(search.searchMessages);

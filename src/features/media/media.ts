@@ -7,6 +7,10 @@ import { Arrivals } from "./receiving/arrivals.ts";
 import { Downloads } from "./receiving/downloads.ts";
 import { HeldNotices } from "./receiving/held-notices.ts";
 import { LinkType } from "./receiving/link-type.ts";
+import { Albums } from "./sending/albums.ts";
+import { MediaLimits } from "./sending/limits.ts";
+import { MediaSending } from "./sending/sending.ts";
+import { Uploads } from "./sending/uploads.ts";
 import { Transfers } from "./transfers.ts";
 
 /** Pictures, videos, files and voice notes: how they travel, where they lie, and how they reach a view. */
@@ -20,4 +24,8 @@ export class Media extends Door {
   readonly arrivals = new Arrivals(this.app);
   readonly downloads = new Downloads(this.app);
   readonly held = new HeldNotices(this.app);
+  readonly limits = new MediaLimits(this.app);
+  readonly sending = new MediaSending(this.app);
+  readonly albums = new Albums(this.app);
+  readonly uploads = new Uploads(this.app);
 }

@@ -20,7 +20,7 @@ export class Transfers extends Family {
   #retries = 0;
 
   get #retriable(): Retriable[] {
-    return [this.app.media.downloads];
+    return [this.app.media.downloads, this.app.media.uploads];
   }
 
   override joined(): void {

@@ -28,7 +28,7 @@ export interface SealedFile {
   /** What is inside, when that is known. */
   contentType?: string;
   /** How many accounts are to hold it, this one too. */
-  holders?: number;
+  holders?: number | undefined;
 }
 
 /** Media on its way to the relay and back. All of it is sealed before it comes here. */
@@ -50,14 +50,24 @@ export const blobCalls = {
 };
 
 /** Gives the id of the blob. */
-function uploadBlob(contentType: string, bytes: Uint8Array, holders?: number): Operation<string> {
+function uploadBlob(
+  contentType: string,
+  sealed: Uint8Array | { path: string; length: number },
+  holders?: number,
+  signal?: AbortSignal,
+): Operation<string> {
   const question = { to: "POST /api/blobs", as: "account" } as const;
-  return async (relay) => {
+  return async (given) => {
+    const relay = endingWith(signal, given);
     const query = { content_type: contentType, holders: holders?.toString() };
     const raw = await requestFor(relay, { ...question, query, headers: asBytes });
-    const reply = await paced(relay).send({ ...raw, body: bytes });
+    const reply = await paced(relay).send({
+      ...raw,
+      ...("path" in sealed ? { file: sealed } : { body: sealed }),
+    });
     if (reply.status !== 400) return resultOf(reply, stored("uploadBlob"));
     // An older relay takes it only as text.
+    const bytes = "path" in sealed ? await relay.files.read(sealed.path) : sealed;
     const body = { content_type: contentType, ciphertext: toBase64(bytes), holders };
     const text = await requestFor(relay, { ...question, body });
     return resultOf(await paced(relay).send(text), stored("uploadBlob"));
@@ -65,8 +75,13 @@ function uploadBlob(contentType: string, bytes: Uint8Array, holders?: number): O
 }
 
 /** Sends a file in the parts that the relay asks for, and gives the id of the blob. */
-function uploadBlobV2(file: SealedFile, onProgress: (fraction: number) => void): Operation<string> {
-  return async (relay) => {
+function uploadBlobV2(
+  file: SealedFile,
+  onProgress: (fraction: number) => void,
+  signal?: AbortSignal,
+): Operation<string> {
+  return async (given) => {
+    const relay = endingWith(signal, given);
     const { upload, cap, partSize, parts } = await openUpload(file)(relay);
     const { path } = file;
     const size = (await relay.files.stat(path))?.size;

@@ -154,6 +154,7 @@ export const surface = {
     loadMessagesFrom: "data",
     loadAllMessages: "data",
     loadUndelivered: "data",
+    loadUnsealed: "data",
     loadDelivered: "data",
     searchMessages: "data",
     searchAllMessages: "data",

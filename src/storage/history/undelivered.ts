@@ -26,3 +26,11 @@ export function loadDelivered(db: Database, conversation: string, since: number)
     ...[conversation, since],
   ).reverse();
 }
+
+/** Own messages whose file has no key: it is being sealed, or that was interrupted. Those of notebooks count as sent. */
+export function loadUnsealed(db: Database): Found[] {
+  return findInChats(
+    db,
+    `WHERE ${undelivered} AND media_path IS NOT NULL AND media_key IS NULL AND media_gone = 0 AND id GLOB 'm*'`,
+  );
+}

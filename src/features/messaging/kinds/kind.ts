@@ -28,6 +28,8 @@ export interface Occasion {
   /** The seconds that the message has left; 0 for one that stays. */
   readonly ttl: number;
   readonly now: number;
+  /** What was learnt of its file while that was uploaded, and isn't stored. */
+  readonly extras?: Json | undefined;
 }
 
 /** All that sets one kind of message apart, but for its view. Nothing is optional, so that nothing is forgotten. */

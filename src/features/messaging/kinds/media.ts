@@ -1,12 +1,13 @@
 import { isAudioNoteMessage } from "#records/audio-note.ts";
 import { isAlbumItem, type Message } from "#records/message.ts";
+import { mediaBody } from "../sending/wire-body.ts";
 import type { MessageKind } from "./kind.ts";
 import { mediaReading } from "./media-body.ts";
 
 /** What the kinds with a file have in common. */
 const media = {
-  write: undefined,
-  toOwnDevices: false,
+  write: (message, { extras, sender, ttl }) => mediaBody(message, sender, ttl, extras),
+  toOwnDevices: true,
   copy: "file",
   provable: true,
 } satisfies Partial<MessageKind>;

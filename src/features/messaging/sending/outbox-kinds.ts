@@ -20,8 +20,11 @@ export interface Parcel {
   readonly copy?: Json | undefined;
 }
 
-/** "wait": it can't leave yet, nor what is behind it. "void": there is nothing to send any more. */
-export type Packed = Parcel | "wait" | "void";
+/**
+ * "wait": it can't leave yet, nor what is behind it. "uploading": it can't leave yet, and only what is about it waits.
+ * "void": there is nothing to send any more.
+ */
+export type Packed = Parcel | "wait" | "uploading" | "void";
 
 interface OutboxKind {
   readonly exception?: GateException;
@@ -35,7 +38,7 @@ interface OutboxKind {
 
 /** How each kind of item is sent, and what its sender learns. A new kind is a row here and a name in `OutboxItem`. */
 export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
-  /** Has no content: the body is made of the message in its chat. */
+  /** The body is made of the message in its chat. The content may name the "batch" in which a photo was chosen. */
   message: {
     pack: packMessage,
     taken(app, item) {
@@ -67,8 +70,9 @@ export function newItem(
   return { id: b64u(randomBytes(12)), kind, chat, to, wire, content, outlivesChat };
 }
 
-async function packMessage(app: AppState, { to, wire = "" }: OutboxItem): Promise<Packed> {
-  const { clock, conversations, messageStore, outbox, outgoing } = app;
+async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
+  const { clock, conversations, media, messageStore, outbox, outgoing } = app;
+  const { to, wire = "" } = item;
   const chat = conversations.byAccount(to);
   if (!chat) return "wait";
   const message =
@@ -82,13 +86,17 @@ async function packMessage(app: AppState, { to, wire = "" }: OutboxItem): Promis
   // Deleted here, but that can still be undone.
   const isWanted = () => !chat.removed.has(message.id);
   if (!isWanted()) return "wait";
-  const body = resendBody(message, outgoing.senderWire(to), clock.now());
+  const file =
+    kindOf(message).copy === "file" ? media.uploads.announcementOf(item, chat, message) : undefined;
+  if (file === "uploading") return file;
+  const { extras, wake = "msg" } = file ?? {};
+  const body = resendBody(message, outgoing.senderWire(to), clock.now(), extras);
   if (!body) {
     await outbox.notSent.refuse(wire);
     return "void";
   }
-  const copy = kindOf(message).toOwnDevices ? resendBody(message, {}, clock.now()) : undefined;
-  return { body, copy, options: { wake: "msg", pv: previewFor(app, to, message), isWanted } };
+  const copy = kindOf(message).toOwnDevices ? resendBody(message, {}, clock.now(), extras) : undefined;
+  return { body, copy, options: { wake, pv: previewFor(app, to, message), isWanted } };
 }
 
 /** For the notification that the peer gets before the message can be opened. */

@@ -51,6 +51,10 @@ export class OutboxLine {
     return this.#items.size === 0;
   }
 
+  has(item: OutboxItem): boolean {
+    return this.#items.get(item.id) === item;
+  }
+
   add(item: OutboxItem): void {
     this.#items.set(item.id, item);
   }
@@ -102,13 +106,18 @@ export class OutboxLine {
   async #post(inFlight: InFlight[]): Promise<boolean> {
     const { fanOut, gate } = this.app;
     let hasFailed = false;
+    const uploading = new Set<string | undefined>();
     for (const item of this.#items.values()) {
       if (hasFailed || inFlight.length === mostInFlight) return true;
       const { exception, pack } = outboxKinds[item.kind];
       // It waits for the user to accept or unblock, and an unsend may pass it.
-      if (!gate.admits(this.to, exception)) continue;
+      if (!gate.admits(this.to, exception) || uploading.has(item.wire)) continue;
       const parcel = this.owner.isHeld(item) ? "wait" : await pack(this.app, item);
       if (parcel === "wait") return false;
+      if (parcel === "uploading") {
+        uploading.add(item.wire);
+        continue;
+      }
       if (parcel === "void") {
         if (item.kind === "message" && item.wire) this.dropAbout(item.wire);
         this.#finish(item);

@@ -115,6 +115,15 @@ export class Outbox extends Family {
     this.app.aside("outbox_flush_fail", this.flushOutbox());
   }
 
+  wakeChat(chat: string): void {
+    this.#flushSoon(this.#linesOf(chat));
+  }
+
+  /** False once it has left or was taken back, and after the lock. */
+  has(item: OutboxItem): boolean {
+    return this.#lines?.get(nameOf(item))?.has(item) === true;
+  }
+
   /** Its message shows as sent once that is on the disk. */
   markSent(item: OutboxItem): void {
     this.#changes.sent.push(item);
@@ -125,7 +134,8 @@ export class Outbox extends Family {
 
   /** It was refused for good, or failed so often and for so long that only the user can have it tried again. */
   outboxStuck({ deleted, mine, status, wireId }: Message): boolean {
-    return mine && !deleted && status === "sending" && !!wireId && this.notSent.isStuck(wireId);
+    if (!mine || deleted || status !== "sending" || !wireId) return false;
+    return this.notSent.isStuck(wireId) && !this.app.media.uploads.isInFlight(wireId);
   }
 
   async retryStuck(conversation: Conversation, message: Message): Promise<void> {

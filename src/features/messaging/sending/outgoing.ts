@@ -53,11 +53,10 @@ export class Outgoing extends Family {
    * not sent. Fails, and leaves nothing behind, when it can't be kept.
    */
   async sendMessage(conversation: Conversation, text: string, options: TextOptions = {}): Promise<void> {
-    const { blocks, conversations, disappearing, log, quiet, requests } = this.app;
+    const { blocks, conversations, disappearing, log, quiet } = this.app;
     const { contact } = conversation;
     const peer = contact.accountId;
     if (!text.trim() || blocks.isBlocked(peer)) return;
-    requests.acceptRequest(conversation);
     const { complete, fwdHops = 0, replyToText, replyToWire, viewOnce = false } = options;
     const now = this.app.clock.now();
     const newText = (more: Partial<Message>) =>
@@ -79,18 +78,21 @@ export class Outgoing extends Family {
       const { wireId = this.newWireId() } = options;
       const [perms, expiresAt] = [this.consumeSendPerms(), this.expiryFrom(ttl)];
       const message = newText({ status: "sending", viewOnce, wireId, perms, expiresAt });
-      await this.#queue(conversation, peer, message, complete);
+      await this.queue(conversation, message, { complete });
     }
   }
 
-  async #queue(
+  /** Keeps a new message of any kind together with the item that takes it to its reader. `content` is that item's. */
+  async queue(
     conversation: Conversation,
-    to: string,
     message: Message,
-    complete: TextOptions["complete"],
+    { complete, content }: { complete?: TextOptions["complete"]; content?: Json } = {},
   ): Promise<void> {
-    const { conversations, outbox } = this.app;
-    const item = newItem("message", { chat: conversation.contact.id, to, wire: message.wireId });
+    const { conversations, outbox, requests } = this.app;
+    const { accountId: to, id: chat } = conversation.contact;
+    if (!to) return conversations.add(conversation, message);
+    requests.acceptRequest(conversation);
+    const item = newItem("message", { chat, to, wire: message.wireId }, content);
     const release = complete && outbox.hold(item);
     try {
       await outbox.add([item], (items) => conversations.add(conversation, message, { outbox: items }));

@@ -2,8 +2,8 @@ import type { Json, Message } from "#records/message.ts";
 import { kindOf } from "../kinds/message-kinds.ts";
 
 /** The body of a stored message; nothing when it can't be sent again. */
-export function resendBody(message: Message, sender: Json, now: number): Json | undefined {
-  return kindOf(message).write?.(message, { sender, ttl: ttlLeft(message, now), now });
+export function resendBody(message: Message, sender: Json, now: number, extras?: Json): Json | undefined {
+  return kindOf(message).write?.(message, { sender, ttl: ttlLeft(message, now), now, extras });
 }
 
 /** Seconds. What is over already, and not yet gone, keeps its shortest time and not for ever. */

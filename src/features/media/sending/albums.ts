@@ -1,0 +1,99 @@
+import { Family } from "#core/family.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { MediaAlbum } from "#records/media-album.ts";
+import type { Message } from "#records/message.ts";
+import type { InBatch, PictureOptions } from "./sending.ts";
+
+const albumSize = 10;
+
+/** One of several photos and videos that were chosen together. */
+export type MediaBatchItem = {
+  readonly name: string;
+  readonly contentType: string;
+  readonly size: number;
+} & (
+  | { readonly isVideo: true; readonly path: string }
+  | { readonly isVideo: false; readonly readBytes: () => Promise<Uint8Array | undefined> }
+);
+
+export type BatchOptions = Omit<PictureOptions, "caption" | "inBatch">;
+
+/** Sends photos and videos in one go, so that the reader sees them as a grid and is woken once. */
+export class Albums extends Family {
+  /**
+   * Each item leaves as soon as it is kept, while the next is read. One that fails leaves a gap in its album, and a notice
+   * for `takeSendNotice`. The plain files of videos are deleted in every case.
+   */
+  async sendMediaBatch(
+    conversation: Conversation,
+    items: readonly MediaBatchItem[],
+    caption: string,
+    options: BatchOptions = {},
+  ): Promise<void> {
+    const { blocks, media, storage } = this.app;
+    try {
+      if (blocks.isBlocked(conversation.contact.accountId)) return;
+      const kept = items.filter(({ isVideo, size }) =>
+        media.sending.guardMediaSize(size, isVideo ? "This video" : "This photo"),
+      );
+      if (kept.length > 0) await this.#sendAll(conversation, kept, caption, options);
+    } finally {
+      for (const item of items) if (item.isVideo) await storage.disposeTmp(item.path);
+    }
+  }
+
+  async #sendAll(
+    conversation: Conversation,
+    items: readonly MediaBatchItem[],
+    caption: string,
+    { reply, ...options }: BatchOptions,
+  ): Promise<void> {
+    const { ended, log, media, outgoing } = this.app;
+    const batch = { id: MediaAlbum.newId(), perms: outgoing.consumeSendPerms() };
+    const places = options.viewOnce ? [] : placesInAlbums(items.length);
+    let [sent, failed] = [0, 0];
+    for (const [index, item] of items.entries()) {
+      // The user's words go with the first item that does go.
+      const words = sent === 0 && { caption, reply };
+      const inBatch = { ...batch, album: places[index] };
+      try {
+        if (await this.#sendOne(conversation, item, { ...options, ...words, inBatch })) sent++;
+      } catch (error) {
+        if (ended.aborted) return;
+        logError(log, "batch_prepare_fail", error);
+        failed++;
+      }
+    }
+    if (failed > 0) media.sending.notify(failureOf(failed, items.length));
+    log("media", "batch_sent", { n: items.length, album: places.some(Boolean) });
+  }
+
+  async #sendOne(
+    conversation: Conversation,
+    item: MediaBatchItem,
+    options: PictureOptions,
+  ): Promise<Message | undefined> {
+    const { sending } = this.app.media;
+    const { contentType, name } = item;
+    if (item.isVideo) return sending.sendVideo(conversation, item.path, { ...options, contentType });
+    const bytes = await item.readBytes();
+    if (!bytes) throw new Error("the picture can't be read");
+    return sending.sendImage(conversation, bytes, contentType, name, options);
+  }
+}
+
+/** A last item that is left over has no album. */
+function placesInAlbums(count: number): InBatch["album"][] {
+  const places: InBatch["album"][] = [];
+  for (let start = 0; start < count; start += albumSize) {
+    const [albumId, albumN] = [MediaAlbum.newId(), Math.min(albumSize, count - start)];
+    for (let albumIdx = 0; albumIdx < albumN; albumIdx++)
+      places.push(albumN > 1 ? { albumId, albumIdx, albumN } : undefined);
+  }
+  return places;
+}
+
+function failureOf(failed: number, count: number): string {
+  return count === 1 ? "This could not be sent." : `${failed} of the ${count} items could not be sent.`;
+}

@@ -1,0 +1,188 @@
+import type { AppState } from "#core/hall.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { type Message, newMessage } from "#records/message.ts";
+import type { MediaPlace } from "#storage/history/message-changes.ts";
+import { folderOf } from "../files/file-names.ts";
+
+/** An item that the user sends, before it is a message. */
+export interface Draft {
+  readonly fields: Partial<Message> & Pick<Message, "mediaKind" | "text">;
+  /** Seconds until it disappears; 0 for one that stays. */
+  readonly ttl: number;
+  /** Of its file's name, with the dot; ".enc" follows it. */
+  readonly extension: string;
+  /** Shared by items that were chosen together, of which only one wakes the reader. */
+  readonly batch?: string | undefined;
+}
+
+/** Makes a message and a sealed file of what the user sends, and gives the message to the outbox. */
+export class OwnItems {
+  /** The wire ids of messages that lie in their chats while their files or posters are still being made. */
+  readonly #unfinished = new Set<string>();
+
+  constructor(private readonly app: AppState) {}
+
+  isUnfinished(wire: string): boolean {
+    return this.#unfinished.has(wire);
+  }
+
+  /**
+   * Seals the bytes in one piece. Gives nothing when the chat was deleted meanwhile; fails, and leaves nothing behind, when
+   * the item can't be kept. `complete` runs when it lies in its chat, and before it leaves.
+   */
+  async keep(
+    conversation: Conversation,
+    draft: Draft,
+    plain: Uint8Array,
+    complete?: (message: Message) => Promise<void>,
+  ): Promise<Message | undefined> {
+    const { outgoing, quiet, storage } = this.app;
+    const [wireId, isQuiet] = [outgoing.newWireId(), quiet.decoyActive];
+    const name = fileNameOf(wireId, draft);
+    let message: Message | undefined;
+    try {
+      const { key, path } = await storage.sealAndWrite(folderOf(draft.fields), name, plain);
+      if (complete) this.#unfinished.add(wireId);
+      const file = { wireId, mediaKey: key, mediaPath: path, mediaSize: plain.length };
+      message = await this.#place(conversation, isQuiet, draft, file);
+      if (message && complete) await this.app.aside("send_fail", complete(message));
+      return message;
+    } catch (error) {
+      // The next try must not go without what the user chose for it.
+      if (draft.fields.perms) outgoing.armNoSave = true;
+      throw error;
+    } finally {
+      if (!message) await storage.deleteSealed(storage.sealedBlobPath(folderOf(draft.fields), name));
+      this.#finish(conversation, wireId);
+    }
+  }
+
+  /** Seals a file in chunks, which takes a while: so its message comes first, without a key. Nothing when that fails. */
+  async keepLarge(
+    conversation: Conversation,
+    draft: Draft,
+    plain: { path: string; size: number },
+  ): Promise<Message | undefined> {
+    const { media, outgoing, quiet, storage } = this.app;
+    const [wireId, isQuiet] = [outgoing.newWireId(), quiet.decoyActive];
+    const mediaPath = storage.sealedBlobPath(folderOf(draft.fields), fileNameOf(wireId, draft));
+    this.#unfinished.add(wireId);
+    try {
+      const message = await this.#place(conversation, isQuiet, draft, {
+        wireId,
+        mediaPath,
+        mediaSize: plain.size,
+      });
+      if (!message) return undefined;
+      media.transfers.setProgress(message, 0);
+      const isSealed = await this.#seal(conversation.contact.id, isQuiet, message, plain.path, mediaPath);
+      media.transfers.setProgress(message, undefined);
+      return isSealed ? message : undefined;
+    } finally {
+      this.#finish(conversation, wireId);
+    }
+  }
+
+  /** Gives up what a killed program was sealing: its plain file is gone, and half a sealed one has no key. */
+  async dropUnsealed(): Promise<void> {
+    // The quiet history never learns the key, and the file is that of the real one.
+    if (this.app.quiet.decoyActive) return;
+    for (const [chat, message] of await this.app.messageStore.loadUnsealed()) {
+      if (!this.isUnfinished(message.wireId ?? "")) await this.#giveUp(chat, message, "interrupted");
+    }
+  }
+
+  /** Stores where a message's file is. False when the history doesn't have the message any more, or is closed. */
+  async storePlace(chat: string, message: Message, place: MediaPlace): Promise<boolean> {
+    const { messageStore } = this.app;
+    const [, stored] = await Promise.all([
+      messageStore.updateMediaPath(chat, message.id, place),
+      messageStore.messageRef(chat, `local:${message.id}`),
+    ]);
+    if (!stored.message) return false;
+    const { blobId, mediaKey, mediaPath } = stored.message;
+    this.#show(chat, message, { blobId, mediaKey, mediaPath });
+    return true;
+  }
+
+  async #seal(
+    chat: string,
+    isQuiet: boolean,
+    message: Message,
+    plain: string,
+    path: string,
+  ): Promise<boolean> {
+    const { ended, program, storage } = this.app;
+    try {
+      const mediaKey = await program.platform.jobs.sealFile({ plain, sealed: path, signal: ended });
+      await this.#whenOpen(isQuiet);
+      if (await this.storePlace(chat, message, { path, mediaKey })) return true;
+      await storage.deleteSealed(path);
+    } catch (error) {
+      ended.throwIfAborted();
+      const label = labelOf(message.mediaName);
+      this.app.media.sending.notify(
+        `${label} could not be sent. Is there enough free space for a copy of it?`,
+      );
+      await this.#giveUp(chat, message, error);
+    }
+    return false;
+  }
+
+  async #giveUp(chat: string, message: Message, why: unknown): Promise<void> {
+    const { log, messageStore, storage } = this.app;
+    logError(log, "seal_fail", why, { v: 2 });
+    await storage.deleteSealed(message.mediaPath);
+    await messageStore.setMediaGone(chat, message.id, true);
+    this.#show(chat, message, { mediaGone: true });
+  }
+
+  async #place(
+    { contact: { id } }: Conversation,
+    isQuiet: boolean,
+    { batch, fields, ttl }: Draft,
+    file: Partial<Message>,
+  ): Promise<Message | undefined> {
+    const { clock, conversations, outgoing } = this.app;
+    await this.#whenOpen(isQuiet);
+    const chat = conversations.byId(id);
+    if (!chat) return undefined;
+    const now = clock.now();
+    const message = newMessage(outgoing.newLocalId("m"), true, fields.text, now, {
+      ...fields,
+      ...file,
+      sentAt: now,
+      status: chat.contact.accountId || chat.group ? "sending" : "sent",
+      expiresAt: outgoing.expiryFrom(ttl),
+    });
+    await outgoing.queue(chat, message, { content: { batch } });
+    return message;
+  }
+
+  /** What the lock interrupts goes on after it, in the history in which it began. */
+  async #whenOpen(isQuiet: boolean): Promise<void> {
+    const { ended, quiet, storeBoot } = this.app;
+    await this.app.until(() => ended.aborted || (storeBoot.isOpen && quiet.decoyActive === isQuiet));
+    ended.throwIfAborted();
+  }
+
+  /** After the lock, the chat has another object for the same message. */
+  #show(chat: string, message: Message, fields: Partial<Message>): void {
+    const listed = this.app.conversations.byId(chat)?.messages.findLast(({ id }) => id === message.id);
+    for (const one of new Set([message, listed ?? message])) this.app.changed(Object.assign(one, fields));
+  }
+
+  #finish({ contact }: Conversation, wire: string): void {
+    if (this.#unfinished.delete(wire)) this.app.outbox.wakeChat(contact.id);
+  }
+}
+
+/** How a notice names a file. */
+export function labelOf(name: string | undefined): string {
+  return name ? `"${name}"` : "This file";
+}
+
+function fileNameOf(wire: string, { extension }: Draft): string {
+  return `local_${wire}${extension}.enc`;
+}

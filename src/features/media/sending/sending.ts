@@ -1,0 +1,232 @@
+import { Family } from "#core/family.ts";
+import { audioContentType, audioNoteName, isAudioNote } from "#records/audio-note.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { extOf } from "../files/file-names.ts";
+import { type Draft, labelOf, OwnItems } from "./own-items.ts";
+
+/** The message that an item answers. */
+export interface ReplyRef {
+  readonly text: string;
+  readonly wire?: string | undefined;
+}
+
+export interface ItemOptions {
+  caption?: string | undefined;
+  fwdHops?: number | undefined;
+  reply?: ReplyRef | undefined;
+}
+
+/** For photos and videos. */
+export interface PictureOptions extends ItemOptions {
+  /** Seconds; the chat's own timer when it isn't given. */
+  msgTtlSec?: number | undefined;
+  viewOnce?: boolean | undefined;
+  inBatch?: InBatch | undefined;
+}
+
+/** What an item has from those that were chosen together with it. */
+export interface InBatch {
+  readonly id: string;
+  readonly perms: number;
+  readonly album?: Pick<Message, "albumId" | "albumIdx" | "albumN"> | undefined;
+}
+
+export interface VoiceOptions extends Omit<ItemOptions, "caption"> {
+  contentType?: string | undefined;
+  name?: string | undefined;
+}
+
+/**
+ * Sends photos, videos, voice notes and files. Each operation settles with the message once that is on the disk: from then
+ * on it arrives, or shows as not sent. It gives nothing for an item that was refused, and `takeSendNotice` may tell why; it
+ * fails when the item can't be kept. A plain file that is given by its path is deleted in every case.
+ */
+export class MediaSending extends Family {
+  readonly items = new OwnItems(this.app);
+  #sendNotice: string | undefined;
+
+  override storeOpened(): Promise<void> {
+    return this.items.dropUnsealed();
+  }
+
+  /** Why something was last not sent, until a screen takes it. */
+  get sendNotice(): string | undefined {
+    return this.#sendNotice;
+  }
+
+  takeSendNotice(): string | undefined {
+    const notice = this.#sendNotice;
+    this.#sendNotice = undefined;
+    return notice;
+  }
+
+  notify(notice: string): void {
+    this.#sendNotice = notice;
+    this.app.changed();
+  }
+
+  /** Whether an item may go in one request. If not, it leaves a notice in which `label` names the item. */
+  guardMediaSize(size: number, label: string): boolean {
+    const { limits } = this.app.media;
+    if (size <= limits.mediaMaxBytes) return true;
+    this.app.log("error", "media_too_big", { bytes: size });
+    this.notify(limits.refusalOf(size, label));
+    return false;
+  }
+
+  async sendImage(
+    conversation: Conversation,
+    bytes: Uint8Array,
+    contentType: string,
+    name: string,
+    { kind = "image", ...options }: PictureOptions & { kind?: "image" | "sticker" } = {},
+  ): Promise<Message | undefined> {
+    if (!this.#mayGo(conversation, bytes.length, "This photo")) return undefined;
+    const draft = this.#draft(kind, contentType, name, options, this.#ttlIn(conversation, options));
+    return this.items.keep(conversation, draft, bytes);
+  }
+
+  sendSticker(
+    conversation: Conversation,
+    bytes: Uint8Array,
+    name: string,
+    reply?: ReplyRef,
+  ): Promise<Message | undefined> {
+    return this.sendImage(conversation, bytes, "image/webp", name, { kind: "sticker", reply });
+  }
+
+  sendVideo(
+    conversation: Conversation,
+    path: string,
+    { contentType, ...options }: PictureOptions & { contentType?: string | undefined } = {},
+  ): Promise<Message | undefined> {
+    return this.#thenDelete(path, async (size) => {
+      if (!this.#mayGo(conversation, size, "This video")) return undefined;
+      const ttl = this.#ttlIn(conversation, options);
+      const draft = this.#draft("video", contentType || "video/mp4", "video.mp4", options, ttl);
+      return this.items.keep(conversation, { ...draft, extension: ".mp4" }, await this.#read(path));
+    });
+  }
+
+  sendVoice(conversation: Conversation, path: string, options?: VoiceOptions): Promise<Message | undefined> {
+    return this.#thenDelete(path, async (size) =>
+      this.#mayGo(conversation, size, "This voice note")
+        ? this.sendVoiceBytes(conversation, await this.#read(path), options)
+        : undefined,
+    );
+  }
+
+  async sendVoiceBytes(
+    conversation: Conversation,
+    bytes: Uint8Array,
+    { contentType, name = "voice.m4a", ...options }: VoiceOptions = {},
+  ): Promise<Message | undefined> {
+    if (!this.#mayGo(conversation, bytes.length, "This voice note")) return undefined;
+    const draft = this.#draft("voice", contentType || "audio/mp4", name, options, this.#ttlIn(conversation));
+    return this.items.keep(conversation, { ...draft, extension: extOf(name) }, bytes);
+  }
+
+  /** Audio goes as a voice note, and its caption after it as a text. Any other file stays, whatever the chat's timer. */
+  async sendFile(
+    conversation: Conversation,
+    bytes: Uint8Array,
+    contentType: string,
+    name: string,
+    options: ItemOptions = {},
+  ): Promise<Message | undefined> {
+    if (!this.#mayGo(conversation, bytes.length, labelOf(name))) return undefined;
+    if (isAudioNote(contentType, name, bytes))
+      return this.#sendAudio(conversation, bytes, contentType, name, options);
+    return this.items.keep(conversation, this.#fileDraft(contentType, name, options), bytes);
+  }
+
+  /** For a video or a file that is too large for one request. It lies in its chat at once, and settles when it is sealed. */
+  sendLargeItem(
+    conversation: Conversation,
+    path: string,
+    contentType: string,
+    name: string,
+    isVideo: boolean,
+    options: ItemOptions = {},
+  ): Promise<Message | undefined> {
+    const { blocks, log, media } = this.app;
+    return this.#thenDelete(path, async (size) => {
+      if (size === 0 || blocks.isBlocked(conversation.contact.accountId)) return undefined;
+      if (size > media.limits.largeMediaMaxBytes) {
+        log("error", "media_too_big", { bytes: size, v: 2 });
+        return void this.notify(media.limits.refusalOf(size, labelOf(name)));
+      }
+      const draft = isVideo
+        ? this.#draft("video", contentType, name, options, 0)
+        : this.#fileDraft(contentType, name, options);
+      return this.items.keepLarge(conversation, draft, { path, size });
+    });
+  }
+
+  async #sendAudio(
+    conversation: Conversation,
+    bytes: Uint8Array,
+    type: string,
+    fileName: string,
+    { caption = "", ...options }: ItemOptions,
+  ): Promise<Message | undefined> {
+    const { conversations, log, outgoing } = this.app;
+    const [contentType, name] = [audioContentType(fileName, type), audioNoteName(fileName, type)];
+    log("media", "audio_as_voice", { ext: extOf(name) });
+    const message = await this.sendVoiceBytes(conversation, bytes, { ...options, contentType, name });
+    const chat = message && conversations.byId(conversation.contact.id);
+    if (chat) await outgoing.sendMessage(chat, caption);
+    return message;
+  }
+
+  #mayGo({ contact }: Conversation, size: number, label: string): boolean {
+    return !this.app.blocks.isBlocked(contact.accountId) && this.guardMediaSize(size, label);
+  }
+
+  #ttlIn({ contact }: Conversation, { msgTtlSec = -1 }: PictureOptions = {}): number {
+    return msgTtlSec >= 0 ? msgTtlSec : this.app.disappearing.disappearForId(contact.id);
+  }
+
+  #draft(
+    mediaKind: Message["mediaKind"],
+    contentType: string,
+    mediaName: string,
+    { caption = "", fwdHops = 0, inBatch, reply, viewOnce = false }: PictureOptions,
+    ttl: number,
+  ): Draft {
+    // What the user has forbidden for the next message isn't used up by a sticker.
+    const perms = mediaKind === "sticker" ? 0 : (inBatch?.perms ?? this.app.outgoing.consumeSendPerms());
+    const fields = {
+      ...{ mediaKind, mediaName, perms, viewOnce, ...inBatch?.album },
+      text: caption.trim(),
+      contentType: contentType || undefined,
+      forwardHops: fwdHops,
+      replyToText: reply?.text,
+      replyToWire: reply?.wire,
+    };
+    return { fields, ttl, extension: "", batch: inBatch?.id };
+  }
+
+  #fileDraft(contentType: string, name: string, { caption, fwdHops, reply }: ItemOptions): Draft {
+    const draft = this.#draft("file", contentType, name, { caption, fwdHops, reply }, 0);
+    return { ...draft, extension: extOf(name) };
+  }
+
+  /** Nothing private may stay in the clear, also when it is refused. */
+  async #thenDelete(
+    path: string,
+    send: (size: number) => Promise<Message | undefined>,
+  ): Promise<Message | undefined> {
+    try {
+      const file = await this.app.program.platform.files.stat(path);
+      return file && (await send(file.size));
+    } finally {
+      await this.app.storage.disposeTmp(path);
+    }
+  }
+
+  #read(path: string): Promise<Uint8Array> {
+    return this.app.program.platform.files.read(path);
+  }
+}

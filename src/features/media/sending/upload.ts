@@ -1,0 +1,134 @@
+import type { AppState } from "#core/hall.ts";
+import { mediaHolder } from "#crypto/media/media-holder.ts";
+import { decodeMediaKey, isMediaV2 } from "#crypto/media/media-key.ts";
+import { logError } from "#platform/log-error.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { isAlbumItem, type Json, type Message } from "#records/message.ts";
+import type { MediaPlace } from "#storage/history/message-changes.ts";
+import { extOf, folderOf } from "../files/file-names.ts";
+import { wirePosterFrom } from "./wire-poster.ts";
+
+/** One try at taking a message's sealed file to the relay. Steps that an earlier try has done are skipped. */
+export class Upload {
+  constructor(
+    private readonly app: AppState,
+    private readonly conversation: Conversation,
+    private readonly message: Message,
+    private readonly signal: AbortSignal,
+  ) {}
+
+  /** Gives the keys of the message's body that aren't stored with it. */
+  async run(): Promise<Json> {
+    const { media, program } = this.app;
+    const { message, signal } = this;
+    signal.throwIfAborted();
+    if (!message.blobId) {
+      await this.#toPartsIfTooLarge();
+      // In memory first: on a full disk the next try must not upload it all again.
+      message.blobId = await this.#uploadSealedFile();
+      this.#logDone();
+    }
+    if (!(await this.#store({ path: this.#file.path, blobId: message.blobId })))
+      throw new Error("the history doesn't have this message");
+    void media.held.sayHeld(message.blobId);
+    const poster = await media.posters.posterOf(message);
+    return {
+      pst: poster && (await wirePosterFrom(program.platform.pictures, poster)),
+      pd: await this.#plainDigest(),
+    };
+  }
+
+  get #file(): { path: string; key: string } {
+    const { mediaKey: key = "", mediaPath: path = "" } = this.message;
+    return { path, key };
+  }
+
+  async #uploadSealedFile(): Promise<string> {
+    const { log, media, relay } = this.app;
+    const { message, signal } = this;
+    const { path } = this.#file;
+    const contentType = message.contentType || "application/octet-stream";
+    const holders = this.#holders();
+    const length = await this.#sealedLength();
+    const key = decodeMediaKey(this.#file.key);
+    if (key) {
+      const onProgress = (fraction: number) => media.transfers.setProgress(message, fraction);
+      onProgress(0);
+      return relay.uploadBlobV2({ path, key, contentType, holders }, onProgress, signal);
+    }
+    if (length <= media.limits.oneRequestBytes)
+      return relay.uploadBlob(contentType, { path, length }, holders, signal);
+    log("error", "upload_fail", { v: 1, err: "over_one_request" });
+    throw new Error("this file is larger than one request carries");
+  }
+
+  /** The relay may have lowered its limit since the file was sealed in one piece. */
+  async #toPartsIfTooLarge(): Promise<void> {
+    const { connection, log, media, program, storage } = this.app;
+    const { mediaKind: kind, mediaName, mediaSize: bytes, wireId } = this.message;
+    const { key, path } = this.#file;
+    const canBeParts = (kind === "video" || kind === "file") && connection.protocol.has("chunked_media");
+    if (!canBeParts || isMediaV2(key) || (await this.#sealedLength()) <= media.limits.oneRequestBytes) return;
+    const extension = kind === "file" ? extOf(mediaName) : "";
+    const parts = storage.sealedBlobPath(folderOf(this.message), `local_${wireId}_p${extension}.enc`);
+    let isMoved = false;
+    try {
+      const mediaKey = await program.platform.jobs.resealFile({
+        sealed: path,
+        key,
+        parts,
+        signal: this.signal,
+      });
+      await media.posters.copyPoster(this.message, { ...this.message, mediaPath: parts, mediaKey });
+      isMoved = await this.#store({ path: parts, mediaKey });
+    } catch (error) {
+      if (!this.signal.aborted) logError(log, "reseal_fail", error);
+    }
+    await storage.deleteSealed(isMoved ? path : parts);
+    if (isMoved) log("media", "resealed_in_parts", { bytes, kind });
+  }
+
+  async #sealedLength(): Promise<number> {
+    const file = await this.app.program.platform.files.stat(this.#file.path);
+    if (!file) throw new Error("sealed item missing");
+    return file.size;
+  }
+
+  /** How many accounts will fetch the file. The relay deletes it once they all have it. */
+  #holders(): number | undefined {
+    const { contacts, relayAccountId: own } = this.app;
+    const { contact, group } = this.conversation;
+    if (group) {
+      const isIn = !group.ended && group.members.includes(own ?? "");
+      return isIn ? mediaHolder.holders(own, { others: group.members }) : undefined;
+    }
+    const peer = contact.accountId;
+    return peer && !contacts.isOfficial(peer) ? mediaHolder.holders(own, { peer }) : undefined;
+  }
+
+  /** The note of who first sent something is bound to this. Without it the item goes all the same. */
+  async #plainDigest(): Promise<string | undefined> {
+    const { outgoing, program } = this.app;
+    if (!outgoing.stamps.originTagsOn && this.message.forwardHops === 0) return undefined;
+    return program.platform.jobs.digestFile({ ...this.#file, signal: this.signal }).catch(() => undefined);
+  }
+
+  #store(place: MediaPlace): Promise<boolean> {
+    return this.app.media.sending.items.storePlace(this.conversation.contact.id, this.message, place);
+  }
+
+  #logDone(): void {
+    const { albumIdx, albumN, mediaKey, mediaKind: kind, mediaSize: bytes } = this.message;
+    this.app.log("media", "upload_ok", {
+      ...{ to: readersOf(this.conversation), bytes, kind },
+      ...(isMediaV2(mediaKey) && { v: 2 }),
+      ...(isAlbumItem(this.message) && { album: `${albumIdx}/${albumN}` }),
+    });
+  }
+}
+
+/** For the log. */
+export function readersOf({ contact, group }: Conversation): string {
+  return group ? "group" : shortId(contact.accountId);
+}

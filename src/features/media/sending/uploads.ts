@@ -1,0 +1,135 @@
+import { Family } from "#core/family.ts";
+import { asText } from "#core/json.ts";
+import { RecentMap } from "#core/recent-map.ts";
+import { isMediaV2 } from "#crypto/media/media-key.ts";
+import { RelayTooLarge } from "#net/api/relay-errors.ts";
+import type { Wake } from "#net/channel/relay-item.ts";
+import { logError } from "#platform/log-error.ts";
+import { type Conversation, isGone } from "#records/conversation.ts";
+import type { Json, Message } from "#records/message.ts";
+import type { OutboxItem } from "#records/outbox-item.ts";
+import { Lane } from "../receiving/lane.ts";
+import type { Retriable } from "../transfers.ts";
+import { wholeMb } from "./limits.ts";
+import { labelOf } from "./own-items.ts";
+import { readersOf, Upload } from "./upload.ts";
+
+/** What a message is announced with, once the relay has its file. */
+export interface Announcement {
+  /** Keys of its body that aren't stored with the message. */
+  readonly extras: Json;
+  readonly wake: Wake;
+}
+
+/**
+ * Takes the files of the outbox's messages to the relay. It keeps no list of its own: the outbox asks for each message
+ * whenever it tries to send, so after a failure, the lock or a kill an upload begins anew by itself.
+ */
+export class Uploads extends Family implements Retriable {
+  /** The wire ids of what is being uploaded or waits for its turn. */
+  readonly #uploadsInFlight = new Set<string>();
+  /** They go with the item, when the relay has taken it or the lock closes. */
+  readonly #extras = new WeakMap<OutboxItem, Json>();
+  /** Apart, so that no photo waits for a film. */
+  readonly #lanes = { oneRequest: new Lane(2), parts: new Lane(2) };
+  /** By batch, the item that wakes the reader. */
+  readonly #wakers = new RecentMap<string>(256);
+  #hasWaiting = false;
+
+  isInFlight(wire: string): boolean {
+    return this.#uploadsInFlight.has(wire);
+  }
+
+  get hasWaiting(): boolean {
+    return this.#hasWaiting;
+  }
+
+  retryWaiting(): Promise<void> {
+    this.#hasWaiting = false;
+    return this.app.outbox.flushOutbox();
+  }
+
+  /**
+   * "uploading": the outbox is woken when there is more to say. Nothing for a message that has no file to send and never
+   * will.
+   */
+  announcementOf(
+    item: OutboxItem,
+    conversation: Conversation,
+    message: Message,
+  ): Announcement | "uploading" | undefined {
+    const { wire = "" } = item;
+    if (this.isInFlight(wire) || this.app.media.sending.items.isUnfinished(wire)) return "uploading";
+    if (!message.mediaKey || !message.mediaPath) return undefined;
+    const extras = this.#extras.get(item);
+    if (extras && message.blobId) return { extras, wake: this.#wakeFor(item) };
+    this.app.aside("upload_fail", this.#run(item, conversation, message));
+    return "uploading";
+  }
+
+  async #run(item: OutboxItem, conversation: Conversation, message: Message): Promise<void> {
+    const { wire = "" } = item;
+    const lane = this.#lanes[isMediaV2(message.mediaKey) ? "parts" : "oneRequest"];
+    this.#uploadsInFlight.add(wire);
+    const isSettled = await lane
+      .run(() => this.#try(item, conversation, message))
+      .finally(() => {
+        this.#uploadsInFlight.delete(wire);
+        this.app.media.transfers.setProgress(message, undefined);
+      });
+    if (isSettled) this.app.outbox.wakeChat(item.chat);
+  }
+
+  /** False when it has failed in a way that a later try may get past. */
+  async #try(item: OutboxItem, conversation: Conversation, message: Message): Promise<boolean> {
+    const { blocks, ended, media, outbox } = this.app;
+    const unwanted = new AbortController();
+    const look = () => {
+      const isOut = isGone(conversation, message) || blocks.isBlocked(conversation.contact.accountId);
+      if (isOut || !outbox.has(item)) unwanted.abort();
+    };
+    look();
+    const stopLooking = this.app.listen(look);
+    const signal = AbortSignal.any([unwanted.signal, ended]);
+    try {
+      this.#extras.set(item, await new Upload(this.app, conversation, message, signal).run());
+      outbox.notSent.forget(item.wire ?? "");
+      media.transfers.resetRetries();
+      return true;
+    } catch (error) {
+      look();
+      return signal.aborted || (await this.#failed(conversation, message, error));
+    } finally {
+      stopLooking();
+    }
+  }
+
+  /** True when there is no use in another try. */
+  async #failed(conversation: Conversation, message: Message, error: unknown): Promise<boolean> {
+    const { log, media, outbox, relayChannel } = this.app;
+    const { mediaKey, mediaName, wireId = "" } = message;
+    if (error instanceof RelayTooLarge) {
+      const limit = error.maxBytes === undefined ? "" : ` It takes up to ${wholeMb(error.maxBytes)}.`;
+      log("error", "upload_fail", { v: 2, err: "too_large" });
+      media.sending.notify(`${labelOf(mediaName)} is too large for this relay.${limit}`);
+      await outbox.notSent.refuse(wireId);
+      return true;
+    }
+    logError(log, "upload_fail", error, {
+      to: readersOf(conversation),
+      ...(isMediaV2(mediaKey) && { v: 2 }),
+    });
+    if (relayChannel?.carries) outbox.notSent.countFailure([wireId]);
+    this.#hasWaiting = true;
+    media.transfers.scheduleTransferRetry();
+    return false;
+  }
+
+  /** Of a batch, the first item that is ready wakes the reader, however often it has to go. */
+  #wakeFor({ content, id }: OutboxItem): Wake {
+    const batch = asText(content.batch);
+    if (batch === undefined) return "msg";
+    if (!this.#wakers.has(batch)) this.#wakers.set(batch, id);
+    return this.#wakers.get(batch) === id ? "msg" : "none";
+  }
+}
