@@ -1,5 +1,6 @@
 import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { Reachability } from "#net/health/reachability.ts";
+import { logError } from "#platform/log-error.ts";
 import { noAccount, type Task } from "#platform/platform.ts";
 import { kindOf, type Machine } from "./machine.ts";
 import { UpdateInterrupted } from "./package-download.ts";
@@ -60,7 +61,10 @@ export class QuietUpdate {
 
   async #wouldCostTheUser(): Promise<boolean> {
     const { platform } = this.machine;
-    const { level = 100, charging = false } = (await platform.power.read()) ?? {};
+    const power = await platform.power
+      .read()
+      .catch((error) => void logError(platform.log, "power_info", error));
+    const { level = 100, charging = false } = power ?? {};
     return (level <= lowBattery && !charging) || new Reachability(platform).onMeteredLink();
   }
 

@@ -3,6 +3,9 @@ import { mkdir, readFile, realpath, rm, symlink, writeFile } from "node:fs/promi
 import { join } from "node:path";
 import { promisify } from "node:util";
 
+/** Time enough to compile a native module. A registry that hangs must not hold the update screen for ever. */
+const longestInstall = 20 * 60_000;
+
 /**
  * Sees to it that a program has the modules which its lock file names. It borrows those of `lender` where they are the
  * same. Borrowed ones change with the checkout that lent them, so the launcher asks again at every start.
@@ -27,7 +30,8 @@ function installedIn(program: string): Promise<string | undefined> {
 
 function npm(args: string[], cwd: string): Promise<unknown> {
   const run = promisify(execFile);
+  const how = { cwd, timeout: longestInstall };
   const script = process.env.npm_execpath;
-  if (script) return run(process.execPath, [script, ...args], { cwd });
-  return run("npm", args, { cwd, shell: process.platform === "win32" });
+  if (script) return run(process.execPath, [script, ...args], how);
+  return run("npm", args, { ...how, shell: process.platform === "win32" });
 }
