@@ -26,11 +26,14 @@ export function release(to: PublishedFolder, origin: string, number: number, arc
   return publishPackage(to, archive, notes, { build: { ...build, number }, origin });
 }
 
+/** The lock file of the modules that are installed. With any other, the installer would ask a registry. */
+const installedLock = join(programFolder, "node_modules/.installed");
+
 export type Entry = HeaderData & { text?: string };
 
 /** A package that needs the same modules as this program, with entries that no publisher's script would let in. */
 export async function packageOf(...entries: Entry[]): Promise<Uint8Array> {
-  const lock = await readFile(join(programFolder, "package-lock.json"), "utf8");
+  const lock = await readFile(installedLock, "utf8");
   const usual: Entry[] = [
     { path: "package.json", text: "{}" },
     { path: "package-lock.json", text: lock },
@@ -47,8 +50,9 @@ export async function packageOf(...entries: Entry[]): Promise<Uint8Array> {
 /** A copy of the built program, as if it had been built with other settings. Building it anew would take a minute. */
 export async function builtWith(settings: Pick<Build, "number" | "publisherKey">): Promise<string> {
   const folder = await emptyFolder();
-  for (const part of ["package.json", "package-lock.json", "dist/node", "dist/page"])
+  for (const part of ["package.json", "dist/node", "dist/page"])
     await cp(join(programFolder, part), join(folder, part), { recursive: true });
+  await cp(installedLock, join(folder, "package-lock.json"));
   await symlink(join(programFolder, "node_modules"), join(folder, "node_modules"), "junction");
   for (const name of await readdir(join(folder, "dist/node"), { recursive: true })) {
     const path = join(folder, "dist/node", name);
