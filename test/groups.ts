@@ -1,5 +1,7 @@
+import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Group } from "#records/group.ts";
+import type { Json } from "#records/message.ts";
 import { idOf } from "./letters.ts";
 import { type Phone, type PhoneOptions, phones } from "./phone.ts";
 
@@ -25,6 +27,13 @@ export function groupChat({ app }: Phone, gid: string): Conversation & { group: 
   const chat = app.groups.groupConvo(gid);
   if (!chat?.group) throw new Error("no such group");
   return chat as Conversation & { group: Group };
+}
+
+/** Sends any body pairwise, as a device with other rules could, and waits for what comes of it. */
+export async function sendBody(from: Phone, to: Phone, body: Json): Promise<void> {
+  const answer = await from.app.fanOut.deliver(idOf(to), bodyBytes(body), { exception: "groupItem" });
+  if (answer !== "taken") throw new Error(`the relay says: ${answer}`);
+  await from.clock.settle();
 }
 
 /** The notices that the history has in the group's chat. */

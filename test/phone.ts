@@ -136,6 +136,7 @@ export class Phone {
 export async function phones(count: 1, options?: PhoneOptions): Promise<[Phone]>;
 export async function phones(count: 2, options?: PhoneOptions): Promise<[Phone, Phone]>;
 export async function phones(count: 3, options?: PhoneOptions): Promise<[Phone, Phone, Phone]>;
+export async function phones(count: 4, options?: PhoneOptions): Promise<[Phone, Phone, Phone, Phone]>;
 export async function phones(count: number, options?: PhoneOptions): Promise<Phone[]>;
 export async function phones(count: number, options: PhoneOptions = {}): Promise<Phone[]> {
   // Run first: the clock can't see its test vectors being imported, and would move on before the phone is ready.

@@ -8,6 +8,7 @@ import { AdminSilence } from "./admin/admin-silence.ts";
 import { GroupAdmin } from "./admin/group-admin.ts";
 import { takeGroupCopy, takeGroupLetter } from "./group-letters.ts";
 import { Adoption } from "./state/adoption.ts";
+import { GroupPhotos } from "./state/group-photos.ts";
 import { GroupStates } from "./state/group-states.ts";
 import { KnownGroups } from "./state/known-groups.ts";
 
@@ -18,6 +19,7 @@ export class Groups extends Door {
   readonly adoption = new Adoption(this.app);
   readonly admin = new GroupAdmin(this.app);
   readonly silence = new AdminSilence(this.app);
+  readonly photos = new GroupPhotos(this.app);
   readonly #turns = new SerialByName();
 
   /**

@@ -1,3 +1,5 @@
+import type { ReactNode } from "react";
+import { showGroupInfoSheet } from "#features/groups/screens/show-group-screens.ts";
 import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
 import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
@@ -6,6 +8,8 @@ import { HandleName } from "#ui/avatars/handle-name.tsx";
 import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { Fitted } from "#ui/text/fitted.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useTwoPane } from "#ui/two-pane.tsx";
@@ -62,7 +66,7 @@ function Title({ conversation }: { conversation: Conversation }) {
   return (
     <span className={styles.title}>
       <InitialsAvatar size={36} official={official} {...avatar} />
-      <span className={styles.lines}>
+      <Lines conversation={conversation}>
         <span className={styles.nameLine}>
           <HandleName {...{ verified, starred, official }} size={15} gap={5}>
             <Text verbatim maxLines={1} className={styles.name} data-official={official}>
@@ -85,7 +89,26 @@ function Title({ conversation }: { conversation: Conversation }) {
             />
           </Fitted>
         )}
-      </span>
+      </Lines>
     </span>
+  );
+}
+
+/** The name and what stands below it. In a group they lead to its info. */
+function Lines({ conversation, children }: { conversation: Conversation; children: ReactNode }) {
+  const here = usePlace();
+  const tip = useLang().tx("Group info");
+  if (!conversation.group) return <span className={styles.lines}>{children}</span>;
+  return (
+    <button
+      type="button"
+      className={styles.opens}
+      aria-haspopup="dialog"
+      aria-description={tip}
+      data-testid="chat-header-name"
+      onClick={() => showGroupInfoSheet(here, conversation)}
+    >
+      {children}
+    </button>
   );
 }

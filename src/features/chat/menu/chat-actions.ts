@@ -1,4 +1,6 @@
 import type { AppState } from "#core/hall.ts";
+import { confirmLeaveGroup, showGroupRename } from "#features/groups/screens/group-questions.ts";
+import { showGroupInfoSheet } from "#features/groups/screens/show-group-screens.ts";
 import { showBlockSheet } from "#features/people/contacts/block-sheet.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -25,7 +27,11 @@ export function withAccount(action: (asked: Asked, accountId: string) => unknown
 export const chatActions = {
   star: ({ app, conversation }) => app.chatSettings.toggleStar(conversation),
   mute: ({ app, conversation }) => app.chatSettings.toggleMute(conversation),
-  // The name of a group isn't the user's alone to change.
-  rename: ({ here, conversation }) => conversation.group || showRenameDialog(here, conversation),
+  rename: ({ here, conversation }) =>
+    conversation.group
+      ? showGroupRename(here, conversation, "Renamed to ::{0} — every member sees it")
+      : showRenameDialog(here, conversation),
+  group_info: ({ here, conversation }) => showGroupInfoSheet(here, conversation),
+  leave: ({ here, conversation }) => confirmLeaveGroup(here, conversation),
   block: withAccount(({ here }, accountId) => showBlockSheet(here, accountId)),
 } satisfies Actions;

@@ -28,7 +28,9 @@ test("a row offers what fits the state of its chat", async () => {
   expect(offered()).toBe(
     "Mark as read | Unstar | Edit name | Unmute notifications | Blocked · options | Delete chat",
   );
-  expect(labels(rowChoices(app, chatWith("g:1")))).toBe("Star | Mute notifications | Delete chat");
+  expect(labels(rowChoices(app, chatWith("g:1")))).toBe(
+    "Group info | Star | Mute notifications | Delete chat",
+  );
   expect(rowChoices(app, chatWith("f:1"))).toEqual([]);
 });
 
@@ -51,7 +53,7 @@ test("the menu of a chat fits its kind", async () => {
   await app.disappearing.put("g:1", 3600);
   await app.protection.protectedByMe.put("cem", true);
   const always = "Search chat | Scroll To";
-  const ofGroups = "Clear chat | Mute notifications | Delete conversation";
+  const ofGroups = "Clear chat | Group info | Mute notifications | Leave group | Delete conversation";
   for (const [chat, expected] of [
     [chatWith("c1", "bea"), `${always} | Disable Screen Shot | Mute notifications`],
     [chatWith("c2", "cem"), `${always} | Enable Screen Shot | Mute notifications`],

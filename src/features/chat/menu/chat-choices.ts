@@ -1,11 +1,15 @@
 import type { AppState } from "#core/hall.ts";
 import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
 import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
+import { isMember } from "#records/group.ts";
 import { tr } from "#ui/language/tr.ts";
 import type { MenuItem } from "#ui/over/popup-menu.tsx";
 import type { RowAction } from "./chat-actions-sheet.tsx";
 import type { Choice } from "./choice-sheet.tsx";
 import type { MenuAction } from "./on-menu.ts";
+
+const groupInfo = { value: "group_info", icon: "groups", label: "Group info" } as const;
+const leaveGroup = { value: "leave", icon: "logout", label: "Leave group" } as const;
 
 /** What a row of the list of chats offers. A notebook offers nothing. */
 export function rowChoices(app: AppState, conversation: Conversation): Choice<RowAction>[] {
@@ -16,7 +20,10 @@ export function rowChoices(app: AppState, conversation: Conversation): Choice<Ro
     : { value: "star", icon: "starOutline", label: "Star" };
   const mute = muteChoice(app, conversation);
   const remove = { value: "delete", icon: "deleteOutline", label: "Delete chat", danger: true } as const;
-  if (isGroup(conversation.contact)) return [star, mute, remove];
+  if (isGroup(conversation.contact)) {
+    const leave = isMember(conversation.group, app.relayAccountId) && { ...leaveGroup, danger: true };
+    return offered<Choice<RowAction>>([groupInfo, star, mute, leave, remove]);
+  }
   if (!accountId) return [];
 
   const official = contacts.isOfficial(accountId);
@@ -44,9 +51,11 @@ export function menuEntries(app: AppState, conversation: Conversation): MenuItem
     { value: "search", icon: "search", label: isFocus(contact) ? "Search Reruv" : "Search chat" },
     { value: "scrollto", icon: "today", label: "Scroll To" },
     accountId !== undefined && !app.contacts.isOfficial(accountId) && protectEntry(app, accountId),
-    group?.admins.includes(app.relayAccountId ?? "") && disappearEntry(app, conversation),
+    app.groups.admin.groupCanSetDisappear(conversation) && disappearEntry(app, conversation),
     inGroup && { value: "clear", icon: "cleaningServices", label: tr("clear_chat") },
+    inGroup && groupInfo,
     (inGroup || accountId !== undefined) && muteChoice(app, conversation),
+    isMember(group, app.relayAccountId) && { ...leaveGroup, tone: "danger" },
     inGroup && { value: "delete", icon: "deleteOutline", label: tr("delete_chat"), tone: "danger" },
   ]).map((entry) => ({ tone: "accent", ...entry }));
 }

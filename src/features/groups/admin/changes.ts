@@ -67,6 +67,13 @@ export function describe({ group, me }: Acting, typed: string): Outcome {
   return { op: "desc", fields: { description }, notices: [notice] };
 }
 
+export function setPhoto({ group, me }: Acting, fields: Pick<Group, "photo" | "avatarPath">): Outcome {
+  if (group.ended) return undefined;
+  if (!isAdmin(group, me)) return "Only an admin can change the group photo.";
+  const notice = group.echo ? "You set the Varo's picture" : "You changed the group photo";
+  return { op: "avatar", fields, notices: [notice], event: "avatar_set" };
+}
+
 /** In a group that only holds a call, everybody may add people, and all are admins. */
 export function add({ group, label, me }: Acting, accounts: readonly string[]): Outcome {
   const isCall = (group.flags & callOnly) !== 0;

@@ -46,6 +46,24 @@ export class GroupAdmin extends Family {
     return this.change(conversation, (acting) => changes.describe(acting, text));
   }
 
+  /** The photo is uploaded before the group's turn, so that nothing waits for it. */
+  async groupSetAvatar(conversation: Conversation, jpeg: Uint8Array): Promise<boolean> {
+    const { connection, groups, log, media, relayAccountId: me } = this.app;
+    const { group } = conversation;
+    if (!group || !me) return this.#settle(false);
+    const tried = changes.setPhoto(this.#acting(group, me), {});
+    if (typeof tried !== "object") return this.#settle(false, tried);
+    if (!media.sending.guardMediaSize(jpeg.length, "This photo")) return this.#settle(false);
+    if (!connection.channelJoined) return this.#settle(false, "Connect to the relay first.");
+    const fields = await groups.photos
+      .upload(group.id, jpeg)
+      .catch((error) => logError(log, "grp_avatar_fail", error));
+    if (!fields) return this.#settle(false, "Could not upload the photo. Try again.");
+    const isSet = await this.change(conversation, (acting) => changes.setPhoto(acting, fields));
+    if (!isSet) this.app.aside("grp_avatar_fail", groups.photos.deleteCopy(fields.avatarPath));
+    return isSet;
+  }
+
   groupAddMembers(conversation: Conversation, accounts: readonly string[]): Promise<boolean> {
     return this.change(conversation, (acting) => changes.add(acting, accounts));
   }
@@ -120,20 +138,23 @@ export class GroupAdmin extends Family {
     conversation: Conversation,
     decide: (acting: Acting) => Outcome | Promise<Outcome>,
   ): Promise<boolean> {
-    const { contacts, groups, log, relayAccountId: me } = this.app;
+    const { groups, log, relayAccountId: me } = this.app;
     const id = conversation.group?.id;
     if (id === undefined || !me) return this.#settle(false);
-    const label = (account: string) => contacts.groupSenderLabel(account);
     try {
       const outcome = await groups.inTurn(id, async () => {
         const group = groups.groupConvo(id)?.group;
-        return group && this.#make(group, await decide({ group, me, label }));
+        return group && this.#make(group, await decide(this.#acting(group, me)));
       });
       return typeof outcome === "string" ? this.#settle(false, outcome) : this.#settle(outcome !== undefined);
     } catch (error) {
       logError(log, "group_change_fail", error);
       return this.#settle(false, notKept);
     }
+  }
+
+  #acting(group: Group, me: string): Acting {
+    return { group, me, label: (account) => this.app.contacts.groupSenderLabel(account) };
   }
 
   async #make(group: Group, outcome: Outcome): Promise<Outcome> {

@@ -112,8 +112,11 @@ export class Adoption extends Family {
     if (!group) return lacksUser ? "void" : this.#begin(offer, me);
     // The signature of such a state holds for any group and epoch, so whoever was once a member could bring it again.
     const isLoose = state.gid === undefined || state.e === undefined;
-    if (isLoose && group.epoch > 0 && sender !== me && !isMember(group, sender))
-      return this.#refuse(offer, "not_member");
+    if (isLoose && group.epoch > 0 && sender !== me && !isMember(group, sender)) {
+      this.#refuse(offer, "not_member");
+      // For good, or it would count as soon as its sender is let in again.
+      return "void";
+    }
     if (!lacksUser) return state.members.length > 0 ? this.#update(group, offer, me) : "void";
     return isOwnLeave ? this.#leftElsewhere(group, offer) : this.#removed(group, offer);
   }

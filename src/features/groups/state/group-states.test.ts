@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
 import { groupChat, makeGroup, noticesAt, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
-import { phones } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
 
 test("a new group reaches people who aren't contacts, and no request comes of it", async () => {
   const { a, b, c, gid } = await trio();
@@ -35,4 +36,69 @@ test("changes made behind a dead wire outlive a kill, and reach the members, the
       group: { epoch: 3, members },
     });
   expect((await noticesAt(c, gid)).at(-1)).toMatch(/ removed you$/);
+});
+
+test("a change that the disk refuses is none, here and elsewhere", async () => {
+  const { a, b, gid } = await trio();
+  await a.disk.fill();
+  expect(await a.app.groups.admin.groupRename(groupChat(a, gid), "Pirates")).toBe(false);
+  expect(a.app.groups.admin.lastGroupError).toBeDefined();
+  await a.disk.free();
+  await a.clock.skip(seconds(15));
+  for (const phone of [a, b])
+    expect(groupChat(phone, gid).group).toMatchObject({ name: "Sailors", epoch: 1 });
+});
+
+test("whoever leaves last, and deletes the chat before the wire is back, has left on their tablet too", async () => {
+  const { a, b, c, gid } = await trio();
+  const tablet = await a.another();
+  await a.app.devices.refreshDevices();
+  for (const member of [b, c]) await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(member));
+  await a.clock.skip(seconds(15));
+  a.wire.cut();
+  await a.app.groups.admin.groupLeave(groupChat(a, gid));
+  await a.app.conversations.deleteConversation(groupChat(a, gid));
+  a.wire.mend();
+  await a.clock.skip(seconds(60));
+  expect(groupChat(tablet, gid).group.members).toEqual([]);
+  expect(await a.app.messageStore.loadGroups()).toEqual(new Map());
+});
+
+test("a member who deletes the chat keeps the group with its photo, until they are removed", async () => {
+  const { a, b, gid } = await trio();
+  const [{ admin }, chat] = [a.app.groups, groupChat(a, gid)];
+  const photoAt = ({ app }: Phone) => {
+    const path = app.groups.groupOf(gid)?.avatarPath ?? "";
+    return app.storage.readSealed(path, app.storage.avatarKeyFor(path));
+  };
+  const files = async ({ app, platform }: Phone) =>
+    (await platform.files.list(app.storage.dirFor("profile"))).filter(({ name }) =>
+      name.startsWith("group_"),
+    );
+  for (const size of [8, 16]) {
+    await admin.groupSetAvatar(chat, png(size, size));
+    await a.clock.settle();
+  }
+  await b.app.conversations.deleteConversation(groupChat(b, gid));
+  await b.restart();
+  await a.clock.settle();
+  expect(b.app.groups.groupConvo(gid)).toBeUndefined();
+  expect(b.app.groups.isFellow(idOf(a))).toBe(true);
+  for (const phone of [a, b]) {
+    expect(await photoAt(phone)).toEqual(png(16, 16));
+    expect(await files(phone)).toHaveLength(1);
+  }
+
+  await admin.groupRename(chat, "Pirates");
+  await a.clock.settle();
+  expect(await noticesAt(b, gid)).toEqual([expect.stringContaining("renamed the group to “Pirates”")]);
+  await b.app.conversations.deleteConversation(groupChat(b, gid));
+  await admin.groupRemoveMember(chat, idOf(b));
+  await a.clock.settle();
+  expect([b.app.groups.groupOf(gid), await b.app.messageStore.loadGroups(), await files(b)]).toEqual([
+    undefined,
+    new Map(),
+    [],
+  ]);
+  expect(b.app.gate.admits(idOf(a), "member")).toBe(false);
 });

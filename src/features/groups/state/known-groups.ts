@@ -87,7 +87,9 @@ export class KnownGroups extends Family {
   }
 
   async #drop(groupId: string): Promise<void> {
-    await this.app.messageStore.deleteGroup(groupId);
+    const { groups, messageStore } = this.app;
+    await messageStore.deleteGroup(groupId);
+    await groups.photos.deleteCopy(groups.groupOf(groupId)?.avatarPath);
     this.#withoutChat.delete(groupId);
     await this.app.announce("groupForgotten", groupId);
   }

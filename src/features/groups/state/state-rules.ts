@@ -63,7 +63,7 @@ export function withAllOf(group: Group, state: State, epoch: number): Group {
     pins: pins ?? (op === "unpin" ? [] : group.pins),
     flags: flags ?? (op === "polls" || op === "media" ? 0 : group.flags),
     echo: echo && !isReservedName(echo.hd) ? { ...echo, v: group.echo?.v } : group.echo,
-    photo: av ?? group.photo,
+    photo: av && av.blobId !== group.photo?.blobId ? av : group.photo,
   };
 }
 

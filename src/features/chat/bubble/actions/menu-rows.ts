@@ -1,6 +1,8 @@
 import type { AppState } from "#core/hall.ts";
+import { showOutcome } from "#features/groups/screens/group-questions.ts";
 import { isProvable } from "#features/people/reports/evidence.ts";
 import { isFocus } from "#records/conversation.ts";
+import { isAdmin } from "#records/group.ts";
 import { canCopy } from "#records/message.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { Target } from "../bubble-props.ts";
@@ -42,6 +44,8 @@ const menuRows: readonly MenuRow[] = [
   },
   pinRow(false),
   { ...pinRow(true), label: "Unpin", icon: "pushPin" },
+  { ...groupPinRow(false), icon: "pushPinOutlined" },
+  { ...groupPinRow(true), label: "Unpin for everyone" },
   {
     ...menuItem.info,
     applies: ({ conversation, message }) => !message.system && !isFocus(conversation.contact),
@@ -63,6 +67,20 @@ function pinRow(pinned: boolean): MenuRow {
     applies: ({ conversation, message }, { messagePins }) =>
       !message.system && !message.viewOnce && messagePins.isPinned(conversation, message) === pinned,
     run: ({ app }, { conversation, message }) => app.messagePins.togglePin(conversation, message),
+  };
+}
+
+function groupPinRow(pinned: boolean): MenuRow {
+  return {
+    ...menuItem.pin_all,
+    applies: ({ conversation: { group }, message: { system, wireId } }, { relayAccountId }) =>
+      !system &&
+      !!wireId &&
+      isAdmin(group, relayAccountId) &&
+      !group?.ended &&
+      group?.pins.includes(wireId) === pinned,
+    run: (here, { conversation, message }) =>
+      showOutcome(here, (admin) => admin.groupPin(conversation, message, !pinned)),
   };
 }
 

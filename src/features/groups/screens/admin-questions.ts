@@ -1,0 +1,46 @@
+import { logError } from "#platform/log-error.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { choosePicture } from "#ui/choose-picture.ts";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { velmuraPrompt } from "#ui/over/prompt.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showOutcome } from "./group-questions.ts";
+
+/** It is only ever shown small, and every member fetches it. */
+const photoScaling = { longest: 800, quality: 90, type: "image/jpeg" } as const;
+
+export async function showGroupDescription(here: Place, conversation: Conversation): Promise<void> {
+  const text = await velmuraPrompt(here, {
+    icon: "notes",
+    title: "Group description",
+    hint: "What is this group about?",
+    initial: conversation.group?.description ?? "",
+    maxLines: 3,
+    maxLength: 300,
+    allowEmpty: true,
+    capitalization: "sentences",
+  });
+  if (text !== undefined) await showOutcome(here, (admin) => admin.groupSetDescription(conversation, text));
+}
+
+export async function pickGroupAvatar(here: Place, conversation: Conversation): Promise<void> {
+  const jpeg = await choosePicture(here, photoScaling).catch((error) => {
+    logError(here.app.log, "grp_avatar_pick_fail", error);
+    if (!here.gone) showVelmuraSnack(here, "Could not open the photo picker", { kind: "error" });
+  });
+  if (!jpeg) return;
+  const outcomes = { done: "Group photo updated", failed: "Could not set the photo" };
+  await showOutcome(here, (admin) => admin.groupSetAvatar(conversation, jpeg), outcomes);
+}
+
+export async function confirmEndGroup(here: Place, conversation: Conversation): Promise<void> {
+  const confirmed = await velmuraConfirm(here, {
+    icon: "cancel",
+    title: ["End ::{0}?", conversation.group?.name ?? ""],
+    body: "The group becomes read-only history for every member. Nobody can send again.",
+    confirmLabel: "End group",
+    danger: true,
+  });
+  if (confirmed) await showOutcome(here, (admin) => admin.groupDissolve(conversation));
+}

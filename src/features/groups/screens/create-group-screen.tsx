@@ -1,0 +1,90 @@
+import { useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { EmptyPicker, NoMatches } from "#features/home/chats/empty-states.tsx";
+import { mostMembers } from "#records/group.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp } from "#ui/app-scope.tsx";
+import { GradientButton } from "#ui/elements/buttons.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { VelmuraSearchField } from "#ui/text/search-field.tsx";
+import { Text, worded } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import styles from "./create-group-screen.module.css";
+import { NameField } from "./name-field.tsx";
+import { PeoplePicker } from "./people-picker.tsx";
+
+const mostOthers = mostMembers - 1;
+
+/** Where the user names a new group and picks its first members. */
+export function CreateGroupScreen({ close }: PageProps) {
+  const here = usePlace();
+  const [name, setName] = useState("");
+  const [query, setQuery] = useState("");
+  const [selected, setSelected] = useState<readonly string[]>([]);
+  const eligible = useApp(({ groups }) => groups.admin.groupEligibleContacts());
+  const needle = query.trim().toLowerCase();
+  const shown = useApp(({ contacts }) =>
+    eligible.filter((contact) => contacts.contactDisplay(contact).toLowerCase().includes(needle)),
+  );
+
+  const create = useAction(async () => {
+    const { groups, navigation } = here.app;
+    const chat = await groups.admin.createGroup(name, selected);
+    if (here.gone) return;
+    if (!chat)
+      return showVelmuraSnack(here, groups.admin.lastGroupError ?? "Could not create group.", {
+        kind: "error",
+      });
+    close();
+    navigation.openChatAt(chat.contact.id);
+  });
+
+  const hasPeople = eligible.length > 0;
+  const canCreate = name.trim() !== "" && selected.length > 0;
+  const fields = (
+    <div className={styles.fields}>
+      <NameField value={name} onChanged={setName} />
+      {hasPeople && <VelmuraSearchField hint="Search :Handles" value={query} onChange={setQuery} />}
+      <p className={styles.counter} role="status">
+        <Icon name="groups" size={16} />
+        <Text
+          {...worded(
+            hasPeople
+              ? ["{0} selected · up to {1} members", selected.length, mostOthers]
+              : "Add :Handles first — a group needs at least one member.",
+          )}
+        />
+      </p>
+    </div>
+  );
+  const button = (
+    <footer className={styles.bottom}>
+      <GradientButton
+        label="Create group"
+        icon="arrowForward"
+        busy={create.busy}
+        onTap={canCreate ? create.run : undefined}
+      />
+    </footer>
+  );
+  return (
+    <PageScaffold appBar={<VelmuraAppBar title="New group" bottom={fields} />} bottomBar={button}>
+      <div className={styles.column}>
+        {!hasPeople && <EmptyPicker />}
+        {hasPeople && shown.length === 0 && <NoMatches query={query.trim()} />}
+        {shown.length > 0 && (
+          <PeoplePicker
+            people={shown}
+            picked={selected}
+            onChanged={setSelected}
+            full={selected.length >= mostOthers}
+            avatarSize={44}
+          />
+        )}
+      </div>
+    </PageScaffold>
+  );
+}

@@ -1,0 +1,64 @@
+import { Family } from "#core/family.ts";
+import { openMedia, sealMedia } from "#crypto/media/media.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
+import type { Group, GroupPhoto } from "#records/group.ts";
+import { admitPicture } from "#records/picture.ts";
+
+/**
+ * The photos of groups. The copy on this device is the sealed blob as the relay has it. Each photo has a file of its own,
+ * since views remember pictures by their paths.
+ */
+export class GroupPhotos extends Family {
+  override storeOpened(): void {
+    const { conversations, groups } = this.app;
+    for (const { group } of conversations.all) if (group) this.#noteKey(group);
+    for (const group of groups.known.withoutChat.values()) this.#noteKey(group);
+  }
+
+  override async groupChanged(group: Group, before: Group | undefined): Promise<void> {
+    const { avatarPath, id, photo } = group;
+    const hasCopy = this.#noteKey(group);
+    if (photo && photo !== before?.photo && !hasCopy)
+      this.app.aside("grp_avatar_dl_fail", this.#fetchGroupAvatar(id, photo));
+    if (before?.avatarPath !== avatarPath) await this.deleteCopy(before?.avatarPath);
+  }
+
+  /** Seals a photo, gives it to the relay and keeps a copy. Gives what the group has to say of it. */
+  async upload(groupId: string, jpeg: Uint8Array): Promise<{ photo: GroupPhoto; avatarPath: string }> {
+    const { relay, storage } = this.app;
+    const { blob, keyB64: key } = await sealMedia(jpeg);
+    const photo = { blobId: await relay.uploadBlob("image/jpeg", blob), key };
+    return { photo, avatarPath: await storage.writeSealedBlob("profile", fileName(groupId, photo), blob) };
+  }
+
+  /** The quiet session shows the same files as the real one, which still needs them. */
+  async deleteCopy(path: string | undefined): Promise<void> {
+    if (!this.app.quiet.decoyActive) await this.app.storage.deleteSealed(path);
+  }
+
+  async #fetchGroupAvatar(groupId: string, photo: GroupPhoto): Promise<void> {
+    const { groups, log, relay, storage } = this.app;
+    const { ciphertext } = await relay.downloadBlob(photo.blobId);
+    if (!admitPicture(await openMedia(ciphertext, photo.key), "avatar")) throw new Error("no picture");
+    await groups.inTurn(groupId, async () => {
+      const group = groups.groupConvo(groupId)?.group;
+      // A later photo may have come first.
+      if (group?.photo?.blobId !== photo.blobId) return;
+      const avatarPath = await storage.writeSealedBlob("profile", fileName(groupId, photo), ciphertext);
+      await groups.known.keep({ ...group, avatarPath });
+      log("group", "avatar_ok");
+    });
+  }
+
+  /** Lets the views open the group's copy. False when it has none, or one of an earlier photo. */
+  #noteKey({ avatarPath, id, photo }: Group): boolean {
+    if (!photo || !avatarPath?.endsWith(`/${fileName(id, photo)}`)) return false;
+    this.app.storage.avatarKeys.set(fileName(id, photo), photo.key);
+    return true;
+  }
+}
+
+/** The hash also tells apart ids that differ in their capitals only, which some disks don't. */
+function fileName(groupId: string, { blobId }: GroupPhoto): string {
+  return `group_${shaHex(`${groupId}|${blobId}`).slice(0, 32)}.jpg.enc`;
+}
