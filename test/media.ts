@@ -1,11 +1,15 @@
+import { createHash, randomBytes } from "node:crypto";
 import { readdir } from "node:fs/promises";
+import { connect, type Socket } from "node:net";
+import { pipeline } from "node:stream";
 import { sealMedia } from "#crypto/media/media.ts";
 import { decodeMediaKey, mediaKeyToWire } from "#crypto/media/media-key.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import type { Json, Message } from "#records/message.ts";
-import { chatOf } from "./friends.ts";
+import { chatOf, friends } from "./friends.ts";
 import { idOf } from "./letters.ts";
 import type { Phone } from "./phone.ts";
+import { servePublic } from "./server.ts";
 
 /** Seals bytes in one piece and puts them on the relay. Gives the fields by which a body names them. */
 export async function uploaded({ app }: Phone, plain: Uint8Array, holders?: number): Promise<Json> {
@@ -46,4 +50,54 @@ export async function receiveMedia(from: Phone, to: Phone, media: Json): Promise
 export async function filesAt({ app: { storage } }: Phone): Promise<string[]> {
   const folders = (["media", "files", "tmp"] as const).map((folder) => readdir(storage.dirFor(folder)));
   return (await Promise.all(folders)).flat().sort();
+}
+
+/** Bytes that differ from chunk to chunk. Compare them with `digestOf`: a failed comparison of megabytes takes minutes. */
+export function noise(length: number): Uint8Array {
+  return new Uint8Array(randomBytes(length));
+}
+
+export function digestOf(bytes: Uint8Array | undefined): string | undefined {
+  return bytes && createHash("sha256").update(bytes).digest("hex");
+}
+
+/** Does something at the moment at which the first range of a download in parts is on the disk. */
+export function inMidDownload({ app }: Phone, act: (message: Message) => unknown): Promise<Message> {
+  const moving = () =>
+    app.conversations.all
+      .flatMap(({ messages }) => messages)
+      .find((message) => app.media.transfers.progressOf(message));
+  return new Promise((resolve, reject) => {
+    const end = app.listen(() => {
+      const message = moving();
+      if (!message) return;
+      end();
+      Promise.resolve(act(message)).then(() => resolve(message), reject);
+    });
+  });
+}
+
+/** Two friends, of whom `b` is on mobile data. A relay on this computer costs nothing, so `b` reaches it by a public name. */
+export async function friendsOnMobileData() {
+  const { dialler, server, url } = await servePublic(() => {});
+  const both = await friends({ build: { dialler } });
+  const { app, platform, wire } = both.b;
+  const { port } = new URL(await wire.url());
+  server.removeAllListeners("secureConnection").on("secureConnection", (near: Socket) => {
+    pipeline(near, connect(Number(port), "127.0.0.1"), near, () => {});
+  });
+  let name = "wwan0";
+  platform.net.interfaces = async () => [{ name, addresses: ["192.0.2.1"] }];
+  await app.connection.setRelayUrl(url);
+  await app.media.link.refreshLinkType();
+  const backOnWiFi = () => {
+    name = "wlan0";
+  };
+  return { ...both, backOnWiFi };
+}
+
+/** Afterwards `app.appLock.lockNow()` closes it. */
+export async function armLock({ app: { appLock } }: Phone): Promise<void> {
+  await appLock.setAppPin("739184");
+  await appLock.setAppLockEnabled(true);
 }

@@ -186,6 +186,7 @@ export class MessageStore {
 
   setMediaGone(conversation: string, id: string, gone: boolean): void {
     this.#keep("setMediaGone", () => changes.setMediaGone(this.#db, conversation, id, gone));
+    this.#copy.followChat(conversation, (copy) => changes.setMediaGone(copy, conversation, id, gone));
   }
 
   /** The quiet history has the messages of chosen chats only, so no other chat is touched there. */
@@ -259,6 +260,8 @@ export class MessageStore {
 
   readonly loadAllMediaMessages = this.#reads(media.loadAllMediaMessages);
   readonly loadMediaToFetch = this.#reads(media.loadMediaToFetch);
+  readonly loadMediaIn = this.#reads(media.loadMediaIn);
+  readonly repairMediaPaths = this.#writes(media.repairMediaPaths);
   readonly mediaPathsFor = this.#reads(media.mediaPathsFor);
   readonly unfetchedMediaFor = this.#reads(media.unfetchedMediaFor);
   readonly unfetchedMediaExpired = this.#reads(media.unfetchedMediaExpired);

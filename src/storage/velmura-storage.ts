@@ -2,6 +2,7 @@ import { openMedia, sealMedia } from "#crypto/media/media.ts";
 import { decodeMediaKey, isMediaV2 } from "#crypto/media/media-key.ts";
 import { logError } from "#platform/log-error.ts";
 import { type FileFacts, type Platform, PlatformError } from "#platform/platform.ts";
+import { resolveMedia } from "./moved-paths.ts";
 import { OpenedFiles } from "./opened-files.ts";
 
 const folders = [
@@ -66,6 +67,12 @@ export class VelmuraStorage {
     return `${this.root}/${folder}`;
   }
 
+  /** Where early versions kept the media of the first account, in the clear. Nothing unless that folder is there. */
+  async legacyMediaDir(): Promise<string | undefined> {
+    const folder = `${this.platform.files.documents}/velmura_media`;
+    return !this.slot && (await this.#factsOf(folder)) ? folder : undefined;
+  }
+
   sealedBlobPath(folder: StorageFolder, name: string): string {
     return `${this.dirFor(folder)}/${safeName(name)}`;
   }
@@ -80,8 +87,9 @@ export class VelmuraStorage {
   }
 
   /** What is in a sealed file, or nothing. The bytes are shared: don't change them. */
-  async readSealed(path: string, key: string | undefined): Promise<Uint8Array | undefined> {
+  async readSealed(stored: string, key: string | undefined): Promise<Uint8Array | undefined> {
     if (!key) return this.#failed("no_key");
+    const path = resolveMedia(stored, this);
     const known = this.#opened.get(path, key);
     if (known) return known;
     const { changes } = this.#opened;
@@ -175,8 +183,9 @@ export class VelmuraStorage {
   }
 
   /** Deletes the file and the still picture that belongs to it. */
-  async deleteSealed(path: string | undefined): Promise<void> {
-    if (!path || this.#end.signal.aborted) return;
+  async deleteSealed(stored: string | undefined): Promise<void> {
+    if (!stored || this.#end.signal.aborted) return;
+    const path = resolveMedia(stored, this);
     for (const one of [path, posterPathFor(path)]) {
       await this.platform.files.remove(one).catch(() => {});
       this.evict(one);

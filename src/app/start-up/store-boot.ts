@@ -134,6 +134,7 @@ export class StoreBoot extends Family {
     // The names of people lie in there. Chats are shown even if that fails.
     await this.app.rows.open();
     await messageStore.migrateLegacySavedToFocus();
+    await this.app.aside("media_paths_fail", this.app.media.oldFiles.repairMediaPaths());
     // Before the chats are loaded, so that no new message can take an id that is in use.
     await outgoing.reseedCounters();
     if (await messageStore.isEmpty()) await messageStore.seedAll([...conversations.all]);

@@ -1,6 +1,7 @@
 import { Door } from "#core/family.ts";
 import { MediaFiles } from "./files/media-files.ts";
 import { MediaLists } from "./files/media-lists.ts";
+import { OldFiles } from "./files/old-files.ts";
 import { Posters } from "./files/posters.ts";
 import { MediaStream } from "./files/stream.ts";
 import { Arrivals } from "./receiving/arrivals.ts";
@@ -16,6 +17,7 @@ import { Transfers } from "./transfers.ts";
 /** Pictures, videos, files and voice notes: how they travel, where they lie, and how they reach a view. */
 export class Media extends Door {
   readonly files = new MediaFiles(this.app);
+  readonly oldFiles = new OldFiles(this.app);
   readonly posters = new Posters(this.app);
   readonly stream = new MediaStream(this.app);
   readonly lists = new MediaLists(this.app);

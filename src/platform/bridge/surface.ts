@@ -164,6 +164,8 @@ export const surface = {
     loadAllMediaMessages: "data",
     loadAllLinkMessages: "data",
     mediaPathsFor: "data",
+    loadMediaIn: "data",
+    repairMediaPaths: "data",
     loadMediaToFetch: "data",
     unfetchedMediaFor: "data",
     unfetchedMediaExpired: "data",

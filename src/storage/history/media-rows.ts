@@ -1,5 +1,6 @@
-import type { Database } from "#platform/database.ts";
+import type { Database, SqlValue } from "#platform/database.ts";
 import type { Message } from "#records/message.ts";
+import { type MediaRoots, resolveMedia } from "../moved-paths.ts";
 import { findMessages, findPage } from "./message-rows.ts";
 import type { Found } from "./message-search.ts";
 import { unfetched } from "./schema.ts";
@@ -30,6 +31,29 @@ export function loadMediaToFetch(db: Database, after?: PageEnd): MediaPage {
   return newestFirst(db, `${unfetched} AND media_gone = 0`, 200, after);
 }
 
+/** Those whose files lie in this folder, the newest first. */
+export function loadMediaIn(db: Database, folder: string, after?: PageEnd): MediaPage {
+  return newestFirst(db, `${ownFile} AND media_path >= ? AND media_path < ?`, 200, after, ...pathsIn(folder));
+}
+
+/** Runs at every start, so it asks the index for the paths outside the root, of which there are usually none. */
+export function repairMediaPaths(db: Database, roots: MediaRoots): void {
+  const outside = db.all<{ path: string }>(
+    `SELECT media_path AS path FROM messages WHERE media_path < ?
+     UNION ALL SELECT media_path FROM messages WHERE media_path >= ?`,
+    ...pathsIn(roots.root),
+  );
+  for (const { path } of outside) {
+    const now = resolveMedia(path, roots);
+    if (now !== path) db.run("UPDATE messages SET media_path = ? WHERE media_path = ?", now, path);
+  }
+}
+
+/** The paths below a folder sort from the first of these up to the second: "0" follows "/". */
+function pathsIn(folder: string): [string, string] {
+  return [`${folder}/`, `${folder}0`];
+}
+
 /** The files that go with a chat. */
 export function mediaPathsFor(db: Database, conversation: string): string[] {
   const rows = db.all<{ media_path: string }>(
@@ -56,13 +80,19 @@ export function keepDownload(db: Database, conversation: string, id: string, pat
   return db.get(`SELECT 1 FROM messages WHERE ${wanted}`, conversation, id) !== undefined;
 }
 
-function newestFirst(db: Database, which: string, most: number, after: PageEnd | undefined): MediaPage {
+function newestFirst(
+  db: Database,
+  which: string,
+  most: number,
+  after: PageEnd | undefined,
+  ...values: SqlValue[]
+): MediaPage {
   const { ts, conversation, id } = after ?? { ts: Number.MAX_SAFE_INTEGER, conversation: "", id: "" };
   const { complete, found } = findPage(
     db,
     { most },
     `WHERE ${which} AND ts <= ? AND (ts, contact_id, id) < (?, ?, ?) ORDER BY ts DESC, contact_id DESC, id DESC`,
-    ...[ts, ts, conversation, id],
+    ...[...values, ts, ts, conversation, id],
   );
   const last = complete ? undefined : found.at(-1);
   return { found, next: last && { ts: last[1].ts, conversation: last[0], id: last[1].id } };

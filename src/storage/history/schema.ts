@@ -184,6 +184,7 @@ const indexes = {
   idx_messages_expiring: "messages (expires_at) WHERE expires_at > 0",
   idx_messages_labelled: "messages (contact_id, ts) WHERE labels IS NOT NULL",
   idx_messages_media: "messages (ts) WHERE media_path IS NOT NULL",
+  idx_messages_path: "messages (media_path) WHERE media_path IS NOT NULL",
   idx_messages_unfetched: `messages (ts) WHERE ${unfetched}`,
   idx_messages_undelivered: "messages (ts) WHERE mine = 1 AND status < 2",
   idx_franks_sender: "franks (contact_id, sender, ts)",

@@ -13,6 +13,11 @@ export class MediaFiles extends Family {
     await this.app.storage.forgetPlain();
   }
 
+  /** Whoever still holds a message then has its key, and must not leave its content behind. */
+  get #isLocked(): boolean {
+    return this.app.appLock.locked && !this.app.storeBoot.isOpen;
+  }
+
   /** For views, which can't wait for the disk: a file counts as there until a look at it has found otherwise. */
   isLocal({ mediaPath }: Message): boolean {
     return mediaPath !== undefined && !this.#missing.has(mediaPath);
@@ -50,7 +55,7 @@ export class MediaFiles extends Family {
   /** The plain bytes, which are shared: don't change them. Nothing for an item in parts above 64 MiB. */
   async mediaBytes(message: Message): Promise<Uint8Array | undefined> {
     const { mediaKey, mediaPath } = message;
-    if (!mediaPath) return undefined;
+    if (!mediaPath || this.#isLocked) return undefined;
     const bytes = await this.app.storage.readSealed(mediaPath, mediaKey);
     if (!bytes) await this.hasFile(message);
     return bytes;
@@ -67,7 +72,7 @@ export class MediaFiles extends Family {
    */
   async mediaTmpPlain(message: Message, { export: leaves = true } = {}): Promise<string | undefined> {
     const { mediaKey, mediaName, mediaPath, wireId } = message;
-    if (!mediaPath || !mediaKey) return undefined;
+    if (!mediaPath || !mediaKey || this.#isLocked) return undefined;
     if (leaves && !isSavable(message)) {
       this.app.log("trust", "save_blocked", { wire: wireId });
       return undefined;
@@ -75,7 +80,9 @@ export class MediaFiles extends Family {
     const name = mediaName ?? mediaPath.replace(/^.*\/|\.enc$/g, "");
     const copy = await this.app.storage.tmpPlainCopy(mediaPath, mediaKey, name);
     if (!copy) await this.hasFile(message);
-    return copy;
+    if (!this.#isLocked) return copy;
+    await this.app.storage.disposeTmp(copy);
+    return undefined;
   }
 
   async renameMedia({ contact }: Conversation, message: Message, newName: string): Promise<void> {
@@ -86,10 +93,10 @@ export class MediaFiles extends Family {
     this.app.changed(message);
   }
 
-  /** For whoever wrote beside a message while it may have been taken away. Only the history knows that for certain. */
-  async eraseIfGone({ contact }: Conversation, message: Message): Promise<void> {
-    const { ok, message: stored } = await this.app.messageStore.messageRef(contact.id, `local:${message.id}`);
-    if (ok && (!stored?.mediaKey || stored.deleted)) await this.erase(message);
+  /** Whether it was deleted or burnt. The message at hand may be an old copy that never heard of it. */
+  async isGoneFromHistory({ contact }: Conversation, { id }: Message): Promise<boolean> {
+    const { ok, message: stored } = await this.app.messageStore.messageRef(contact.id, `local:${id}`);
+    return ok && (!stored?.mediaKey || stored.deleted);
   }
 
   /** For whoever takes a message away: its download and its stream end, and its file, poster and part file go. */

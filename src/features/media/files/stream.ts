@@ -1,7 +1,8 @@
 import { Family } from "#core/family.ts";
-import { isMediaV2 } from "#crypto/media/media-key.ts";
+import { decodeMediaKey } from "#crypto/media/media-key.ts";
 import type { OpenStream } from "#platform/platform.ts";
 import { shownType } from "#platform/shown-type.ts";
+import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 
 interface Source {
@@ -22,21 +23,26 @@ export class MediaStream extends Family {
     return this.#release(() => true);
   }
 
+  override chatDeleted({ messages }: Conversation): Promise<void> {
+    const ids = new Set(messages.map(({ id }) => id));
+    return this.#release(({ messageId }) => ids.has(messageId));
+  }
+
   override stop(): Promise<void> {
     return this.#release(() => true);
   }
 
   /** Whether it is a video that plays and seeks without being downloaded first. */
   canStream(message: Message): boolean {
-    const { blobId, mediaGone, mediaKey, mediaKind } = message;
-    if (mediaKind !== "video" || !isMediaV2(mediaKey)) return false;
+    const { blobId, mediaGone, mediaKind } = message;
+    if (mediaKind !== "video" || !isInParts(message)) return false;
     return this.app.media.files.isLocal(message) || (blobId !== undefined && !mediaGone);
   }
 
   /** For any video or sound that is here, or that can be streamed. Give it back with `releasePlayable`. */
   async mediaPlayable(message: Message): Promise<string | undefined> {
     const { ended, storeBoot } = this.app;
-    const address = await (isMediaV2(message.mediaKey) ? this.#streamed(message) : this.#fromMemory(message));
+    const address = await (isInParts(message) ? this.#streamed(message) : this.#fromMemory(message));
     if (storeBoot.isOpen && !ended.aborted) return address;
     await this.releasePlayable(address);
     return undefined;
@@ -85,6 +91,10 @@ export class MediaStream extends Family {
     const gone = [...this.#sources].filter(([, source]) => goes(source));
     await Promise.all(gone.map(([address]) => this.releasePlayable(address)));
   }
+}
+
+function isInParts({ mediaKey = "" }: Message): boolean {
+  return decodeMediaKey(mediaKey) !== undefined;
 }
 
 function typeOf({ contentType, mediaKind }: Message): string {

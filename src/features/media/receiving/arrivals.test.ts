@@ -1,7 +1,22 @@
 import { expect, test } from "vitest";
-import { chatOf, friends } from "#test/friends.ts";
-import { filesAt, receiveMedia, uploaded } from "#test/media.ts";
+import { b64u, toBase64 } from "#crypto/primitives/encoding.ts";
+import type { Notice } from "#platform/platform.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
+import {
+  digestOf,
+  filesAt,
+  friendsOnMobileData,
+  noise,
+  receiveMedia,
+  sendBody,
+  uploaded,
+  uploadedInParts,
+} from "#test/media.ts";
 import { png } from "#test/pictures.ts";
+
+/** The header of a JPEG of 16 by 9 pixels. */
+const jpeg = Uint8Array.of(0xff, 0xd8, 0xff, 0xc0, 0, 11, 8, 0, 9, 0, 16, 1, 1, 0x11, 0, 0xff, 0xd9);
 
 test("a photo arrives, lies sealed, shows after a restart, and leaves the relay once all have it", async () => {
   const { a, b } = await friends();
@@ -16,4 +31,93 @@ test("a photo arrives, lies sealed, shows after a restart, and leaves the relay 
   await b.restart();
   const [stored] = chatOf(b, a).messages;
   expect(stored && (await b.app.media.files.mediaPicture(stored))).toEqual(photo);
+});
+
+test("an album raises one notification, and a repeat no second message", async () => {
+  const shown: string[] = [];
+  const show = async ({ body }: Notice) => void shown.push(body);
+  const notices = { allowed: true, ask: async () => true, show, cancel: async () => {} };
+  const { a, b, atB } = await friends({ parts: { notices } });
+  await b.app.settings.set("showMessagePreviews", true);
+  for (const ai of [2, 0, 1, 1]) await sendBody(a, b, { mid: `w${ai}`, media: { ab: "trip", ai, an: 3 } });
+  await b.clock.settle();
+  expect([atB.messages.length, atB.unread, shown]).toEqual([3, 3, ["📷 3 photos"]]);
+});
+
+test("a poster shows before its video is here, and goes with the message", async () => {
+  const { a, b } = await friendsOnMobileData();
+  const pst = toBase64(jpeg);
+  const videos = [
+    await receiveMedia(a, b, { kind: "video", pst, ...(await uploaded(a, noise(99))) }),
+    await receiveMedia(a, b, { kind: "video", pst, ttl: 60, ...(await uploadedInParts(a, noise(99))) }),
+  ];
+  for (const video of videos) expect(await b.app.media.posters.posterOf(video)).toEqual(jpeg);
+  await sendBody(a, b, { ctl: { op: "unsend", target: videos[0]?.wireId } });
+  await b.clock.skip(seconds(61));
+  await b.app.disappearing.sweepExpiredMessages();
+  expect(await filesAt(b)).toEqual([]);
+});
+
+test("whatever blob a peer names and takes back, no file of another message is lost or changed", async () => {
+  const { a, b, atB } = await friends();
+  const [photo, film] = [noise(500), noise(2_500_000)];
+  const [whole, inParts] = [await uploaded(a, photo), await uploadedInParts(a, film)];
+  const kept = [await receiveMedia(a, b, whole), await receiveMedia(a, b, { kind: "video", ...inParts })];
+  await b.app.storage.sealAndWrite("media", "local_w1.enc", photo);
+  const before = await filesAt(b);
+  const stem = String(inParts.blobId).split(".")[0];
+  const attacks = [
+    ...["local_w1", "../media/local_w1", "..", `${kept[0]?.id}_${whole.blobId}`].map((blobId) => ({
+      ...whole,
+      blobId,
+    })),
+    whole,
+    inParts,
+    { ...inParts, blobId: `${stem}.guess` },
+    { ...inParts, n: 1, size: 1 },
+  ];
+  for (const attack of attacks) {
+    const { wireId } = await receiveMedia(a, b, { kind: "video", pst: toBase64(jpeg), ...attack });
+    await sendBody(a, b, { ctl: { op: "unsend", target: wireId } });
+  }
+  await b.clock.skip(minutes(1));
+  expect([await filesAt(b), atB.messages]).toEqual([before, kept]);
+  const bytes = await Promise.all(kept.map((message) => b.app.media.files.mediaBytes(message)));
+  expect(bytes.map(digestOf)).toEqual([photo, film].map(digestOf));
+});
+
+test("what doesn't open reads as gone, leaves nothing, and holds up no text", async () => {
+  const { a, b, atB } = await friends();
+  const key = toBase64(noise(32));
+  const [whole, inParts] = [await uploaded(a, noise(500)), await uploadedInParts(a, noise(500))];
+  const broken = [
+    { ...whole, key },
+    { ...whole, key: "v2:" },
+    { ...whole, key: undefined },
+    { ...whole, blobId: "not.there" },
+    { ...inParts, key },
+    { ...inParts, root: b64u(noise(32)) },
+    { ...inParts, size: 2 ** 50, n: 2 ** 30 },
+  ];
+  for (const media of broken) await receiveMedia(a, b, { kind: "video", ...media });
+  await say(a, b, "still here");
+  expect(atB.messages.at(-1)?.text).toBe("still here");
+  await b.clock.skip(minutes(1));
+  await b.restart();
+  const videos = chatOf(b, a).messages.slice(0, -1);
+  expect(videos.map((video) => b.app.media.downloads.stateOf(video))).toEqual(broken.map(() => "gone"));
+  for (const video of videos) expect(await b.app.media.stream.mediaPlayable(video)).toBeUndefined();
+  expect(await filesAt(b)).toEqual([]);
+});
+
+test("a name with a way out of the folder stays inside, and what may not be saved gets no copy", async () => {
+  const { a, b } = await friends();
+  const { files } = b.app.media;
+  const pdf = { kind: "file", name: "../../../Report.PDF", ...(await uploaded(a, noise(9))) };
+  const message = await receiveMedia(a, b, pdf);
+  expect(message.mediaPath).toMatch(/\/velmura\/files\/[^/]+\.pdf\.enc$/);
+  expect(await files.mediaTmpPlain(message)).toMatch(/\/velmura\/tmp\/\d+_\.\._\.\._\.\._Report\.PDF$/);
+  const guarded = await receiveMedia(a, b, { ...pdf, sv: false });
+  expect(await files.mediaTmpPlain(guarded)).toBeUndefined();
+  expect(await files.mediaTmpPlain(guarded, { export: false })).toBeDefined();
 });

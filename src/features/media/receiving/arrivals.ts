@@ -27,6 +27,6 @@ export class Arrivals extends Family {
     const { files, posters } = this.app.media;
     if (await posters.hasPoster(message)) return;
     await posters.keepPoster(message, poster);
-    await files.eraseIfGone(conversation, message);
+    if (await files.isGoneFromHistory(conversation, message)) await files.erase(message);
   }
 }

@@ -65,6 +65,7 @@ export class Download {
     const { media, messageStore, storage } = app;
     const { signal } = this.#cancel;
     signal.throwIfAborted();
+    if (await media.files.isGoneFromHistory(conversation, message)) return undefined;
     const onProgress = (fraction: number) => media.transfers.setProgress(message, fraction);
     const bytes = await fetchBlob(app, { ...blob, signal, onProgress });
     const row = await messageStore.keepDownload(conversation.contact.id, message.id, blob.whole);

@@ -34,8 +34,8 @@ export class Downloads extends Family implements Retriable {
   }
 
   override async storeClosed(): Promise<void> {
-    this.#waiting.clear();
     await Promise.all([...this.#running.values()].map(({ download }) => download.cancel()));
+    this.#waiting.clear();
   }
 
   override stop(): Promise<void> {

@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { orNone } from "#core/or-none.ts";
 import { isThisComputer } from "#net/address.ts";
 import { isAudioNoteMessage } from "#records/audio-note.ts";
 import type { Message } from "#records/message.ts";
@@ -28,7 +29,7 @@ export class LinkType extends Family {
   async refreshLinkType(): Promise<void> {
     const { connection, log, program } = this.app;
     // Nothing leaves the computer on its way to a relay that runs here.
-    const isHere = isThisComputer(new URL(connection.relayUrl).hostname);
+    const isHere = orNone(() => isThisComputer(new URL(connection.relayUrl).hostname));
     const metered = !isHere && (await program.reachability.onMeteredLink());
     if (metered === this.linkMetered) return;
     this.linkMetered = metered;

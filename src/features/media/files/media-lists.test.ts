@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { newMessage } from "#records/message.ts";
+import { phoneWith } from "#test/one-chat.ts";
+
+const photo = (id: string, ts: number) =>
+  newMessage(id, false, "", ts, { mediaKind: "image", mediaPath: id });
+
+test("a viewer gets each picture once, as the object that the chat has, and none that is being deleted", async () => {
+  const old = Array.from({ length: 100 }, (_, index) => photo(`in${index}`, index));
+  const [{ app }, chat] = await phoneWith(old);
+  const [deleted, loaded] = [chat.messages.at(-1), chat.messages.at(-2)];
+  if (deleted) await app.messages.deleteForMe(chat, deleted);
+  app.conversations.place(chat, photo("unkept", 200));
+  const listed = await app.media.lists.loadConversationMedia(chat);
+  expect(listed.map(({ id }) => id)).toEqual([...old.slice(0, -1).map(({ id }) => id), "unkept"]);
+  expect(listed.at(-2)).toBe(loaded);
+});
+
+test("the pages of all files skip and repeat nothing, also among equal times", async () => {
+  const photos = Array.from({ length: 1100 }, (_, index) => photo(`in${index}`, index % 3));
+  const [{ app }] = await phoneWith(photos);
+  const first = await app.media.lists.loadMediaIndex();
+  const second = await app.media.lists.loadMediaIndex(first.next);
+  const listed = [...first.items, ...second.items].map(([message]) => message);
+  expect([first.items.length, second.next]).toEqual([1000, undefined]);
+  expect(listed.map(({ id }) => id).sort()).toEqual(photos.map(({ id }) => id).sort());
+  expect(listed.map(({ ts }) => ts)).toEqual(
+    photos
+      .map(({ ts }) => ts)
+      .sort()
+      .reverse(),
+  );
+});

@@ -1,0 +1,71 @@
+import { Family } from "#core/family.ts";
+import { sealMedia, sealMediaWithKey } from "#crypto/media/media.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Message } from "#records/message.ts";
+import type { PageEnd } from "#storage/history/media-rows.ts";
+import { folderOf } from "./file-names.ts";
+
+/** Files that lie elsewhere than new ones would: the data folder was moved, or an early version left them unsealed. */
+export class OldFiles extends Family {
+  #legacy: string | undefined;
+
+  /** Before any message is read from the history, and after a backup was restored. */
+  async repairMediaPaths(): Promise<void> {
+    const { messageStore, storage } = this.app;
+    this.#legacy = await storage.legacyMediaDir();
+    await messageStore.repairMediaPaths({ root: storage.root, legacy: this.#legacy });
+  }
+
+  override storeOpened(): void {
+    if (this.#legacy) this.app.aside("migrate_fail", this.#migrateLegacyMedia(this.#legacy));
+  }
+
+  /** The folder stays for as long as anything names a file in it. */
+  async #migrateLegacyMedia(folder: string): Promise<void> {
+    const { log, messageStore, program, storeBoot } = this.app;
+    let [moved, failed] = [0, 0];
+    let after: PageEnd | undefined;
+    do {
+      const { found, next } = await messageStore.loadMediaIn(folder, after);
+      for (const [chat, message] of found) {
+        try {
+          if (await this.#seal(chat, message)) moved++;
+        } catch (error) {
+          logError(log, "migrate_fail", error);
+          failed++;
+        }
+      }
+      after = next;
+    } while (after);
+    if (moved > 0) log("storage", "migrate_v7", { moved });
+    // A history that the lock has closed lists nothing.
+    const isDone = failed === 0 && storeBoot.isOpen && !(await this.#hasProfilePictures(folder));
+    if (isDone) await program.platform.files.remove(folder);
+  }
+
+  /** False when its file isn't there. The plain file goes last, so that a crash in between loses nothing. */
+  async #seal(chat: string, message: Message): Promise<boolean> {
+    const { conversations, messageStore, program, storage } = this.app;
+    const { files } = program.platform;
+    const { id, mediaKey: key, mediaPath: old = "" } = message;
+    if (!(await files.stat(old))) return false;
+    const plain = await files.read(old);
+    const { blob, keyB64: mediaKey } = key
+      ? { blob: await sealMediaWithKey(plain, key), keyB64: key }
+      : await sealMedia(plain);
+    const path = await storage.writeSealedBlob(folderOf(message), `${old.split("/").at(-1)}.enc`, blob);
+    await messageStore.updateMediaPath(chat, id, { path, mediaKey });
+    const { message: stored } = await messageStore.messageRef(chat, `local:${id}`);
+    if (stored?.mediaPath !== path) throw new Error("the history didn't take the new path");
+    const loaded = conversations.byId(chat)?.messages.find((one) => one.id === id);
+    if (loaded) this.app.changed(Object.assign(loaded, { mediaKey, mediaPath: path }));
+    await files.remove(old);
+    return true;
+  }
+
+  async #hasProfilePictures(folder: string): Promise<boolean> {
+    const { peerAvatars, selfAvatar } = this.app.secureStore;
+    const paths = [await selfAvatar.read(), ...(await peerAvatars.read()).values()];
+    return paths.some((path) => path?.startsWith(folder));
+  }
+}
