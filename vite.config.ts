@@ -22,6 +22,10 @@ const output = { keepNames: true };
 const page: UserConfig = {
   define,
   plugins: [react(), licences()],
+  // As a module, a worker can load what is heavy when it needs it.
+  worker: { format: "es" },
+  // Otherwise `npm run dev` finds these only when the worker first runs, and reloads the page.
+  optimizeDeps: { include: ["mediabunny", "@mediabunny/aac-encoder"] },
   build: {
     outDir: "dist/page",
     target: "es2023",

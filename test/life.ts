@@ -21,9 +21,10 @@ export class Life {
 
   /** The machine as the phone's program gets it. The clock can't see our own threads, so it watches the calls to them. */
   platformOn(machine: NodePlatform): Platform {
-    const { can, device, notices, desk, pictures, power, front, deepLinks, eventLog } = machine;
+    const { can, device, notices, desk, pictures, videos, microphone, power, front, deepLinks, eventLog } =
+      machine;
     return {
-      ...{ can, device, notices, desk, pictures, power, front, deepLinks, eventLog },
+      ...{ can, device, notices, desk, pictures, videos, microphone, power, front, deepLinks, eventLog },
       clock: this.clock,
       log: (...event) => void (this.#ended || machine.log(...event)),
       files: this.#untilEnd(machine.files),

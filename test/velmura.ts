@@ -22,7 +22,8 @@ export function chromiumOptions(): LaunchOptions {
   const program =
     process.env.VELMURA_BROWSER ?? (existsSync(bareChromium) ? bareChromium : findChromium()) ?? "";
   const quiet = ["--disable-quic", "--disable-background-networking"];
-  return { executablePath: program, args: [...quiet, ...staysAwake] };
+  const microphone = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
+  return { executablePath: program, args: [...quiet, ...staysAwake, ...microphone] };
 }
 
 /** Only a host that the launcher has started installs updates, but a test can't kill or freeze that one. */

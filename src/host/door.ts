@@ -82,6 +82,17 @@ export function pageHeaders(port: number, dev: boolean): OutgoingHttpHeaders {
   };
 }
 
+/**
+ * A worker obeys the policy of its own file. The one for videos reads them from memory, and its encoder for sound starts a
+ * further worker from there; the page may do neither.
+ */
+export function workerHeaders(path: string): OutgoingHttpHeaders {
+  if (!/\/video-worker[\w-]*\.[jt]s(\?|$)/.test(path)) return {};
+  const policy =
+    "default-src 'none'; script-src 'self' 'wasm-unsafe-eval'; worker-src blob:; connect-src 'self' blob:";
+  return { "content-security-policy": policy };
+}
+
 export const everyAnswer: OutgoingHttpHeaders = {
   "cross-origin-resource-policy": "same-origin",
   "referrer-policy": "no-referrer",

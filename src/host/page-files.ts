@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { extname, join, sep } from "node:path";
 import { programFolder } from "#platform/node/thread.ts";
-import { pageHeaders } from "./door.ts";
+import { pageHeaders, workerHeaders } from "./door.ts";
 
 const types: Record<string, string> = {
   ".html": "text/html; charset=utf-8",
@@ -36,6 +36,7 @@ export function builtPage(port: number, testing: boolean): ServePage {
     const named = name.startsWith("/assets/") ? "max-age=31536000, immutable" : "no-cache";
     response.writeHead(body ? 200 : 404, {
       ...pageHeaders(port, false),
+      ...workerHeaders(name),
       "content-type": (body && types[extname(name)]) ?? "text/plain",
       "cache-control": body ? named : "no-store",
     });
@@ -59,8 +60,8 @@ export async function livePage(port: number): Promise<ServePage> {
   const hmr = { host: "localhost", port: port + 1000 };
   const vite = await createServer({ root: programFolder, server: { middlewareMode: true, hmr } });
   return (request, response) => {
-    for (const [name, value] of Object.entries(pageHeaders(port, true)))
-      response.setHeader(name, value ?? "");
+    const headers = { ...pageHeaders(port, true), ...workerHeaders(request.url ?? "") };
+    for (const [name, value] of Object.entries(headers)) response.setHeader(name, value ?? "");
     vite.middlewares(request, response);
   };
 }

@@ -25,6 +25,8 @@ export interface Platform {
   readonly notices: Notices;
   readonly desk: Desk;
   readonly pictures: Pictures;
+  readonly videos: Videos;
+  readonly microphone: Microphone;
   readonly power: Power;
   readonly front: Front;
   readonly deepLinks: DeepLinks;
@@ -433,13 +435,60 @@ export interface Scaling {
   /** From 0 to 100. */
   readonly quality: number;
   /** In a JPEG, what was transparent is white. */
-  readonly type: "image/jpeg" | "image/webp";
+  readonly type: "image/jpeg" | "image/png" | "image/webp";
 }
 
 export interface ScaledPicture {
   readonly bytes: Uint8Array;
   readonly width: number;
   readonly height: number;
+}
+
+/**
+ * What a browser can do with a video at an address that this window's players can load. Each fails with "damaged" for
+ * what isn't a video, and with "not-available" for one that it has no codec for.
+ */
+export interface Videos {
+  /** Needs no codec. */
+  measure(address: string, signal?: AbortSignal): Promise<VideoMeasures>;
+  /** Its first frame, as a JPEG. */
+  poster(address: string, signal?: AbortSignal): Promise<Uint8Array>;
+  /** At most so many small JPEGs, spread evenly over its length. */
+  frames(address: string, count: number, signal?: AbortSignal): Promise<Uint8Array[]>;
+  /** An MP4 of this range, encoded anew: it holds nothing of what was cut, and none of the file's tags. */
+  trim(address: string, range: VideoRange, signal?: AbortSignal): Promise<Uint8Array>;
+}
+
+/** As it is shown, so upright. */
+export interface VideoMeasures {
+  readonly durationMs: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface VideoRange {
+  readonly startMs: number;
+  readonly endMs: number;
+}
+
+export interface Microphone {
+  /** Records into memory, without gain control or any filter. Nothing when the user doesn't allow it. */
+  record(format: SoundFormat): Promise<Recording | undefined>;
+}
+
+/** Of AAC-LC in an MP4. */
+export interface SoundFormat {
+  readonly bitRate: number;
+  readonly sampleRate: number;
+  readonly channels: number;
+}
+
+/** Ending it in either way frees the microphone at once. */
+export interface Recording {
+  /** How loud it is now, in decibels below full scale: 0 is the loudest. */
+  readonly level: number;
+  stop(): Promise<Uint8Array>;
+  cancel(): void;
 }
 
 /** What other programs ask Velmura to open. */

@@ -11,12 +11,14 @@ import {
   type Device,
   type Front,
   type Installer,
+  type Microphone,
   type Notices,
   type Pictures,
   type Platform,
   PlatformError,
   type Power,
   type Remote,
+  type Videos,
 } from "../platform.ts";
 import { thisComputer } from "./device.ts";
 import { NodeFiles } from "./files.ts";
@@ -70,6 +72,8 @@ export class NodePlatform implements Platform {
     open: noWindow,
   };
   readonly pictures: Pictures = { thumbnail: noWindow, scaled: noWindow };
+  readonly videos: Videos = { measure: noWindow, poster: noWindow, frames: noWindow, trim: noWindow };
+  readonly microphone: Microphone = { record: noWindow };
   readonly power: Power = { read: async () => undefined };
   readonly deepLinks: DeepLinks = { follow: async () => {} };
   readonly front: Front = { inFront: false, visible: false, follow: () => () => {} };

@@ -5,6 +5,8 @@ import type { Admission } from "../bridge/wire.ts";
 import { MachineClock } from "../clock.ts";
 import { logError } from "../log-error.ts";
 import type { Platform, Remote } from "../platform.ts";
+import { pageMicrophone } from "./codecs/microphone.ts";
+import { pageVideos } from "./codecs/videos.ts";
 import { pageDesk, pageNotices } from "./desk.ts";
 import { pageFiles } from "./files.ts";
 import { pageFront } from "./front.ts";
@@ -48,6 +50,8 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     notices: pageNotices(),
     desk: pageDesk(bridge.remote("browser")),
     pictures: pagePictures,
+    videos: pageVideos,
+    microphone: pageMicrophone,
     power: pagePower,
     front: pageFront,
     messageStore: (slot) => soon("messageStore", stores.of(slot)),

@@ -1,4 +1,10 @@
-import { type Pictures, PlatformError } from "../platform.ts";
+import type { Pictures } from "../platform.ts";
+import type { PictureJobs } from "./codecs/picture-worker.ts";
+import { jobsIn } from "./codecs/worker-job.ts";
+
+const pictureJob = jobsIn<PictureJobs>(
+  () => new Worker(new URL("./codecs/picture-worker.ts", import.meta.url), { type: "module" }),
+);
 
 export const pagePictures: Pictures = {
   async thumbnail(picture, size, edge) {
@@ -15,23 +21,5 @@ export const pagePictures: Pictures = {
     return new Uint8Array(await png.arrayBuffer());
   },
 
-  async scaled(picture, { longest, quality, type }) {
-    const decoded = await createImageBitmap(new Blob([picture as BlobPart])).catch(() => {
-      throw new PlatformError("damaged", "the picture can't be decoded");
-    });
-    const scale = Math.min(1, longest / Math.max(decoded.width, decoded.height));
-    const width = Math.max(1, Math.round(decoded.width * scale));
-    const height = Math.max(1, Math.round(decoded.height * scale));
-    const canvas = new OffscreenCanvas(width, height);
-    const context = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
-    if (type === "image/jpeg") {
-      context.fillStyle = "white";
-      context.fillRect(0, 0, width, height);
-    }
-    context.imageSmoothingQuality = "high";
-    context.drawImage(decoded, 0, 0, width, height);
-    decoded.close();
-    const encoded = await canvas.convertToBlob({ type, quality: quality / 100 });
-    return { bytes: new Uint8Array(await encoded.arrayBuffer()), width, height };
-  },
+  scaled: (picture, how) => pictureJob("scaled", [picture, how]),
 };

@@ -1,0 +1,113 @@
+import {
+  BlobSource,
+  BufferTarget,
+  CanvasSink,
+  Conversion,
+  type ConversionOptions,
+  Input,
+  type InputVideoTrack,
+  MATROSKA,
+  MP4,
+  Mp4OutputFormat,
+  Output,
+  QTFF,
+  QUALITY_HIGH,
+  UrlSource,
+  WEBM,
+} from "mediabunny";
+import { PlatformError, type SoundFormat, type VideoMeasures, type VideoRange } from "../../platform.ts";
+import { serveJobs } from "./worker-job.ts";
+
+/** No playlists: they would name further addresses to fetch. */
+const formats = [MP4, QTFF, WEBM, MATROSKA];
+/** Of a frame in 8K. A file of a few kilobytes can name a size that would fill the memory. */
+const mostPixels = 8192 * 4352;
+
+const jobs = {
+  async measure(address: string): Promise<VideoMeasures> {
+    const input = await inputAt(address);
+    const track = await videoTrackOf(input);
+    const seconds = (await input.getDurationFromMetadata()) ?? (await input.computeDuration());
+    const [width, height] = [await track.getDisplayWidth(), await track.getDisplayHeight()];
+    return { durationMs: Math.round(seconds * 1000), width, height };
+  },
+
+  async frames(address: string, count: number, longest: number): Promise<Uint8Array[]> {
+    const track = await decodable(await videoTrackOf(await inputAt(address)));
+    const [wide, high] = [await track.getDisplayWidth(), await track.getDisplayHeight()];
+    const scale = Math.min(1, longest / Math.max(wide, high));
+    const [width, height] = [Math.ceil(wide * scale), Math.ceil(high * scale)];
+    const first = Math.max(0, await track.getFirstTimestamp());
+    // Finding the end may take reading the whole file, which a poster shouldn't wait for.
+    const step = count > 1 ? ((await track.computeDuration()) - first) / count : 0;
+    const times = Array.from({ length: count }, (_, at) => first + at * step);
+    const sink = new CanvasSink(track, { width, height, fit: "fill" });
+    const frames: Uint8Array[] = [];
+    for await (const frame of sink.canvasesAtTimestamps(times)) {
+      if (!frame) continue;
+      const jpeg = await (frame.canvas as OffscreenCanvas).convertToBlob({
+        type: "image/jpeg",
+        quality: 0.6,
+      });
+      frames.push(new Uint8Array(await jpeg.arrayBuffer()));
+    }
+    return frames;
+  },
+
+  async trim(address: string, { startMs, endMs }: VideoRange): Promise<Uint8Array> {
+    const input = await inputAt(address);
+    await decodable(await videoTrackOf(input));
+    return convert(input, {
+      trim: { start: startMs / 1000, end: endMs / 1000 },
+      video: { codec: "avc", quality: QUALITY_HIGH },
+      audio: { codec: "aac" },
+    });
+  },
+
+  toAac(recorded: Blob, { bitRate, channels, sampleRate }: SoundFormat): Promise<Uint8Array> {
+    return convert(new Input({ formats, source: new BlobSource(recorded) }), {
+      audio: { codec: "aac", bitrate: bitRate, numberOfChannels: channels, sampleRate },
+    });
+  },
+};
+
+/** Only the parts that are needed are read, so a large video needn't be downloaded or opened as a whole. */
+async function inputAt(address: string): Promise<Input> {
+  const source = address.startsWith("blob:")
+    ? new BlobSource(await (await fetch(address)).blob())
+    : new UrlSource(address, { getRetryDelay: () => null });
+  return new Input({ formats, source });
+}
+
+async function videoTrackOf(input: Input): Promise<InputVideoTrack> {
+  const track = await input.getPrimaryVideoTrack();
+  if (!track) throw new PlatformError("damaged", "the file has no video in it");
+  return track;
+}
+
+async function decodable(track: InputVideoTrack): Promise<InputVideoTrack> {
+  const pixels = (await track.getCodedWidth()) * (await track.getCodedHeight());
+  if (pixels <= mostPixels && (await track.canDecode())) return track;
+  throw new PlatformError("not-available", "this browser can't decode the video");
+}
+
+async function convert(
+  input: Input,
+  how: Pick<ConversionOptions, "audio" | "trim" | "video">,
+): Promise<Uint8Array> {
+  // A browser's own encoder, where there is one, may refuse the low rates of a voice note.
+  (await import("@mediabunny/aac-encoder")).registerAacEncoder();
+  const target = new BufferTarget();
+  const output = new Output({ format: new Mp4OutputFormat({ fastStart: "in-memory" }), target });
+  // Copied packets would bring along what lies before a cut, and copied tags the place where it was filmed.
+  const fresh = { copy: false, tags: {}, tracks: "primary", showWarnings: false } as const;
+  const conversion = await Conversion.init({ input, output, ...fresh, ...how });
+  // The library would leave such a track out, and succeed.
+  const [lost] = conversion.discardedTracks;
+  if (lost) throw new PlatformError("not-available", `the ${lost.track.type} track: ${lost.reason}`);
+  await conversion.execute();
+  return new Uint8Array(target.buffer as ArrayBuffer);
+}
+
+export type VideoJobs = typeof jobs;
+serveJobs(jobs);

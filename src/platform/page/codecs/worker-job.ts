@@ -1,0 +1,45 @@
+import { PlatformError, type PlatformErrorCode } from "../../platform.ts";
+
+type Jobs = Record<string, (...args: never[]) => Promise<unknown>>;
+type Outcome = { value: unknown } | { code: PlatformErrorCode; message: string };
+
+/** Runs one job in a worker of its own. Ending the worker frees what the decoders hold, and stops one that hangs. */
+export function jobsIn<J extends Jobs>(start: () => Worker) {
+  return async <Name extends keyof J>(
+    name: Name,
+    args: Parameters<J[Name]>,
+    signal?: AbortSignal,
+  ): Promise<Awaited<ReturnType<J[Name]>>> => {
+    const aborted = new PlatformError("aborted", "the job was stopped");
+    if (signal?.aborted) throw aborted;
+    const worker = start();
+    const over = new AbortController();
+    try {
+      return await new Promise((resolve, reject) => {
+        signal?.addEventListener("abort", () => reject(aborted), { signal: over.signal });
+        worker.onmessage = ({ data }: MessageEvent<Outcome>) =>
+          "value" in data ? resolve(data.value as never) : reject(new PlatformError(data.code, data.message));
+        worker.onerror = (event) => {
+          event.preventDefault();
+          reject(new PlatformError("failed", event.message || "the worker didn't start"));
+        };
+        worker.postMessage([name, args]);
+      });
+    } finally {
+      over.abort();
+      worker.terminate();
+    }
+  };
+}
+
+/** The worker's side. What a decoder throws counts as "damaged". */
+export function serveJobs(jobs: Jobs): void {
+  const answer = (outcome: Outcome) => self.postMessage(outcome);
+  self.onmessage = async ({ data: [name, args] }: MessageEvent<[string, never[]]>) => {
+    try {
+      answer({ value: await jobs[name]?.(...args) });
+    } catch (error) {
+      answer({ code: error instanceof PlatformError ? error.code : "damaged", message: String(error) });
+    }
+  };
+}
