@@ -1,6 +1,7 @@
 import { orNone } from "#core/or-none.ts";
 import { closed, type Database, type Databases, type SqlValue } from "#platform/database.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
+import { type Group, groupConversationId } from "#records/group.ts";
 import type { Message, MessageStatus } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import * as calls from "./history/call-rows.ts";
@@ -332,7 +333,13 @@ export class MessageStore {
   readonly editAndQueue = this.#queues(this.updateMessageText);
   readonly reactAndQueue = this.#queues(this.setReaction);
   readonly deleteAndQueue = this.#queues(this.deleteMessage);
-  readonly changeGroupAndQueue = this.#queues(this.#writes(groups.writeGroupChat));
+  readonly changeGroupAndQueue = this.#queues((group: Group, sortTs: number | undefined) => {
+    groups.writeGroupChat(this.#db, group, sortTs);
+    // Or the quiet session would show the notice of a new name under the old one.
+    this.#copy.followChat(groupConversationId(group.id), (copy) =>
+      groups.writeGroupChat(copy, group, sortTs),
+    );
+  });
 
   changeOutbox({ added, removed, sent }: outbox.OutboxChange, now: number): void {
     this.#db.transaction(() => {

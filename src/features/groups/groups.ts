@@ -53,6 +53,7 @@ export class Groups extends Door {
   forget(): void {
     this.known.forget();
     this.adoption.forget();
+    this.photos.forget();
   }
 
   /** Takes a letter that names a group. Done once what it says is kept. */

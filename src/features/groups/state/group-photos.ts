@@ -4,6 +4,8 @@ import { shaHex } from "#crypto/primitives/primitives.ts";
 import type { Group, GroupPhoto } from "#records/group.ts";
 import { admitPicture } from "#records/picture.ts";
 
+const prefix = "group_";
+
 /**
  * The photos of groups. The copy on this device is the sealed blob as the relay has it. Each photo has a file of its own,
  * since views remember pictures by their paths.
@@ -21,6 +23,11 @@ export class GroupPhotos extends Family {
     if (photo && photo !== before?.photo && !hasCopy)
       this.app.aside("grp_avatar_dl_fail", this.#fetchGroupAvatar(id, photo));
     if (before?.avatarPath !== avatarPath) await this.deleteCopy(before?.avatarPath);
+  }
+
+  forget(): void {
+    const { avatarKeys } = this.app.storage;
+    for (const name of avatarKeys.keys()) if (name.startsWith(prefix)) avatarKeys.delete(name);
   }
 
   /** Seals a photo, gives it to the relay and keeps a copy. Gives what the group has to say of it. */
@@ -60,5 +67,5 @@ export class GroupPhotos extends Family {
 
 /** The hash also tells apart ids that differ in their capitals only, which some disks don't. */
 function fileName(groupId: string, { blobId }: GroupPhoto): string {
-  return `group_${shaHex(`${groupId}|${blobId}`).slice(0, 32)}.jpg.enc`;
+  return `${prefix}${shaHex(`${groupId}|${blobId}`).slice(0, 32)}.jpg.enc`;
 }

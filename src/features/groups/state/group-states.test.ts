@@ -49,6 +49,18 @@ test("a change that the disk refuses is none, here and elsewhere", async () => {
     expect(groupChat(phone, gid).group).toMatchObject({ name: "Sailors", epoch: 1 });
 });
 
+test("the lock takes groups out of memory, and what changed behind it is adopted afterwards", async () => {
+  const { a, b, gid } = await trio();
+  await b.app.conversations.deleteConversation(groupChat(b, gid));
+  await b.app.storeBoot.closeStore();
+  expect(b.app.groups.groupOf(gid)).toBeUndefined();
+  await a.app.groups.admin.groupRename(groupChat(a, gid), "Pirates");
+  await a.clock.settle();
+  await b.app.storeBoot.initStore();
+  await b.clock.settle();
+  expect(await noticesAt(b, gid)).toEqual([expect.stringContaining("renamed the group to “Pirates”")]);
+});
+
 test("whoever leaves last, and deletes the chat before the wire is back, has left on their tablet too", async () => {
   const { a, b, c, gid } = await trio();
   const tablet = await a.another();
