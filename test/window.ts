@@ -56,3 +56,9 @@ export async function launched(page: Page): Promise<void> {
 export function gone(all: Locator): Promise<void> {
   return all.first().waitFor({ state: "detached" });
 }
+
+/** Sets the computer to light or dark, and waits until the window has followed. */
+export async function showIn(page: Page, colorScheme: "light" | "dark"): Promise<void> {
+  await page.emulateMedia({ colorScheme });
+  await page.waitForFunction((wanted) => document.documentElement.style.colorScheme === wanted, colorScheme);
+}

@@ -28,3 +28,11 @@ test("settings are kept, and one that can't be kept stays as it was", async () =
   await expect(again.set("calmMode", true)).rejects.toMatchObject({ code: "gone" });
   expect(again.calmMode).toBe(false);
 });
+
+test("two changes in a row that a full disk refuses go back to what is stored", async () => {
+  const [phone] = await phones(1);
+  const { settings } = phone.app;
+  await phone.disk.fill();
+  await Promise.allSettled([settings.set("doubleTapAction", "copy"), settings.set("doubleTapAction", "off")]);
+  expect(settings.doubleTapAction).toBe("forward");
+});

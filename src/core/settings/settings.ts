@@ -1,6 +1,7 @@
 import type { StoredValue } from "#storage/stored-value.ts";
 import { Family } from "../family.ts";
 import type { AppState } from "../hall.ts";
+import { StoredChoice } from "./stored-choice.ts";
 import { type Note, type SettingName, type SettingValues, userSettings } from "./user-settings.ts";
 
 /** Seconds. */
@@ -13,12 +14,16 @@ const WithSettings = Family as unknown as new (app: AppState) => Family & Readon
 
 /** What the user has chosen, read at the start and kept from then on. */
 export class Settings extends WithSettings {
-  /** Settings that were changed before the stored values were read. Loading must not overwrite them. */
-  #chosen = new Set<SettingName>();
+  readonly #choices = new Map<SettingName, StoredChoice<unknown>>();
 
   constructor(app: AppState) {
     super(app);
-    for (const name of names) this.#put(name, this.#stored(name).usual);
+    for (const name of names) {
+      const stored = this.#stored(name);
+      const choice = new StoredChoice<unknown>(app, stored.usual, (value) => stored.save(value));
+      this.#choices.set(name, choice);
+      Object.defineProperty(this, name, { get: () => choice.shown });
+    }
   }
 
   override async load(): Promise<void> {
@@ -26,26 +31,13 @@ export class Settings extends WithSettings {
     // Tap sounds were removed, so their stored setting is dropped.
     if ((await actionSounds.read()) !== undefined)
       this.app.aside("action_sounds_left", actionSounds.remove());
-    for (const name of names) {
-      const value = await this.#stored(name).read();
-      if (!this.#chosen.has(name)) this.#put(name, value);
-    }
+    for (const [name, choice] of this.#choices) choice.loaded(await this.#stored(name).read());
   }
 
   /** For what the user chooses. It is done once it is stored. */
   async set<Name extends SettingName>(name: Name, value: SettingValues[Name]): Promise<void> {
-    const before = this[name] as SettingValues[Name];
-    if (before === value) return;
-    this.#chosen.add(name);
-    this.#put(name, value);
-    this.app.changed();
-    try {
-      await this.#stored(name).save(value);
-    } catch (error) {
-      this.#put(name, before);
-      this.app.changed();
-      throw error;
-    }
+    if (this[name] === value) return;
+    await this.#choices.get(name)?.choose(value);
     const note: Note | undefined = userSettings[name][1];
     if (note) this.app.log(...note(value as never));
   }
@@ -68,11 +60,7 @@ export class Settings extends WithSettings {
     return this.set("viewOnceRevealSec", Math.min(Math.max(0, seconds), longestReveal));
   }
 
-  #put<Name extends SettingName>(name: Name, value: SettingValues[Name]): void {
-    (this as { -readonly [Key in SettingName]: SettingValues[Key] })[name] = value;
-  }
-
-  #stored<Name extends SettingName>(name: Name): StoredValue<SettingValues[Name]> {
-    return this.app.secureStore[userSettings[name][0]] as unknown as StoredValue<SettingValues[Name]>;
+  #stored(name: SettingName): StoredValue<unknown> {
+    return this.app.secureStore[userSettings[name][0]] as StoredValue<unknown>;
   }
 }

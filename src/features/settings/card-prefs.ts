@@ -1,8 +1,8 @@
 import { Family } from "#core/family.ts";
 import { readJsonObject } from "#core/json.ts";
+import { StoredChoice } from "#core/settings/stored-choice.ts";
 import type { Colour } from "#ui/theme/colour.ts";
 import { type ColourCode, colourOfCode, readPartColours, withPartColour } from "#ui/theme/skin-colours.ts";
-import { StoredChoice } from "./stored-choice.ts";
 
 export const dataCardKinds = ["voice", "pings", "links"] as const;
 export type DataCardKind = (typeof dataCardKinds)[number];

@@ -4,6 +4,7 @@ import { programFolder } from "#platform/node/thread.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, inWindow } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
+import { showIn } from "#test/window.ts";
 import { rootPage } from "../root/root-page.ts";
 import type { SettingsPage } from "./rows.ts";
 
@@ -32,7 +33,7 @@ test.for([360, 1280])(
       await page.getByRole("heading", { name: title, exact: true }).waitFor();
       await page.getByRole("progressbar").waitFor({ state: "detached" });
       for (const colorScheme of ["light", "dark"] as const) {
-        await page.emulateMedia({ colorScheme });
+        await showIn(page, colorScheme);
         const name = `settings-${title.replace(/\W+/g, "-")}-${width}-${colorScheme}.png`;
         await page.screenshot({ path: join(programFolder, "test-results", name), animations: "disabled" });
         expect.soft(await accessibilityFaults(page, part), name).toEqual([]);

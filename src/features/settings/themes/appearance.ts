@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import { Serial } from "#core/serial.ts";
+import { StoredChoice } from "#core/settings/stored-choice.ts";
 import {
   type ChatSkin,
   decodeChatSkin,
@@ -17,7 +18,6 @@ import {
   type SurfaceSkin,
   sameSurfaces,
 } from "#ui/theme/surface-skin.ts";
-import { StoredChoice } from "../stored-choice.ts";
 
 /** The names of the wallpapers' files begin so, among the profile pictures. */
 const picturePrefix = "wallpaper-";

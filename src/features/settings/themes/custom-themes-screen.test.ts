@@ -7,7 +7,7 @@ import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, inChat, inWindow } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
 import { png } from "#test/pictures.ts";
-import { launched } from "#test/window.ts";
+import { launched, showIn } from "#test/window.ts";
 
 const slow = { timeout: 240_000 };
 const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 30_000 });
@@ -210,11 +210,7 @@ test.for([360, 1280])("everyone can use the editors at %i wide, light and dark",
   async function check(screen: string, drawn: string): Promise<void> {
     await page.getByTestId(drawn).last().waitFor();
     for (const colorScheme of ["light", "dark"] as const) {
-      await page.emulateMedia({ colorScheme });
-      await page.waitForFunction(
-        (wanted) => document.documentElement.style.colorScheme === wanted,
-        colorScheme,
-      );
+      await showIn(page, colorScheme);
       const name = `themes-${screen}-${width}-${colorScheme}.png`;
       await page.screenshot({ path: join(programFolder, "test-results", name), animations: "disabled" });
       expect.soft(await accessibilityFaults(page), name).toEqual([]);

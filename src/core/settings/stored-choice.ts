@@ -1,4 +1,4 @@
-import type { AppState } from "#core/hall.ts";
+import type { AppState } from "../hall.ts";
 
 /** A choice of the user's that shows at once, and goes back to what is on the disk when it can't be stored. */
 export class StoredChoice<Value> {
@@ -45,6 +45,7 @@ export class StoredChoice<Value> {
   }
 
   #show(value: Value): void {
+    if (value === this.#shown) return;
     this.#shown = value;
     this.app.changed();
   }
