@@ -71,6 +71,19 @@ test("a wipe takes all of one account and nothing of another, without a relay an
   expect(phone.app.snacks.shown?.message).toContain("couldn't be deleted");
 });
 
+test("a wipe on a full disk takes the keys too, once its deleted history has made room", async () => {
+  const { phone, history, leftOnDisk } = await withTwoAccounts();
+  const { files } = phone.platform;
+  const { remove } = files;
+  files.remove = async (path) => {
+    await remove.call(files, path);
+    if (path === history) await phone.disk.free();
+  };
+  await phone.disk.fill();
+  expect(await phone.app.accounts.deleteIdentity()).toBe(true);
+  expect(await leftOnDisk(phone)).toEqual([]);
+});
+
 test("a wipe that is cut off goes on with the next start, and leaves whoever comes after it", async () => {
   const { phone, leftOnDisk } = await withTwoAccounts();
   const disks: string[] = [];

@@ -15,10 +15,12 @@ type Parts = Pick<Program, "accountSlots" | "bootHint" | "build" | "platform">;
  * others. The keys go first: what can't be deleted then can't be read any more either. The next start does what is left
  * when this is interrupted. False when something couldn't be deleted.
  */
-export async function eraseAccount(
-  { accountSlots, bootHint, build, platform }: Parts,
-  slot: string,
-): Promise<boolean> {
+export async function eraseAccount(parts: Parts, slot: string): Promise<boolean> {
+  // Removing keys rewrites the key store, which a full disk refuses. After the files have gone there is room for it.
+  return (await eraseOnce(parts, slot)) || eraseOnce(parts, slot);
+}
+
+async function eraseOnce({ accountSlots, bootHint, build, platform }: Parts, slot: string): Promise<boolean> {
   const secureStore = new SecureStore(platform, build.flavour, slot);
   // The relay's address stays, so that the next account in this slot uses the same relay.
   const kept = slot === accountSlots.scope ? { but: secureStore.relayUrl.name } : {};
