@@ -16,3 +16,12 @@ function chunk(name: string, data: Buffer): Buffer {
   bytes.writeUInt32BE(crc32(bytes.subarray(4, -4)), bytes.length - 4);
   return bytes;
 }
+
+/** Only the header of a JPEG, which passes the door for pictures and no decoder. */
+export function jpegHeader(width: number, height: number, length = 100): Uint8Array {
+  const bytes = Buffer.alloc(length);
+  bytes.set([0xff, 0xd8, 0xff, 0xc0, 0, 17, 8]);
+  bytes.writeUInt16BE(height, 7);
+  bytes.writeUInt16BE(width, 9);
+  return new Uint8Array(bytes);
+}

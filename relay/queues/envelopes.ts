@@ -90,7 +90,7 @@ export class Envelopes {
     const type = item.maybeText("type") ?? "seal";
     const ciphertext = item.text("ciphertext", limits.envelopeLength);
     const at = clock.now();
-    test?.received.push({ to, dev, type, ciphertext, from: sender });
+    test?.received.push({ to, dev, type, ciphertext, from: sender, wake: item.maybeText("wake") });
 
     const copies = to.flatMap((account) => this.#copies(account, dev));
     if (copies.length === 0) throw new Refusal(404, "no_recipient");

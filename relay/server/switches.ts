@@ -10,6 +10,7 @@ export interface ReceivedItem {
   type: string;
   ciphertext: string;
   from: string | undefined;
+  wake: string | undefined;
 }
 
 type Send = () => Promise<void>;

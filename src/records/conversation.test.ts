@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { beatenBy, chatPictureFromJson, initialsOf } from "./conversation.ts";
+import { beatenBy, chatPictureFromJson } from "./chat-picture.ts";
+import { initialsOf } from "./conversation.ts";
 import { linkPreviewFromJson } from "./link-preview.ts";
 
 test("initials come from the first and the last word", () => {
@@ -9,7 +10,7 @@ test("initials come from the first and the last word", () => {
 
 test("of two pictures set at once, both sides keep the same", () => {
   const picture = chatPictureFromJson({ p: "", at: 5 });
-  expect(picture).toEqual({ path: "", at: 5, byMe: false, id: "" });
+  expect(picture).toEqual({ path: "", at: 5, byMe: false, id: "", key: "" });
   expect(chatPictureFromJson({ p: "x", at: 1.5 })).toBeUndefined();
   expect(picture && [beatenBy(picture, 5, ""), beatenBy(picture, 5, "a")]).toEqual([false, true]);
 });

@@ -127,32 +127,6 @@ export function missed(call: CallLogEntry): boolean {
   return call.incoming && !call.connected && !answeredElsewhere(call);
 }
 
-/** The background picture of a chat of two, which both sides see. */
-export interface ChatPicture {
-  /** Of the sealed file; empty when the picture was taken away. */
-  path: string;
-  at: number;
-  byMe: boolean;
-  /** The blob that carries it; empty when the picture was taken away. */
-  id: string;
-}
-
-export function chatPictureToJson({ path, at, byMe, id }: ChatPicture) {
-  return { p: path, at, m: byMe, id };
-}
-
-export function chatPictureFromJson(value: unknown): ChatPicture | undefined {
-  if (typeof value !== "object" || value === null) return undefined;
-  const { p, at, m, id } = value as Record<string, unknown>;
-  if (typeof p !== "string" || !Number.isInteger(at)) return undefined;
-  return { path: p, at: at as number, byMe: m === true, id: typeof id === "string" ? id : "" };
-}
-
-/** Both sides keep the same one when two were set at once. */
-export function beatenBy(picture: ChatPicture, at: number, id: string): boolean {
-  return at > picture.at || (at === picture.at && id > picture.id);
-}
-
 /** Whether a message that somebody still holds has since been deleted, unsent or has expired. */
 export function isGone({ removed }: Conversation, { deleted, id }: Message): boolean {
   return deleted || removed.has(id);

@@ -4,7 +4,7 @@ import type { Json } from "./message.ts";
 export interface OutboxItem {
   readonly id: string;
   /** What kind of item it is decides how it is sent, and what `content` holds. */
-  readonly kind: "message" | "control" | "unsend" | "copy" | "groupState";
+  readonly kind: "message" | "control" | "unsend" | "copy" | "chatPicture" | "groupState";
   /** The id of its chat. Items of one chat for one account leave in the order in which they came. */
   readonly chat: string;
   readonly to: string;

@@ -146,7 +146,6 @@ export abstract class KeyCatalogue implements Texts {
   readonly protectedByPeer = this.value("velmura.protected_peer", textSet);
   readonly protectOverridden = this.value("velmura.protect_overridden", textSet);
   readonly protectDefault = this.value("velmura.protect_default", off);
-  readonly chatPictures = this.value("velmura.chat_pictures", text);
   readonly scheduledSends = this.value("velmura.scheduled_sends", objectList);
   readonly outboxFails = this.value("velmura.outbox_fails", integerPairMap);
   readonly knocks = this.value("velmura.knocks", text);

@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from "react";
+import { type PropsWithChildren, useEffect, useMemo } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
@@ -6,7 +6,7 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Place } from "#ui/over/place.ts";
 import { useInSight } from "#ui/reach.tsx";
-import { ChatBackdrop } from "#ui/theme/chat-backdrop.tsx";
+import { ChatBackdrop, useSealedPicture } from "#ui/theme/chat-backdrop.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
 import { ChatBanners } from "./banners/chat-banners.tsx";
 import { ChatBottom } from "./banners/chat-bottom.tsx";
@@ -60,18 +60,24 @@ export function ChatDetailScreen({
       <div className={styles.screen} data-testid="chat-screen">
         <TopBar />
         <div className={styles.body}>
-          <ChatBackdrop>
+          <Backdrop>
             <div className={styles.column}>
               <HitsBar />
               <ChatBanners />
               <MessageList />
               <ChatBottom />
             </div>
-          </ChatBackdrop>
+          </Backdrop>
         </div>
       </div>
     </VisitScope>
   );
+}
+
+function Backdrop({ children }: PropsWithChildren) {
+  const { conversation } = useVisitState();
+  const picture = useSealedPicture(useApp(({ media }) => media.chatPictures.chatPictureOf(conversation)));
+  return <ChatBackdrop picture={picture}>{children}</ChatBackdrop>;
 }
 
 function TopBar() {

@@ -32,8 +32,8 @@ export class SelfSync extends Family {
   async handleSelfSync(copy: Json, relayAt: number | undefined): Promise<void> {
     if (asObject(copy.grp)) return this.app.groups.handleGroupSelfSync(copy, relayAt);
     const to = readAccountName(copy.to);
-    // The picture of a chat is for those who keep it.
-    if (to === undefined || asObject(copy.cbg)) return;
+    if (to === undefined) return;
+    if (asObject(copy.cbg)) return this.app.media.chatPictures.handleIncomingChatPicture(to, copy.cbg, true);
     const control = asObject(copy.ctl);
     if (control) await this.app.incoming.applyOwnControl(to, control, relayAt);
     else await this.#placeCopy(to, copy, relayAt);

@@ -1,4 +1,5 @@
 import { Door } from "#core/family.ts";
+import { ChatPictures } from "./chat-picture/chat-pictures.ts";
 import { MediaFiles } from "./files/media-files.ts";
 import { MediaLists } from "./files/media-lists.ts";
 import { OldFiles } from "./files/old-files.ts";
@@ -30,4 +31,5 @@ export class Media extends Door {
   readonly sending = new MediaSending(this.app);
   readonly albums = new Albums(this.app);
   readonly uploads = new Uploads(this.app);
+  readonly chatPictures = new ChatPictures(this.app);
 }

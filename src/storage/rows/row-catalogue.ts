@@ -1,6 +1,12 @@
 import { Family } from "#core/family.ts";
 import { asInteger, asObject, asText } from "#core/json.ts";
 import {
+  type AwaitedPicture,
+  type ChatPicture,
+  chatPictureFromJson,
+  chatPictureToJson,
+} from "#records/chat-picture.ts";
+import {
   type PeerRotation,
   readDeviceSeen,
   readPeerDeviceList,
@@ -64,6 +70,16 @@ export abstract class RowCatalogue extends Family {
   /** Which profile of the user they have. */
   readonly avatarSent = this.byPerson("velmura.avatar_sent", text);
   readonly renamedContacts = this.byChat("velmura.renamed_contacts", mark);
+
+  // The pictures behind chats
+  readonly chatPictures = this.byChat<ChatPicture>("velmura.chat_pictures", {
+    read: chatPictureFromJson,
+    write: chatPictureToJson,
+  });
+  readonly awaitedChatPictures = this.byChat<AwaitedPicture>("velmura.chat_pictures_awaited", {
+    read: chatPictureFromJson,
+    write: chatPictureToJson,
+  });
 
   // Groups
   /** When each admin last wrote there. Their messages may have disappeared since. */

@@ -105,6 +105,7 @@ export { default as graphicEq } from "@material-design-icons/svg/round/graphic_e
 export { default as groupAdd } from "@material-design-icons/svg/round/group_add.svg?raw";
 export { default as groups } from "@material-design-icons/svg/round/groups.svg?raw";
 export { default as help } from "@material-design-icons/svg/round/help.svg?raw";
+export { default as hideImage } from "@material-design-icons/svg/round/hide_image.svg?raw";
 export { default as hourglassBottom } from "@material-design-icons/svg/round/hourglass_bottom.svg?raw";
 export { default as image } from "@material-design-icons/svg/round/image.svg?raw";
 export { default as info } from "@material-design-icons/svg/round/info.svg?raw";

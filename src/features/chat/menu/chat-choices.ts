@@ -47,10 +47,12 @@ export function menuEntries(app: AppState, conversation: Conversation): MenuItem
   const { contact, group } = conversation;
   const { accountId } = contact;
   const inGroup = isGroup(contact);
+  const isPerson = accountId !== undefined && !app.contacts.isOfficial(accountId);
   return offered<MenuItem<MenuAction>>([
     { value: "search", icon: "search", label: isFocus(contact) ? "Search Reruv" : "Search chat" },
     { value: "scrollto", icon: "today", label: "Scroll To" },
-    accountId !== undefined && !app.contacts.isOfficial(accountId) && protectEntry(app, accountId),
+    isPerson && protectEntry(app, accountId),
+    isPerson && { value: "chat_bg", icon: "wallpaper", label: "Chat background" },
     app.groups.admin.groupCanSetDisappear(conversation) && disappearEntry(app, conversation),
     inGroup && { value: "clear", icon: "cleaningServices", label: tr("clear_chat") },
     inGroup && groupInfo,

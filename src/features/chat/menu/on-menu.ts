@@ -1,3 +1,4 @@
+import { showChatPictureSheet } from "#features/media/chat-picture/chat-picture-sheet.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -17,6 +18,7 @@ const actions = {
   search: ({ here, visit }) => showSearchSheet(here, visit),
   scrollto: ({ here, visit }) => showScrollToDatePicker(here, visit),
   disappear: ({ here, conversation }) => showDisappearingSheet(here, conversation),
+  chat_bg: ({ here, conversation }) => showChatPictureSheet(here, conversation),
   protect: withAccount(toggleProtection),
   delete_edit: withAccount(toggleDeleteEdit),
   gallery: withAccount(toggleGallery),

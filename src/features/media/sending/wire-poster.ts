@@ -1,9 +1,8 @@
 import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { largestWirePoster } from "#features/messaging/kinds/media-body.ts";
 import type { Pictures } from "#platform/platform.ts";
 import type { Picture } from "#records/picture.ts";
 import { readPictureHeader } from "#records/picture-header.ts";
-
-const mostBytes = 24_576;
 
 /** Tried in this order, until the JPEG is small enough. */
 const ladder = [
@@ -23,7 +22,7 @@ export async function wirePosterFrom(pictures: Pictures, poster: Picture): Promi
       .scaled(poster, { longest, quality, type: "image/jpeg" })
       .catch(() => undefined);
     if (!scaled) return undefined;
-    if (scaled.bytes.length <= mostBytes) return toBase64(scaled.bytes);
+    if (scaled.bytes.length <= largestWirePoster) return toBase64(scaled.bytes);
   }
   return undefined;
 }

@@ -1,11 +1,12 @@
 import * as v from "valibot";
-import { rowKeyOfDescriptor } from "#crypto/media/media-key.ts";
+import { decodeMediaKey, mediaKeyToWire, rowKeyOfDescriptor } from "#crypto/media/media-key.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { forwardHopsOfWire } from "#records/forward-hops.ts";
 import { MediaAlbum } from "#records/media-album.ts";
-import { type Message, permsFromWire } from "#records/message.ts";
+import { type Json, type Message, permsFromWire } from "#records/message.ts";
 import type { Lang } from "#ui/language/lang.ts";
-import type { Content, Reading } from "./kind.ts";
+import { forwardWire, msgWire, permsToWire, ttlWire } from "../sending/wire-body.ts";
+import type { Content, Occasion, Reading } from "./kind.ts";
 import { cutTo, flag, maybe, seconds, upTo } from "./wire-fields.ts";
 
 type FileKind = "image" | "video" | "file" | "voice" | "sticker";
@@ -49,6 +50,30 @@ export function mediaReading(kind: FileKind, words: (message: Message, lang: Lan
         ? words(message, lang)
         : lang.tx(kind === "video" ? "🎥 {0} videos" : "📷 {0} photos", message.albumN),
   };
+}
+
+/** How a kind with a file leaves. Nothing until the relay has its file. */
+export function mediaBody(message: Message, { extras = {}, sender, ttl }: Occasion): Json | undefined {
+  const { blobId, mediaKey, mediaKind } = message;
+  if (!blobId || !mediaKey) return undefined;
+  const inParts = decodeMediaKey(mediaKey);
+  const media = {
+    kind: mediaKind,
+    text: message.text || undefined,
+    vo: message.viewOnce || undefined,
+    ...ttlWire(ttl),
+    blobId,
+    ...(inParts ? mediaKeyToWire(inParts) : { key: mediaKey }),
+    contentType: message.contentType || "application/octet-stream",
+    name: message.mediaName || "file",
+    size: inParts?.size ?? message.mediaSize ?? 0,
+    pst: extras.pst,
+    ...permsToWire(message.perms),
+    ...forwardWire(message),
+    pd: extras.pd,
+    ...MediaAlbum.wire(message),
+  };
+  return { mid: message.wireId, ...sender, ...msgWire(message), media };
 }
 
 function mediaKindFrom(word: string | null | undefined): FileKind {

@@ -1,12 +1,11 @@
 import { isAudioNoteMessage } from "#records/audio-note.ts";
 import { isAlbumItem, type Message } from "#records/message.ts";
-import { mediaBody } from "../sending/wire-body.ts";
 import type { MessageKind } from "./kind.ts";
-import { mediaReading } from "./media-body.ts";
+import { mediaBody, mediaReading } from "./media-body.ts";
 
 /** What the kinds with a file have in common. */
 const media = {
-  write: (message, { extras, sender, ttl }) => mediaBody(message, sender, ttl, extras),
+  write: mediaBody,
   toOwnDevices: true,
   copy: "file",
   provable: true,

@@ -27,6 +27,10 @@ const letterKinds: readonly LetterKind[] = [
   { key: "ctl", despiteBlock: true, take: takeControl },
   // What it says of its sender is learnt from every letter.
   { key: "profile", despiteBlock: true, take: () => {} },
+  {
+    key: "cbg",
+    take: ({ media }, { body, from }) => media.chatPictures.handleIncomingChatPicture(from, body.cbg, false),
+  },
 ];
 
 /** Gives a letter to whoever takes its kind. Done once it is kept there. */

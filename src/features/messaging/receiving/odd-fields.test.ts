@@ -67,6 +67,7 @@ const bodies: Json[] = [
       },
     },
   },
+  { cbg: { at: 1, remove: true } },
   { mid: "w", pay: { vpa: "a@b", am: "5", note: "n" } },
   { mid: "w", cshare: { acc: "11111111-2222-3333-4444-555555555555", label: "l" } },
   ...[

@@ -51,6 +51,13 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
   /** The content has the operation under "ctl", and "siblings" when the user's other devices follow it. */
   control: { pack: packControl },
   unsend: { pack: packControl, exception: "unsend", outlivesChat: true },
+  /** The content is the body, and the copy. After a kill the picture may have left without being shown here. */
+  chatPicture: {
+    pack: (_, { content }) => ({ body: content, copy: content }),
+    taken(app, { content, to }) {
+      app.aside("chat_picture_fail", app.media.chatPictures.handleIncomingChatPicture(to, content.cbg, true));
+    },
+  },
   /** For the user's other devices, which still have the chat when it is deleted here. The content is the copy. */
   copy: {
     pack: packCopy,

@@ -133,9 +133,10 @@ export class Outbox extends Family {
   }
 
   /** It was refused for good, or failed so often and for so long that only the user can have it tried again. */
-  outboxStuck({ deleted, mine, status, wireId }: Message): boolean {
+  outboxStuck({ deleted, mediaGone, mine, status, wireId }: Message): boolean {
     if (!mine || deleted || status !== "sending" || !wireId) return false;
-    return this.notSent.isStuck(wireId) && !this.app.media.uploads.isInFlight(wireId);
+    // A file that couldn't be sealed never leaves, and one that is on its way isn't given up by the clock.
+    return mediaGone || (this.notSent.isStuck(wireId) && !this.app.media.uploads.isInFlight(wireId));
   }
 
   async retryStuck(conversation: Conversation, message: Message): Promise<void> {

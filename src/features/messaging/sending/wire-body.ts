@@ -1,7 +1,5 @@
-import { decodeMediaKey, mediaKeyToWire } from "#crypto/media/media-key.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { linkPreviewToJson } from "#records/link-preview.ts";
-import { MediaAlbum } from "#records/media-album.ts";
 import { type Json, type Message, noCopy, noForward, noSave } from "#records/message.ts";
 
 /** As it is encrypted: keys keep the order in which they were put in, and what is undefined stays out. */
@@ -46,30 +44,6 @@ export function textBody(message: Message, sender: Json, ttl: number): Json {
     ...ttlWire(ttl),
     ...msgWire(message),
   };
-}
-
-/** Of a photo, a video, a voice note, a file or a sticker. Nothing until the relay has its file. */
-export function mediaBody(message: Message, sender: Json, ttl: number, extras: Json = {}): Json | undefined {
-  const { blobId, mediaKey, mediaKind } = message;
-  if (!blobId || !mediaKey) return undefined;
-  const inParts = decodeMediaKey(mediaKey);
-  const media = {
-    kind: mediaKind,
-    text: message.text || undefined,
-    vo: message.viewOnce || undefined,
-    ...ttlWire(ttl),
-    blobId,
-    ...(inParts ? mediaKeyToWire(inParts) : { key: mediaKey }),
-    contentType: message.contentType || "application/octet-stream",
-    name: message.mediaName || "file",
-    size: inParts?.size ?? message.mediaSize ?? 0,
-    pst: extras.pst,
-    ...permsToWire(message.perms),
-    ...forwardWire(message),
-    pd: extras.pd,
-    ...MediaAlbum.wire(message),
-  };
-  return { mid: message.wireId, ...sender, ...msgWire(message), media };
 }
 
 /** Each of the two layers of an envelope adds a third, and a card, a quote and the keys need room too. */

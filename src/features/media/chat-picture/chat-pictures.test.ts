@@ -1,0 +1,106 @@
+import { readdir } from "node:fs/promises";
+import { expect, test } from "vitest";
+import type { Pictures } from "#platform/platform.ts";
+import { readPictureHeader } from "#records/picture-header.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
+import { sendBody, uploaded } from "#test/media.ts";
+import type { Phone } from "#test/phone.ts";
+import { jpegHeader, png } from "#test/pictures.ts";
+import { noise } from "#test/send-media.ts";
+
+/** A browser that keeps nothing of a picture but its width, by which the tests tell them apart. */
+const pictures: Pictures = {
+  thumbnail: () => Promise.reject(new Error("not needed")),
+  async scaled(picture) {
+    const width = readPictureHeader(picture)?.width ?? 0;
+    return { bytes: jpegHeader(width, 9), width, height: 9 };
+  },
+};
+const withBrowser = { parts: { pictures } };
+
+async function set(phone: Phone, other: Phone, width?: number): Promise<string | undefined> {
+  const bytes = width === undefined ? undefined : png(width, 9);
+  return phone.app.media.chatPictures.setChatPicture(chatOf(phone, other), bytes);
+}
+
+async function widthAt(phone: Phone, other: Phone): Promise<number | undefined> {
+  const picture = phone.app.media.chatPictures.chatPictureOf(chatOf(phone, other));
+  const bytes = picture && (await phone.app.storage.readSealed(picture.path, picture.key));
+  return bytes && readPictureHeader(bytes)?.width;
+}
+
+function filesAt({ app }: Phone): Promise<string[]> {
+  return readdir(app.storage.dirFor("profile"));
+}
+
+test("both sides and the user's other device follow the latest picture, and keep no older one", async () => {
+  const { a, b, atA } = await friends(withBrowser);
+  const tablet = await a.another();
+  await a.app.devices.refreshDevices();
+  await a.clock.skip(minutes(1));
+  await say(a, b, "a new look?");
+  const shown = async () => {
+    await a.clock.skip(seconds(1));
+    return [await widthAt(a, b), await widthAt(b, a), await widthAt(tablet, b)];
+  };
+  await set(a, b, 10);
+  expect(await shown()).toEqual([10, 10, 10]);
+  // In the same millisecond.
+  await Promise.all([set(a, b, 20), set(b, a, 30)]);
+  expect(new Set(await shown()).size).toBe(1);
+  expect(await filesAt(b)).toHaveLength(1);
+  await set(b, a);
+  expect(await shown()).toEqual([undefined, undefined, undefined]);
+  expect([await filesAt(a), await filesAt(b)]).toEqual([[], []]);
+  expect([atA.messages.find(({ system }) => system)?.text, atA.messages.at(-1)?.text]).toEqual([
+    "You set a chat background for both of you",
+    expect.stringMatching(/. removed the chat background$/),
+  ]);
+
+  await set(a, b, 40);
+  await a.restart();
+  expect(await shown()).toEqual([40, 40, 40]);
+  await a.app.conversations.deleteConversation(chatOf(a, b));
+  expect(await filesAt(a)).toEqual([]);
+});
+
+test("a picture that can't be sent changes nothing, and says so", async () => {
+  const { a, b, atA } = await friends(withBrowser);
+  const notSent = "The picture could not be sent. Try again when you are online.";
+  await set(a, b, 10);
+  expect(await a.app.media.chatPictures.setChatPicture(atA, noise())).toContain("not a picture");
+  a.relay.test.answer("/api/blobs", 500, {}, { times: 1 });
+  expect(await set(a, b, 20)).toBe(notSent);
+  await a.clock.settle();
+  a.disk.fill();
+  expect([await set(a, b, 30), await set(a, b)]).toEqual([notSent, notSent]);
+  a.disk.free();
+  await a.clock.skip(minutes(1));
+  expect([await widthAt(a, b), await widthAt(b, a), (await filesAt(a)).length]).toEqual([10, 10, 1]);
+});
+
+test("a picture whose download was cut off is fetched after the next start", async () => {
+  const { a, b } = await friends(withBrowser);
+  a.relay.test.answer("/api/b", 503, {}, { times: 1 });
+  await set(a, b, 10);
+  await a.clock.settle();
+  expect(await widthAt(b, a)).toBeUndefined();
+  await b.kill();
+  await b.start();
+  expect(await widthAt(b, a)).toBe(10);
+});
+
+test("a peer can neither show a picture that is too large to decode, nor keep theirs by dating it ahead", async () => {
+  const { a, b } = await friends(withBrowser);
+  const tell = async (at: number, bytes: Uint8Array) => {
+    await sendBody(a, b, { cbg: { at, ...(await uploaded(a, bytes)) } });
+    await a.clock.settle();
+    return widthAt(b, a);
+  };
+  expect(await tell(1, jpegHeader(60_000, 60_000))).toBeUndefined();
+  expect(await tell(Number.MAX_SAFE_INTEGER, jpegHeader(10, 9))).toBeUndefined();
+  expect(await tell(a.clock.now() * 2, jpegHeader(10, 9))).toBe(10);
+  await set(b, a, 20);
+  expect(await widthAt(b, a)).toBe(20);
+});

@@ -1,0 +1,61 @@
+import { expect, test } from "vitest";
+import { minutes } from "#test/clock.ts";
+import { friends, storedAt } from "#test/friends.ts";
+import { filesAt } from "#test/media.ts";
+import { batchPicture, noise, plainFile } from "#test/send-media.ts";
+import type { MediaBatchItem } from "./albums.ts";
+
+test("twelve pictures arrive once each as two albums, though the wire is cut among them", async () => {
+  const { a, b, atA } = await friends();
+  const pictures = Array.from({ length: 12 }, () => noise());
+  void a.app.until(() => atA.messages.some(({ status }) => status === "sent")).then(() => a.wire.cut());
+  a.app.outgoing.armNoSave = true;
+  await a.app.media.albums.sendMediaBatch(atA, pictures.map(batchPicture), "the sea");
+  await a.clock.skip(minutes(1));
+  expect((await storedAt(b, a)).length).toBeLessThan(12);
+  a.wire.mend();
+  await a.clock.skip(minutes(1));
+
+  const got = await storedAt(b, a);
+  expect(got).toHaveLength(12);
+  expect(new Set(got.map(({ albumId }) => albumId)).size).toBe(2);
+  for (const message of got) {
+    const { albumIdx = 0, albumN, perms, text } = message;
+    const at = albumN === 10 ? albumIdx : 10 + albumIdx;
+    const bytes = await b.app.media.files.mediaBytes(message);
+    expect([bytes, text, perms]).toEqual([pictures[at], at === 0 ? "the sea" : "", 7]);
+  }
+  expect(a.log.filter((line) => line.includes("upload_ok"))).toHaveLength(12);
+});
+
+test("an item that fails leaves a gap and a notice, and takes neither the caption nor the reply with it", async () => {
+  const { a, b, atA, atB } = await friends();
+  const { albums, sending } = a.app.media;
+  const video = async (size: number): Promise<MediaBatchItem> => {
+    const path = await plainFile(a, noise());
+    return { isVideo: true, path, size, name: "clip.webm", contentType: "video/webm" };
+  };
+  const unreadable = { ...batchPicture(noise()), readBytes: () => Promise.reject(new Error("moved")) };
+  const items = [unreadable, await video(2e9), await video(2000), batchPicture(noise())];
+  await albums.sendMediaBatch(atA, items, "look", { reply: { text: "well?" } });
+  await b.clock.settle();
+  expect(atB.messages.toSorted((x, y) => (x.albumIdx ?? 0) - (y.albumIdx ?? 0))).toMatchObject([
+    { albumIdx: 1, albumN: 3, text: "look", replyToText: "well?", contentType: "video/webm" },
+    { albumIdx: 2, albumN: 3, text: "", replyToText: undefined },
+  ]);
+  expect(sending.takeSendNotice()).toBe("1 of the 3 items could not be sent.");
+  expect(await filesAt(a)).toHaveLength(2);
+});
+
+test("a batch wakes its reader once, and one that may be seen once is no album", async () => {
+  const { a, atA } = await friends();
+  const { received } = a.relay.test;
+  received.length = 0;
+  await a.app.media.albums.sendMediaBatch(atA, [noise(), noise(), noise()].map(batchPicture), "", {
+    viewOnce: true,
+  });
+  await a.clock.settle();
+  expect(atA.messages).toMatchObject(Array(3).fill({ viewOnce: true, status: "sent" }));
+  expect(atA.messages.some(({ albumId }) => albumId)).toBe(false);
+  expect(received.filter(({ wake }) => wake === "msg")).toHaveLength(1);
+});

@@ -1,0 +1,201 @@
+import { expect, test } from "vitest";
+import type { AppState } from "#core/hall.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { filesAt } from "#test/media.ts";
+import type { Phone } from "#test/phone.ts";
+import { noise, plainFile, sendFile, sendLarge, sendPicture } from "#test/send-media.ts";
+
+/** Three parts. */
+const film = noise(9 << 20);
+
+type Moment = (app: AppState, message: Message) => boolean;
+
+const moments = {
+  sealing: ({ media }, message) => media.transfers.progressOf(message) === 0,
+  sealed: (_, { mediaKey }) => mediaKey !== undefined,
+  uploading: ({ media }, message) => (media.transfers.progressOf(message) ?? 0) > 0,
+  uploaded: (_, { blobId }) => blobId !== undefined,
+} satisfies Record<string, Moment>;
+
+/** Begins to send the film, and settles at that moment of its way. */
+async function filmUntil(a: Phone, chat: Conversation, moment: keyof typeof moments): Promise<Message> {
+  const { app } = a;
+  const found = () => chat.messages.find((message) => message.mediaSize && moments[moment](app, message));
+  const path = await plainFile(a, film);
+  void app.media.sending.sendLargeItem(chat, path, "video/mp4", "Film.mp4", true);
+  await app.until(() => found() !== undefined);
+  return found() as Message;
+}
+
+async function expectFilmOnce(b: Phone, a: Phone): Promise<void> {
+  const got = (await storedAt(b, a)).filter(({ mediaKind }) => mediaKind === "video");
+  expect(got).toHaveLength(1);
+  const bytes = await b.app.media.files.mediaBytes(got[0] as Message);
+  expect(bytes && Buffer.compare(bytes, film)).toBe(0);
+  expect(await a.app.messageStore.loadOutbox()).toEqual([]);
+  expect(await filesAt(a)).toHaveLength(1);
+}
+
+async function withLock({ app: { appLock } }: Phone): Promise<void> {
+  await appLock.setAppPin("482917");
+  await appLock.setAppLockEnabled(true);
+}
+
+test("a file that stands still holds up neither a text nor a photo, but what is said about it waits", async () => {
+  const { a, b, atA, atB } = await friends();
+  a.relay.test.withholdReply("/api/blobs/v2");
+  const large = await sendLarge(a, b, { bytes: film, isVideo: true });
+  await a.app.messages.react(atA, large, "👍");
+  await say(a, b, "it's coming");
+  await sendPicture(a, b);
+  expect(atB.messages.map(({ mediaKind }) => mediaKind)).toEqual(["none", "image"]);
+  await a.clock.skip(seconds(30));
+  expect(atB.messages.find(({ mediaKind }) => mediaKind === "video")?.reaction).toBe("👍");
+});
+
+test.for(["cut", "swallow"] as const)(
+  "an upload in parts outlives a wire that is %s for a minute",
+  async (how) => {
+    const { a, b, atA } = await friends();
+    await filmUntil(a, atA, "uploading");
+    a.wire[how]();
+    await a.clock.skip(minutes(1));
+    a.wire.mend();
+    await a.clock.skip(minutes(1));
+    await expectFilmOnce(b, a);
+  },
+);
+
+test.for(["sealed", "uploading", "uploaded"] as const)(
+  "a film that is %s at a kill arrives once",
+  async (moment) => {
+    const { a, b, atA } = await friends();
+    await filmUntil(a, atA, moment);
+    await a.kill();
+    await a.start();
+    await a.clock.skip(seconds(20));
+    await expectFilmOnce(b, a);
+  },
+);
+
+test("a film whose sealing was killed shows as not sent, also offline, and leaves no file", async () => {
+  const { a, b, atA } = await friends();
+  await filmUntil(a, atA, "sealing");
+  await a.kill();
+  a.wire.cut();
+  await a.start();
+  const [message] = chatOf(a, b).messages as [Message];
+  expect([message.mediaGone, a.app.outbox.outboxStuck(message), await filesAt(a)]).toEqual([true, true, []]);
+  a.wire.mend();
+  await say(a, b, "sorry");
+  await a.clock.skip(minutes(1));
+  expect(await storedAt(b, a)).toMatchObject([{ text: "sorry" }]);
+});
+
+test.for(["sealing", "uploading"] as const)(
+  "the lock stops a film that is %s, and it goes on afterwards",
+  async (moment) => {
+    const { a, b, atA } = await friends();
+    await withLock(a);
+    await filmUntil(a, atA, moment);
+    await a.app.appLock.lockNow();
+    await a.clock.skip(minutes(5));
+    expect(a.log.join()).not.toMatch(/upload_(ok|fail)/);
+    await a.app.appLock.unlock();
+    await a.clock.skip(seconds(20));
+    await expectFilmOnce(b, a);
+  },
+);
+
+const takings: Record<string, (app: AppState, chat: Conversation, message: Message) => Promise<void>> = {
+  unsend: ({ messages }, chat, message) => messages.unsend(chat, message),
+  deleteForMe: ({ messages }, chat, message) => messages.deleteForMe(chat, message),
+  deleteForThem: ({ messages }, chat, message) => messages.deleteForThem(chat, message),
+  clearChat: ({ conversations }, chat) => conversations.clearChat(chat),
+  deleteConversation: ({ conversations }, chat) => conversations.deleteConversation(chat),
+};
+
+test.for(Object.entries(takings))(
+  "a film never leaves after %s, while it is sealed or uploaded",
+  async ([how, take]) => {
+    for (const moment of ["sealing", "uploading"] as const) {
+      const { a, b, atA } = await friends();
+      await take(a.app, atA, await filmUntil(a, atA, moment));
+      await a.clock.skip(minutes(1));
+      expect(await storedAt(b, a)).toEqual([]);
+      expect(a.log.join()).not.toMatch(/upload_(ok|fail)|seal_fail/);
+      expect(await filesAt(a)).toHaveLength(how === "deleteForThem" ? 1 : 0);
+      expect(await a.app.messageStore.loadOutbox()).toEqual([]);
+    }
+  },
+);
+
+test("a film whose deletion is undone still arrives", async () => {
+  const { a, b, atA } = await friends();
+  await a.app.messages.deleteForMe(atA, await filmUntil(a, atA, "uploading"));
+  await a.clock.skip(seconds(2));
+  await a.app.messages.undoDeleteForMe();
+  await a.clock.skip(seconds(2));
+  await expectFilmOnce(b, a);
+});
+
+test("a disk that fills during an upload costs no second upload", async () => {
+  const { a, b, atA } = await friends();
+  await filmUntil(a, atA, "uploading");
+  a.disk.fill();
+  await a.clock.skip(minutes(2));
+  a.disk.free();
+  await a.clock.skip(minutes(2));
+  await expectFilmOnce(b, a);
+  expect(a.log.filter((line) => line.includes("upload_ok"))).toHaveLength(1);
+});
+
+test("a disk that fills while a film is sealed tells the user, and keeps no half of it", async () => {
+  const { a, atA } = await friends();
+  const message = await filmUntil(a, atA, "sealing");
+  a.disk.fill();
+  await a.clock.settle();
+  expect(a.app.media.sending.takeSendNotice()).toContain('"Film.mp4" could not be sent');
+  expect([message.mediaGone, a.app.outbox.outboxStuck(message), await filesAt(a)]).toEqual([true, true, []]);
+});
+
+test("an upload that the relay keeps failing is given up after an hour, until the user tries again", async () => {
+  const { a, b, atA, atB } = await friends();
+  a.relay.test.answer("/api/blobs", 500);
+  const photo = await sendPicture(a, b);
+  await a.clock.skip(minutes(5));
+  expect(a.app.outbox.outboxStuck(photo)).toBe(false);
+  await a.clock.jump(hours(1));
+  await a.clock.skip(minutes(2));
+  expect(a.app.outbox.outboxStuck(photo)).toBe(true);
+  a.relay.test.answer("/api/blobs", 500, {}, { times: 1 });
+  await a.app.outbox.retryStuck(atA, photo);
+  await a.clock.skip(minutes(3));
+  expect(atB.messages).toHaveLength(1);
+});
+
+test("a file that the relay calls too large shows as not sent at once, with the relay's limit", async () => {
+  const { a, b } = await friends();
+  a.relay.test.limits.mediaBytes = 3_000_000;
+  const message = await sendLarge(a, b);
+  expect(a.app.outbox.outboxStuck(message)).toBe(true);
+  expect(a.app.media.sending.takeSendNotice()).toBe(
+    '"All.zip" is too large for this relay. It takes up to 3MB.',
+  );
+});
+
+test("a file that no longer fits one request is sealed anew in parts", async () => {
+  const { a, b, atB } = await friends();
+  a.wire.cut();
+  await a.clock.settle();
+  await sendFile(a, b, { bytes: film });
+  a.relay.test.limits.oneRequestBytes = 5_000_000;
+  a.wire.mend();
+  await a.clock.skip(minutes(1));
+  const got = await b.app.media.files.mediaBytes(atB.messages[0] as Message);
+  expect(got && Buffer.compare(got, film)).toBe(0);
+  expect(await filesAt(a)).toEqual([expect.stringMatching(/^local_.*_p\.pdf\.enc$/)]);
+});
