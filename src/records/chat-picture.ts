@@ -1,4 +1,4 @@
-import { asInteger, asObject, asText } from "#core/json.ts";
+import { asObject, asText } from "#core/json.ts";
 
 /** What both sides compare when each has set a picture. */
 interface Dated {
@@ -24,9 +24,8 @@ export function chatPictureToJson({ path, at, byMe, id, key }: AwaitedPicture & 
 }
 
 export function chatPictureFromJson(value: unknown): ChatPicture | undefined {
-  const { p, at: time, m, id, k } = asObject(value) ?? {};
-  const [path, at] = [asText(p), asInteger(time)];
-  if (path === undefined || at === undefined) return undefined;
+  const { p: path, at, m, id, k } = asObject(value) ?? {};
+  if (typeof path !== "string" || typeof at !== "number" || !Number.isInteger(at)) return undefined;
   return { path, at, byMe: m === true, id: asText(id) ?? "", key: asText(k) ?? "" };
 }
 
