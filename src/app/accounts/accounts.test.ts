@@ -79,6 +79,7 @@ test("a wipe on a full disk takes the keys too, once its deleted history has mad
     await remove.call(files, path);
     if (path === history) await phone.disk.free();
   };
+  await phone.app.connection.setRelayUrl(phone.program.build.relay);
   await phone.disk.fill();
   expect(await phone.app.accounts.deleteIdentity()).toBe(true);
   expect(await leftOnDisk(phone)).toEqual([]);

@@ -16,11 +16,17 @@ type Parts = Pick<Program, "accountSlots" | "bootHint" | "build" | "platform">;
  * when this is interrupted. False when something couldn't be deleted.
  */
 export async function eraseAccount(parts: Parts, slot: string): Promise<boolean> {
+  let failed = await eraseOnce(parts, slot);
   // Removing keys rewrites the key store, which a full disk refuses. After the files have gone there is room for it.
-  return (await eraseOnce(parts, slot)) || eraseOnce(parts, slot);
+  if (failed.includes("keys")) failed = await eraseOnce(parts, slot);
+  return failed.length === 0;
 }
 
-async function eraseOnce({ accountSlots, bootHint, build, platform }: Parts, slot: string): Promise<boolean> {
+/** Gives the names of the steps that failed. */
+async function eraseOnce(
+  { accountSlots, bootHint, build, platform }: Parts,
+  slot: string,
+): Promise<string[]> {
   const secureStore = new SecureStore(platform, build.flavour, slot);
   // The relay's address stays, so that the next account in this slot uses the same relay.
   const kept = slot === accountSlots.scope ? { but: secureStore.relayUrl.name } : {};
@@ -35,16 +41,16 @@ async function eraseOnce({ accountSlots, bootHint, build, platform }: Parts, slo
     hint: () => bootHint.forget(slot),
     entry: () => accountSlots.forget(slot),
   };
-  let allGone = true;
+  const failed: string[] = [];
   for (const [at, step] of Object.entries(steps)) {
     try {
       await step();
     } catch (error) {
-      allGone = false;
+      failed.push(at);
       logError(platform.log, "erase_fail", error, { at });
     }
   }
-  return allGone;
+  return failed;
 }
 
 /** Also removes their journals, and the copies that were set aside as unreadable. */
