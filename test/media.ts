@@ -11,17 +11,20 @@ import { idOf } from "./letters.ts";
 import type { Phone } from "./phone.ts";
 import { servePublic } from "./server.ts";
 
+/** A phone, or the friend of a window. */
+type Sender = Pick<Phone, "app">;
+
 /** Seals bytes in one piece and puts them on the relay. Gives the fields by which a body names them. */
-export async function uploaded({ app }: Phone, plain: Uint8Array, holders?: number): Promise<Json> {
+export async function uploaded({ app }: Sender, plain: Uint8Array, holders?: number): Promise<Json> {
   const { blob, keyB64: key } = await sealMedia(plain);
   const blobId = await app.relay.uploadBlob("application/octet-stream", blob, holders);
   return { blobId, key, size: plain.length };
 }
 
 /** The same in parts. */
-export async function uploadedInParts(phone: Phone, bytes: Uint8Array, holders?: number): Promise<Json> {
-  const { relay, storage } = phone.app;
-  const { files, jobs } = phone.platform;
+export async function uploadedInParts({ app }: Sender, bytes: Uint8Array, holders?: number): Promise<Json> {
+  const { program, relay, storage } = app;
+  const { files, jobs } = program.platform;
   const [plain, sealed] = [await storage.newScratchFile("plain"), await storage.newScratchFile("sealed")];
   await files.write(plain, bytes);
   const key = decodeMediaKey(await jobs.sealFile({ plain, sealed }));

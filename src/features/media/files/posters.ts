@@ -1,16 +1,28 @@
 import { Family } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
 import { sealMediaWithKey } from "#crypto/media/media.ts";
 import { decodeMediaKey } from "#crypto/media/media-key.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { hkdf } from "#crypto/primitives/primitives.ts";
+import { errorText } from "#platform/log-text.ts";
 import type { Message } from "#records/message.ts";
 import { admitPicture, type Picture } from "#records/picture.ts";
 import { posterPathFor } from "#storage/velmura-storage.ts";
+
+const longestDecoding = 10_000;
 
 /** The still picture of a video, which lies sealed beside it and may be there first. */
 export class Posters extends Family {
   /** Counts the posters that were written, so that a view knows when to ask again. */
   written = 0;
+  /** The paths of videos, so that one that can't be decoded isn't tried with every drawing. */
+  readonly #asked = new Set<string>();
+  /** One decoder at a time. */
+  readonly #making = new Serial();
+
+  override storeClosed(): void {
+    this.#asked.clear();
+  }
 
   async posterOf(message: Message): Promise<Picture | undefined> {
     const place = this.#placeOf(message);
@@ -20,6 +32,16 @@ export class Posters extends Family {
 
   hasPoster(message: Message): Promise<boolean> {
     return this.app.storage.hasSealed(this.#placeOf(message)?.path);
+  }
+
+  /** Makes one from the video's file, unless it has one. It is tried once for each video, and never fails. */
+  async ensureVideoPoster(message: Message): Promise<void> {
+    if (!this.#asked.has(message.mediaPath ?? "")) await this.#queue(message, { force: false });
+  }
+
+  /** The video has been downloaded: its own first frame replaces the small one that came with the message. */
+  posterForIncoming(message: Message): Promise<void> {
+    return this.#queue(message, { force: true });
   }
 
   /** Replaces the one that it has. A video that may be seen once gets none. */
@@ -35,6 +57,38 @@ export class Posters extends Family {
   async copyPoster(from: Message, to: Message): Promise<void> {
     const poster = await this.posterOf(from);
     if (poster) await this.app.aside("poster_copy_fail", this.keepPoster(to, poster));
+  }
+
+  async #queue(message: Message, { force }: { force: boolean }): Promise<void> {
+    const { mediaPath } = message;
+    if (!mediaPath || !this.#placeOf(message)) return;
+    this.#asked.add(mediaPath);
+    try {
+      await this.#making.run(async () => {
+        if (force || !(await this.hasPoster(message))) await this.#makePoster(message, mediaPath);
+      });
+    } catch (error) {
+      this.app.log("media", "poster_fail", { err: errorText(error) });
+    }
+  }
+
+  async #makePoster(message: Message, videoPath: string): Promise<void> {
+    const { clock, log, media, program, storage } = this.app;
+    // With its file gone, a stream would fetch a deleted video from the relay.
+    const address = (await storage.hasSealed(videoPath)) && (await media.stream.mediaPlayable(message));
+    if (!address) return;
+    try {
+      const jpeg = await clock.within(longestDecoding, (late) =>
+        program.platform.videos.poster(address, late),
+      );
+      await this.keepPoster(message, jpeg);
+      log("media", "poster_ok", { bytes: jpeg.length });
+    } finally {
+      await media.stream.releasePlayable(address);
+      storage.evict(videoPath);
+    }
+    // The message may have been deleted meanwhile. The poster goes with its video.
+    if (!(await storage.hasSealed(videoPath))) await storage.deleteSealed(videoPath);
   }
 
   #placeOf(message: Message): { path: string; key: string } | undefined {

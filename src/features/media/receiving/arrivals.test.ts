@@ -14,6 +14,7 @@ import {
   uploadedInParts,
 } from "#test/media.ts";
 import { png } from "#test/pictures.ts";
+import { sendPicture } from "#test/send-media.ts";
 
 /** The header of a JPEG of 16 by 9 pixels. */
 const jpeg = Uint8Array.of(0xff, 0xd8, 0xff, 0xc0, 0, 11, 8, 0, 9, 0, 16, 1, 1, 0x11, 0, 0xff, 0xd9);
@@ -120,4 +121,13 @@ test("a name with a way out of the folder stays inside, and what may not be save
   const guarded = await receiveMedia(a, b, { ...pdf, sv: false });
   expect(await files.mediaTmpPlain(guarded)).toBeUndefined();
   expect(await files.mediaTmpPlain(guarded, { export: false })).toBeDefined();
+});
+
+test("evidence of a photo that was held back comes with its proof and its file", async () => {
+  const { a, b, atB } = await friendsOnMobileData();
+  await sendPicture(a, b);
+  const [photo] = atB.messages;
+  expect(photo && b.app.media.downloads.stateOf(photo)).toBe("held");
+  const evidence = photo && (await b.app.evidence.exportEvidence(atB, photo));
+  expect(evidence).toMatchObject({ file: expect.stringMatching(/photo\.png$/) });
 });

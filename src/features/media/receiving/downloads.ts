@@ -161,6 +161,7 @@ export class Downloads extends Family implements Retriable {
       media.files.noteFound(whole);
       this.#change(item, { mediaPath: whole, mediaGone: false });
       if (program.countedBlobs.takeCounted(blobId)) void media.held.sayHeld(blobId);
+      if (!isMediaV2(message.mediaKey)) void media.posters.posterForIncoming(message);
     } else if (isLost) {
       const v = isMediaV2(message.mediaKey) ? 2 : undefined;
       if (!message.mediaGone) log("media", "media_gone", { kind: message.mediaKind, v });
