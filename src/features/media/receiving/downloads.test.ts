@@ -79,6 +79,15 @@ test.each<[string, Step]>([
   ["its chat is cleared", (b, a) => b.app.conversations.clearChat(chatOf(b, a))],
   ["it is deleted here", (b, a, message) => b.app.messages.deleteForMe(chatOf(b, a), message)],
   ["it is burnt", (b, a, message) => b.app.messages.burnViewOnce(chatOf(b, a), message)],
+  [
+    "its time is up",
+    async (b) => {
+      b.wire.cut();
+      await b.clock.skip(seconds(61));
+      await b.app.disappearing.sweepExpiredMessages();
+      b.wire.mend();
+    },
+  ],
   ["it is unsent", unsend()],
   ["it is unsent and leaves a mark", unsend("stone")],
 ])("nothing stays of a download when %s meanwhile, and a viewer can't fetch it again", async (_, remove) => {
@@ -88,11 +97,20 @@ test.each<[string, Step]>([
       held.push([chatOf(b, a), { ...message }]);
       return remove(b, a, message);
     },
-    { vo: true },
+    { vo: true, ttl: 60 },
   );
   await b.clock.skip(seconds(10));
   for (const item of held) expect(await b.app.media.downloads.ensureMediaLocal(...item)).toBeUndefined();
   expect(await filesAt(b)).toEqual([]);
+});
+
+test("a film that was whole just before a kill is kept, although the relay no longer has it", async () => {
+  const { a, b, atB } = await friends();
+  const message = await receiveMedia(a, b, { kind: "video", ...(await uploadedInParts(a, film)) });
+  await b.app.messageStore.insertMessage(atB.contact.id, { ...message, mediaPath: undefined });
+  b.relay.test.answer("/api/b", 404);
+  await b.restart();
+  expect((await storedAt(b, a))[0]).toMatchObject({ mediaPath: message.mediaPath, mediaGone: false });
 });
 
 test("a deletion that is undone in mid-download leaves the film whole", async () => {

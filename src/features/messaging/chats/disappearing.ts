@@ -61,10 +61,14 @@ export class Disappearing extends Family {
   async sweepExpiredMessages(): Promise<void> {
     const { clock, media, messageStore, storage } = this.app;
     const now = clock.now();
-    const expired = await messageStore.loadExpiredMessages(now).catch(() => []);
+    // Asked in one go, or a download that ends in between would leave a file that neither list has.
+    const [expired, unfetched] = await Promise.all([
+      messageStore.loadExpiredMessages(now).catch(() => []),
+      messageStore.unfetchedMediaExpired(now).catch(() => []),
+    ]);
     try {
       if (expired.length === 0) return;
-      await media.files.eraseAll(await messageStore.unfetchedMediaExpired(now));
+      await media.files.eraseAll(unfetched);
       for (const { mediaPath } of expired) await storage.deleteSealed(mediaPath ?? undefined);
       await messageStore.purgeExpiredMessages(now);
       this.app.log("msg", "disappear_purge", { n: expired.length });
