@@ -20,7 +20,7 @@ export abstract class Family {
   /** The relay has let this device in. */
   joined?(): void | Promise<void>;
   /**
-   * The user has deleted this chat: whatever is kept under its id goes, in memory and on the disk. Drop it from memory
+   * The history has let go of this chat: whatever is kept under its id goes, in memory and on the disk. Drop it from memory
    * before the first `await`, since the next message from that person may begin a new chat under the same id.
    */
   chatDeleted?(chat: Conversation): void | Promise<void>;

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, newGroup } from "#records/group.ts";
 import { minutes } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { friends, storedAt } from "#test/friends.ts";
 import { heard, person } from "#test/history.ts";
 import { phoneWith } from "#test/one-chat.ts";
 import { phones } from "#test/phone.ts";
@@ -93,17 +93,18 @@ test("whoever is added after a chat was deleted inherits neither its choices nor
 });
 
 test("what somebody writes while their chat is being deleted lies in a new one", async () => {
-  const [{ app, clock }, chat] = await phoneWith([heard("old", 1000)]);
-  const { conversations, incoming, messageStore, requests } = app;
+  const { a, b, atA: chat } = await friends();
+  const { conversations, incoming, requests } = a.app;
   const { accountId = "" } = chat.contact;
-  requests.quarantine(accountId);
+  await conversations.add(chat, heard("old", 1000));
+  await requests.quarantine(accountId);
   const deleted = conversations.deleteConversation(chat);
-  const next = incoming.connectedConversationFor(accountId, { inbound: true });
+  const next = await incoming.conversationForSender(accountId, undefined);
   await conversations.add(next, heard("new", 2000));
   await deleted;
-  await clock.settle();
+  await a.clock.settle();
   expect(requests.isRequest(accountId)).toBe(true);
-  expect((await messageStore.loadConversations(false)).map(textsOf)).toEqual([["new"]]);
+  expect(await storedAt(a, b)).toMatchObject([{ text: "new" }]);
 });
 
 test("who wrote learns that it was read, once, and of archived chats only when they are opened", async () => {

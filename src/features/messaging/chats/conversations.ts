@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { shortId } from "#platform/log-text.ts";
@@ -27,6 +28,7 @@ export class Conversations extends Family {
   #index: Index | undefined;
   /** New chats that the history didn't take. A message without its chat would be gone after a restart. */
   readonly #unkept = new WeakSet<Conversation>();
+  readonly #deletions = new Serial();
 
   /** New ones come first. */
   get all(): readonly Conversation[] {
@@ -185,26 +187,37 @@ export class Conversations extends Family {
     await this.#deleteFiles(files);
   }
 
-  /** Takes the chat away, and every family drops what it keeps for it. One that can't be deleted is listed again. */
+  /**
+   * Takes the chat away, and then every family drops what it keeps for it. One that can't be deleted is listed again, as
+   * it was: a request must not come back as an accepted chat.
+   */
   async deleteConversation(conversation: Conversation): Promise<void> {
     const { id } = conversation.contact;
     const { clock, messageStore } = this.app;
     this.unlist(conversation);
+    this.app.changed();
     const now = clock.now();
-    // In one go as well: the next letter from this person begins a chat of its own.
     const deleting = Promise.all([
       this.#filesOf(id),
       messageStore.deleteContact(id, now, now - retentionWindow),
-      this.app.announceAtOnce("chatDeleted", conversation),
     ]);
+    // It fails where it is waited for.
+    deleting.catch(() => {});
+    const { files, dropping } = await this.#deletions.run(async () => {
+      const [files] = await deleting.catch(async (error) => {
+        await this.app.aside("chat_fail", this.reload());
+        throw error;
+      });
+      // Not waited for in here: the families forget it at once, and letters needn't wait for their disks.
+      return { files, dropping: this.app.announceAtOnce("chatDeleted", conversation) };
+    });
     this.app.changed();
-    try {
-      const [files] = await deleting;
-      await this.#deleteFiles(files);
-    } catch (error) {
-      await this.app.aside("chat_fail", this.reload());
-      throw error;
-    }
+    await Promise.all([dropping, this.#deleteFiles(files)]);
+  }
+
+  /** Whoever may begin a chat waits for this, or the new one would lose what the families drop for the old one. */
+  deletionsDone(): Promise<void> {
+    return this.#deletions.idle();
   }
 
   #filesOf(id: string): Promise<ChatFiles> {

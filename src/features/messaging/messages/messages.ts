@@ -3,6 +3,7 @@ import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { MediaAlbum } from "#records/media-album.ts";
 import type { Json, Message } from "#records/message.ts";
+import { whenThereIsRoom } from "../receiving/when-there-is-room.ts";
 import type { QueueOptions } from "../sending/controls.ts";
 import type { Keep } from "../sending/outbox.ts";
 
@@ -90,9 +91,13 @@ export class Messages extends Family {
   async commitPendingDelete(): Promise<void> {
     const pending = this.#takePending();
     if (!pending) return;
-    await Promise.all(pending.items.map((item) => this.#erase(pending.conversation, item)));
-    this.#wakeOutbox(pending.items);
-    this.app.log("msg", "delete_me_committed");
+    const commit = async () => {
+      await Promise.all(pending.items.map((item) => this.#erase(pending.conversation, item)));
+      this.#wakeOutbox(pending.items);
+      this.app.log("msg", "delete_me_committed");
+    };
+    // The user has seen it go. Left in the history, it would come back, and hold up its chat if it hasn't left.
+    await commit().catch(() => void this.app.aside("delete_fail", whenThereIsRoom(this.app, commit)));
   }
 
   /** False when there is nothing to bring back. */

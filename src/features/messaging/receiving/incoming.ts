@@ -233,22 +233,31 @@ export class Incoming extends Family {
     return known === "received" || known === "deleted";
   }
 
-  /** The chat of two with this account; a new one when there is none. Strangers have to ask first. */
-  connectedConversationFor(
-    accountId: string,
-    { inbound = false, preAuth }: { inbound?: boolean; preAuth?: unknown } = {},
-  ): Conversation {
-    const { conversations, log, requests } = this.app;
+  /**
+   * The chat for what this account has written. Strangers have to ask first, and that is on the disk before their chat
+   * is: without the mark, it would count as accepted after a restart.
+   */
+  async conversationForSender(accountId: string, preAuth: unknown): Promise<Conversation> {
+    const { conversations, requests, storeBoot } = this.app;
+    await conversations.deletionsDone();
+    // Behind the lock there are no chats, and a friend would be taken for a stranger.
+    const isStranger = storeBoot.isOpen && !conversations.byAccount(accountId);
+    if (isStranger && !this.#isInvited(accountId, preAuth)) await requests.quarantine(accountId);
+    if (!storeBoot.isOpen) throw new Error("the history is closed");
+    return this.connectedConversationFor(accountId);
+  }
+
+  /** The chat of two with this account; a new one when there is none. */
+  connectedConversationFor(accountId: string): Conversation {
+    const { conversations, log } = this.app;
     const known = conversations.byAccount(accountId);
     if (known) return known;
-    const from = shortId(accountId);
-    if (inbound && !this.#isInvited(accountId, preAuth)) requests.quarantine(accountId);
     const nickname = accountId.slice(0, 6);
     const names = { nickname, handle: `velmura:${nickname}` };
     // An account may be called like the number of somebody else's chat.
     const id = /^\d+$/.test(accountId) ? conversations.newChatId() : `c${accountId}`;
     const conversation = conversations.create({ id, ...names, online: false, accountId });
-    log("msg", "convo_auto", { from });
+    log("msg", "convo_auto", { from: shortId(accountId) });
     return conversation;
   }
 

@@ -46,12 +46,14 @@ export class Letters {
 
   /** One that can't be placed is tried again when the history is opened the next time. */
   async place(relayId: string | undefined, letter: KeptLetter, tries = 0): Promise<void> {
-    const { ended, log, storeBoot } = this.app;
+    const { conversations, ended, log, storeBoot } = this.app;
+    await conversations.deletionsDone();
     // Behind the lock there are no chats, and a friend would be taken for a stranger.
     if (!storeBoot.isOpen) return;
     try {
       await whenThereIsRoom(this.app, () => placeLetter(this.app, letter));
-      this.#done(relayId);
+      // A history that the lock has closed meanwhile finds nothing and keeps nothing, without failing.
+      if (storeBoot.isOpen) this.#done(relayId);
     } catch (error) {
       if (ended.aborted || !storeBoot.isOpen) return;
       logError(log, "letter_fail", error);

@@ -10,7 +10,7 @@ import type { Letter } from "./letter.ts";
 /** Puts a message into the chat with its sender, unless it is there already, and tells the sender and the user. */
 export async function receiveMessage(app: AppState, letter: Letter, read: ReadMessage): Promise<void> {
   const { chatSettings, clock, conversations, incoming, invites, log, notices, outgoing, receipts } = app;
-  const { media, program, storeBoot } = app;
+  const { media, program } = app;
   const { body, from, sentAt } = letter;
   const { perms, text, wireId } = read.fields;
   const known = conversations.byAccount(from);
@@ -21,10 +21,8 @@ export async function receiveMessage(app: AppState, letter: Letter, read: ReadMe
     if (known) receipts.receiptOut(from, wireId);
     return;
   }
-  // The lock may have taken the chats away, and a friend would be taken for a stranger.
-  if (!storeBoot.isOpen) throw new Error("the history is closed");
+  const conversation = await incoming.conversationForSender(from, body.pa);
   chatSettings.maybeUnarchive(from);
-  const conversation = incoming.connectedConversationFor(from, { inbound: true, preAuth: body.pa });
   invites.clearPreAuthOut(from);
   const message = newMessage(outgoing.newIncomingId(), false, text, clock.now(), {
     ...read.fields,

@@ -47,12 +47,10 @@ export class Outbox extends Family {
     this.wake();
   }
 
-  /** The history drops the chat's items together with the chat. Where that has failed, they stay here too. */
-  override async chatDeleted({ contact }: Conversation): Promise<void> {
+  /** The history has dropped the chat's items together with the chat. */
+  override chatDeleted({ contact }: Conversation): void {
     const lines = this.#linesOf(contact.id);
-    if (lines.length === 0) return;
-    const kept = new Set((await this.app.messageStore.loadOutbox()).map(({ id }) => id));
-    for (const line of lines) line.drop(({ id, outlivesChat }) => !outlivesChat && !kept.has(id));
+    for (const line of lines) line.drop(({ outlivesChat }) => !outlivesChat);
     this.#flushSoon(lines);
   }
 

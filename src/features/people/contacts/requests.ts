@@ -19,10 +19,10 @@ export class Requests extends Family {
     return accountId !== undefined && this.requestIds.has(accountId);
   }
 
-  /** Marks a stranger's new chat as a request. */
-  quarantine(accountId: string): void {
+  /** Marks a stranger's new chat as a request. Done once that is on the disk. */
+  async quarantine(accountId: string): Promise<void> {
     this.requestIds.add(accountId);
-    this.app.aside("requests_unsaved", this.#save());
+    await this.#save();
     this.app.log("trust", "request_quarantined", { from: shortId(accountId) });
   }
 
