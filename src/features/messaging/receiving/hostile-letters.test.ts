@@ -12,7 +12,7 @@ import { png } from "#test/pictures.ts";
 async function send(from: Phone, to: Phone, ...bodies: (Json | string)[]): Promise<void> {
   for (const body of bodies) {
     const text = typeof body === "string" ? body : JSON.stringify(body);
-    await from.app.outgoing.sealFanOut(idOf(to), utf8(text), { exception: "member" });
+    await from.app.outgoing.sealFanOut(idOf(to), utf8(text), { exception: "repair" });
     await from.clock.settle();
   }
 }
