@@ -1,7 +1,8 @@
 import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Group } from "#records/group.ts";
-import type { Json } from "#records/message.ts";
+import type { Json, Message } from "#records/message.ts";
+import { seconds } from "./clock.ts";
 import { idOf } from "./letters.ts";
 import { type Phone, type PhoneOptions, phones } from "./phone.ts";
 
@@ -40,4 +41,45 @@ export async function sendBody(from: Phone, to: Phone, body: Json): Promise<void
 export async function noticesAt({ app }: Phone, gid: string): Promise<string[]> {
   const messages = await app.messageStore.loadAllMessages(`g:${gid}`);
   return messages.filter(({ system }) => system).map(({ text }) => text);
+}
+
+/** A trio in which everybody knows that the others read chains, and has handed theirs over. The chat is empty. */
+export async function chainedTrio(): ReturnType<typeof trio> {
+  const three = await trio();
+  await shareChains([three.a, three.b, three.c], three.gid);
+  return three;
+}
+
+/** The first round goes pairwise and makes the members known to each other. */
+export async function shareChains(members: readonly Phone[], gid: string): Promise<void> {
+  for (const round of ["Hello", "Hello again"]) {
+    for (const member of members) await sayIn(member, gid, round);
+    await members[0]?.clock.skip(seconds(20));
+  }
+  for (const member of members) await member.app.conversations.clearChat(groupChat(member, gid));
+}
+
+/** Sends a text, waits for what comes of it at once, and gives its message. */
+export async function sayIn(phone: Phone, gid: string, text: string): Promise<Message> {
+  const chat = groupChat(phone, gid);
+  await phone.app.outgoing.sendMessage(chat, text);
+  const message = chat.messages.findLast((one) => one.mine && one.text === text);
+  await phone.clock.settle();
+  if (!message) throw new Error("no message");
+  return message;
+}
+
+/** What people have written in the group's chat, as the history has it. */
+export async function writtenAt({ app }: Phone, gid: string): Promise<Message[]> {
+  return (await app.messageStore.loadAllMessages(`g:${gid}`)).filter(({ system }) => !system);
+}
+
+export async function textsAt(phone: Phone, gid: string): Promise<string[]> {
+  return (await writtenAt(phone, gid)).map(({ text }) => text);
+}
+
+/** Gives a function that tells which envelopes under a chain the relay has been sent since. */
+export function watchChained({ relay }: Phone) {
+  const from = relay.test.received.length;
+  return () => relay.test.received.slice(from).filter(({ ciphertext }) => ciphertext.startsWith("gs1."));
 }

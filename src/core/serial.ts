@@ -34,6 +34,11 @@ export class SerialByName {
     return this.#queues.get(name)?.length ?? 0;
   }
 
+  /** When none has work any more, also none that came meanwhile. */
+  async idle(): Promise<void> {
+    for (const queue of this.#queues.values()) while (!queue.isEmpty) await queue.idle();
+  }
+
   async run<T>(name: string, work: () => T | Promise<T>): Promise<T> {
     const queue = this.#queues.get(name) ?? new Serial();
     this.#queues.set(name, queue);

@@ -86,6 +86,11 @@ export function groupConversationId(groupId: string): string {
   return `g:${groupId}`;
 }
 
+/** Nothing for a chat that is no group's. */
+export function groupIdOf(chat: string): string | undefined {
+  return chat.startsWith("g:") ? chat.slice(2) : undefined;
+}
+
 export function isMember(group: Group | undefined, account: string | undefined): boolean {
   return account !== undefined && group?.members.includes(account) === true;
 }

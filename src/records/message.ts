@@ -281,3 +281,13 @@ export function isAlbumItem({ albumId, albumIdx = -1, albumN = 0, viewOnce, medi
   const placed = albumId !== undefined && albumN > 1 && albumIdx >= 0 && albumIdx < albumN;
   return placed && !viewOnce && (mediaKind === "image" || mediaKind === "video");
 }
+
+/** In a group each member has one reaction to a message, or none. */
+export function putReaction(
+  reactions: Map<string, string>,
+  member: string,
+  reaction: string | undefined,
+): void {
+  if (reaction) reactions.set(member, reaction);
+  else reactions.delete(member);
+}

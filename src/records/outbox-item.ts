@@ -1,6 +1,9 @@
 import type { Json } from "./message.ts";
 
-/** Something that has to reach one account. It is kept until the relay has taken it or refused it for good. */
+/** Stands for the account in an item that goes to all members of its chat's group. */
+export const wholeGroup = "";
+
+/** Something that has to reach one account, or a group. It is kept until the relay has taken it or refused it for good. */
 export interface OutboxItem {
   readonly id: string;
   /** What kind of item it is decides how it is sent, and what `content` holds. */

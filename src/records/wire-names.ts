@@ -16,6 +16,11 @@ export function isGroupId(value: unknown): value is string {
   return typeof value === "string" && deviceForm.test(value);
 }
 
+/** Of a sender's chain in a group. */
+export function isKeyId(value: unknown): value is string {
+  return typeof value === "string" && deviceForm.test(value);
+}
+
 export function isDeviceName(value: unknown): value is string {
   return typeof value === "string" && deviceForm.test(value);
 }

@@ -2,12 +2,14 @@ import { orNone } from "#core/or-none.ts";
 import { closed, type Database, type Databases, type SqlValue } from "#platform/database.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
 import { type Group, groupConversationId } from "#records/group.ts";
+import type { EarlyArrival } from "#records/early-arrival.ts";
 import type { Message, MessageStatus } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import * as calls from "./history/call-rows.ts";
 import * as chats from "./history/chats.ts";
 import * as contacts from "./history/contact-rows.ts";
 import * as deletions from "./history/deletions.ts";
+import * as early from "./history/early-rows.ts";
 import { foldContactRows } from "./history/fold-chats.ts";
 import * as groups from "./history/group-rows.ts";
 import * as letters from "./history/letter-rows.ts";
@@ -200,9 +202,9 @@ export class MessageStore {
   readonly updateMessageStatus = this.#writesInBoth(changes.updateMessageStatus);
   readonly setReceiptTimes = this.#writes(changes.setReceiptTimes);
   readonly markReadReceiptSent = this.#writes(changes.markReadReceiptSent);
-  readonly setDeliveredBy = this.#writes(changes.setDeliveredBy);
+  readonly addDeliveredBy = this.#writes(changes.addDeliveredBy);
   readonly setReadBy = this.#writes(changes.setReadBy);
-  readonly setReactionsBy = this.#writes(changes.setReactionsBy);
+  readonly setReactionBy = this.#writes(changes.setReactionBy);
   readonly setReaction = this.#writes(changes.setReaction);
   readonly updateMessageText = this.#writes(changes.updateMessageText);
   readonly updateMessageBody = this.#writes(changes.updateMessageBody);
@@ -252,6 +254,7 @@ export class MessageStore {
   readonly loadMediaFor = this.#reads(search.loadMediaFor);
   readonly loadAllLinkMessages = this.#reads(search.loadAllLinkMessages);
   readonly messageByWire = this.#reads(search.messageByWire);
+  readonly messagesByWire = this.#reads(search.messagesByWire);
   readonly messagesNamed = this.#reads(search.messagesNamed);
   readonly knownWire = this.#reads(search.knownWire);
   readonly lastSentFrom = this.#reads(search.lastSentFrom);
@@ -328,10 +331,22 @@ export class MessageStore {
   readonly loadLetters = this.#reads(letters.loadLetters);
   readonly loadPlacedLetters = this.#reads(letters.loadPlacedLetters);
 
+  /** False while the history is closed. */
+  keepEarly(arrival: EarlyArrival, text: string, givingWay: readonly string[]): boolean {
+    this.#keepEarly(arrival, text, givingWay);
+    return this.#db !== closed;
+  }
+
+  readonly #keepEarly = this.#writesInReal(early.keepEarly);
+  readonly dropEarly = this.#writesInReal(early.dropEarly);
+  readonly loadEarly = this.#reads(early.loadEarly);
+  readonly loadEarlyText = this.#reads(early.loadEarlyText);
+
   readonly loadOutbox = this.#reads(outbox.loadOutbox);
   readonly addToOutbox = this.#queues(() => {});
   readonly editAndQueue = this.#queues(this.updateMessageText);
   readonly reactAndQueue = this.#queues(this.setReaction);
+  readonly reactInGroupAndQueue = this.#queues(this.setReactionBy);
   readonly deleteAndQueue = this.#queues(this.deleteMessage);
   readonly changeGroupAndQueue = this.#queues((group: Group, sortTs: number | undefined) => {
     groups.writeGroupChat(this.#db, group, sortTs);

@@ -1,4 +1,4 @@
-import { asText } from "#core/json.ts";
+import { asText, asTexts } from "#core/json.ts";
 import { JsonObject } from "#core/json-object.ts";
 import { fromBase64, readBase64, toBase64, utf8 } from "../primitives/encoding.ts";
 import { hmacSha256 } from "../primitives/primitives.ts";
@@ -10,6 +10,7 @@ const windowSize = 64;
 const mostSkipped = 512;
 /** A sender starts a new chain after this many messages. */
 const longestChain = 2_000;
+const oldestChain = 7 * 86_400_000;
 
 /** The own chain of one group: what this device writes there is sealed with its keys, one after the other. */
 export interface GroupChainOut {
@@ -27,6 +28,32 @@ export interface GroupChainOut {
   readonly at: number;
   /** Accounts that have it. */
   readonly to: Set<string>;
+}
+
+export function isWorn({ at, n }: GroupChainOut, now: number): boolean {
+  return n >= longestChain || now - at > oldestChain;
+}
+
+/** What a member is handed: the chain from its start. */
+export function distributionOf({ ck0, kid, spk }: GroupChainOut, dev: string | undefined) {
+  return { kid, ck: toBase64(ck0), spk: toBase64(spk), dev };
+}
+
+export function chainOutToJson({ gid, kid, ck0, ck, n, sk, spk, roster, at, to }: GroupChainOut) {
+  return {
+    ...{ gid, kid, ck0: toBase64(ck0), ck: toBase64(ck), n },
+    ...{ sk: toBase64(sk), spk: toBase64(spk), roster, at, to: [...to] },
+  };
+}
+
+export function chainOutFromJson(value: unknown): GroupChainOut {
+  const json = new JsonObject(value);
+  const key = (name: string) => fromBase64(json.text(name));
+  return {
+    ...{ gid: json.text("gid"), kid: json.text("kid"), ck0: key("ck0"), ck: key("ck"), n: json.integer("n") },
+    ...{ sk: key("sk"), spk: key("spk"), roster: json.text("roster"), at: json.integer("at") },
+    to: new Set(asTexts(json.get("to"))),
+  };
 }
 
 interface ChainIn {
@@ -49,10 +76,10 @@ export class GroupChainIn implements ChainIn {
   readonly spk: Uint8Array;
   /** Made from `ck0`, so it stays the same while the chain moves. */
   readonly tk: Uint8Array;
-  /** The index that `seek` found beyond the look-ahead window. */
-  #sought: number | undefined;
-  /** The tags beyond the window. Cached, since in a large group each message is tried against many unused chains. */
-  #farTags: BigUint64Array | undefined;
+  /** The highest index that `seek` has found, which may lie beyond the look-ahead window. */
+  #sought = -1;
+  /** Cached, since in a large group each unknown message is tried against many chains. */
+  #allTags: BigUint64Array | undefined;
 
   private constructor(
     chain: ChainIn,
@@ -119,25 +146,32 @@ export class GroupChainIn implements ChainIn {
   }
 
   /**
-   * Finds the index of a message beyond the look-ahead window, for a chain that we received late. The chain doesn't
-   * advance here: only `consume` does that, once the message has opened.
+   * Finds the index of any message of the chain: one that was opened before, or one beyond the look-ahead window. Gaps
+   * are usual, since a device that is offline misses every sign of typing. Only `consume` advances the chain.
    */
   seek(tag: Uint8Array): number | undefined {
-    if (this.next > 0) return undefined;
-    this.#farTags ??= BigUint64Array.from({ length: longestChain - windowSize }, (_, step) =>
-      numberOf(ctag(this.tk, windowSize + step)),
+    this.#allTags ??= BigUint64Array.from({ length: longestChain }, (_, index) =>
+      numberOf(ctag(this.tk, index)),
     );
-    const step = this.#farTags.indexOf(numberOf(tag));
-    if (step < 0) return undefined;
-    this.#sought = windowSize + step;
-    return this.#sought;
+    const index = this.#allTags.indexOf(numberOf(tag));
+    this.#sought = Math.max(this.#sought, index);
+    return index < 0 ? undefined : index;
+  }
+
+  /** Its key is gone. */
+  isSpent(index: number): boolean {
+    return index < this.next && !this.skipped.has(index);
+  }
+
+  copy(): GroupChainIn {
+    return new GroupChainIn(this, this.ck, this.next, new Map(this.skipped));
   }
 
   keyFor(index: number): Uint8Array | undefined {
     const kept = this.skipped.get(index);
     if (kept) return kept;
     if (index < this.next) return undefined;
-    if (index >= this.next + windowSize && index !== this.#sought) return undefined;
+    if (index >= this.next + windowSize && index > this.#sought) return undefined;
     let { ck } = this;
     for (let at = this.next; at < index; at++) ck = nextChain(ck);
     return messageKey(ck);
@@ -152,7 +186,7 @@ export class GroupChainIn implements ChainIn {
     }
     this.ck = nextChain(this.ck);
     this.next++;
-    this.#farTags = undefined;
+    if (this.skipped.size <= mostSkipped) return;
     const oldest = [...this.skipped.keys()].sort((a, b) => a - b);
     for (const lost of oldest.slice(0, -mostSkipped)) this.skipped.delete(lost);
   }

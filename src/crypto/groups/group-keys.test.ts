@@ -83,7 +83,7 @@ test("a chain that was handed over late finds its place, but not by a forged mes
   expect(Buffer.from(groupKeys.open(chain, 300, wire) ?? []).toString()).toBe("300");
   chain.consume(300);
   expect([open(chain, 301, texts[301] ?? ""), open(chain, 12, texts[12] ?? "")]).toEqual(["301", "12"]);
-  expect(chain.seek(wire.counterTag)).toBeUndefined();
+  expect([chain.seek(wire.counterTag), chain.isSpent(300), chain.isSpent(299)]).toEqual([300, true, false]);
 });
 
 test("only the newest passed keys are kept", () => {

@@ -34,7 +34,7 @@ export interface GroupWire {
 }
 
 /** Seals a message once for a whole group. */
-export const groupKeys = { newChain, seal, isGroupSealed, parse, open };
+export const groupKeys = { newChain, seal, isGroupSealed, parse, isSignedBy, open };
 
 function newChain(gid: string, roster: string, now: number): GroupChainOut {
   const sk = randomBytes(32);
@@ -70,12 +70,15 @@ function parse(text: string): GroupWire | undefined {
   };
 }
 
+function isSignedBy({ spk }: GroupChainIn, { body, counterTag, groupTag, nonce, signature }: GroupWire): boolean {
+  return ed25519Verify(signature, concatBytes(binding, groupTag, counterTag, nonce, body), spk);
+}
+
 /** Leaves the chain as it is: note with `consume` that it was opened. */
 function open(chain: GroupChainIn, index: number, wire: GroupWire): Uint8Array | undefined {
   const bound = concatBytes(binding, wire.groupTag, wire.counterTag);
   const box = concatBytes(wire.nonce, wire.body);
-  if (!ed25519Verify(wire.signature, concatBytes(bound, box), chain.spk)) return undefined;
-  const key = chain.keyFor(index);
+  const key = isSignedBy(chain, wire) && chain.keyFor(index);
   if (!key) return undefined;
   return orNone(() => aesBox.open(key, box, bound));
 }

@@ -10,7 +10,7 @@ import type { Json } from "#records/message.ts";
  * to do so.
  */
 export async function sendDeviceSet(app: AppState, toPeer?: string): Promise<boolean> {
-  const { controls, conversations, devices, gate, log, relayChannel } = app;
+  const { controls, conversations, devices, gate, groups, log, relayAccountId, relayChannel, rows } = app;
   const entries = devices.ownDevices
     .filter(({ device_pub, blocked }) => device_pub && !blocked)
     .map(({ device_id, device_pub, is_primary, spk, spk_sig }) => ({
@@ -18,17 +18,22 @@ export async function sendDeviceSet(app: AppState, toPeer?: string): Promise<boo
       ...{ spk, spk_sig },
     }));
   if (!relayChannel || entries.length === 0) return false;
-  const chats = conversations.all.filter(({ contact: { accountId } }) => {
-    if (!accountId || (toPeer && toPeer !== accountId)) return false;
-    // They would learn that somebody is here, and on what.
-    return gate.admits(accountId);
-  });
-  if (chats.length === 0) return true;
+  const known = new Set([
+    ...conversations.all.flatMap(({ contact }) => contact.accountId ?? []),
+    // The other members ask the relay when they first write.
+    ...groups.all.flatMap(({ members }) => members.filter((member) => rows.sealAnnounced.has(member))),
+  ]);
+  // Anybody else would learn that somebody is here, and on what.
+  const peers = (toPeer ? [toPeer] : [...known]).filter(
+    (peer) => peer !== relayAccountId && gate.admits(peer, "member"),
+  );
+  if (peers.length === 0) return true;
 
   const own = await ownPrekey(app).catch(() => undefined);
   const body: Json = { op: "devlist", devices: entries, sdev: devices.deviceId, ...own };
-  for (const chat of chats) await app.aside("devlist_fail", controls.sendControl(chat, body));
-  log("device", "devlist_sent", { n: entries.length, peers: chats.length, spk: own !== undefined });
+  for (const peer of peers)
+    await app.aside("devlist_fail", controls.sendControlTo(peer, body, { exception: "member" }));
+  log("device", "devlist_sent", { n: entries.length, peers: peers.length, spk: own !== undefined });
   return true;
 }
 

@@ -57,6 +57,7 @@ export class Devices extends ThisDevice {
 
   noteListPublished(list: Json): void {
     this.#ownDeviceList = list;
+    this.app.groups.rekeying.onMyDeviceList(list);
   }
 
   override accountForgotten(): void {
@@ -124,6 +125,7 @@ export class Devices extends ThisDevice {
     this.deviceApproval = reply.approval;
     this.deviceRequests = reply.requests;
     this.#ownDeviceList = typeof reply.device_list?.sig_ed === "string" ? reply.device_list : undefined;
+    this.app.groups.rekeying.onMyDeviceList(this.#ownDeviceList);
     const spks = reply.devices.filter(({ spk }) => spk !== undefined).length;
     log("device", "devices_reg", { n: reply.devices.length, spks });
     this.app.changed();

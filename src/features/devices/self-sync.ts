@@ -1,10 +1,10 @@
 import { Family } from "#core/family.ts";
 import { asObject } from "#core/json.ts";
 import { readBase64, utf8 } from "#crypto/primitives/encoding.ts";
-import { readMessage } from "#features/messaging/kinds/read-message.ts";
+import { type ReadMessage, readMessage } from "#features/messaging/kinds/read-message.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { byUser, type Json, newMessage } from "#records/message.ts";
+import { byUser, type Json, type Message, newMessage } from "#records/message.ts";
 import { clampSentAt } from "#records/message-clock.ts";
 import { readAccountName } from "#records/wire-names.ts";
 
@@ -30,35 +30,42 @@ export class SelfSync extends Family {
 
   /** Does here what another device of the user did. */
   async handleSelfSync(copy: Json, relayAt: number | undefined): Promise<void> {
-    if (asObject(copy.grp)) return this.app.groups.handleGroupSelfSync(copy, relayAt);
+    if (asObject(copy.grp)) return this.app.groups.letters.handleGroupSelfSync(copy, relayAt);
     const to = readAccountName(copy.to);
     if (to === undefined) return;
     if (asObject(copy.cbg)) return this.app.media.chatPictures.handleIncomingChatPicture(to, copy.cbg, true);
     const control = asObject(copy.ctl);
     if (control) await this.app.incoming.applyOwnControl(to, control, relayAt);
-    else await this.#placeCopy(to, copy, relayAt);
+    else await this.#takeMessage(to, copy, relayAt);
   }
 
-  async #placeCopy(to: string, copy: Json, relayAt: number | undefined): Promise<void> {
-    const { chatSettings, clock, conversations, incoming, log, outgoing, receipts } = this.app;
+  async #takeMessage(to: string, copy: Json, relayAt: number | undefined): Promise<void> {
+    const { chatSettings, clock, incoming, log, receipts } = this.app;
     const read = readMessage(copy);
     if (typeof read === "string") return log("msg", `letter_${read}`, { to: shortId(to) });
-    const { text, wireId } = read.fields;
+    const { wireId } = read.fields;
     chatSettings.maybeUnarchive(to);
     const conversation = incoming.connectedConversationFor(to);
     // The user has answered there.
     this.app.requests.acceptRequest(conversation);
     if (await this.alreadyHaveMineWire(conversation, wireId)) return;
-    const now = clock.now();
-    const message = newMessage(outgoing.newCopyId(), true, text, now, {
-      ...read.fields,
-      sentAt: clampSentAt(now, relayAt, copy.sts),
+    await this.placeCopy(conversation, read, {
+      sentAt: clampSentAt(clock.now(), relayAt, copy.sts),
       status: wireId ? receipts.takeEarlyStatus(to, wireId) : "sent",
+    });
+    log("msg", "selfsync_recv", { to: shortId(to), wire: wireId });
+  }
+
+  /** Puts it into its chat as the user's own. */
+  async placeCopy(conversation: Conversation, read: ReadMessage, more: Partial<Message>): Promise<void> {
+    const { clock, conversations, outgoing } = this.app;
+    const message = newMessage(outgoing.newCopyId(), true, read.fields.text, clock.now(), {
+      ...read.fields,
+      ...more,
       expiresAt: outgoing.expiryFrom(read.ttl),
     });
     await conversations.add(conversation, message);
     this.app.media.arrivals.handleIncomingMedia(conversation, message, read.poster);
-    log("msg", "selfsync_recv", { to: shortId(to), wire: wireId });
   }
 
   /** Also when it isn't loaded, or was deleted since. */

@@ -1,12 +1,17 @@
 import { Door } from "#core/family.ts";
 import { SerialByName } from "#core/serial.ts";
-import type { Letter } from "#features/messaging/receiving/letter.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, groupConversationId, isMember } from "#records/group.ts";
-import type { Json } from "#records/message.ts";
 import { AdminSilence } from "./admin/admin-silence.ts";
 import { GroupAdmin } from "./admin/group-admin.ts";
-import { takeGroupCopy, takeGroupLetter } from "./group-letters.ts";
+import { ChainExchange } from "./chains/chain-exchange.ts";
+import { OwnChains } from "./chains/own-chains.ts";
+import { ReceivedChains } from "./chains/received-chains.ts";
+import { Rekeying } from "./chains/rekeying.ts";
+import { EarlyArrivals } from "./receiving/early-arrivals.ts";
+import { GroupEnvelopes } from "./receiving/group-envelopes.ts";
+import { GroupLetters } from "./receiving/group-letters.ts";
+import { GroupSending } from "./sending/group-sending.ts";
 import { Adoption } from "./state/adoption.ts";
 import { GroupPhotos } from "./state/group-photos.ts";
 import { GroupStates } from "./state/group-states.ts";
@@ -20,6 +25,14 @@ export class Groups extends Door {
   readonly admin = new GroupAdmin(this.app);
   readonly silence = new AdminSilence(this.app);
   readonly photos = new GroupPhotos(this.app);
+  readonly sending = new GroupSending(this.app);
+  readonly ownChains = new OwnChains(this.app);
+  readonly receivedChains = new ReceivedChains(this.app);
+  readonly exchange = new ChainExchange(this.app);
+  readonly rekeying = new Rekeying(this.app);
+  readonly early = new EarlyArrivals(this.app);
+  readonly envelopes = new GroupEnvelopes(this.app);
+  readonly letters = new GroupLetters(this.app);
   readonly #turns = new SerialByName();
 
   /**
@@ -28,6 +41,14 @@ export class Groups extends Door {
    */
   inTurn<T>(groupId: string, work: () => T | Promise<T>): Promise<T> {
     return this.#turns.run(groupId, work);
+  }
+
+  /** With or without a chat. */
+  get all(): Group[] {
+    return [
+      ...this.app.conversations.all.flatMap(({ group }) => group ?? []),
+      ...this.known.withoutChat.values(),
+    ];
   }
 
   /** Also one whose chat the user has deleted without leaving it. */
@@ -41,12 +62,7 @@ export class Groups extends Door {
 
   /** The user and this account are both members of some group. */
   isFellow(account: string): boolean {
-    const { conversations, relayAccountId } = this.app;
-    const hasBoth = (group: Group | undefined) => isMember(group, account) && isMember(group, relayAccountId);
-    return (
-      conversations.all.some(({ group }) => hasBoth(group)) ||
-      [...this.known.withoutChat.values()].some(hasBoth)
-    );
+    return this.all.some((group) => isMember(group, account) && isMember(group, this.app.relayAccountId));
   }
 
   /** For the lock: nothing of any group stays in memory. */
@@ -56,13 +72,9 @@ export class Groups extends Door {
     this.photos.forget();
   }
 
-  /** Takes a letter that names a group. Done once what it says is kept. */
-  handleGroupIncoming(letter: Letter): Promise<void> {
-    return takeGroupLetter(this.app, letter);
-  }
-
-  /** Does here what another device of the user did in a group. */
-  handleGroupSelfSync(copy: Json, relayAt: number | undefined): Promise<void> {
-    return takeGroupCopy(this.app, copy, relayAt);
+  /** Goes on with what came too early. After the letters that were left, and before anything new is opened. */
+  resume(): Promise<void> {
+    this.letters.resume();
+    return this.envelopes.resume();
   }
 }

@@ -224,6 +224,17 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     return true;
   }
 
+  /** The same now or never, with the relay's answer. */
+  async deliverGroup(item: GroupItem): Promise<Answer> {
+    const { lane } = this.options;
+    if (item.ciphertext.length > longestEnvelope) return "too_large";
+    return lane?.supportsGroup ? lane.deliverGroup(item) : "later";
+  }
+
+  get supportsGroup(): boolean {
+    return this.options.lane?.supportsGroup === true;
+  }
+
   get supportsBatch(): boolean {
     return this.settings.caps.has("send_batch");
   }

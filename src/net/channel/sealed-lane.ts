@@ -4,7 +4,7 @@ import type { VelmuraHttp } from "../http-client.ts";
 import type { PowSolution, PowSolver } from "../pow-solver.ts";
 import { FrameLine, type LineParts } from "./frame-line.ts";
 import { type FrameReply, joinRef, positive } from "./frames.ts";
-import { type Answer, answerOf } from "./relay-answer.ts";
+import { type Answer, answerOf, answerOfAll } from "./relay-answer.ts";
 import { type GroupItem, type Knock, portions, type RelayItem } from "./relay-item.ts";
 import type { RelayProtocol } from "./relay-protocol.ts";
 
@@ -126,6 +126,14 @@ export class SealedLane extends FrameLine<string> {
   async deliver(item: RelayItem): Promise<Answer> {
     this.#restLater();
     return answerOf(await this.ask("sealed:send", item));
+  }
+
+  async deliverGroup(item: GroupItem): Promise<Answer> {
+    this.#restLater();
+    const asked = portions(item.to, this.#groupCap).map((to) =>
+      this.ask("sealed:send_group", { ...item, to }),
+    );
+    return answerOfAll((await Promise.all(asked)).map(answerOf));
   }
 
   send(item: RelayItem): void {

@@ -68,7 +68,7 @@ function erase(db: Database, which: string, ...values: SqlValue[]): void {
 
 /** Calls, stories and the marks of deletions stay. */
 export function clearAll(db: Database): void {
-  const queues = ["outbox", "letters", "placed_letters"];
+  const queues = ["outbox", "letters", "placed_letters", "early_arrivals"];
   for (const table of ["messages", "franks", "contacts", "sessions", "groups", "group_members", ...queues]) {
     db.run(`DELETE FROM ${table}`);
   }

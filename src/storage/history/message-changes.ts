@@ -1,8 +1,8 @@
 import type { Database } from "#platform/database.ts";
 import { type LinkPreview, linkPreviewToJson } from "#records/link-preview.ts";
-import { type Message, type MessageStatus, messageStatuses, noSave } from "#records/message.ts";
+import { type Message, type MessageStatus, messageStatuses, noSave, putReaction } from "#records/message.ts";
 import { byWire } from "./authors.ts";
-import { flag, listText, mapText } from "./columns.ts";
+import { flag, listText, mapOf, mapText } from "./columns.ts";
 import { ofAccount, setUnread } from "./contact-rows.ts";
 import { changeMessages, writeMessage } from "./message-rows.ts";
 import { dropFranks, dropProofs } from "./proofs.ts";
@@ -69,20 +69,35 @@ export function setReceiptTimes(db: Database, conversation: string, ids: Ids, ti
   });
 }
 
-export function setDeliveredBy(db: Database, conversation: string, id: string, members: Set<string>): void {
-  changeMessages(db, conversation, id, { delivered_by: listText(members) });
-}
-
 export function setReadBy(db: Database, conversation: string, id: string, members: Set<string>): void {
   changeMessages(db, conversation, id, { read_by: listText(members) });
 }
 
-export function setReactionsBy(
+/** For own messages in the member's groups. */
+export function addDeliveredBy(db: Database, wires: readonly string[], member: string): void {
+  db.run(
+    `UPDATE messages SET delivered_by = json_insert(COALESCE(delivered_by, '[]'), '$[#]', ?)
+    WHERE wire_id IN (SELECT value FROM json_each(?)) AND mine = 1
+      AND +contact_id IN (SELECT 'g:' || gid FROM group_members WHERE account_id = ?)
+      AND NOT EXISTS (SELECT 1 FROM json_each(delivered_by) WHERE value = ?)`,
+    ...[member, JSON.stringify(wires), member, member],
+  );
+}
+
+/** Leaves those of the other members as they are. */
+export function setReactionBy(
   db: Database,
   conversation: string,
   id: string,
-  reactions: Map<string, string>,
+  member: string,
+  reaction?: string,
 ): void {
+  const row = db.get<{ all: string | null }>(
+    `SELECT reactions_by AS "all" FROM messages WHERE ${one}`,
+    ...[conversation, id],
+  );
+  const reactions = mapOf(row?.all ?? undefined);
+  putReaction(reactions, member, reaction);
   changeMessages(db, conversation, id, { reactions_by: mapText(reactions) });
 }
 

@@ -75,6 +75,15 @@ export function messageByWire(
   return findMessages(db, `WHERE ${which} ORDER BY rowid LIMIT 1`, ...values)[0];
 }
 
+export function messagesByWire(
+  db: Database,
+  conversation: string,
+  wires: string[],
+  author: string,
+): Message[] {
+  return wires.flatMap((wire) => messageByWire(db, conversation, wire, author) ?? []);
+}
+
 /** By a wire id, or by "local:" and the id in its chat. */
 export function messageRef(db: Database, conversation: string, reference: string): Message | undefined {
   if (!reference.startsWith("local:")) return messageByWire(db, conversation, reference, undefined);

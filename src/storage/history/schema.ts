@@ -88,6 +88,18 @@ const tables = {
     "content TEXT NOT NULL",
     "outlives_chat INTEGER NOT NULL DEFAULT 0",
   ],
+  early_arrivals: [
+    "seq INTEGER PRIMARY KEY",
+    "id TEXT NOT NULL UNIQUE",
+    "lacks TEXT NOT NULL",
+    "grp TEXT NOT NULL",
+    "sender TEXT NOT NULL",
+    "tag TEXT NOT NULL",
+    "relay_at INTEGER",
+    "kept_at INTEGER NOT NULL",
+    "size INTEGER NOT NULL",
+    "content TEXT NOT NULL",
+  ],
   call_log: [
     "id INTEGER PRIMARY KEY AUTOINCREMENT",
     "peer TEXT NOT NULL",

@@ -60,6 +60,7 @@ export abstract class RowCatalogue extends Family {
   readonly x3v2Devs = this.byPerson("velmura.x3v2_devs", textSet);
   readonly sb2Devs = this.byPerson("velmura.sb2_devs", textSet);
   readonly pv3Devs = this.byPerson("velmura.pv3_devs", textSet);
+  readonly gk1Devs = this.byPerson("velmura.gk1_devs", textSet);
   readonly peerNpks = this.byPerson("velmura.peer_npks", text);
   /** The number of the build that told them how to seal to this account. */
   readonly sealAnnounced = this.byPerson("velmura.sealed_announced", integer);

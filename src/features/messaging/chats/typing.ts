@@ -7,41 +7,49 @@ import type { Conversation } from "#records/conversation.ts";
 const betweenStarts = 4000;
 /** How long somebody counts as typing who doesn't say that it is over. */
 const typingLasts = 6000;
+/** In a larger group it isn't told. */
+const mostMembersTold = 16;
 
-/** Lets the two sides of a chat know that the other is writing. */
+const lightly = { wake: "none", ephemeral: true } as const;
+
+/** Lets the people in a chat know who is writing. */
 export class Typing extends Family {
   /** By the ids of chats. */
   readonly #starts = new OncePer(this.app.clock, betweenStarts);
+  /** By the ids of chats, and in a group by member too. */
   readonly #ends = new Map<string, Timer>();
 
   /** A stranger who waits for an answer learns nothing. */
   sendTyping(conversation: Conversation, on: boolean): void {
     const { controls, gate, relayChannel, sealing } = this.app;
     const { accountId: peer, id } = conversation.contact;
-    if (!peer || !relayChannel || !gate.admits(peer)) return;
-    if (!sealing.sealedPeer(peer)) relayChannel.typing(peer, on);
-    else if (!on || this.#starts.take(id)) {
-      const how = { wake: "none", ephemeral: true } as const;
-      this.app.aside("typing_fail", controls.sendControl(conversation, { op: "typing", on }, how));
+    const tell = () =>
+      this.app.aside("typing_fail", controls.sendControl(conversation, { op: "typing", on }, lightly));
+    if (conversation.group) {
+      if (on && conversation.group.members.length <= mostMembersTold && this.#starts.take(id)) tell();
+    } else if (peer && relayChannel && gate.admits(peer)) {
+      if (!sealing.sealedPeer(peer)) relayChannel.typing(peer, on);
+      else if (!on || this.#starts.take(id)) tell();
     }
   }
 
   /** A sealed start runs out by itself, so it is told again while the user goes on. */
   keepTyping(conversation: Conversation): void {
-    if (this.app.sealing.sealedPeer(conversation.contact.accountId)) this.sendTyping(conversation, true);
+    const { contact, group } = conversation;
+    if (group || this.app.sealing.sealedPeer(contact.accountId)) this.sendTyping(conversation, true);
   }
 
-  /** What the other side has said last counts, and its time begins anew. */
-  showTyping(conversation: Conversation, on: boolean): void {
-    const { id } = conversation.contact;
-    this.#ends.get(id)?.stop();
-    if (on)
-      this.#ends.set(
-        id,
-        this.app.clock.after(typingLasts, () => this.showTyping(conversation, false)),
-      );
-    if (conversation.typing === on) return;
-    conversation.typing = on;
+  /** What the other side, or this member of a group, has said last counts, and its time begins anew. */
+  showTyping(conversation: Conversation, on: boolean, member?: string): void {
+    const { contact, typers, typing } = conversation;
+    const name = `${contact.id} ${member}`;
+    this.#ends.get(name)?.stop();
+    this.#ends.delete(name);
+    const end = () => this.showTyping(conversation, false, member);
+    if (on) this.#ends.set(name, this.app.clock.after(typingLasts, end));
+    if (on === (member === undefined ? typing : typers.has(member))) return;
+    if (member !== undefined) typers[on ? "add" : "delete"](member);
+    conversation.typing = on || typers.size > 0;
     this.app.changed(conversation);
   }
 }

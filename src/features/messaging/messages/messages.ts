@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { MediaAlbum } from "#records/media-album.ts";
-import type { Json, Message } from "#records/message.ts";
+import { type Json, type Message, putReaction } from "#records/message.ts";
 import { whenThereIsRoom } from "../receiving/when-there-is-room.ts";
 import type { QueueOptions } from "../sending/controls.ts";
 import type { Keep } from "../sending/outbox.ts";
@@ -153,8 +153,6 @@ export class Messages extends Family {
     const { reactionsBy } = message;
     const before = member ? reactionsBy.get(member) : message.reaction;
     const reaction = emoji === before ? undefined : emoji;
-    const reactions = new Map(reactionsBy);
-    if (member) putReaction(reactions, member, reaction);
     requests.acceptRequest(conversation);
     await this.#tell(
       conversation,
@@ -163,7 +161,7 @@ export class Messages extends Family {
       {
         keep: (items) =>
           member
-            ? messageStore.setReactionsBy(contact.id, message.id, reactions)
+            ? messageStore.reactInGroupAndQueue(items, contact.id, message.id, member, reaction)
             : messageStore.reactAndQueue(items, contact.id, message.id, reaction),
       },
     );
@@ -213,11 +211,6 @@ export class Messages extends Family {
     if (wireId) await this.app.controls.queue(conversation, { ...operation, target: wireId }, options);
     else await options.keep?.([]);
   }
-}
-
-function putReaction(reactions: Map<string, string>, member: string, reaction: string | undefined): void {
-  if (reaction) reactions.set(member, reaction);
-  else reactions.delete(member);
 }
 
 function itemsOf({ messages }: Conversation, message: Message, { single }: Extent = {}): Message[] {

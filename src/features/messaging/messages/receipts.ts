@@ -42,13 +42,19 @@ export class Receipts extends Family {
       if (!this.#timers.has(peer)) this.app.aside("receipts_fail", this.flushReceipts(peer));
   }
 
-  receiptOut(peer: string, wireId: string | undefined): void {
-    if (wireId) this.receiptOutBatch(peer, [wireId], "delivered");
+  /** "member" is for a message in a group, whose author needn't be a contact. */
+  receiptOut(peer: string, wireId: string | undefined, exception?: "member"): void {
+    if (wireId) this.receiptOutBatch(peer, [wireId], "delivered", exception);
   }
 
-  receiptOutBatch(peer: string | undefined, wireIds: readonly string[], kind: ReceiptKind): void {
+  receiptOutBatch(
+    peer: string | undefined,
+    wireIds: readonly string[],
+    kind: ReceiptKind,
+    exception?: "member",
+  ): void {
     // Whoever asks to write learns nothing before the answer.
-    if (!peer || wireIds.length === 0 || !this.app.gate.admits(peer)) return;
+    if (!peer || wireIds.length === 0 || !this.app.gate.admits(peer, exception)) return;
     this.#note(peer, wireIds, kind);
     this.#flushSoon(peer, kind);
   }
@@ -76,7 +82,7 @@ export class Receipts extends Family {
     const kinds = this.#pending.get(peer);
     if (!kinds || !relayChannel?.joined) return;
     this.#pending.delete(peer);
-    if (!gate.admits(peer)) return;
+    if (!gate.admits(peer, "member")) return;
     if (!sealing.sealedPeer(peer)) {
       for (const [kind, ids] of kinds) for (const id of ids) relayChannel.receipt(peer, id, kind);
     }
@@ -84,7 +90,8 @@ export class Receipts extends Family {
       for (const ids of portions([...all], mostAtOnce)) {
         const body = bodyBytes(gate.controlBody(peer, { op: "rcpt", kind, ids }));
         // The messages count as confirmed here, so nobody else would tell it again.
-        if ((await fanOut.deliver(peer, body)) === "later") this.#note(peer, ids, kind);
+        if ((await fanOut.deliver(peer, body, { exception: "member" })) === "later")
+          this.#note(peer, ids, kind);
       }
     }
   }
@@ -117,7 +124,11 @@ export class Receipts extends Family {
     for (const wireId of unloaded) this.#noteEarly(from, wireId, kind);
     // Those that aren't loaded belong to a chat as well, and only its other side may tell of them.
     const teller = from === relayAccountId ? undefined : from;
-    if (told.size > 0) await messageStore.upgradeStatusByWire([...told], kind, clock.now(), teller);
+    if (told.size === 0) return;
+    await Promise.all([
+      messageStore.upgradeStatusByWire([...told], kind, clock.now(), teller),
+      teller && this.app.groups.isFellow(teller) && messageStore.addDeliveredBy([...told], teller),
+    ]);
   }
 
   /** How far a message had come when its copy arrived here from another device of the user. */
@@ -176,17 +187,11 @@ export class Receipts extends Family {
   }
 
   #raise(conversation: Conversation, message: Message, status: ReceiptKind, from: string): void {
-    const { clock, messageStore } = this.app;
-    const { id, deliveredBy } = message;
+    const { clock } = this.app;
+    const { deliveredBy } = message;
     const isNews =
       conversation.group !== undefined && from !== this.app.relayAccountId && !deliveredBy.has(from);
-    if (isNews) {
-      deliveredBy.add(from);
-      this.app.aside(
-        "delivered_by_fail",
-        messageStore.setDeliveredBy(conversation.contact.id, id, deliveredBy),
-      );
-    }
+    if (isNews) deliveredBy.add(from);
     const rises = isHigher(status, message.status);
     if (rises) {
       message.status = status;

@@ -1,8 +1,8 @@
 import type { AppState } from "#core/hall.ts";
 import { shortId } from "#platform/log-text.ts";
 
-/** A preview beside the envelope, packed envelopes, sessions of their own; and where each is logged. */
-const logged = { pv3: "push", sb2: "crypto", x3v2: "crypto" } as const;
+/** A preview beside the envelope, packed envelopes, sessions of their own, groups' chains; and where each is logged. */
+const logged = { pv3: "push", sb2: "crypto", x3v2: "crypto", gk1: "crypto" } as const;
 export type DeviceCap = keyof typeof logged;
 
 /** Which devices of each peer have said that they can do one certain thing. */

@@ -125,7 +125,11 @@ export class PeerDevices extends Family {
       keys.set(device, rest);
       peerDeviceKems.set(sessionAddress(peer, device), dkem);
     }
+    const revoked = [...(this.peerUsableDevices.get(peer)?.keys() ?? [])].filter(
+      (id) => !list.usable.has(id),
+    );
     peerDeviceLists.set(peer, { ...list, keys });
+    this.app.groups.rekeying.onPeerDevicesRevoked(peer, revoked);
   }
 
   /** Those for which sessions are made, with their signed prekeys. */

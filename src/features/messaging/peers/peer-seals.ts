@@ -31,7 +31,7 @@ export class PeerSeals {
   constructor(private readonly app: AppState) {
     this.#answered = new OncePer(app.clock, keysPause);
     const able = (cap: DeviceCap) => new CapableDevices(app, cap);
-    this.devices = { pv3: able("pv3"), sb2: able("sb2"), x3v2: able("x3v2") };
+    this.devices = { pv3: able("pv3"), sb2: able("sb2"), x3v2: able("x3v2"), gk1: able("gk1") };
   }
 
   /** After a new connection the relay may know better. */

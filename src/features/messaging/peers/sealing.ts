@@ -113,6 +113,12 @@ export class Sealing extends Family {
     }
   }
 
+  /** For a peer who may have missed it, or was told by another device of the user only. */
+  announceSealedAgain(peer: string): Promise<void> {
+    this.app.rows.sealAnnounced.delete(peer);
+    return this.announceSealedTo(peer);
+  }
+
   async #announce(peer: string): Promise<boolean> {
     const { devices, gate, identity, outgoing, relayAccountId } = this.app;
     if (!identity || peer === relayAccountId) return false;
@@ -122,7 +128,7 @@ export class Sealing extends Family {
       op: "sealed",
       ik: toBase64(own.identity.pub),
       ek: toBase64(own.pq.ek),
-      caps: ["sealed", "pv3", "sb2", ...(identity.deviceSeed ? ["x3v2"] : [])],
+      caps: ["sealed", "pv3", "sb2", "gk1", ...(identity.deviceSeed ? ["x3v2"] : [])],
       dev: devices.deviceId,
     };
     const body = utf8(JSON.stringify(gate.controlBody(peer, control)));
@@ -136,6 +142,11 @@ export class Sealing extends Family {
   /** `pq` is the prekey of the bundle, if its signatures hold. */
   learnPeerSeal(peer: string, bundle: KeyBundle, pq: PeerPq | undefined): void {
     this.#peers.learnPublished(peer, bundle, pq);
+  }
+
+  /** Every device of the peer reads envelopes that are sealed once for a whole group. */
+  gk1Ok(peer: string): boolean {
+    return this.#peers.capDevsOk("gk1", peer, undefined);
   }
 
   sealedPeer(peer: string | undefined): boolean {

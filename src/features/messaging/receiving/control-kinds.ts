@@ -2,10 +2,19 @@ import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { asObject } from "#core/json.ts";
 import { shortId } from "#platform/log-text.ts";
+import { isAdmin } from "#records/group.ts";
 import { isDeviceName } from "#records/wire-names.ts";
 import { flag, listOf, maybe, seconds, upTo, wireId } from "../kinds/wire-fields.ts";
 import { answerRekey, answerRekeyPing } from "../sessions/session-controls.ts";
-import { type ControlKind, control, type Handlers, type ReceivedControl } from "./control.ts";
+import {
+  type ControlKind,
+  control,
+  type Handlers,
+  type Lack,
+  type ReceivedControl,
+  type Way,
+} from "./control.ts";
+import { groupRead } from "./group-read.ts";
 import { messageControls } from "./message-controls.ts";
 
 const nothing = v.object({});
@@ -48,11 +57,12 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     sealInfo,
     fromAnybody((app, { from, fields }) => app.sealing.learnSealedCtl(from, fields)),
   ),
-  devlist: control(deviceSet, {
-    peer: (app, { from, fields }) => app.devices.applyDevlist(from, from, fields),
-  }),
-  rekey: control(sessionFields, fromPeersAndOwnDevices(answerRekey)),
-  rekey_ping: control(sessionFields, fromPeersAndOwnDevices(answerRekeyPing)),
+  devlist: control(
+    deviceSet,
+    fromPeersAndFellows((app, { from, fields }) => app.devices.applyDevlist(from, from, fields)),
+  ),
+  rekey: control(sessionFields, fromSessionPartners(answerRekey)),
+  rekey_ping: control(sessionFields, fromSessionPartners(answerRekeyPing)),
 
   keeporig: control(switched, {
     peer: (app, { from, fields }) => app.originals.notePeerKeeps(from, fields.on),
@@ -77,18 +87,29 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
       await disappearing.followDisappearing(conversation, contacts.contactDisplay(conversation.contact), sec);
       log("msg", "disappear_recv", { sec });
     },
+    async member({ contacts, disappearing, log }, { conversation, fields: { sec }, from, group, isOwnCopy }) {
+      if (!isOwnCopy && !isAdmin(group, from)) return { lacks: "state" };
+      await disappearing.followDisappearing(conversation, contacts.groupSenderLabel(from), sec);
+      log("group", "disappear_recv", { sec });
+      return undefined;
+    },
   }),
   typing: control(switched, {
     peer: (app, { conversation, fields }) => app.typing.showTyping(conversation, fields.on),
+    member(app, { conversation, fields, from, isOwnCopy }) {
+      if (!isOwnCopy) app.typing.showTyping(conversation, fields.on, from);
+    },
   }),
-  rcpt: control(v.object({ kind: v.string(), ids: listOf(maybe(wireId), 50_000) }), {
-    async peer({ log, receipts }, { from, fields }) {
+  grp_read: groupRead,
+  rcpt: control(
+    v.object({ kind: v.string(), ids: listOf(maybe(wireId), 50_000) }),
+    fromPeersAndFellows(async ({ log, receipts }, { from, fields }) => {
       const kind = fields.kind === "read" ? "read" : "delivered";
       const wires = fields.ids.filter((id) => id !== undefined);
       await receipts.handleReceipts(from, wires, kind);
       log("msg", "rcpt_in", { kind, n: wires.length });
-    },
-  }),
+    }),
+  ),
 
   pfp_view: control(nothing, {
     async peer(app, { from }) {
@@ -117,9 +138,18 @@ function fromAnybody<Fields>(apply: Handler<Fields>): Handlers<Fields> {
   return { peer: apply, stranger: apply };
 }
 
-/** There is no chat with the user's own devices. */
-function fromPeersAndOwnDevices<Fields>(apply: Handler<Fields>): Handlers<Fields> {
-  return { peer: apply, stranger: (app, told) => told.from === app.relayAccountId && apply(app, told) };
+/** Members of a group need no chat with each other, and get none by it. */
+function fromPeersAndFellows<Fields>(apply: Handler<Fields>): Handlers<Fields> {
+  const isFellow = ({ groups, relayAccountId }: AppState, from: string) =>
+    from !== relayAccountId && groups.isFellow(from);
+  return { peer: apply, stranger: (app, told) => isFellow(app, told.from) && apply(app, told) };
+}
+
+/** Those, and the user's own devices. */
+function fromSessionPartners<Fields>(apply: Handler<Fields>): Handlers<Fields> {
+  const isPartner = ({ groups, relayAccountId }: AppState, from: string) =>
+    from === relayAccountId || groups.isFellow(from);
+  return { peer: apply, stranger: (app, told) => isPartner(app, told.from) && apply(app, told) };
 }
 
 const operation = upTo(64);
@@ -128,13 +158,14 @@ const operation = upTo(64);
 export async function applyControl(
   app: AppState,
   told: ReceivedControl<unknown>,
-  { isOwnCopy = false } = {},
-): Promise<void> {
-  const dropped = (op?: string) => app.log("msg", "letter_malformed", { from: shortId(told.from), op });
+  way: Way = {},
+): Promise<Lack | undefined> {
+  const dropped = (op?: string) => void app.log("msg", "letter_malformed", { from: shortId(told.from), op });
   const fields = asObject(told.fields);
   const op = fields?.op;
   if (!fields || !v.is(operation, op)) return dropped();
   const kind = Object.hasOwn(controlKinds, op) ? controlKinds[op] : undefined;
-  if (!kind) app.log("msg", "ctl_db_miss", { op });
-  else if (!(await kind(app, { ...told, fields }, isOwnCopy))) dropped(op);
+  if (!kind) return void app.log("msg", "ctl_db_miss", { op });
+  const outcome = await kind(app, { ...told, fields }, way);
+  return outcome === "malformed" ? dropped(op) : outcome;
 }

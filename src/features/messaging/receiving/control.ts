@@ -1,6 +1,7 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import type { Conversation } from "#records/conversation.ts";
+import type { Group } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
 
 /** What somebody has told beside messages, with its fields as its schema gives them. */
@@ -17,6 +18,15 @@ export interface ChatControl<Fields = Json> extends ReceivedControl<Fields> {
   readonly conversation: Conversation;
 }
 
+/** Told in a group. `from` is the member, or the user when it is a copy from another of their devices. */
+export interface GroupControl<Fields = Json> extends ChatControl<Fields> {
+  readonly group: Group;
+  readonly isOwnCopy: boolean;
+}
+
+/** Why something can't be done in a group yet: a newer state may give its sender the right, or a message may follow. */
+export type Lack = { readonly lacks: "state" } | { readonly lacks: "message"; readonly wire: string };
+
 /**
  * What a control does, by who tells it. Nobody else is heard. The sender's next letter waits for the handler, so one that
  * has to wait for somebody else does that aside.
@@ -28,23 +38,36 @@ export interface Handlers<Fields> {
   readonly stranger?: (app: AppState, control: ReceivedControl<Fields>) => unknown;
   /** Another device of the user, in a copy of what it told a peer. */
   readonly ownCopy?: (app: AppState, control: ReceivedControl<Fields>) => unknown;
+  /** A member of a group, within its turn. When it says what it lacks, it is called again once that may be there. */
+  readonly member?: (app: AppState, control: GroupControl<Fields>) => Promise<Lack | undefined> | undefined;
 }
 
-/** A row of the table of controls. False when the fields don't fit its schema; then nothing was done. */
-export type ControlKind = (app: AppState, control: ReceivedControl, isOwnCopy: boolean) => Promise<boolean>;
+/** By which way a control came. Without either, it is a peer's. */
+export interface Way {
+  readonly isOwnCopy?: boolean;
+  readonly inGroup?: Pick<GroupControl, "conversation" | "group">;
+}
+
+/** A row of the table of controls. "malformed" when the fields don't fit its schema; then nothing was done. */
+export type ControlKind = (
+  app: AppState,
+  control: ReceivedControl,
+  way: Way,
+) => Promise<Lack | "malformed" | undefined>;
 
 export function control<Fields>(
   schema: v.GenericSchema<unknown, Fields>,
-  { ownCopy, peer, stranger }: Handlers<Fields>,
+  { member, ownCopy, peer, stranger }: Handlers<Fields>,
 ): ControlKind {
-  return async (app, told, isOwnCopy) => {
+  return async (app, told, { inGroup, isOwnCopy = false }) => {
     const read = v.safeParse(schema, told.fields);
-    if (!read.success) return false;
+    if (!read.success) return "malformed";
     const received = { ...told, fields: read.output };
+    if (inGroup) return member?.(app, { ...received, ...inGroup, isOwnCopy });
     const conversation = app.conversations.byAccount(told.from);
     if (isOwnCopy) await ownCopy?.(app, received);
     else if (conversation) await peer?.(app, { ...received, conversation });
     else await stranger?.(app, received);
-    return true;
+    return undefined;
   };
 }

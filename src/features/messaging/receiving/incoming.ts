@@ -4,6 +4,7 @@ import { orNone } from "#core/or-none.ts";
 import { Pace } from "#core/pace.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { Serial, SerialByName } from "#core/serial.ts";
+import { groupKeys } from "#crypto/groups/group-keys.ts";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { Envelope } from "#crypto/sessions/envelope.ts";
@@ -16,6 +17,7 @@ import { isBy, type Json } from "#records/message.ts";
 import { isDeviceName, readAccountName } from "#records/wire-names.ts";
 import { unwrapPv } from "../sending/preview-wrapper.ts";
 import { UnreadableEnvelopes } from "../sessions/unreadable-envelopes.ts";
+import type { Arrival, Fate, KeepLetter } from "./arrival.ts";
 import { applyControl } from "./control-kinds.ts";
 import type { KeptLetter } from "./letter.ts";
 import { Letters } from "./letters.ts";
@@ -29,13 +31,6 @@ interface UnsealedEnvelope {
   readonly envelope: string;
   readonly relayAt: number | undefined;
 }
-
-/**
- * What the relay is told of an envelope. "done": it needn't come again. "again": it has to, since something is missing
- * here, or "later", since nobody can tell now who wrote it. "broken": it can't be opened, and if it comes again it is
- * done.
- */
-type Fate = "done" | "again" | "later" | "broken";
 
 /** So often an envelope may come without being opened. */
 const mostFailures = 3;
@@ -74,6 +69,7 @@ export class Incoming extends Family {
         };
         this.app.aside("letter_fail", this.#inTurnOf(letter.from, place));
       }
+      await this.app.groups.resume();
     });
   }
 
@@ -91,18 +87,47 @@ export class Incoming extends Family {
     }
   }
 
-  async #take(payload: Json, relayId: string | undefined): Promise<Fate> {
-    const arrival = await this.#unsealing.run(() =>
-      relayId !== undefined && this.#recent.has(relayId) ? "done" : this.#unseal(payload, relayId),
+  /** For envelopes that were kept here until they could be opened. `take` gives whether one was dealt with. */
+  takeLate(
+    sender: string,
+    work: (take: (arrival: Arrival) => Promise<boolean>) => Promise<void>,
+  ): Promise<void> {
+    return this.#inTurnOf(sender, () =>
+      work(async (arrival) => (await this.#openAndPlace(arrival)) === "done"),
     );
-    if (typeof arrival === "string") return this.#settle(relayId, arrival);
-    return this.#inTurnOf(arrival.from, async () => {
-      const opened = await whenThereIsRoom(this.app, () => this.#open(arrival));
-      if (typeof opened === "string") return this.#settle(relayId, opened);
-      const fate = this.#settle(relayId, "done");
-      await this.#letters.place(relayId, opened);
-      return fate;
+  }
+
+  async #take(payload: Json, relayId: string | undefined): Promise<Fate> {
+    // In an object, so that the next envelope is unsealed while this one waits for its sender's turn.
+    const { fate } = await this.#unsealing.run(async () => {
+      const isRepeat = relayId !== undefined && this.#recent.has(relayId);
+      const arrival = isRepeat ? "done" : await this.#findSender(payload, relayId);
+      if (typeof arrival === "string") return { fate: this.#settle(relayId, arrival) };
+      return { fate: this.#inTurnOf(arrival.from, () => this.#openAndPlace(arrival)) };
     });
+    return fate;
+  }
+
+  async #findSender(payload: Json, relayId: string | undefined): Promise<Arrival | Fate> {
+    await this.#pace.turn();
+    const ciphertext = asText(payload.ciphertext) ?? "";
+    if (groupKeys.isGroupSealed(ciphertext)) {
+      const envelope = { relayId, ciphertext, relayAt: relayAtMs(payload.at) };
+      const caughtUp = () => this.#senders.idle();
+      return whenThereIsRoom(this.app, () => this.app.groups.envelopes.onGroupEnvelope(envelope, caughtUp));
+    }
+    const unsealed = await this.#unseal(payload, relayId);
+    if (typeof unsealed === "string") return unsealed;
+    return { relayId, from: unsealed.from, open: (keep) => this.#open(unsealed, keep) };
+  }
+
+  async #openAndPlace({ open, relayId }: Arrival): Promise<Fate> {
+    const keep: KeepLetter = (letter) => this.#letters.rowFor(relayId, letter);
+    const opened = await whenThereIsRoom(this.app, () => open(keep));
+    if (typeof opened === "string") return this.#settle(relayId, opened);
+    const fate = this.#settle(relayId, "done");
+    await this.#letters.place(relayId, opened);
+    return fate;
   }
 
   #inTurnOf<T>(sender: string, work: () => Promise<T>): Promise<T> {
@@ -115,7 +140,6 @@ export class Incoming extends Family {
     { from, ciphertext, at }: Json,
     relayId: string | undefined,
   ): Promise<UnsealedEnvelope | Fate> {
-    await this.#pace.turn();
     const { log, sealing } = this.app;
     let [sender, text] = [asText(from), asText(ciphertext)];
     if (text !== undefined && sealedSender.isSealed(text)) {
@@ -143,9 +167,9 @@ export class Incoming extends Family {
     this.#sealers.set(account, true);
   }
 
-  async #open(arrival: UnsealedEnvelope): Promise<KeptLetter | Fate> {
+  async #open(arrival: UnsealedEnvelope, keep: KeepLetter): Promise<KeptLetter | Fate> {
     const { blocks, log, peerDevices, relayAccountId, sessions } = this.app;
-    const { device, envelope, from, relayAt, relayId } = arrival;
+    const { device, envelope, from, relayAt } = arrival;
     const short = { from: shortId(from) };
     if (blocks.isBlocked(from)) {
       log("trust", "blocked_drop", short);
@@ -167,7 +191,7 @@ export class Incoming extends Family {
       text: orNone(() => fromUtf8(body)) ?? "",
     });
     const { body, why } = await sessions.ratchetDecrypt(from, envelope, {
-      alongside: (opened) => this.#letters.rowFor(relayId, letterOf(opened)),
+      alongside: (opened) => keep(letterOf(opened)),
     });
     if (!body) return this.#unopened(arrival, why);
     this.#seen.opened(hash);
@@ -217,8 +241,8 @@ export class Incoming extends Family {
   }
 
   /** Does here what another device of the user did in the chat with `peer`. */
-  applyOwnControl(peer: string, fields: Json, relayAt: number | undefined): Promise<void> {
-    return applyControl(this.app, { from: peer, fields, relayAt }, { isOwnCopy: true });
+  async applyOwnControl(peer: string, fields: Json, relayAt: number | undefined): Promise<void> {
+    await applyControl(this.app, { from: peer, fields, relayAt }, { isOwnCopy: true });
   }
 
   /** Also one that isn't loaded, or that was deleted here, maybe with its chat. */

@@ -2,11 +2,10 @@ import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { asObject } from "#core/json.ts";
 import { shortId } from "#platform/log-text.ts";
-import { clampSentAt } from "#records/message-clock.ts";
 import { readMessage } from "../kinds/read-message.ts";
-import { cutTo, maybe, upTo, wireId } from "../kinds/wire-fields.ts";
+import { cutTo, maybe, upTo } from "../kinds/wire-fields.ts";
 import { applyControl } from "./control-kinds.ts";
-import { bodyOf, type KeptLetter, type Letter } from "./letter.ts";
+import { type KeptLetter, type Letter, letterOf } from "./letter.ts";
 import { receiveMessage } from "./received-message.ts";
 
 /** A kind of letter that is no message. Its body has something under the key. */
@@ -23,7 +22,11 @@ interface LetterKind {
 const letterKinds: readonly LetterKind[] = [
   { key: "ss", own: true, despiteBlock: true, take: takeOwnCopy },
   // Blocking somebody's messages spares the groups that the user shares with them.
-  { key: "grp", despiteBlock: true, take: ({ groups }, letter) => groups.handleGroupIncoming(letter) },
+  {
+    key: "grp",
+    despiteBlock: true,
+    take: ({ groups }, letter) => groups.letters.handleGroupIncoming(letter),
+  },
   { key: "ctl", despiteBlock: true, take: takeControl },
   // What it says of its sender is learnt from every letter.
   { key: "profile", despiteBlock: true, take: () => {} },
@@ -36,15 +39,14 @@ const letterKinds: readonly LetterKind[] = [
 /** Gives a letter to whoever takes its kind. Done once it is kept there. */
 export async function placeLetter(app: AppState, kept: KeptLetter): Promise<void> {
   const { blocks, clock, controls, log, receipts, relayAccountId } = app;
-  const { from, relayAt } = kept;
-  const body = bodyOf(kept.text);
-  if (!body) return log("msg", "letter_unreadable", { from: shortId(from) });
-  const sentAt = clampSentAt(clock.now(), relayAt, body.sts);
-  const letter = { ...kept, body, sentAt, wireId: v.is(wireId, body.mid) ? body.mid : undefined };
+  const { from } = kept;
+  const letter = letterOf(kept, clock.now());
+  if (!letter) return log("msg", "letter_unreadable", { from: shortId(from) });
+  const { body } = letter;
   if (from !== relayAccountId) learnFrom(app, letter);
 
-  if (!("ctl" in body) && controls.wasDeletedAhead(from, letter.wireId)) {
-    receipts.receiptOut(from, letter.wireId);
+  if (!("ctl" in body || "grp_meta" in body) && controls.wasDeletedAhead(from, letter.wireId)) {
+    if (!("grp" in body)) receipts.receiptOut(from, letter.wireId);
     return log("msg", "late_after_delete_drop", { from: shortId(from) });
   }
   const kind = letterKinds.find(
@@ -61,7 +63,7 @@ async function takeMessage(app: AppState, letter: Letter): Promise<void> {
   else await receiveMessage(app, letter, read);
 }
 
-function takeControl(app: AppState, { body, from, relayAt }: Letter): Promise<void> {
+function takeControl(app: AppState, { body, from, relayAt }: Letter): Promise<unknown> {
   return applyControl(app, { from, fields: body.ctl, relayAt });
 }
 

@@ -1,5 +1,8 @@
+import * as v from "valibot";
 import { asInteger, asObject, asText, readJsonObject } from "#core/json.ts";
 import type { Json } from "#records/message.ts";
+import { clampSentAt } from "#records/message-clock.ts";
+import { wireId } from "../kinds/wire-fields.ts";
 
 /** An opened envelope, in the form in which it is kept until it lies where it belongs. */
 export interface KeptLetter {
@@ -11,6 +14,8 @@ export interface KeptLetter {
   readonly relayAt?: number | undefined;
   /** The body as it arrived, since proofs cover its exact text. */
   readonly text: string;
+  /** It was sealed once for a whole group. */
+  readonly underChain?: boolean | undefined;
 }
 
 /** What somebody has written, as whoever takes its kind gets it. */
@@ -26,14 +31,28 @@ export function writeLetter(letter: KeptLetter, tries = 0): string {
 }
 
 export function readLetter(row: string): { letter: KeptLetter; tries: number } | undefined {
-  const { from, device, relayAt, text, tries } = readJsonObject(row) ?? {};
+  const { from, device, relayAt, text, tries, underChain } = readJsonObject(row) ?? {};
   if (typeof from !== "string" || typeof text !== "string") return undefined;
-  const letter = { from, device: asText(device), relayAt: asInteger(relayAt), text };
+  const letter = {
+    from,
+    device: asText(device),
+    relayAt: asInteger(relayAt),
+    text,
+    underChain: underChain === true,
+  };
   return { letter, tries: asInteger(tries) ?? 0 };
 }
 
-/** Nothing for a text that is no JSON. A value that is no object is a message that says just that. */
-export function bodyOf(text: string): Json | undefined {
+/** Nothing for a text that is no JSON. */
+export function letterOf(kept: KeptLetter, now: number): Letter | undefined {
+  const body = bodyOf(kept.text);
+  if (!body) return undefined;
+  const sentAt = clampSentAt(now, kept.relayAt, body.sts);
+  return { ...kept, body, sentAt, wireId: v.is(wireId, body.mid) ? body.mid : undefined };
+}
+
+/** A value that is no object is a message that says just that. */
+function bodyOf(text: string): Json | undefined {
   try {
     const value: unknown = JSON.parse(text);
     return asObject(value) ?? { text: typeof value === "string" ? value : JSON.stringify(value) };

@@ -2,7 +2,7 @@ import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { readJsonObject } from "#core/json.ts";
 import { shortId } from "#platform/log-text.ts";
-import { byUser, isBy, type Message } from "#records/message.ts";
+import { byUser, isBy, type Message, putReaction } from "#records/message.ts";
 import { retractUnread } from "../chats/unread-count.ts";
 import { linkCard, maybe, upTo, wireId } from "../kinds/wire-fields.ts";
 import { type ChatControl, type ControlKind, control, type ReceivedControl } from "./control.ts";
@@ -33,9 +33,15 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
   }),
 
   react: onMessage(v.object({ ...aboutMessage, emoji: v.nullish(upTo(256)) }), {
-    async apply({ messageStore }, message, { conversation, fields }) {
-      message.reaction = fields.emoji || undefined;
-      await messageStore.setReaction(conversation.contact.id, message.id, message.reaction);
+    async apply({ messageStore }, message, { conversation: { contact, group }, fields, from }) {
+      const emoji = fields.emoji || undefined;
+      if (!group) {
+        message.reaction = emoji;
+        await messageStore.setReaction(contact.id, message.id, emoji);
+      } else if (!emoji || fitsGroupReaction(emoji)) {
+        putReaction(message.reactionsBy, from, emoji);
+        await messageStore.setReactionBy(contact.id, message.id, from, emoji);
+      }
     },
   }),
 
@@ -48,6 +54,7 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
   }),
 
   pay_done: onMessage(v.object(aboutMessage), {
+    notInGroups: true,
     async apply({ log, messageStore }, message, { conversation }) {
       const payment = message.mediaKind === "pay" ? readJsonObject(message.text) : undefined;
       if (!payment) return;
@@ -58,24 +65,31 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
   }),
 };
 
+/** Eight code units, or one emoji that is joined of several. */
+function fitsGroupReaction(emoji: string): boolean {
+  return emoji.length <= 8 || (emoji.length <= 16 && [...new Intl.Segmenter().segment(emoji)].length === 1);
+}
+
 interface MessageControl<Fields> {
   /** Only the one who wrote the message may do it. */
   readonly byAuthor?: true;
   /** Not done to a message whose original the user keeps. */
   readonly sparesOriginal?: true;
-  /** The user's other devices send a copy when it is done there. */
+  /** In a chat of two, the user's other devices send a copy when it is done there. In a group they always do. */
   readonly fromOwnDevices?: true;
+  readonly notInGroups?: true;
   /** A message that isn't loaded is a copy of what is stored. */
   readonly apply: (app: AppState, message: Message, control: ChatControl<Fields>) => unknown;
-  /** The message isn't here, or not yet. */
+  /** The message isn't here, or not yet. Without this, a control in a group is kept until it is. */
   readonly missing?: (app: AppState, control: ReceivedControl<Fields>) => unknown;
 }
 
 function onMessage<Fields extends { op: string; target: string }>(
   schema: v.GenericSchema<unknown, Fields>,
-  { apply, byAuthor, fromOwnDevices, missing, sparesOriginal }: MessageControl<Fields>,
+  { apply, byAuthor, fromOwnDevices, missing, notInGroups, sparesOriginal }: MessageControl<Fields>,
 ): ControlKind {
-  async function applyToTarget(app: AppState, told: ChatControl<Fields>, mine: boolean): Promise<unknown> {
+  /** False when there is no such message. */
+  async function applyToTarget(app: AppState, told: ChatControl<Fields>, mine: boolean): Promise<boolean> {
     const { chatHistory, log, messageStore, originals } = app;
     const { conversation, fields, from } = told;
     await chatHistory.loadWindow(conversation);
@@ -85,13 +99,20 @@ function onMessage<Fields extends { op: string; target: string }>(
     );
     const message =
       loaded ?? (await messageStore.messageByWire(conversation.contact.id, fields.target, author));
-    if (!message) return mine || missing?.(app, told);
-    if (sparesOriginal && !mine && originals.keepsOriginalOf(from, message))
-      return log("trust", "kept_original", { op: fields.op, acct: shortId(from) });
-    await apply(app, message, told);
-    if (!loaded) log("msg", "ctl_db_apply", { op: fields.op });
-    // The bar of pins may show one that isn't loaded.
-    return app.changed(loaded ?? conversation);
+    const { op } = fields;
+    const grp = conversation.group && true;
+    if (!message) {
+      if (!mine) await missing?.(app, told);
+    } else if (sparesOriginal && !mine && originals.keepsOriginalOf(from, message)) {
+      log("trust", "kept_original", { op, acct: shortId(from), grp });
+    } else {
+      await apply(app, message, told);
+      if (grp) log("group", loaded ? "ctl_recv" : "ctl_db_apply", { op });
+      else if (!loaded) log("msg", "ctl_db_apply", { op });
+      // The bar of pins may show one that isn't loaded.
+      app.changed(loaded ?? conversation);
+    }
+    return message !== undefined;
   }
 
   return control(schema, {
@@ -100,6 +121,21 @@ function onMessage<Fields extends { op: string; target: string }>(
     ownCopy(app, told) {
       const conversation = app.conversations.byAccount(told.from);
       return fromOwnDevices && conversation && applyToTarget(app, { ...told, conversation }, true);
+    },
+    async member(app, told) {
+      const {
+        conversation,
+        fields: { target: wire },
+        from,
+        isOwnCopy,
+      } = told;
+      if (notInGroups || (await applyToTarget(app, told, isOwnCopy)) || missing) return undefined;
+      const wasDeleted = await app.messageStore.knownWire(
+        conversation.contact.id,
+        wire,
+        isOwnCopy ? byUser : from,
+      );
+      return wasDeleted ? undefined : { lacks: "message", wire };
     },
   });
 }

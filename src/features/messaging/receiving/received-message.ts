@@ -9,14 +9,11 @@ import type { Letter } from "./letter.ts";
 
 /** Puts a message into the chat with its sender, unless it is there already, and tells the sender and the user. */
 export async function receiveMessage(app: AppState, letter: Letter, read: ReadMessage): Promise<void> {
-  const { chatSettings, clock, conversations, incoming, invites, log, notices, outgoing, receipts } = app;
-  const { media, program } = app;
-  const { body, from, sentAt } = letter;
-  const { perms, text, wireId } = read.fields;
+  const { chatSettings, conversations, incoming, invites, log, receipts } = app;
+  const { body, from } = letter;
+  const { mediaKind, wireId } = read.fields;
   const known = conversations.byAccount(from);
-  if (wireId && perms) log("trust", "nosave_recv", { wire: wireId, p: perms });
-  if (wireId && (await incoming.alreadyHaveWire(known, from, wireId))) {
-    if (known && perms) await noteWirePerms(app, known, wireId, from, perms);
+  if (await isRepeat(app, known, from, read)) {
     // Whoever was deleted with their chat learns nothing.
     if (known) receipts.receiptOut(from, wireId);
     return;
@@ -24,31 +21,67 @@ export async function receiveMessage(app: AppState, letter: Letter, read: ReadMe
   const conversation = await incoming.conversationForSender(from, body.pa);
   chatSettings.maybeUnarchive(from);
   invites.clearPreAuthOut(from);
+  conversation.typing = false;
+  const message = await placeReceived(app, conversation, letter, read);
+  log("msg", "recv", {
+    from: shortId(from),
+    wire: wireId,
+    kind: mediaKind === "none" ? undefined : mediaKind,
+  });
+  receipts.receiptOut(from, wireId);
+  if (wireId) log("msg", "receipt_out", { to: shortId(from), kind: "delivered" });
+  notifyOf(app, conversation, message, read);
+}
+
+/** Whether this author's message has been here before. What it forbids counts all the same. */
+export async function isRepeat(
+  app: AppState,
+  conversation: Conversation | undefined,
+  from: string,
+  { fields: { perms, wireId } }: ReadMessage,
+): Promise<boolean> {
+  if (wireId && perms) app.log("trust", "nosave_recv", { wire: wireId, p: perms });
+  if (!wireId || !(await app.incoming.alreadyHaveWire(conversation, from, wireId))) return false;
+  if (conversation && perms) await noteWirePerms(app, conversation, wireId, from, perms);
+  return true;
+}
+
+/** Keeps a new message as unread, with its proofs, and has its file fetched. */
+export async function placeReceived(
+  app: AppState,
+  conversation: Conversation,
+  letter: Letter,
+  read: ReadMessage,
+): Promise<Message> {
+  const { clock, conversations, media, outgoing } = app;
+  const { text, wireId } = read.fields;
   const message = newMessage(outgoing.newIncomingId(), false, text, clock.now(), {
     ...read.fields,
-    sentAt,
+    sentAt: letter.sentAt,
     expiresAt: outgoing.expiryFrom(read.ttl),
   });
-  conversation.typing = false;
   conversation.unread++;
-  const alongside = { unread: conversation.unread, frank: frankOf(app, letter, message) };
-  await conversations.add(conversation, message, alongside).catch((error) => {
+  const frank = conversation.group?.echo ? undefined : frankOf(app, letter, message);
+  await conversations.add(conversation, message, { unread: conversation.unread, frank }).catch((error) => {
     // It is counted again when it is placed again.
     conversation.unread = Math.max(0, conversation.unread - 1);
     throw error;
   });
   if (wireId && !message.viewOnce) keepOrigin(app, conversation, letter, wireId);
   media.arrivals.handleIncomingMedia(conversation, message, read.poster);
-  log("msg", "recv", {
-    from: shortId(from),
-    wire: wireId,
-    kind: message.mediaKind === "none" ? undefined : message.mediaKind,
-  });
-  receipts.receiptOut(from, wireId);
-  if (wireId) log("msg", "receipt_out", { to: shortId(from), kind: "delivered" });
+  return message;
+}
+
+export function notifyOf(
+  app: AppState,
+  conversation: Conversation,
+  message: Message,
+  read: ReadMessage,
+): void {
+  const { media, notices, program } = app;
   if (!media.arrivals.albumShouldNotify(conversation, message)) return;
   const words = message.viewOnce ? undefined : read.notice(message, program.lang);
-  notices.maybeNotifyMessage(conversation, words, { wireId });
+  notices.maybeNotifyMessage(conversation, words, { wireId: message.wireId });
 }
 
 /** A repeat may forbid more than the message did at first. That holds in the notebooks that show it too. */

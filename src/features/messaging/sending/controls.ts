@@ -5,14 +5,14 @@ import type { Conversation } from "#records/conversation.ts";
 import type { Json } from "#records/message.ts";
 import type { SendOptions } from "./fan-out.ts";
 import type { Keep } from "./outbox.ts";
-import { newItem } from "./outbox-kinds.ts";
+import { addresseeOf, newItem } from "./outbox-kinds.ts";
 import { bodyBytes } from "./wire-body.ts";
 
 /** How long a message that was taken back before it came is waited for. */
 const deletedAheadLasts = 600_000;
 
 export interface QueueOptions {
-  /** The user's other devices do the same. */
+  /** The user's other devices do the same. In a group they always do. */
   siblings?: boolean;
   /** Writes what the control tells of together with it. Also called where there is nobody to tell. */
   keep?: Keep | undefined;
@@ -38,9 +38,9 @@ export class Controls extends Family {
    * Tells the other side what the user has decided, through the outbox: it arrives, and in order. Done once it is on the
    * disk, and fails when it can't be kept.
    */
-  async queue({ contact }: Conversation, ctl: Json, { siblings, keep }: QueueOptions = {}): Promise<void> {
-    const { accountId: to, id: chat } = contact;
-    if (!to) return void (await keep?.([]));
+  async queue(conversation: Conversation, ctl: Json, { siblings, keep }: QueueOptions = {}): Promise<void> {
+    const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
+    if (to === undefined) return void (await keep?.([]));
     const kind = ctl.op === "unsend" ? "unsend" : "control";
     await this.app.outbox.add(
       [newItem(kind, { chat, to, wire: asText(ctl.target) }, { ctl, siblings })],
@@ -51,7 +51,9 @@ export class Controls extends Family {
   /** Tells the other side what may get lost; nothing happens in a chat with nobody on the other side. */
   async sendControl(conversation: Conversation, ctl: Json, options?: SendOptions): Promise<void> {
     const peer = conversation.contact.accountId;
-    if (peer) await this.sendControlTo(peer, ctl, options);
+    if (conversation.group)
+      await this.app.groups.sending.sendGroupControl(conversation.group.id, ctl, options);
+    else if (peer) await this.sendControlTo(peer, ctl, options);
   }
 
   /** The same for an account, with which there may be no chat. */

@@ -1,16 +1,19 @@
 import type { AppState } from "#core/hall.ts";
-import { asObject } from "#core/json.ts";
+import { asObject, asText } from "#core/json.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
+import type { Announcement } from "#features/media/sending/uploads.ts";
 import type { Refusal } from "#net/channel/relay-answer.ts";
 import { shortId } from "#platform/log-text.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { groupIdOf } from "#records/group.ts";
 import type { Json, Message } from "#records/message.ts";
-import type { OutboxItem } from "#records/outbox-item.ts";
+import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { kindOf } from "../kinds/message-kinds.ts";
 import type { SendOptions } from "./fan-out.ts";
 import type { GateException } from "./gate.ts";
-import { resendBody } from "./resend-body.ts";
+import { copyBody, resendBody } from "./resend-body.ts";
 
 /** An item as it leaves. It is made when the item's turn has come, so it says what is true by then. */
 export interface Parcel {
@@ -18,6 +21,8 @@ export interface Parcel {
   readonly options?: SendOptions;
   /** What the user's other devices are told once the relay has taken it. */
   readonly copy?: Json | undefined;
+  /** The content of the items for members who get it singly, where it isn't that of the group's item. */
+  readonly singlyWith?: Json | undefined;
 }
 
 /**
@@ -42,15 +47,21 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
   message: {
     pack: packMessage,
     taken(app, item) {
-      app.outbox.markSent(item);
-      app.log("msg", "send", { to: shortId(item.to), wire: item.wire });
-      app.profile.maybeSendAvatar(item.to);
+      const { chat, to, wire } = item;
+      if (groupIdOf(chat) === undefined) {
+        app.outbox.markSent(item);
+        app.log("msg", "send", { to: shortId(to), wire });
+        app.profile.maybeSendAvatar(to);
+      } else if (!app.outbox.isOwedToOthers(item)) {
+        app.outbox.markSent(item);
+        app.log("group", "send", { wire });
+      }
     },
     refused: (app, { wire = "" }) => app.outbox.notSent.refuse(wire),
   },
   /** The content has the operation under "ctl", and "siblings" when the user's other devices follow it. */
-  control: { pack: packControl },
-  unsend: { pack: packControl, exception: "unsend", outlivesChat: true },
+  control: { pack: packControl, taken: logGroupControl },
+  unsend: { pack: packControl, taken: logGroupControl, exception: "unsend", outlivesChat: true },
   /** The content is the body, and the copy. After a kill the picture may have left without being shown here. */
   chatPicture: {
     pack: (_, { content }) => ({ body: content, copy: content }),
@@ -68,6 +79,11 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
   groupState: { pack: (_, { content }) => ({ body: content }), exception: "groupItem", outlivesChat: true },
 };
 
+/** Whom a chat's items are for; nobody in a notebook. */
+export function addresseeOf({ contact, group }: Conversation): string | undefined {
+  return group ? wholeGroup : contact.accountId || undefined;
+}
+
 export function newItem(
   kind: OutboxItem["kind"],
   { chat, to, wire }: Pick<OutboxItem, "chat" | "to" | "wire">,
@@ -80,8 +96,10 @@ export function newItem(
 async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
   const { clock, conversations, media, messageStore, outbox, outgoing } = app;
   const { to, wire = "" } = item;
-  const chat = conversations.byAccount(to);
-  if (!chat) return "wait";
+  const inGroup = groupIdOf(item.chat) !== undefined;
+  const chat = inGroup ? conversations.byId(item.chat) : conversations.byAccount(to);
+  // The items for single members may have been written just after the chat was deleted.
+  if (!chat) return inGroup && app.storeBoot.isOpen ? "void" : "wait";
   const message =
     chat.messages.findLast(({ mine, wireId }) => mine && wireId === wire) ??
     (await messageStore.messageByWire(chat.contact.id, wire, ""));
@@ -93,16 +111,30 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
   // Deleted here, but that can still be undone.
   const isWanted = () => !chat.removed.has(message.id);
   if (!isWanted()) return "wait";
-  const file =
-    kindOf(message).copy === "file" ? media.uploads.announcementOf(item, chat, message) : undefined;
+  const announced = item.content.announced as Announcement | undefined;
+  const hasFile = kindOf(message).copy === "file";
+  const file = announced ?? (hasFile ? media.uploads.announcementOf(item, chat, message) : undefined);
   if (file === "uploading") return file;
   const { extras, wake = "msg" } = file ?? {};
-  const body = resendBody(message, outgoing.senderWire(to), clock.now(), extras);
+  const body = resendBody(
+    message,
+    inGroup ? outgoing.idWire() : outgoing.senderWire(to),
+    clock.now(),
+    extras,
+  );
   if (!body) {
     await outbox.notSent.refuse(wire);
     return "void";
   }
-  const copy = kindOf(message).toOwnDevices ? resendBody(message, {}, clock.now(), extras) : undefined;
+  const isCopied = inGroup ? to === wholeGroup : kindOf(message).toOwnDevices;
+  const copy = isCopied ? copyBody(message, clock.now(), extras) : undefined;
+  if (inGroup)
+    return {
+      body,
+      copy: groupCopy(app, item, copy),
+      singlyWith: { announced: file },
+      options: { wake, isWanted },
+    };
   return { body, copy, options: { wake, pv: previewFor(app, to, message), isWanted } };
 }
 
@@ -115,10 +147,22 @@ function previewFor(app: AppState, peer: string, { mediaKind, text, viewOnce }: 
   return key ? previewCrypto.seal(text, key) : undefined;
 }
 
-function packControl({ gate }: AppState, { content, to }: OutboxItem): Packed {
+function packControl(app: AppState, item: OutboxItem): Packed {
+  const { chat, content, to } = item;
   const ctl = asObject(content.ctl);
   if (!ctl) return "void";
-  return { body: gate.controlBody(to, ctl), copy: content.siblings === true ? { ctl } : undefined };
+  if (groupIdOf(chat) !== undefined) return { body: { ctl }, copy: groupCopy(app, item, { ctl }) };
+  return { body: app.gate.controlBody(to, ctl), copy: content.siblings === true ? { ctl } : undefined };
+}
+
+function logGroupControl({ log }: AppState, { content, to }: OutboxItem): void {
+  if (to === wholeGroup) log("group", "ctl_send", { op: asText(asObject(content.ctl)?.op) });
+}
+
+/** There is one for the group's item, and none for those of single members. */
+function groupCopy({ groups }: AppState, { chat, to }: OutboxItem, copy: Json | undefined): Json | undefined {
+  const group = groups.groupOf(groupIdOf(chat) ?? "");
+  return to === wholeGroup && group && copy ? { grp: { id: group.id, e: group.epoch }, ...copy } : undefined;
 }
 
 async function packCopy({ devices }: AppState, { content }: OutboxItem): Promise<Packed> {

@@ -3,9 +3,9 @@ import { Rounds } from "#core/serial.ts";
 import type { Answer } from "#net/channel/relay-answer.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
-import type { OutboxItem } from "#records/outbox-item.ts";
-import { outboxKinds } from "./outbox-kinds.ts";
-import { bodyBytes } from "./wire-body.ts";
+import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
+import { newItem, outboxKinds, type Parcel } from "./outbox-kinds.ts";
+import { type Posted, roadOf } from "./roads.ts";
 
 /** So many items leave before the first answer is waited for. */
 const mostInFlight = 32;
@@ -14,20 +14,21 @@ const mostInFlight = 32;
 export interface LineOwner {
   /** Its sender is still completing it. */
   isHeld(item: OutboxItem): boolean;
+  /** These take the place of an item that is about to be done. */
+  follow(items: readonly OutboxItem[]): void;
   /** The item has left its line. */
   done(item: OutboxItem, copy?: Json): void;
   /** A round is over: what came of it can go to the disk in one write. */
   save(): void;
 }
 
-interface InFlight {
+interface InFlight extends Posted {
   readonly item: OutboxItem;
-  readonly copy: Json | undefined;
-  readonly answer: Promise<Answer>;
+  readonly parcel: Parcel;
 }
 
 /**
- * The items of one chat for one account. They leave in order, and are done with in order: when one has to go again, so do
+ * The items of one chat for one account, or for its whole group. They leave in order, and are done with in order: when one has to go again, so do
  * all behind it, even those that the relay took. Readers ignore a repeat, but not an edit that overtook its text.
  */
 export class OutboxLine {
@@ -35,6 +36,7 @@ export class OutboxLine {
   readonly #flushes = new Rounds(() => this.#sendAll());
   /** The peer's devices were looked up since something last left. */
   #lookedUp = false;
+  #isHeldUp = false;
 
   constructor(
     private readonly app: AppState,
@@ -49,6 +51,11 @@ export class OutboxLine {
 
   get isEmpty(): boolean {
     return this.#items.size === 0;
+  }
+
+  /** Its last try has left something behind. */
+  get isHeldUp(): boolean {
+    return this.#isHeldUp;
   }
 
   has(item: OutboxItem): boolean {
@@ -95,6 +102,7 @@ export class OutboxLine {
       }
       this.owner.save();
     }
+    this.#isHeldUp = !this.isEmpty && this.app.relayChannel?.carries === true;
     return count;
   }
 
@@ -104,14 +112,13 @@ export class OutboxLine {
 
   /** Puts the next items on their way. Gives whether another round could send more. */
   async #post(inFlight: InFlight[]): Promise<boolean> {
-    const { fanOut, gate } = this.app;
     let hasFailed = false;
     const uploading = new Set<string | undefined>();
     for (const item of this.#items.values()) {
       if (hasFailed || inFlight.length === mostInFlight) return true;
-      const { exception, pack } = outboxKinds[item.kind];
+      const [{ pack }, road] = [outboxKinds[item.kind], roadOf(item)];
       // It waits for the user to accept or unblock, and an unsend may pass it.
-      if (!gate.admits(this.to, exception) || uploading.has(item.wire)) continue;
+      if (!road.admits(this.app, item) || uploading.has(item.wire)) continue;
       const parcel = this.owner.isHeld(item) ? "wait" : await pack(this.app, item);
       if (parcel === "wait") return false;
       if (parcel === "uploading") {
@@ -125,11 +132,8 @@ export class OutboxLine {
       }
       const stands = () => this.#items.has(item.id) && parcel.options?.isWanted?.() !== false;
       const isWanted = () => !hasFailed && stands();
-      const posted = await fanOut.post(this.to, bodyBytes(parcel.body), {
-        ...parcel.options,
-        exception,
-        isWanted,
-      });
+      const options = { ...parcel.options, isWanted };
+      const posted = await road.post(this.app, item, { ...parcel, options }, inFlight);
       // Taken back meanwhile: the next round sees what is left of it.
       if (!posted && !stands()) return true;
       if (!posted && this.app.relayChannel?.carries)
@@ -138,14 +142,14 @@ export class OutboxLine {
         hasFailed ||= answer === "later";
         return answer;
       });
-      inFlight.push({ item, copy: parcel.copy, answer });
+      inFlight.push({ ...posted, item, parcel, answer });
       if (!posted) return true;
     }
     return inFlight.length > 0;
   }
 
   /** "again" when another try is worth it at once. */
-  async #settle({ item, copy, answer: awaited }: InFlight): Promise<Answer | "again"> {
+  async #settle({ item, parcel, singly = [], answer: awaited }: InFlight): Promise<Answer | "again"> {
     const { log, outbox, peerDevices, relayChannel } = this.app;
     const kind = outboxKinds[item.kind];
     let answer = await awaited;
@@ -153,13 +157,17 @@ export class OutboxLine {
     if (answer === "later" && !relayChannel?.carries) return answer;
     if ((answer === "later" || answer === "no_recipient") && (await this.#hasOtherDevices())) return "again";
     if (answer === "later" && peerDevices.gonePeers.has(this.to)) answer = "no_recipient";
+    if (answer === "no_recipient") answer = roadOf(item).nobodyThere;
     if (answer === "later") {
       log("msg", "outbox_waits", { to: shortId(this.to), kind: item.kind });
       outbox.notSent.countFailure(this.items.flatMap(({ kind, wire }) => (kind === "message" && wire) || []));
     } else if (answer === "taken") {
       this.#lookedUp = false;
+      this.owner.follow(
+        singly.map((to) => newItem(item.kind, { ...item, to }, parcel.singlyWith ?? item.content)),
+      );
       kind.taken?.(this.app, item);
-      this.#finish(item, copy);
+      this.#finish(item, parcel.copy);
     } else {
       log("msg", "outbox_refused", { to: shortId(this.to), kind: item.kind, why: answer });
       await kind.refused?.(this.app, item, answer);
@@ -170,7 +178,7 @@ export class OutboxLine {
 
   /** The envelopes may have been made for devices that are gone. Asked once only: each answer costs the peer a prekey. */
   async #hasOtherDevices(): Promise<boolean> {
-    if (this.#lookedUp) return false;
+    if (this.#lookedUp || this.to === wholeGroup) return false;
     this.#lookedUp = true;
     return this.app.peerDevices.lookUpAnew(this.to);
   }

@@ -1,10 +1,10 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Json, Message } from "#records/message.ts";
-import type { OutboxItem } from "#records/outbox-item.ts";
+import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
 import { NotSent } from "./not-sent.ts";
 import { OutboxChanges } from "./outbox-changes.ts";
-import { newItem } from "./outbox-kinds.ts";
+import { addresseeOf, newItem } from "./outbox-kinds.ts";
 import { type LineOwner, OutboxLine } from "./outbox-line.ts";
 
 /** Writes items to the history together with what they tell of, and fails when it can't. */
@@ -23,6 +23,7 @@ export class Outbox extends Family {
   readonly #held = new Set<string>();
   readonly #owner: LineOwner = {
     isHeld: ({ id }) => this.#held.has(id),
+    follow: (items) => this.#follow(items),
     done: (item, copy) => this.#done(item, copy),
     save: () => this.#changes.save(),
   };
@@ -122,6 +123,28 @@ export class Outbox extends Family {
     return this.#lines?.get(nameOf(item))?.has(item) === true;
   }
 
+  /** Something of this chat has yet to leave for this account. */
+  hasWaiting(chat: string, to: string): boolean {
+    return this.#lines?.get(nameOf({ chat, to }))?.isEmpty === false;
+  }
+
+  /** Done once a group's members have what was queued for them singly. Those whose last try failed aren't waited for. */
+  async flushMembers(chat: string): Promise<void> {
+    const isMeant = ({ isHeldUp, to }: OutboxLine) =>
+      to !== wholeGroup && to !== this.app.relayAccountId && !isHeldUp;
+    await Promise.all(
+      this.#linesOf(chat)
+        .filter(isMeant)
+        .map((line) => this.#flush(line)),
+    );
+  }
+
+  /** Another member has yet to get this message of a group, or never will. */
+  isOwedToOthers({ chat, id, wire = "" }: OutboxItem): boolean {
+    const isOwed = (item: OutboxItem) => item.kind === "message" && item.wire === wire && item.id !== id;
+    return this.notSent.isStuck(wire) || this.#linesOf(chat).some((line) => line.items.some(isOwed));
+  }
+
   /** Its message shows as sent once that is on the disk. */
   markSent(item: OutboxItem): void {
     this.#changes.sent.push(item);
@@ -139,9 +162,9 @@ export class Outbox extends Family {
 
   async retryStuck(conversation: Conversation, message: Message): Promise<void> {
     const { log, messageStore, outgoing } = this.app;
-    const { accountId: to, id: chat } = conversation.contact;
+    const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
     const { wireId: failed } = message;
-    if (!to || !failed || !this.outboxStuck(message)) return;
+    if (to === undefined || !failed || !this.outboxStuck(message) || outgoing.refusesIn(conversation)) return;
     // The other side drops what has the name of a message that was taken back.
     const wire = this.notSent.wasTakenBack(failed) ? outgoing.newWireId() : failed;
     for (const line of this.#linesOf(chat))
@@ -157,11 +180,14 @@ export class Outbox extends Family {
   }
 
   #done(item: OutboxItem, copy: Json | undefined): void {
-    // The copy takes the item's place on the disk, in one write.
-    const copies = copy ? this.copyOf(item, copy) : [];
     this.#changes.removed.push(item.id);
-    this.#changes.added.push(...copies);
-    this.#flushSoon(copies.flatMap((one) => this.#enter(one) ?? []));
+    if (copy) this.#follow(this.copyOf(item, copy));
+  }
+
+  /** They reach the disk in one write with the removal of the item that they follow. */
+  #follow(items: readonly OutboxItem[]): void {
+    this.#changes.added.push(...items);
+    this.#flushSoon(items.flatMap((one) => this.#enter(one) ?? []));
   }
 
   /** While the history is closed it is enough that the item is in there. */

@@ -6,7 +6,7 @@ import { type Json, type Message, newMessage, noCopy, noForward, noSave } from "
 import { EnvelopeStamps } from "./envelope-stamps.ts";
 import type { SendOptions } from "./fan-out.ts";
 import { type LocalWord, localWords, MessageIds } from "./message-ids.ts";
-import { newItem } from "./outbox-kinds.ts";
+import { addresseeOf, newItem } from "./outbox-kinds.ts";
 
 export interface TextOptions {
   fwdHops?: number;
@@ -56,7 +56,7 @@ export class Outgoing extends Family {
     const { blocks, conversations, disappearing, log, quiet } = this.app;
     const { contact } = conversation;
     const peer = contact.accountId;
-    if (!text.trim() || blocks.isBlocked(peer)) return;
+    if (!text.trim() || blocks.isBlocked(peer) || this.refusesIn(conversation)) return;
     const { complete, fwdHops = 0, replyToText, replyToWire, viewOnce = false } = options;
     const now = this.app.clock.now();
     const newText = (more: Partial<Message>) =>
@@ -67,7 +67,7 @@ export class Outgoing extends Family {
       });
 
     const isNote = isSaved(contact) || isFocus(contact);
-    if (isNote || !peer) {
+    if (isNote || addresseeOf(conversation) === undefined) {
       const message = newText(isNote ? { status: "read" } : { status: "sending", viewOnce });
       await conversations.add(conversation, message);
       if (!isNote) log("msg", "send_unconnected", { to: shortId(contact.id) });
@@ -89,8 +89,8 @@ export class Outgoing extends Family {
     { complete, content }: { complete?: TextOptions["complete"]; content?: Json } = {},
   ): Promise<void> {
     const { conversations, outbox, requests } = this.app;
-    const { accountId: to, id: chat } = conversation.contact;
-    if (!to) return conversations.add(conversation, message);
+    const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
+    if (to === undefined) return conversations.add(conversation, message);
     requests.acceptRequest(conversation);
     const item = newItem("message", { chat, to, wire: message.wireId }, content);
     const release = complete && outbox.hold(item);
@@ -103,6 +103,13 @@ export class Outgoing extends Family {
       throw error;
     }
     if (complete) this.app.aside("send_fail", complete(message).finally(release));
+  }
+
+  /** Whether this is a group in which the user can't write any more. If so, a notice says why. */
+  refusesIn(conversation: Conversation): boolean {
+    const refusal = conversation.group && this.app.groups.sending.refusalFor(conversation.group);
+    if (refusal) this.insertSystemNotice(conversation, refusal);
+    return refusal !== undefined;
   }
 
   insertSystemNotice(conversation: Conversation, text: string): void {

@@ -42,6 +42,8 @@ export function textBody(message: Message, sender: Json, ttl: number): Json {
     ...sender,
     ...permsToWire(message.perms),
     ...ttlWire(ttl),
+    en: message.echoTag,
+    ep: message.parentWire,
     ...msgWire(message),
   };
 }

@@ -1,0 +1,109 @@
+import { Family } from "#core/family.ts";
+import { asObject } from "#core/json.ts";
+import { OncePer } from "#core/once-per.ts";
+import { orNone } from "#core/or-none.ts";
+import { distributionOf, GroupChainIn, type GroupChainOut } from "#crypto/groups/group-chain.ts";
+import type { Letter } from "#features/messaging/receiving/letter.ts";
+import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
+import type { Timer } from "#platform/clock.ts";
+import { shortId } from "#platform/log-text.ts";
+import { type Group, isMember } from "#records/group.ts";
+import { isDeviceName, isKeyId } from "#records/wire-names.ts";
+import { groupMark } from "../state/group-mark.ts";
+
+const askPause = 600_000;
+const answerPause = 60_000;
+const tellPause = 86_400_000;
+
+/** How members come by each other's chains. All of it travels pairwise. */
+export class ChainExchange extends Family {
+  readonly #asks = new OncePer(this.app.clock, askPause);
+  readonly #answers = new OncePer(this.app.clock, answerPause);
+  readonly #tellings = new OncePer(this.app.clock, tellPause);
+  /** By group, until it is looked at whether asking has helped. */
+  readonly #secondAsks = new Map<string, Timer>();
+
+  override storeClosed(): void {
+    for (const timer of this.#secondAsks.values()) timer.stop();
+    this.#secondAsks.clear();
+    this.#asks.clear();
+  }
+
+  /** Only those for whom the relay has taken it count as having it. Gives how many they are. */
+  async give(chain: GroupChainOut, members: readonly string[]): Promise<number> {
+    const { devices, fanOut, groups } = this.app;
+    const group = groups.groupOf(chain.gid);
+    if (!group) return 0;
+    const body = bodyBytes({ grp: groupMark(group), gsk: distributionOf(chain, devices.deviceId) });
+    const answers = await Promise.all(
+      members.map((member) =>
+        fanOut.deliver(member, body, { exception: "groupItem", isWanted: () => isMember(group, member) }),
+      ),
+    );
+    const holders = members.filter((_, place) => answers[place] === "taken");
+    await groups.inTurn(chain.gid, () => groups.ownChains.noteHolders(chain, holders));
+    return holders.length;
+  }
+
+  /** A member hands over their chain. */
+  async gkOnDistribution({ id }: Group, { body, device, from }: Letter): Promise<void> {
+    const { groups, log } = this.app;
+    const gsk = asObject(body.gsk);
+    // The session knows better which device wrote: one that named another would outlast its own removal.
+    const chain = orNone(() => GroupChainIn.fromDistribution(id, from, { ...gsk, dev: device ?? gsk?.dev }));
+    if (!chain || !isKeyId(chain.kid) || (chain.dev !== undefined && !isDeviceName(chain.dev)))
+      return log("crypto", "gk_dist_bad");
+    await groups.receivedChains.take(chain);
+    groups.envelopes.gkRetryPending(id, from);
+  }
+
+  /** An envelope of this group waits for its chain. If it still does after the pause, everybody is asked once more. */
+  gkAsk(groupId: string): void {
+    const { clock, groups } = this.app;
+    const hasAskedBefore = this.#secondAsks.has(groupId);
+    if (this.#asks.take(groupId)) this.app.aside("gk_ask_fail", this.#ask(groupId, hasAskedBefore));
+    if (hasAskedBefore) return;
+    const askAgain = async () => {
+      this.#secondAsks.delete(groupId);
+      if (groups.envelopes.hasPending(groupId) && this.#asks.take(groupId)) await this.#ask(groupId, true);
+    };
+    this.#secondAsks.set(
+      groupId,
+      clock.after(askPause, () => this.app.aside("gk_ask_fail", askAgain())),
+    );
+  }
+
+  /** Nobody can tell whose chain is missing. It is most likely that of somebody of whom none is held. */
+  async #ask(groupId: string, everybody: boolean): Promise<void> {
+    const { fanOut, groups, log } = this.app;
+    const group = groups.groupOf(groupId);
+    if (!group || groups.sending.refusalFor(group)) return;
+    const known = new Set((await groups.receivedChains.ringOf(groupId)).chains.map(({ from }) => from));
+    const others = groups.sending.recipientsOf(group);
+    const unknown = others.filter((member) => !known.has(member));
+    const asked = everybody || unknown.length === 0 ? others : unknown;
+    if (await fanOut.fanOutMany(asked, bodyBytes({ grp: groupMark(group), gskq: { v: 1 } })))
+      log("crypto", "gk_ask", { to: asked.length });
+  }
+
+  /** A member asks for chains. Within the group's turn; none is begun for an answer. */
+  async gkOnAsk(group: Group, { from }: Letter): Promise<void> {
+    const { groups, log } = this.app;
+    if (groups.sending.refusalFor(group) || !groups.ownChains.gkOn) return;
+    const chain = await groups.ownChains.inUse(group);
+    if (!chain || !this.#answers.take(`${group.id}|${from}`)) return;
+    const answer = async () => {
+      if ((await this.give(chain, [from])) > 0) log("crypto", "gk_answer", { peer: shortId(from) });
+    };
+    this.app.aside("gk_answer_fail", answer());
+  }
+
+  /** A member writes pairwise, maybe only because they don't know that this device reads chains. */
+  gkTell(peer: string): void {
+    const { contacts, log, relayChannel, sealing } = this.app;
+    const isOffered = relayChannel?.settings.groupSenderKeys === true;
+    if (!isOffered || contacts.isOfficial(peer) || !this.#tellings.take(peer)) return;
+    this.app.aside("seal_announce_fail", sealing.announceSealedAgain(peer));
+    log("crypto", "gk_tell", { peer: shortId(peer) });
+  }
+}

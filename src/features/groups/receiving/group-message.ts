@@ -1,0 +1,70 @@
+import * as v from "valibot";
+import type { AppState } from "#core/hall.ts";
+import { type ReadMessage, readMessage } from "#features/messaging/kinds/read-message.ts";
+import { maybe, upTo, wireId } from "#features/messaging/kinds/wire-fields.ts";
+import type { Letter } from "#features/messaging/receiving/letter.ts";
+import { isRepeat, notifyOf, placeReceived } from "#features/messaging/receiving/received-message.ts";
+import { shortId } from "#platform/log-text.ts";
+import { type Group, groupConversationId } from "#records/group.ts";
+import { byUser, type Message } from "#records/message.ts";
+
+/** The writer's tag in a Varo, and the post that is answered. */
+const varoFields = v.object({ en: maybe(upTo(256)), ep: maybe(wireId) });
+
+/** Puts a message of a member, or of another device of the user, into the group's chat. Within the group's turn. */
+export async function receiveGroupMessage(app: AppState, group: Group, letter: Letter): Promise<void> {
+  const { body, from } = letter;
+  const read = readMessage(body);
+  if (typeof read === "string") return app.log("group", `letter_${read}`, { from: shortId(from) });
+  const { mediaKind, text } = read.fields;
+  if (mediaKind === "pay" || (mediaKind === "none" && !text)) return;
+  const { en: echoTag, ep: parentWire } = v.parse(varoFields, group.echo ? body : {});
+  const inGroup = { ...read, fields: { ...read.fields, echoTag, parentWire } };
+  await (from === app.relayAccountId ? placeOwnCopy : placeMembers)(app, group, letter, inGroup);
+}
+
+async function placeMembers(app: AppState, group: Group, letter: Letter, read: ReadMessage): Promise<void> {
+  const { groups, log, notices, receipts, typing } = app;
+  const { from } = letter;
+  const { mediaKind, wireId: wire } = read.fields;
+  const isPost = group.echo !== undefined && mediaKind === "none";
+  if (!(await isRepeat(app, groups.groupConvo(group.id), from, read))) {
+    const chat = await chatOf(app, group);
+    typing.showTyping(chat, false, from);
+    const message = await placeReceived(app, chat, letter, {
+      ...read,
+      fields: { ...read.fields, senderId: from },
+    });
+    const kind = mediaKind === "none" ? undefined : mediaKind;
+    log("group", message.blobId ? "media_recv" : "recv", { wire, kind, echo: isPost || undefined });
+    if (isPost && !message.viewOnce)
+      notices.maybeNotifyMessage(chat, postWords(group, message), { wireId: wire });
+    else notifyOf(app, chat, message, read);
+  }
+  if (!isPost) receipts.receiptOut(from, wire, "member");
+}
+
+function postWords({ echo }: Group, { parentWire }: Message): string {
+  return `:::${echo?.hd} · new ${parentWire ? "reply" : "post"}`;
+}
+
+async function placeOwnCopy(app: AppState, group: Group, letter: Letter, read: ReadMessage): Promise<void> {
+  const { log, messageStore, receipts, selfSync } = app;
+  const { mediaKind, wireId: wire } = read.fields;
+  if (wire && (await messageStore.knownWire(groupConversationId(group.id), wire, byUser))) return;
+  const chat = await chatOf(app, group);
+  // Their receipts may have come before the copy.
+  const deliveredBy = new Set(
+    group.members.filter((member) => wire && receipts.takeEarlyStatus(member, wire) !== "sent"),
+  );
+  const status = deliveredBy.size > 0 ? "delivered" : "sent";
+  await selfSync.placeCopy(chat, read, { sentAt: letter.sentAt, status, deliveredBy });
+  log("group", "selfsync_recv", { wire, kind: mediaKind === "none" ? undefined : mediaKind });
+}
+
+/** One that the user has deleted comes back. */
+async function chatOf({ groups, storeBoot }: AppState, group: Group) {
+  const chat = storeBoot.isOpen ? await groups.known.chatFor(group) : undefined;
+  if (!chat) throw new Error("the group's chat is gone");
+  return chat;
+}

@@ -1,0 +1,190 @@
+import { expect, test } from "vitest";
+import { minutes, seconds } from "#test/clock.ts";
+import {
+  chainedTrio,
+  groupChat,
+  noticesAt,
+  sayIn,
+  shareChains,
+  textsAt,
+  trio,
+  watchChained,
+  writtenAt,
+} from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import { phones } from "#test/phone.ts";
+
+test("members who aren't contacts read and confirm each other's texts, and get no chat or request by it", async () => {
+  const { a, b, c, gid } = await trio();
+  const message = await sayIn(b, gid, "Who has the oars?");
+  expect(message.status).toBe("sent");
+  for (const reader of [a, c])
+    expect(await writtenAt(reader, gid)).toMatchObject([{ text: "Who has the oars?", senderId: idOf(b) }]);
+  expect(groupChat(c, gid).unread).toBe(1);
+
+  await b.clock.skip(seconds(10));
+  const both = new Set([idOf(a), idOf(c)]);
+  expect(await writtenAt(b, gid)).toMatchObject([{ status: "delivered", deliveredBy: both }]);
+  for (const [reader, status] of [
+    [a, "delivered"],
+    [c, "read"],
+  ] as const) {
+    reader.app.readMarks.markRead(groupChat(reader, gid));
+    await b.clock.settle();
+    expect([message.status, (await writtenAt(b, gid))[0]?.status]).toEqual([status, status]);
+  }
+  expect(await writtenAt(b, gid)).toMatchObject([{ readBy: both }]);
+  for (const { app } of [a, b, c])
+    expect([a, b, c].flatMap((other) => app.conversations.byAccount(idOf(other)) ?? [])).toEqual([]);
+});
+
+test("once the chain is handed over a text is one envelope, also after a restart and the lock", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  await a.restart();
+  b.app.appLock.appLockEnabled = true;
+  await b.app.appLock.lockNow();
+  await b.app.appLock.unlock();
+  await a.clock.skip(seconds(20));
+  const before = a.relay.test.received.length;
+  expect((await sayIn(a, gid, "Ahoy")).status).toBe("sent");
+  expect(a.relay.test.received.slice(before)).toMatchObject([
+    { to: [idOf(b), idOf(c)], ciphertext: expect.stringMatching(/^gs1\./), from: undefined },
+  ]);
+  expect([await textsAt(b, gid), await textsAt(c, gid)]).toEqual([["Ahoy"], ["Ahoy"]]);
+});
+
+test("a group and a text that a dead wire has swallowed arrive after a kill, the group first", async () => {
+  const [a, b, c] = await phones(3, { registered: true });
+  a.wire.swallow();
+  const chat = await a.app.groups.admin.createGroup("Sailors", [idOf(b), idOf(c)]);
+  const gid = chat?.group?.id ?? "";
+  expect((await sayIn(a, gid, "Ahoy")).status).toBe("sending");
+  await a.kill();
+  a.wire.mend();
+  await a.start();
+  await a.clock.skip(minutes(1));
+  for (const reader of [b, c]) {
+    const stored = await reader.app.messageStore.loadAllMessages(`g:${gid}`);
+    expect(stored.filter(({ system }) => !system)).toMatchObject([{ text: "Ahoy" }]);
+    expect(groupChat(reader, gid).group.name).toBe("Sailors");
+    expect(reader.log.join()).toContain("adopt_create");
+  }
+  expect(await a.app.messageStore.loadOutbox()).toEqual([]);
+});
+
+test("a member whose keys can't be fetched holds up nobody, and gets text and edit in order later", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  const d = await a.beside();
+  await d.register();
+  a.relay.test.answer(`/api/keys/${idOf(d)}`, 503, {}, { times: 6 });
+  await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(d)]);
+  const message = await sayIn(a, gid, "Ahoy");
+  await a.app.messages.editMessage(groupChat(a, gid), message, "Ahoy!");
+  await a.clock.settle();
+  expect([await textsAt(b, gid), await textsAt(c, gid), await textsAt(d, gid)]).toEqual([
+    ["Ahoy!"],
+    ["Ahoy!"],
+    [],
+  ]);
+  expect(message.status).toBe("sending");
+  await a.restart();
+  await a.clock.skip(minutes(6));
+  expect([await textsAt(d, gid), await a.app.messageStore.loadOutbox()]).toEqual([["Ahoy!"], []]);
+});
+
+test("a text that waited while a member was removed isn't addressed to them, nor sealed under their chain", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  const chained = watchChained(a);
+  a.wire.cut();
+  await sayIn(a, gid, "Secret");
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(c));
+  a.wire.mend();
+  await a.clock.skip(minutes(1));
+  await sayIn(b, gid, "Another");
+  expect(chained().map(({ to }) => to)).toEqual([[idOf(b)], [idOf(a)]]);
+  expect(await textsAt(b, gid)).toEqual(["Secret", "Another"]);
+
+  // A relay that passes them on all the same.
+  for (const [id, { ciphertext }] of chained().entries())
+    await c.app.incoming.handleIncoming({ id: `leak${id}`, ciphertext });
+  await c.clock.skip(minutes(11));
+  expect(await textsAt(c, gid)).toEqual([]);
+  await c.app.outgoing.sendMessage(groupChat(c, gid), "Hello?");
+  await c.clock.settle();
+  expect((await noticesAt(c, gid)).at(-1)).toBe("You are no longer a member of this group.");
+});
+
+test("a text that still waited when the user left shows as not sent", async () => {
+  const { a, b, gid } = await trio();
+  b.wire.cut();
+  const message = await sayIn(b, gid, "Bye");
+  await b.app.groups.admin.groupLeave(groupChat(b, gid));
+  b.wire.mend();
+  await b.clock.skip(minutes(1));
+  expect([b.app.outbox.outboxStuck(message), await textsAt(a, gid)]).toEqual([true, []]);
+});
+
+test("a blocked member gets nothing and isn't read, and one whose messages are blocked still is", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  await a.app.blocks.setBlocked(idOf(b), true);
+  await a.app.blocks.setBlockFlag(idOf(c), 1, true);
+  expect((await sayIn(a, gid, "From a")).status).toBe("sent");
+  await sayIn(b, gid, "From b");
+  await a.clock.skip(seconds(1));
+  await sayIn(c, gid, "From c");
+  expect([await textsAt(a, gid), await textsAt(b, gid)]).toEqual([
+    ["From a", "From c"],
+    ["From b", "From c"],
+  ]);
+});
+
+test("the user's other device follows texts, timers, edits, reactions and unsends, and learns who read", async () => {
+  const { a, b, c, gid } = await trio();
+  const tablet = await b.another();
+  await b.app.devices.refreshDevices();
+  await b.clock.skip(minutes(1));
+  await a.app.groups.admin.groupPromote(groupChat(a, gid), idOf(b));
+  await a.clock.settle();
+  await shareChains([a, b, c, tablet], gid);
+  const chat = groupChat(b, gid);
+  const { disappearing, messages } = b.app;
+
+  // The tablet finds copies and receipts side by side when it comes back.
+  await tablet.stop();
+  await disappearing.setDisappearing(chat, 3600);
+  const [kept, gone] = [await sayIn(b, gid, "Kept"), await sayIn(b, gid, "Gone")];
+  await messages.editMessage(chat, kept, "Kept!");
+  await messages.react(chat, kept, "👨‍👩‍👧‍👦");
+  await messages.unsend(chat, gone);
+  await b.clock.settle();
+  for (const reader of [a, c]) reader.app.readMarks.markRead(groupChat(reader, gid));
+  await b.clock.skip(seconds(10));
+  await tablet.start();
+
+  const reactionsBy = new Map([[idOf(b), "👨‍👩‍👧‍👦"]]);
+  for (const phone of [a, c, tablet]) {
+    const [message, ...more] = await writtenAt(phone, gid);
+    expect([message, more]).toMatchObject([{ text: "Kept!", mine: phone === tablet, reactionsBy }, []]);
+    expect(message?.expiresAt).toBeGreaterThan(0);
+    expect(phone.app.disappearing.disappearForId(chat.contact.id)).toBe(3600);
+  }
+  expect(await writtenAt(tablet, gid)).toMatchObject([{ status: "read" }]);
+  expect((await noticesAt(tablet, gid)).at(-1)).toBe("You set disappearing messages to 1 hour");
+});
+
+test("typing shows while it goes on, and a reader who has missed a lot of it still opens the text", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  await c.stop();
+  const { typers } = groupChat(b, gid);
+  for (let count = 0; count < 70; count++) {
+    a.app.typing.keepTyping(groupChat(a, gid));
+    await a.clock.settle();
+    await a.clock.skip(seconds(5));
+    expect([...typers]).toEqual([idOf(a)]);
+  }
+  await a.clock.skip(seconds(1));
+  expect([typers.size, groupChat(b, gid).typing]).toEqual([0, false]);
+  await sayIn(a, gid, "At last");
+  await c.start();
+  expect(await textsAt(c, gid)).toEqual(["At last"]);
+});

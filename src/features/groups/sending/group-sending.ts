@@ -1,0 +1,132 @@
+import { Family } from "#core/family.ts";
+import type { SendOptions } from "#features/messaging/sending/fan-out.ts";
+import type { Parcel } from "#features/messaging/sending/outbox-kinds.ts";
+import type { Posted } from "#features/messaging/sending/roads.ts";
+import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
+import type { Answer } from "#net/channel/relay-answer.ts";
+import { type Group, groupConversationId, isMember, othersExcept } from "#records/group.ts";
+import type { Json } from "#records/message.ts";
+import { groupMark } from "../state/group-mark.ts";
+import { planGroupSend } from "./send-plan.ts";
+
+/** The members who get one envelope under this device's chain, and those who need their own. */
+interface Sealed {
+  readonly text?: string | undefined;
+  readonly sealed: readonly string[];
+  readonly pairwise: readonly string[];
+}
+
+/** Takes what the user writes in a group to its members: sealed once for all who can read that, pairwise for the rest. */
+export class GroupSending extends Family {
+  /** Why nothing can be written there, in the words of the chat's notice. */
+  refusalFor(group: Group): string | undefined {
+    if (group.ended) return "This group has ended.";
+    return isMember(group, this.app.relayAccountId) ? undefined : "You are no longer a member of this group.";
+  }
+
+  /** Those of the others who are written to. */
+  recipientsOf(group: Group): string[] {
+    const { blocks, peerDevices, relayAccountId } = this.app;
+    return othersExcept(group, relayAccountId).filter(
+      (member) => !blocks.isBlocked(member) && !peerDevices.gonePeers.has(member),
+    );
+  }
+
+  /**
+   * For an item of the outbox. `behind` are members who have yet to get an earlier one pairwise: the group's envelope
+   * would overtake that, so they get this one pairwise too.
+   */
+  async groupFanOut(groupId: string, parcel: Parcel, behind: readonly string[]): Promise<Posted | undefined> {
+    const { groups, log, outbox } = this.app;
+    const chat = groupConversationId(groupId);
+    const isFree = (member: string) => !behind.includes(member) && !outbox.hasWaiting(chat, member);
+    if (groups.ownChains.gkOn) {
+      // States that are just leaving are worth the wait.
+      await outbox.flushMembers(chat);
+      await this.#handOver(groupId, isFree);
+    }
+    return groups.inTurn(groupId, async () => {
+      const group = groups.groupOf(groupId);
+      if (!this.app.storeBoot.isOpen || parcel.options?.isWanted?.() === false) return undefined;
+      if (!group || this.refusalFor(group)) return { answer: Promise.resolve<Answer>("no_recipient") };
+      const { text, sealed, pairwise } = await this.#seal(group, parcel.body, isFree);
+      log("group", "gk_send", { group: sealed.length, pairwise: pairwise.length });
+      return { answer: this.#deliver(text, sealed, parcel.options), singly: pairwise };
+    });
+  }
+
+  /** For the item that one member has got in the place of the group's envelope. */
+  async postToMember(
+    groupId: string,
+    member: string,
+    { body, options }: Parcel,
+  ): Promise<Posted | undefined> {
+    const { fanOut, groups, storeBoot } = this.app;
+    const groupWithThem = () => {
+      const group = groups.groupOf(groupId);
+      return group && this.recipientsOf(group).includes(member) ? group : undefined;
+    };
+    const group = groupWithThem();
+    const isWanted = () => groupWithThem() !== undefined && options?.isWanted?.() !== false;
+    const how = { ...options, exception: "groupItem", isWanted } as const;
+    const posted = group && (await fanOut.post(member, bodyBytes({ grp: groupMark(group), ...body }), how));
+    if (posted || groupWithThem() || !storeBoot.isOpen) return posted;
+    return { answer: Promise.resolve("taken") };
+  }
+
+  /** For a control that may get lost. One that must arrive goes through `controls.queue`. */
+  async sendGroupControl(groupId: string, ctl: Json, options: SendOptions = {}): Promise<void> {
+    const { fanOut, groups, relayChannel } = this.app;
+    const rest = await groups.inTurn(groupId, async () => {
+      const group = groups.groupOf(groupId);
+      if (!relayChannel?.joined || !group || this.refusalFor(group)) return undefined;
+      const { text, sealed, pairwise } = await this.#seal(group, { ctl }, () => true);
+      const isSent = text !== undefined && relayChannel.sendGroup(itemOf(text, sealed, options));
+      return { body: { grp: groupMark(group), ctl }, members: isSent ? pairwise : [...sealed, ...pairwise] };
+    });
+    if (rest) await fanOut.fanOutMany(rest.members, bodyBytes(rest.body), options);
+  }
+
+  /** Outside the group's turn, since it waits for the relay. Whoever doesn't get the chain gets the body pairwise. */
+  async #handOver(groupId: string, isFree: (member: string) => boolean): Promise<void> {
+    const { groups, log } = this.app;
+    const lacking = await groups.inTurn(groupId, async () => {
+      const group = groups.groupOf(groupId);
+      const isReady = this.#readiness(isFree);
+      const recipients = group && !this.refusalFor(group) ? this.recipientsOf(group) : [];
+      const chain = group && recipients.some(isReady) ? await groups.ownChains.gkChainFor(group) : undefined;
+      return chain && { chain, give: planGroupSend(isReady, chain.to, recipients).give };
+    });
+    if (!lacking?.give.length) return;
+    await groups.exchange.give(lacking.chain, lacking.give);
+    log("crypto", "gk_give", { to: lacking.give.length });
+  }
+
+  /** Within the group's turn, so that nobody who has been removed by now can read it. */
+  async #seal(group: Group, body: Json, isFree: (member: string) => boolean): Promise<Sealed> {
+    const { groups, relayAccountId } = this.app;
+    const recipients = this.recipientsOf(group);
+    const allPairwise = { sealed: [], pairwise: recipients };
+    const chain = groups.ownChains.gkOn ? await groups.ownChains.inUse(group) : undefined;
+    if (!chain) return allPairwise;
+    const { give, pairwise, sealed } = planGroupSend(this.#readiness(isFree), chain.to, recipients);
+    // Every member has the chain's keys, and could hand them on as their own. So the body says whose they are.
+    const plain = bodyBytes({ grp: groupMark(group), ...body, by: relayAccountId });
+    const text = sealed.length > 0 ? await groups.ownChains.seal(chain, plain) : undefined;
+    return text === undefined ? allPairwise : { text, sealed, pairwise: [...give, ...pairwise] };
+  }
+
+  #readiness(isFree: (member: string) => boolean): (member: string) => boolean {
+    return (member) => isFree(member) && this.app.sealing.gk1Ok(member);
+  }
+
+  async #deliver(text: string | undefined, to: readonly string[], options?: SendOptions): Promise<Answer> {
+    if (text === undefined) return "taken";
+    const answer = (await this.app.relayChannel?.deliverGroup(itemOf(text, to, options))) ?? "later";
+    return answer === "no_recipient" ? "taken" : answer;
+  }
+}
+
+function itemOf(ciphertext: string, to: readonly string[], { ephemeral, wake = "none" }: SendOptions = {}) {
+  return { to: [...to], ciphertext, type: "seal", wake, ephemeral: ephemeral || undefined };
+}

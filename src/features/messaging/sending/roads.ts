@@ -1,0 +1,58 @@
+import type { AppState } from "#core/hall.ts";
+import type { Answer } from "#net/channel/relay-answer.ts";
+import { groupIdOf } from "#records/group.ts";
+import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
+import { outboxKinds, type Parcel } from "./outbox-kinds.ts";
+import { bodyBytes } from "./wire-body.ts";
+
+/** A parcel that is on its way. */
+export interface Posted {
+  readonly answer: Promise<Answer>;
+  /** Members whom the group's envelope doesn't reach. Each gets an item of their own once this one is taken. */
+  readonly singly?: readonly string[];
+}
+
+/** How the items of a line travel. */
+export interface Road {
+  admits(app: AppState, item: OutboxItem): boolean;
+  /** `ahead` is what the line has on its way already. Nothing when no envelope was made. */
+  post(
+    app: AppState,
+    item: OutboxItem,
+    parcel: Parcel,
+    ahead: readonly Posted[],
+  ): Promise<Posted | undefined>;
+  /** What it means for an item that there is nobody to get it. */
+  readonly nobodyThere: Answer;
+}
+
+export function roadOf({ chat, kind, to }: OutboxItem): Road {
+  if (groupIdOf(chat) === undefined || kind === "copy" || kind === "groupState") return toAccount;
+  return to === wholeGroup ? toGroup : toMember;
+}
+
+const toAccount: Road = {
+  admits: ({ gate }, { kind, to }) => gate.admits(to, outboxKinds[kind].exception),
+  post: ({ fanOut }, { kind, to }, { body, options }) =>
+    fanOut.post(to, bodyBytes(body), { ...options, exception: outboxKinds[kind].exception }),
+  nobodyThere: "no_recipient",
+};
+
+/** Who gets it is decided when its turn has come. */
+const toGroup: Road = {
+  admits: () => true,
+  post: ({ groups }, { chat }, parcel, ahead) =>
+    groups.sending.groupFanOut(
+      groupIdOf(chat) ?? "",
+      parcel,
+      ahead.flatMap(({ singly = [] }) => singly),
+    ),
+  nobodyThere: "no_recipient",
+};
+
+/** One member who is gone, removed or blocked doesn't count against the others. */
+const toMember: Road = {
+  admits: () => true,
+  post: ({ groups }, { chat, to }, parcel) => groups.sending.postToMember(groupIdOf(chat) ?? "", to, parcel),
+  nobodyThere: "taken",
+};
