@@ -1,8 +1,8 @@
 import { orNone } from "#core/or-none.ts";
 import { closed, type Database, type Databases, type SqlValue } from "#platform/database.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
-import { type Group, groupConversationId } from "#records/group.ts";
 import type { EarlyArrival } from "#records/early-arrival.ts";
+import { type Group, groupConversationId } from "#records/group.ts";
 import type { Message, MessageStatus } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import * as calls from "./history/call-rows.ts";

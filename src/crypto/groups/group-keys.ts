@@ -70,7 +70,10 @@ function parse(text: string): GroupWire | undefined {
   };
 }
 
-function isSignedBy({ spk }: GroupChainIn, { body, counterTag, groupTag, nonce, signature }: GroupWire): boolean {
+function isSignedBy(
+  { spk }: GroupChainIn,
+  { body, counterTag, groupTag, nonce, signature }: GroupWire,
+): boolean {
   return ed25519Verify(signature, concatBytes(binding, groupTag, counterTag, nonce, body), spk);
 }
 

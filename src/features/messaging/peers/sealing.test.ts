@@ -32,7 +32,7 @@ test("envelopes are sealed as the peer has said that it can open them, and only 
   expect(announced).toHaveLength(1);
   const [control = {}] = announced;
   const device = b.app.devices.deviceId as string;
-  expect(control).toMatchObject({ op: "sealed", dev: device, caps: ["sealed", "pv3", "sb2", "x3v2"] });
+  expect(control).toMatchObject({ op: "sealed", dev: device, caps: ["sealed", "pv3", "sb2", "gk1", "x3v2"] });
 
   const preview = previewCrypto.seal(
     "hi",

@@ -23,8 +23,7 @@ export const groupRead = control(v.object({ targets: listOf(maybe(wireId), 50_00
     if (news.length > 0) log("group", "read_in", { from: shortId(from), n: targets.size });
     // Copies come in order, so once the last one is here the others are too.
     const last = [...targets].at(-1);
-    const isAwaited =
-      last && devices.siblingDevices().length > 0 && !stored.some((one) => one.wireId === last);
+    const isAwaited = last && devices.ownDevices.length !== 1 && !stored.some((one) => one.wireId === last);
     return isAwaited ? { lacks: "message", wire: last } : undefined;
   },
 });
