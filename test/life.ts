@@ -28,6 +28,7 @@ export class Life {
       clock: this.clock,
       log: (...event) => void (this.#ended || machine.log(...event)),
       files: this.#untilEnd(machine.files),
+      exports: this.#untilEnd(this.shared.watch(machine.exports)),
       streams: this.#untilEnd(machine.streams),
       secrets: this.#untilEnd(machine.secrets),
       http: this.#untilEnd(machine.http),

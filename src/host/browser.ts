@@ -1,9 +1,8 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { once } from "node:events";
 import { accessSync, constants } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
-import { setTimeout as sleep } from "node:timers/promises";
+import { Desktop } from "#platform/node/desktop.ts";
 import { pageAddress } from "#platform/page-address.ts";
 import { PlatformError } from "#platform/platform.ts";
 
@@ -65,26 +64,12 @@ export function startChromium(chromium: string, profile: string, address: string
   return spawn(chromium, args, { stdio: "ignore" });
 }
 
-/**
- * An opener that starts the browser itself may run as long as the browser does. One that fails exits within this time.
- */
-const failsWithin = 3000;
-
 /** Shows a page in whatever browser the user has. Fails where there is none. */
 export async function openTab(address: string): Promise<void> {
   const page = pageAddress(address);
   if (!page) throw new PlatformError("outside", "only pages are opened");
-  const [command = "", ...args] =
-    platform === "darwin"
-      ? ["open", page]
-      : platform === "win32"
-        ? ["rundll32", "url.dll,FileProtocolHandler", page]
-        : ["xdg-open", page];
-  // Detached, so that the user's browser doesn't end with this program.
-  const opener = spawn(command, args, { stdio: "ignore", detached: true });
-  opener.unref();
-  const [code] = await Promise.race([once(opener, "exit"), sleep(failsWithin, [0])]).catch(() => []);
-  if (code !== 0) throw new PlatformError("not-available", "no browser has taken the page");
+  if (!(await new Desktop(env).open(page)))
+    throw new PlatformError("not-available", "no browser has taken the page");
 }
 
 /** Whether there is a screen to open a window on. */

@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
 import { bridgeProtocol, longestFrame } from "#platform/bridge/wire.ts";
+import { Desktop } from "#platform/node/desktop.ts";
 import { NodePlatform, type NodePlatformOptions } from "#platform/node/node-platform.ts";
 import { PlatformError, type PlatformErrorCode } from "#platform/platform.ts";
 import { serveRange } from "./byte-ranges.ts";
@@ -50,6 +51,7 @@ export class Host {
         dialler,
         addressOf,
         installer,
+        desktop: build.testing ? undefined : new Desktop(process.env),
       });
     };
     this.lease = new Lease({ build, log: eventLog.log, openPlatform, runTask });

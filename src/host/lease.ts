@@ -87,6 +87,7 @@ export class Lease {
     this.wasHeld = true;
     for (const kind of [
       "files",
+      "exports",
       "streams",
       "secrets",
       "http",

@@ -15,6 +15,7 @@ export interface Platform {
   readonly device: Device;
   readonly clock: Clock;
   readonly files: Files;
+  readonly exports: Exports;
   readonly streams: Streams;
   readonly secrets: Secrets;
   readonly http: Http;
@@ -141,6 +142,22 @@ export interface FileFacts {
   size: number;
   modifiedAt: number;
 }
+
+/** The only ways by which a file leaves Velmura's folder. Each `path` names one inside it. */
+export interface Exports {
+  /** Opens the system's dialog. Nothing when it was closed; fails with "not-available" where there is none. */
+  chooseFolder(signal?: AbortSignal): Promise<UserFolder | undefined>;
+  /** Copies it under the `savedName` of this name, numbered where that is taken, and gives where it lies. */
+  save(path: string, folder: UserFolder, name: string): Promise<string>;
+  /** Gives it to the user's program for its extension, which may run it. False when none has taken it. */
+  open(path: string): Promise<boolean>;
+  /** The same, but the user chooses the program where the system lets them. */
+  openWith(path: string): Promise<boolean>;
+}
+
+export const usualFolders = ["pictures", "videos", "downloads"] as const;
+export type UsualFolder = (typeof usualFolders)[number];
+export type UserFolder = UsualFolder | { readonly chosen: string };
 
 /** Lets this window's players read a file that was sealed in chunks, without a plain copy of it. */
 export interface Streams {
@@ -362,6 +379,8 @@ export interface Notices {
 
 export interface Desk {
   copy(text: string): Promise<void>;
+  /** As a PNG, in answer to a tap. */
+  copyPicture(picture: Picture): Promise<void>;
   paste(): Promise<string>;
   /** Opens the system's sharing sheet; false when the user closed it. A PNG stays behind where only texts are taken. */
   share(what: { title?: string; text?: string; url?: string; picture?: SharedPicture }): Promise<boolean>;

@@ -32,6 +32,11 @@ export function isSavable({ perms }: Pick<Message, "perms">): boolean {
   return (perms & noSave) === 0;
 }
 
+/** Whether its file may be saved, shared, copied or opened in another program. */
+export function mayLeave(message: Pick<Message, "deleted" | "perms" | "viewOnce">): boolean {
+  return isSavable(message) && !message.viewOnce && !message.deleted;
+}
+
 export function canForward({ perms }: Pick<Message, "perms">): boolean {
   return (perms & noForward) === 0;
 }

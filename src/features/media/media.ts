@@ -9,6 +9,7 @@ import { Arrivals } from "./receiving/arrivals.ts";
 import { Downloads } from "./receiving/downloads.ts";
 import { HeldNotices } from "./receiving/held-notices.ts";
 import { LinkType } from "./receiving/link-type.ts";
+import { MediaSaving } from "./saving/saving.ts";
 import { Albums } from "./sending/albums.ts";
 import { MediaLimits } from "./sending/limits.ts";
 import { MediaSending } from "./sending/sending.ts";
@@ -27,6 +28,7 @@ export class Media extends Door {
   readonly arrivals = new Arrivals(this.app);
   readonly downloads = new Downloads(this.app);
   readonly held = new HeldNotices(this.app);
+  readonly saving = new MediaSaving(this.app);
   readonly limits = new MediaLimits(this.app);
   readonly sending = new MediaSending(this.app);
   readonly albums = new Albums(this.app);

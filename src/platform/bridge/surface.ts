@@ -3,6 +3,7 @@ import type { MessageStore } from "#storage/message-store.ts";
 import type { RowFile } from "#storage/rows/row-file.ts";
 import type {
   DeepLinks,
+  Exports,
   Files,
   Http,
   HttpAnswer,
@@ -71,6 +72,7 @@ export const surface = {
     flush: "data",
     close: "last",
   } satisfies Every<OpenFile>,
+  exports: { chooseFolder: "data", save: "data", open: "data", openWith: "data" } satisfies Every<Exports>,
   streams: { open: "openStream" } satisfies Every<Streams>,
   openStream: { address: "fact", close: "last" } satisfies Every<OpenStream>,
   secrets: { readAll: "data", read: "data", write: "data", remove: "data" } satisfies Every<Secrets>,

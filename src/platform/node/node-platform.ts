@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import type { DiallerTable } from "#build";
 import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
@@ -20,7 +21,9 @@ import {
   type Remote,
   type Videos,
 } from "../platform.ts";
+import { Desktop } from "./desktop.ts";
 import { thisComputer } from "./device.ts";
+import { NodeExports } from "./exports.ts";
 import { NodeFiles } from "./files.ts";
 import { NodeHttp } from "./http.ts";
 import { JobThreads } from "./jobs.ts";
@@ -40,6 +43,8 @@ export interface NodePlatformOptions {
   dialler?: DiallerTable;
   keyRing?: boolean;
   installer?: Installer | undefined;
+  /** Without it, as in tests, the user's folders and programs are those of "home" in `folder`. */
+  desktop?: Desktop | undefined;
   /** Shows files to a window, where there is one. */
   addressOf?: (path: string, contentType: string) => string;
 }
@@ -61,10 +66,12 @@ export class NodePlatform implements Platform {
   readonly net: NodeNet;
   readonly jobs: JobThreads;
   readonly installer: Installer;
+  readonly exports: NodeExports;
   readonly streams: MediaStreams;
   readonly notices: Notices = { allowed: false, ask: async () => false, show: noWindow, cancel: noWindow };
   readonly desk: Desk = {
     copy: noWindow,
+    copyPicture: noWindow,
     paste: noWindow,
     share: noWindow,
     handOver: noWindow,
@@ -96,6 +103,7 @@ export class NodePlatform implements Platform {
     this.log = this.eventLog.log;
     this.net = new NodeNet(clock, options.dialler ?? {});
     this.http = new NodeHttp({ clock, files, net: this.net });
+    this.exports = new NodeExports(files, options.desktop ?? Desktop.within(join(files.root, "home")));
     this.streams = new MediaStreams(files);
     this.jobs = new JobThreads(files.root, this.#failed("job-thread"));
   }
@@ -131,6 +139,7 @@ export class NodePlatform implements Platform {
   async stop(): Promise<void> {
     this.#stopped = true;
     this.streams.stop();
+    await this.exports.stop();
     await this.tasks.stop();
     await this.http.close();
     this.net.stop();

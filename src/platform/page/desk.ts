@@ -2,10 +2,17 @@ import { toBase64 } from "#crypto/primitives/encoding.ts";
 import type { Browser } from "../bridge/surface.ts";
 import { type Desk, type Notices, PlatformError } from "../platform.ts";
 import { chooseFiles } from "./file-chooser.ts";
+import { pagePictures } from "./pictures.ts";
 
 export function pageDesk(browser: Browser): Desk {
   return {
     copy: (text) => navigator.clipboard.writeText(text),
+    async copyPicture(picture) {
+      const png = pagePictures.scaled(picture, { longest: Infinity, quality: 100, type: "image/png" });
+      // The clipboard is asked at once, and waits for the picture: a large one takes longer than the tap counts.
+      const blob = png.then(({ bytes }) => new Blob([bytes as BlobPart], { type: "image/png" }));
+      await Promise.all([blob, navigator.clipboard.write([new ClipboardItem({ "image/png": blob })])]);
+    },
     paste: () => navigator.clipboard.readText(),
     async share({ picture, ...words }) {
       if (!("share" in navigator)) throw new PlatformError("not-available", "this browser can't share");

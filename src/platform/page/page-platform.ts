@@ -39,6 +39,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     },
     clock: new MachineClock(ticks, (error) => logError(log, "timer", error)),
     files: pageFiles(bridge.remote("files", facts.files), key),
+    exports: bridge.remote("exports"),
     streams: bridge.remote("streams"),
     secrets: bridge.remote("secrets"),
     http: bridge.remote("http"),

@@ -15,6 +15,7 @@ export { default as storageOutlined } from "@material-design-icons/svg/outlined/
 export { default as timerOutlined } from "@material-design-icons/svg/outlined/timer.svg?raw";
 export { default as add } from "@material-design-icons/svg/round/add.svg?raw";
 export { default as addComment } from "@material-design-icons/svg/round/add_comment.svg?raw";
+export { default as addPhotoAlternate } from "@material-design-icons/svg/round/add_photo_alternate.svg?raw";
 export { default as addReaction } from "@material-design-icons/svg/round/add_reaction.svg?raw";
 export { default as alternateEmail } from "@material-design-icons/svg/round/alternate_email.svg?raw";
 export { default as archive } from "@material-design-icons/svg/round/archive.svg?raw";
@@ -33,6 +34,7 @@ export { default as bolt } from "@material-design-icons/svg/round/bolt.svg?raw";
 export { default as borderColor } from "@material-design-icons/svg/round/border_color.svg?raw";
 export { default as borderOuter } from "@material-design-icons/svg/round/border_outer.svg?raw";
 export { default as brightnessAuto } from "@material-design-icons/svg/round/brightness_auto.svg?raw";
+export { default as brokenImage } from "@material-design-icons/svg/round/broken_image.svg?raw";
 export { default as bugReport } from "@material-design-icons/svg/round/bug_report.svg?raw";
 export { default as build } from "@material-design-icons/svg/round/build.svg?raw";
 export { default as cake } from "@material-design-icons/svg/round/cake.svg?raw";
@@ -104,6 +106,7 @@ export { default as gppMaybe } from "@material-design-icons/svg/round/gpp_maybe.
 export { default as graphicEq } from "@material-design-icons/svg/round/graphic_eq.svg?raw";
 export { default as groupAdd } from "@material-design-icons/svg/round/group_add.svg?raw";
 export { default as groups } from "@material-design-icons/svg/round/groups.svg?raw";
+export { default as hd } from "@material-design-icons/svg/round/hd.svg?raw";
 export { default as help } from "@material-design-icons/svg/round/help.svg?raw";
 export { default as hideImage } from "@material-design-icons/svg/round/hide_image.svg?raw";
 export { default as hourglassBottom } from "@material-design-icons/svg/round/hourglass_bottom.svg?raw";
@@ -134,6 +137,7 @@ export { default as notes } from "@material-design-icons/svg/round/notes.svg?raw
 export { default as notifications } from "@material-design-icons/svg/round/notifications.svg?raw";
 export { default as notificationsActive } from "@material-design-icons/svg/round/notifications_active.svg?raw";
 export { default as notificationsOff } from "@material-design-icons/svg/round/notifications_off.svg?raw";
+export { default as openInNew } from "@material-design-icons/svg/round/open_in_new.svg?raw";
 export { default as palette } from "@material-design-icons/svg/round/palette.svg?raw";
 export { default as payments } from "@material-design-icons/svg/round/payments.svg?raw";
 export { default as permMedia } from "@material-design-icons/svg/round/perm_media.svg?raw";
@@ -165,6 +169,7 @@ export { default as settings } from "@material-design-icons/svg/round/settings.s
 export { default as share } from "@material-design-icons/svg/round/share.svg?raw";
 export { default as shield } from "@material-design-icons/svg/round/shield.svg?raw";
 export { default as shoppingCart } from "@material-design-icons/svg/round/shopping_cart.svg?raw";
+export { default as signalCellularAlt } from "@material-design-icons/svg/round/signal_cellular_alt.svg?raw";
 export { default as smartButton } from "@material-design-icons/svg/round/smart_button.svg?raw";
 export { default as spa } from "@material-design-icons/svg/round/spa.svg?raw";
 export { default as star } from "@material-design-icons/svg/round/star.svg?raw";

@@ -16,6 +16,7 @@ export interface SheetLineProps {
   trailing?: ReactNode;
   /** For a line that switches something. */
   on?: boolean;
+  disabled?: boolean;
   onTap: () => void;
   testId?: string | undefined;
 }
@@ -29,6 +30,7 @@ export function SheetLine({
   dense,
   trailing,
   on,
+  disabled,
   onTap,
   testId,
 }: SheetLineProps) {
@@ -41,6 +43,7 @@ export function SheetLine({
       data-danger={danger}
       data-dense={dense}
       data-testid={testId}
+      disabled={disabled}
       onClick={onTap}
     >
       <Sign name={icon} />

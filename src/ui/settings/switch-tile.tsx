@@ -22,6 +22,8 @@ export function OnOffBadge({ on, enabled = true }: { on: boolean; enabled?: bool
 interface VelmuraSwitchTileProps {
   title: Words;
   subtitle?: Words | undefined;
+  /** A further line below the subtitle. */
+  note?: Words | undefined;
   value: boolean;
   /** Without it the tile can be read, but not changed. */
   onChanged?: ((value: boolean) => void) | undefined;
@@ -36,6 +38,7 @@ interface VelmuraSwitchTileProps {
 export function VelmuraSwitchTile({
   title,
   subtitle,
+  note,
   value,
   onChanged,
   secondary,
@@ -61,6 +64,7 @@ export function VelmuraSwitchTile({
         <span className={styles.texts}>
           <Text {...worded(title)} id={titleId} className={styles.title} />
           {subtitle && <Text {...worded(subtitle)} id={subtitleId} className={styles.subtitle} />}
+          {note && <Text {...worded(note)} className={styles.subtitle} />}
         </span>
         <OnOffBadge on={value} enabled={onChanged !== undefined} />
       </span>

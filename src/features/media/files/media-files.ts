@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { isSavable, type Message } from "#records/message.ts";
+import { type Message, mayLeave } from "#records/message.ts";
 import { admitPicture, type Picture } from "#records/picture.ts";
 import { downloadNamesOf, folderOf } from "./file-names.ts";
 
@@ -68,21 +68,25 @@ export class MediaFiles extends Family {
 
   /**
    * A plain copy for another program. Whoever asked disposes of it with `storage.disposeTmp`; the lock does so too.
-   * With `export`, none is made of what its sender doesn't want saved.
+   * With `export`, none is made of what is view-once, or what its sender doesn't want saved.
    */
   async mediaTmpPlain(message: Message, { export: leaves = true } = {}): Promise<string | undefined> {
-    const { mediaKey, mediaName, mediaPath, wireId } = message;
+    const { mediaKey, mediaPath, wireId } = message;
     if (!mediaPath || !mediaKey || this.#isLocked) return undefined;
-    if (leaves && !isSavable(message)) {
+    if (leaves && !mayLeave(message)) {
       this.app.log("trust", "save_blocked", { wire: wireId });
       return undefined;
     }
-    const name = mediaName ?? mediaPath.replace(/^.*\/|\.enc$/g, "");
-    const copy = await this.app.storage.tmpPlainCopy(mediaPath, mediaKey, name);
+    const copy = await this.app.storage.tmpPlainCopy(mediaPath, mediaKey, this.copyNameOf(message));
     if (!copy) await this.hasFile(message);
     if (!this.#isLocked) return copy;
     await this.app.storage.disposeTmp(copy);
     return undefined;
+  }
+
+  /** What the name of its plain copy ends with. */
+  copyNameOf({ mediaName, mediaPath = "" }: Message): string {
+    return mediaName ?? mediaPath.replace(/^.*\/|\.enc$/g, "");
   }
 
   async renameMedia({ contact }: Conversation, message: Message, newName: string): Promise<void> {

@@ -60,7 +60,7 @@ export class Downloads extends Family implements Retriable {
     if (!message.mediaKey || message.mediaPath) return;
     if (media.link.mediaHeldOnData(message))
       log("media", "held_on_data", { kind: message.mediaKind, sz: message.mediaSize ?? 0 });
-    else this.app.aside("download_fail", this.#fetchMedia({ conversation, message }));
+    else this.app.aside("download_fail", this.#fetchArrival({ conversation, message }));
   }
 
   /** For whoever wants it now, also when it is held or was given up. Gives its path; nothing when it can't be had. */
@@ -99,6 +99,12 @@ export class Downloads extends Family implements Retriable {
     if (!(await this.#fetchMedia(item))) return;
     media.transfers.resetRetries();
     log("media", "download_resumed", { kind: item.message.mediaKind });
+    await media.saving.autoSaveIfWanted(item.conversation, item.message);
+  }
+
+  async #fetchArrival(item: Item): Promise<void> {
+    if (await this.#fetchMedia(item))
+      await this.app.media.saving.autoSaveIfWanted(item.conversation, item.message);
   }
 
   async #lookAtLinkAndDrain(): Promise<void> {

@@ -63,8 +63,13 @@ export class ChatSettings extends Family {
   }
 
   /** Whether what this person sends is saved beside Velmura. */
-  savesToGallery(peer: string): boolean {
-    return this.#galleryByPeer.get(peer) ?? this.app.settings.saveToGallery;
+  savesToGallery(peer: string | undefined): boolean {
+    return this.#galleryByPeer.get(peer ?? "") ?? this.app.settings.saveToGallery;
+  }
+
+  /** Whether that was chosen for this person, and doesn't follow the setting. */
+  galleryOverriddenFor(peer: string | undefined): boolean {
+    return this.#galleryByPeer.has(peer ?? "");
   }
 
   async setSaveToGalleryFor(peer: string, on: boolean): Promise<void> {

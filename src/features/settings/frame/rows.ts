@@ -50,15 +50,19 @@ type OnOffSetting = {
   [Name in SettingName]: SettingValues[Name] extends boolean ? Name : never;
 }[SettingName];
 
-/** A switch for one of the user's settings. */
-export interface SettingRow extends RowLook {
+interface SwitchLook extends RowLook {
   title: Live<Words>;
+  /** A further line below the subtitle. */
+  note?: Words;
+}
+
+/** A switch for one of the user's settings. */
+export interface SettingRow extends SwitchLook {
   setting: OnOffSetting;
 }
 
 /** A switch that does more than to keep its value. */
-export interface SwitchRow extends RowLook {
-  title: Live<Words>;
+export interface SwitchRow extends SwitchLook {
   isOn: (app: AppState) => boolean;
   turn: (here: Place, on: boolean) => unknown;
 }

@@ -121,6 +121,7 @@ function Switch({ icon, danger = false, isOn, turn, testId, ...row }: SwitchRow)
       contentPadding={0}
       title={useLive(row.title)}
       subtitle={useLive(row.subtitle)}
+      note={row.note}
       value={useApp(isOn)}
       onChanged={(on) => attempt(here, () => turn(here, on))}
       testId={testId}

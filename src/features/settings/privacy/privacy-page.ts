@@ -13,6 +13,15 @@ export const privacyPage: SettingsPage = {
       subtitle: ({ program }) =>
         `When you paste a link, THIS ${program.platform.device.word} builds a small card (title, picture, real site name) and seals it into the message. The other side never fetches anything, and the relay never sees the link. Off in a duress session.`,
     },
+    {
+      setting: "saveToGallery",
+      icon: "photoLibrary",
+      title: "Download media to gallery",
+      subtitle:
+        "Photos and videos that arrive are saved to your gallery as they arrive. Off, they stay sealed inside Velmura until you save one yourself. Never for a photo the sender marked “Don’t allow saving”, a view-once photo, or a chat you protect. A :Handle’s own page can say otherwise for that chat.",
+      note: "On this computer, the gallery is your folders for pictures and videos.",
+      testId: "privacy-save-to-gallery",
+    },
     ViewOnceRevealCard,
   ],
 };

@@ -1,9 +1,15 @@
 import type { AppState } from "#core/hall.ts";
 import { showOutcome } from "#features/groups/screens/group-questions.ts";
+import { downloadDocumentToDevice } from "#features/media/saving/documents.ts";
+import {
+  copyMediaToClipboard,
+  fitsClipboard,
+  shareMediaMessage,
+} from "#features/media/saving/media-actions.ts";
 import { isProvable } from "#features/people/reports/evidence.ts";
 import { isFocus } from "#records/conversation.ts";
 import { isAdmin } from "#records/group.ts";
-import { canCopy } from "#records/message.ts";
+import { canCopy, isSavable, type Message } from "#records/message.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { Target } from "../bubble-props.ts";
 import { deleteOptions, runDelete } from "./delete.tsx";
@@ -11,7 +17,13 @@ import { editDialog } from "./edit.ts";
 import { exportEvidence } from "./export-evidence.ts";
 import { type MessageMenuItem, menuItem } from "./menu-items.ts";
 import { showMessageInfo } from "./message-info.tsx";
-import { canEditMessage, copyKindOf, type DeleteKey, deleteOptionsFor } from "./what-applies.ts";
+import {
+  canEditMessage,
+  copyKindOf,
+  type DeleteKey,
+  deleteOptionsFor,
+  shareMediaOf,
+} from "./what-applies.ts";
 
 export interface MenuRow extends MessageMenuItem {
   readonly danger?: boolean;
@@ -33,7 +45,12 @@ const menuRows: readonly MenuRow[] = [
   { ...menuItem.reply, applies: () => true, run: (_, { message, onReply }) => onReply(message) },
   {
     ...menuItem.copy,
-    applies: ({ message }) => copyKindOf(message) && canCopy(message),
+    applies: ({ message }) => copiesPicture(message),
+    run: (here, { message }) => copyMediaToClipboard(here, message),
+  },
+  {
+    ...menuItem.copy,
+    applies: ({ message }) => !copiesPicture(message) && copyKindOf(message) && canCopy(message),
     run: ({ app }, { message }) => app.program.platform.desk.copy(message.text),
   },
   {
@@ -41,6 +58,16 @@ const menuRows: readonly MenuRow[] = [
     applies: ({ conversation, message }, { blocks }) =>
       canEditMessage(message, conversation) && !blocks.isBlocked(conversation.contact.accountId),
     run: editDialog,
+  },
+  {
+    ...menuItem.share,
+    applies: ({ message }) => givesFile(message),
+    run: (here, { message }) => shareMediaMessage(here, message),
+  },
+  {
+    ...menuItem.download,
+    applies: ({ message }) => givesFile(message) && message.mediaKind === "file",
+    run: (here, { message }) => downloadDocumentToDevice(here, message),
   },
   pinRow(false),
   { ...pinRow(true), label: "Unpin", icon: "pushPin" },
@@ -59,6 +86,15 @@ const menuRows: readonly MenuRow[] = [
 
 export function menuRowsFor(app: AppState, target: Target): MenuRow[] {
   return menuRows.filter(({ key, applies }) => app.settings.menuShows(key) && applies(target, app));
+}
+
+function givesFile(message: Message): boolean {
+  return shareMediaOf(message) && isSavable(message);
+}
+
+/** Of any other file, "Copy" takes the caption. */
+function copiesPicture(message: Message): boolean {
+  return givesFile(message) && fitsClipboard(message);
 }
 
 function pinRow(pinned: boolean): MenuRow {

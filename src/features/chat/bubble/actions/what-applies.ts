@@ -13,6 +13,16 @@ export function copyKindOf({ deleted, mediaKind, text, viewOnce }: Message): boo
   return !deleted && !viewOnce && text.trim() !== "" && isWritten({ mediaKind });
 }
 
+/** Whether it has a file here that could be shared. Its sender may still have forbidden that. */
+export function shareMediaOf({ deleted, mediaKind, mediaPath, viewOnce }: Message): boolean {
+  return (
+    !deleted &&
+    !viewOnce &&
+    mediaPath !== undefined &&
+    ["image", "video", "voice", "file"].includes(mediaKind)
+  );
+}
+
 export function canEditMessage(message: Message, { contact }: Conversation): boolean {
   return isOwnText(message) && !message.system && !isFocus(contact);
 }

@@ -1,0 +1,44 @@
+import type { PageProps } from "#core/pages.ts";
+import { savedName } from "#platform/saved-name.ts";
+import { type Message, mayLeave } from "#records/message.ts";
+import { attempt } from "#ui/attempt.ts";
+import type { Place } from "#ui/over/place.ts";
+import { SheetLine } from "#ui/over/sheet-line.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { downloadDocumentToDevice, openDocument, openDocumentWith } from "./documents.ts";
+
+const actions = [
+  { label: "Open", icon: "description", testId: "doc-open-default", run: openDocument },
+  { label: "Open with…", icon: "openInNew", testId: "doc-open", run: openDocumentWith },
+  { label: "Download to device", icon: "download", testId: "doc-download", run: downloadDocumentToDevice },
+] as const;
+
+type Action = (typeof actions)[number];
+
+/** What a tap on a document offers. The title is the name that it would be saved under, which can't hide its extension. */
+export async function showDocumentActions(here: Place, message: Message): Promise<void> {
+  const name = savedName(message.mediaName ?? "");
+  const action = await showVelmuraSheet<{ savable: boolean }, Action>(
+    here,
+    DocumentActions,
+    { savable: mayLeave(message) },
+    { title: name ? ["{0}", name] : "Document", menu: true },
+  );
+  if (action) await attempt(here, () => action.run(here, message));
+}
+
+function DocumentActions({ savable, close }: { savable: boolean } & PageProps<Action>) {
+  return actions.map((action) => {
+    const { icon, label, run, testId } = action;
+    const explains = !savable && run === downloadDocumentToDevice;
+    return (
+      <SheetLine
+        key={label}
+        {...{ icon, label, testId }}
+        subtitle={explains ? "The sender turned off saving for this" : undefined}
+        disabled={!savable}
+        onTap={() => close(action)}
+      />
+    );
+  });
+}

@@ -1,0 +1,105 @@
+import { logError } from "#platform/log-error.ts";
+import type { UserFolder } from "#platform/platform.ts";
+import { type Message, mayLeave } from "#records/message.ts";
+import type { Words } from "#ui/language/lang.ts";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { isSafeToOpen, textFileName } from "./file-types.ts";
+import { shareSealedMedia, tell } from "./media-actions.ts";
+import type { Saved } from "./saving.ts";
+
+const refusal = "The sender turned off saving for this. You can still view it here.";
+const notSaved = "Could not save this file.";
+
+export function openDocument(here: Place, message: Message): Promise<void> {
+  return openBy("open", here, message);
+}
+
+export function openDocumentWith(here: Place, message: Message): Promise<void> {
+  return openBy("openWith", here, message);
+}
+
+/** The copy that another program has taken stays in "tmp" until the lock, or the next sweep. */
+async function openBy(how: "open" | "openWith", here: Place, message: Message): Promise<void> {
+  const { media, program, storage } = here.app;
+  if (!mayLeave(message)) return tell(here, refusal, "info");
+  if (!isSafeToOpen(media.files.copyNameOf(message))) return offerToSave(here, message);
+  const copy = await media.files.mediaTmpPlain(message);
+  if (!copy) {
+    // When the file is missing, its card says so by now.
+    if (media.files.isLocal(message)) tell(here, "Could not open this file.", "error");
+    return;
+  }
+  if (!here.gone && (await program.platform.exports[how](copy))) return;
+  await storage.disposeTmp(copy);
+  if (!here.gone) await shareSealedMedia(here, message);
+}
+
+async function offerToSave(here: Place, message: Message): Promise<void> {
+  const wanted = await velmuraConfirm(here, {
+    icon: "gppMaybe",
+    title: "Save this file instead?",
+    body: "Velmura does not open this kind of file, because it could run as a program. Save it only if you trust the person who sent it.",
+    confirmLabel: "Save",
+  });
+  if (wanted && !here.gone) await downloadDocumentToDevice(here, message);
+}
+
+export async function downloadDocumentToDevice(here: Place, message: Message): Promise<void> {
+  if (!mayLeave(message)) return tell(here, refusal, "info");
+  if (await here.app.media.files.hasFile(message)) await exportSealedMediaToDevice(here, [message]);
+}
+
+/** Leaves out what isn't on this device or may not be saved. Each copy is made when its turn comes. */
+export async function exportSealedMediaToDevice(here: Place, messages: readonly Message[]): Promise<void> {
+  const { files, saving } = here.app.media;
+  if (messages.length === 0) return;
+  const batch: Message[] = [];
+  for (const message of messages)
+    if (mayLeave(message) && (await files.hasFile(message))) batch.push(message);
+  if (batch.length === 0) return tell(here, notSaved, "error");
+  const folder = await chooseFolder(here, notSaved);
+  if (!folder) return;
+  const saved: Saved[] = [];
+  for (const message of batch) {
+    const one = await saving.saveInto(folder, message);
+    if (one) saved.push(one);
+  }
+  if (!saved[0] || batch.length === 1) return tellSaved(here, folder, saved[0], notSaved);
+  const kind = saved.length === batch.length ? "success" : "info";
+  tell(here, ["Saved {0} of {1} files", saved.length, batch.length], kind);
+}
+
+export async function exportTextToDevice(
+  here: Place,
+  name: string,
+  text: string,
+  failure: Words,
+): Promise<void> {
+  const folder = await chooseFolder(here, failure);
+  if (!folder) return;
+  tellSaved(
+    here,
+    folder,
+    await here.app.media.saving.saveTextInto(folder, textFileName(name), text),
+    failure,
+  );
+}
+
+async function chooseFolder(here: Place, failure: Words): Promise<UserFolder | undefined> {
+  try {
+    const folder = here.gone ? undefined : await here.app.media.saving.chooseFolder();
+    return here.gone ? undefined : folder;
+  } catch (error) {
+    logError(here.app.log, "folder_choice_fail", error);
+    tell(here, failure, "error");
+    return undefined;
+  }
+}
+
+function tellSaved(here: Place, folder: UserFolder, saved: Saved | undefined, failure: Words): void {
+  if (!saved) tell(here, failure, "error");
+  // The user couldn't choose, and has to learn where it went.
+  else if (folder === "downloads") tell(here, "Saved to Downloads", "success");
+  else tell(here, ["Saved {0}", saved.name], "success");
+}

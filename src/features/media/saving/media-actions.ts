@@ -1,0 +1,78 @@
+import { logError } from "#platform/log-error.ts";
+import type { HandedFile } from "#platform/platform.ts";
+import { savedName } from "#platform/saved-name.ts";
+import { type Message, mayLeave } from "#records/message.ts";
+import type { Words } from "#ui/language/lang.ts";
+import type { Place } from "#ui/over/place.ts";
+import { type SnackKind, showVelmuraSnack } from "#ui/over/snacks.ts";
+import { mediaMimeFor } from "./file-types.ts";
+
+/** The sharing sheet takes files from memory. */
+const largestShared = 64 << 20;
+
+/** A browser puts no other file on the clipboard. */
+export function fitsClipboard(message: Message): boolean {
+  return message.mediaKind === "image" || /^image\/(jpeg|png|gif|webp)$/.test(mediaMimeFor(message));
+}
+
+export async function copyMediaToClipboard(here: Place, message: Message): Promise<void> {
+  const { log, media, program } = here.app;
+  if (!mayLeave(message))
+    return tell(here, "The person who sent this did not allow saving or copying it.", "info");
+  try {
+    const picture = fitsClipboard(message) ? await media.files.mediaPicture(message) : undefined;
+    if (picture) {
+      await program.platform.desk.copyPicture(picture);
+      return tell(here, "Photo copied", "success");
+    }
+  } catch (error) {
+    logError(log, "media_copy_fail", error);
+  }
+  tell(here, "Could not copy this.", "error");
+}
+
+export async function saveSealedMediaToGallery(here: Place, message: Message): Promise<void> {
+  if (await here.app.media.saving.saveMediaToGallery(message)) tell(here, "Saved to Gallery", "success");
+  else tell(here, "Could not save this to your gallery.", "error");
+}
+
+export async function downloadSealedMedia(here: Place, message: Message): Promise<void> {
+  if (await here.app.media.saving.downloadMediaCopy(message)) tell(here, "Saved to Downloads", "success");
+  else tell(here, "Could not download this file.", "error");
+}
+
+/** Offers its file to the sharing sheet, with whatever goes `beside` it. One that is too large for that is saved. */
+export async function shareSealedMedia(
+  here: Place,
+  message: Message,
+  beside: readonly HandedFile[] = [],
+): Promise<void> {
+  const { media, program } = here.app;
+  if (!mayLeave(message) || !(await media.files.hasFile(message))) return handOver(here, beside);
+  const sealed = await program.platform.files.stat(message.mediaPath ?? "");
+  if ((sealed?.size ?? 0) > largestShared) {
+    await handOver(here, beside);
+    return downloadSealedMedia(here, message);
+  }
+  const bytes = await media.files.mediaBytes(message);
+  const name = savedName(message.mediaName ?? "") || "Velmura";
+  await handOver(here, bytes ? [...beside, { name, type: mediaMimeFor(message), bytes }] : beside);
+}
+
+/** For a message's menu, where the user is told when there is nothing to share. */
+export async function shareMediaMessage(here: Place, message: Message): Promise<void> {
+  if (message.viewOnce) tell(here, "A view-once message cannot be shared.", "info");
+  else if (!mayLeave(message)) tell(here, "The person who sent this did not allow sharing it.", "info");
+  else if (await here.app.media.files.hasFile(message)) await shareSealedMedia(here, message);
+  else tell(here, "This is not on this device yet. Try again in a moment.", "info");
+}
+
+export async function handOver({ app }: Place, files: readonly HandedFile[]): Promise<void> {
+  if (files.length === 0 || !app.storeBoot.isOpen) return;
+  await app.aside("media_share_fail", app.program.platform.desk.handOver(files));
+}
+
+/** Says how it went, unless the view that asked has closed meanwhile. */
+export function tell(here: Place, words: Words, kind: SnackKind): void {
+  if (!here.gone) showVelmuraSnack(here, words, { kind });
+}

@@ -1,0 +1,54 @@
+import { type Message, mayLeave } from "#records/message.ts";
+import type { Place } from "#ui/over/place.ts";
+import type { MenuItem } from "#ui/over/popup-menu.tsx";
+import { isPhotoOrVideo } from "../saving/file-types.ts";
+import {
+  copyMediaToClipboard,
+  downloadSealedMedia,
+  fitsClipboard,
+  saveSealedMediaToGallery,
+  shareMediaMessage,
+} from "../saving/media-actions.ts";
+
+/** Asks and deletes, from where the viewer stands. True when it has deleted. */
+export type DeleteMedia = (here: Place, message: Message) => Promise<boolean>;
+
+export interface Deleting {
+  /** Without it, "Delete" isn't offered. */
+  onDelete?: DeleteMedia | undefined;
+  onDeleted?: (() => void) | undefined;
+}
+
+export type MediaVerb = MenuItem<(here: Place, message: Message) => Promise<void>>;
+
+/** What a viewer's menu offers for this item, from top to bottom. */
+export function mediaMenuVerbs(message: Message, { onDelete, onDeleted }: Deleting): MediaVerb[] {
+  if (message.viewOnce) return [];
+  const leaves = mayLeave(message);
+  const verbs: (MediaVerb | false | undefined)[] = [
+    leaves && { label: "Share", icon: "share", tone: "brand", value: shareMediaMessage },
+    leaves && {
+      label: "Save",
+      tone: "brand",
+      ...(isPhotoOrVideo(message)
+        ? { icon: "addPhotoAlternate", value: saveSealedMediaToGallery }
+        : { icon: "download", value: downloadSealedMedia }),
+    },
+    leaves &&
+      fitsClipboard(message) && {
+        label: "Copy",
+        icon: "contentCopy",
+        tone: "brand",
+        value: copyMediaToClipboard,
+      },
+    onDelete && {
+      label: "Delete",
+      icon: "deleteOutline",
+      tone: "danger",
+      async value(here, message) {
+        if (await onDelete(here, message)) onDeleted?.();
+      },
+    },
+  ];
+  return verbs.flatMap((verb) => verb || []);
+}

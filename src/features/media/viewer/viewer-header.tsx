@@ -1,0 +1,97 @@
+import type { MouseEvent } from "react";
+import { useState } from "react";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { SheetCloseButton } from "#ui/over/corner-close.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { useMenu } from "#ui/over/popup-menu.tsx";
+import { TipButton, type TipButtonProps } from "#ui/over/tip-button.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { showMediaInfo } from "./media-info.tsx";
+import { type Deleting, mediaMenuVerbs } from "./menu-verbs.ts";
+import styles from "./viewer-header.module.css";
+
+interface MediaViewerHeaderProps extends Deleting {
+  /** Without one, and for one that is view-once, there are no actions. */
+  message?: Message | undefined;
+  convo?: Conversation | undefined;
+  /** "3/12" */
+  counter?: string | undefined;
+  close: () => void;
+}
+
+/** The black bar at the top of every viewer. */
+export function MediaViewerHeader({ message, convo, counter, close, ...deleting }: MediaViewerHeaderProps) {
+  const here = usePlace();
+  return (
+    <div className={styles.header}>
+      {message && <MediaViewerMenu message={message} {...deleting} />}
+      {message && !message.viewOnce && (
+        <MediaActionIcon
+          icon="infoOutlined"
+          label="Media info"
+          onClick={() => showMediaInfo(here, message, convo)}
+        />
+      )}
+      <span className={styles.gap} />
+      {counter && (
+        <Text verbatim role="status" className={styles.counter} data-testid="pager-counter">
+          {counter}
+        </Text>
+      )}
+      <SheetCloseButton close={() => close()} />
+    </div>
+  );
+}
+
+function MediaViewerMenu({ message, ...deleting }: { message: Message } & Deleting) {
+  const here = usePlace();
+  const openMenu = useMenu();
+  const [running, setRunning] = useState(0);
+  const hasVerbs = useApp(() => mediaMenuVerbs(message, deleting).length > 0);
+
+  async function open({ currentTarget }: MouseEvent<HTMLElement>): Promise<void> {
+    const run = await openMenu(currentTarget, {
+      name: "Media actions",
+      entries: mediaMenuVerbs(message, deleting),
+    });
+    if (!run) return;
+    setRunning((count) => count + 1);
+    await attempt(here, () => run(here, message));
+    setRunning((count) => count - 1);
+  }
+
+  return (
+    hasVerbs && (
+      <MediaActionIcon
+        icon="moreVert"
+        label="Media actions"
+        aria-haspopup="menu"
+        busy={running > 0}
+        onClick={open}
+      />
+    )
+  );
+}
+
+/** A round button on a viewer's black. */
+export function MediaActionIcon({
+  icon,
+  busy = false,
+  ...button
+}: { icon: IconName; busy?: boolean } & TipButtonProps) {
+  return (
+    <TipButton className={styles.disc} {...button}>
+      <Icon name={icon} size={22} />
+      {busy && (
+        <span className={styles.busy}>
+          <ProgressRing size={38} stroke={2} />
+        </span>
+      )}
+    </TipButton>
+  );
+}

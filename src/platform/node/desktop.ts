@@ -1,0 +1,128 @@
+import { execFile, spawn } from "node:child_process";
+import { once } from "node:events";
+import { homedir } from "node:os";
+import { isAbsolute, join, normalize, resolve } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
+import { promisify } from "node:util";
+import { PlatformError, type UsualFolder } from "../platform.ts";
+
+/** A program and its arguments. No shell ever reads them. */
+type Command = readonly [program: string, ...args: string[]];
+
+interface System {
+  readonly open: (target: string) => Command;
+  /** Where the system has a dialog for choosing the program. */
+  readonly openWith?: (path: string) => Command;
+  /** Each prints the chosen folder, and ends with 1 when it is closed. The first that is installed is taken. */
+  readonly folderChoosers: readonly Command[];
+  readonly folders: Record<UsualFolder, string>;
+  /** Prints where the user keeps such files, which may have another name in their language. */
+  readonly findFolder?: (folder: UsualFolder) => Command;
+}
+
+const folders = { pictures: "Pictures", videos: "Videos", downloads: "Downloads" };
+
+const linux: System = {
+  open: (target) => ["xdg-open", target],
+  folderChoosers: [
+    ["zenity", "--file-selection", "--directory"],
+    ["kdialog", "--getexistingdirectory"],
+  ],
+  folders,
+  findFolder: (folder) => ["xdg-user-dir", folder === "downloads" ? "DOWNLOAD" : folder.toUpperCase()],
+};
+
+const mac: System = {
+  open: (target) => ["open", target],
+  openWith: (path) => [
+    "osascript",
+    "-e",
+    `on run {given}
+      set theFile to POSIX file given as alias
+      try
+        set theProgram to choose application as alias
+      on error number -128
+        return
+      end try
+      tell application "Finder" to open theFile using theProgram
+    end run`,
+    path,
+  ],
+  folderChoosers: [["osascript", "-e", "activate", "-e", "POSIX path of (choose folder)"]],
+  folders: { ...folders, videos: "Movies" },
+};
+
+const windows: System = {
+  open: (target) => ["rundll32", "url.dll,FileProtocolHandler", target],
+  openWith: (path) => ["openwith", path],
+  folderChoosers: [
+    [
+      "powershell",
+      "-NoProfile",
+      "-Command",
+      `[Console]::OutputEncoding = [Text.Encoding]::UTF8
+      $folder = (New-Object -ComObject Shell.Application).BrowseForFolder(0, '', 0x41)
+      if ($folder) { $folder.Self.Path } else { exit 1 }`,
+    ],
+  ],
+  folders,
+};
+
+const system = process.platform === "darwin" ? mac : process.platform === "win32" ? windows : linux;
+
+/** An opener that starts the program itself may run as long as that does. One that fails exits within this time. */
+const failsWithin = 3000;
+
+/** The user's own folders and programs, as this environment names them. */
+export class Desktop {
+  constructor(private readonly env: NodeJS.ProcessEnv) {}
+
+  /** One that reaches nothing of the user's: its home is this folder, and its only programs are those in "bin" there. */
+  static within(home: string): Desktop {
+    return new Desktop({ HOME: home, PATH: join(home, "bin") });
+  }
+
+  /** Gives an address or an absolute path to the program that the user has for it. False when there is none. */
+  open(target: string): Promise<boolean> {
+    return this.#start(system.open(target));
+  }
+
+  openWith(path: string): Promise<boolean> {
+    return this.#start((system.openWith ?? system.open)(path));
+  }
+
+  /** It may not exist yet. */
+  async folderOf(folder: UsualFolder): Promise<string> {
+    const home = resolve(this.env.HOME || homedir());
+    const command = system.findFolder?.(folder);
+    const found = command ? await this.#ask(command, AbortSignal.timeout(5000)).catch(() => "") : "";
+    // Where the user has no such folder, the answer is their home.
+    return isAbsolute(found) && resolve(found) !== home ? found : join(home, system.folders[folder]);
+  }
+
+  async chooseFolder(signal: AbortSignal): Promise<string | undefined> {
+    for (const chooser of system.folderChoosers) {
+      try {
+        const folder = await this.#ask(chooser, signal);
+        return isAbsolute(folder) ? normalize(folder) : undefined;
+      } catch (error) {
+        const { code } = error as { code?: string | number };
+        if (code === 1 || signal.aborted) return undefined;
+      }
+    }
+    throw new PlatformError("not-available", "this computer has no dialog for folders");
+  }
+
+  async #ask([program, ...args]: Command, signal: AbortSignal): Promise<string> {
+    const { stdout } = await promisify(execFile)(program, args, { env: this.env, signal });
+    return stdout.replace(/\r?\n$/, "");
+  }
+
+  async #start([program, ...args]: Command): Promise<boolean> {
+    // Detached, so that what it opens doesn't end with this program.
+    const started = spawn(program, args, { env: this.env, stdio: "ignore", detached: true });
+    started.unref();
+    const [code] = await Promise.race([once(started, "exit"), sleep(failsWithin, [0])]).catch(() => []);
+    return code === 0;
+  }
+}
