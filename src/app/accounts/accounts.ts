@@ -96,15 +96,21 @@ export class Accounts extends Family {
    * The account's data stays here, encrypted, until its user signs in again. Returns the reason when it can't log out.
    */
   async logOut(): Promise<string | undefined> {
-    const { devices, log, program, secureStore, slot } = this.app;
+    const { devices, log, secureStore } = this.app;
     if (!(await secureStore.mnemonic.read())) {
       return devices.linkedWithoutWords ? withoutWords : "There is no account to log out of.";
     }
     await this.rememberAccount();
     log("lifecycle", "account_logout");
+    await this.showChooser();
+    return undefined;
+  }
+
+  /** Closes this account, and asks whose turn it is. */
+  async showChooser(): Promise<void> {
+    const { program, slot } = this.app;
     await program.accountSlots.setActive(slot, false);
     await program.restart();
-    return undefined;
   }
 
   /**

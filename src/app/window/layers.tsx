@@ -16,12 +16,17 @@ import { layersOf } from "./layer-rules.ts";
 import styles from "./layers.module.css";
 import { PageStack } from "./page-stack.tsx";
 
+const gates = () => import("#features/security/gates/service-gates.tsx");
+
 /** A feature adds its screen here. `layer-rules.ts` says when it is shown, and `layer-order.ts` where. */
 const screens: Partial<Record<LayerName, ComponentType>> = {
   main: FirstScreen,
   // In the first script, since a locked start begins with it.
   lock: LockScreen,
   tour: lazyView(() => import("#features/home/tour-overlay.tsx"), "TourOverlay"),
+  signUpFull: lazyView(gates, "BetaFullScreen"),
+  desktopSignUpClosed: lazyView(gates, "DesktopSignupClosedScreen"),
+  regionClosed: lazyView(gates, "RegionClosedScreen"),
   update: lazyView(() => import("#features/updates/update-screen.tsx"), "UpdateScreen"),
   pinSetUp: lazyView(() => import("#features/security/pin/pin-setup-gate.tsx"), "PinSetupGate"),
   launch: LaunchOverlay,

@@ -54,12 +54,13 @@ export class Lifecycle extends Family {
   }
 
   onAppResumed(): void {
-    const { accountPin, disappearing, connection, notices, outbox, start } = this.app;
+    const { accountPin, disappearing, connection, notices, onboarding, outbox, start } = this.app;
     const wasAway = this.inBackground;
     this.inBackground = false;
     connection.applyBackground();
     notices.refreshDeliveryHealth();
     notices.clearAllMsgNotifs();
+    this.app.aside("region_retry_fail", onboarding.retryRegion());
     if (!start.isClosed) {
       this.app.aside("sweep_fail", disappearing.sweepExpiredMessages());
       // A connection may stand for hours, so what has failed is tried again now, and not only at the next join.

@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import { RelayPinRequired, RelayPinResetStarted } from "#net/api/pin-errors.ts";
-import { RelayAccountGone, RelayBetaFull, RelayBusy, RelayException } from "#net/api/relay-errors.ts";
+import { RelayAccountGone, RelayBusy, RelayException } from "#net/api/relay-errors.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import { PlatformError } from "#platform/platform.ts";
 
@@ -55,7 +55,7 @@ async function ensureValidToken(
 }
 
 async function signIn(
-  { accountPin, accounts, connection, log }: AppState,
+  { accountPin, accounts, connection, log, onboarding }: AppState,
   identity: VelmuraIdentity,
   event: string,
   sentenceFor: (error: unknown) => string,
@@ -67,8 +67,7 @@ async function signIn(
     log("relay", event, { acct: shortId(login.accountId) });
     return login;
   } catch (error) {
-    if (error instanceof RelayBetaFull) accounts.noteBetaFull(error);
-    else {
+    if (!onboarding.noteRefusal(error)) {
       const sentence = sentenceFor(error);
       // The user knows that they have to wait.
       connection.setStatus("error", error instanceof RelayPinResetStarted ? undefined : sentence);

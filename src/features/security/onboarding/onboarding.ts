@@ -1,14 +1,17 @@
 import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
 import { Serial } from "#core/serial.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { forgetSeed } from "#crypto/identity/word-keys.ts";
 import type { VelmuraInvite } from "#features/people/invites/invite-link.ts";
+import { RelayBetaFull, RelayDesktopSignupClosed, RelayRegionUnavailable } from "#net/api/relay-errors.ts";
 import { checkPhrase } from "../words/phrase-check.ts";
 import { registerWithRelay } from "./registration.ts";
 
 /** How often a name is drawn for somebody who hasn't chosen any. */
 const handleTries = 4;
 const rulesNoticeEvery = 90 * 24 * 3_600_000;
+const regionRetryPause = 10_000;
 
 /** From the terms to an account: the words, the keys and the relay's welcome. */
 export class Onboarding extends Family {
@@ -31,6 +34,8 @@ export class Onboarding extends Family {
   /** Accounts are made or restored one at a time, or one could end up with another's words. */
   readonly turns = new Serial();
   #starting: Promise<void> | undefined;
+  readonly #retries = new OncePer(this.app.clock, regionRetryPause);
+  #regionRefusals = 0;
 
   override async load(): Promise<void> {
     const { accounts, connection, program, secureStore, settings } = this.app;
@@ -127,6 +132,37 @@ export class Onboarding extends Family {
   /** Gives the identity its account at the relay. What came of it is in the status of the link. */
   registerWithRelay(): Promise<void> {
     return registerWithRelay(this.app);
+  }
+
+  /** Notes why the relay makes no account, so that the page which says so is shown. False for any other error. */
+  noteRefusal(error: unknown): boolean {
+    const { accounts, connection, log, relayAccountId } = this.app;
+    if (error instanceof RelayBetaFull) accounts.noteBetaFull(error);
+    else if (error instanceof RelayRegionUnavailable) {
+      this.regionUnavailable = true;
+      this.#regionRefusals++;
+      log("relay", "region_unavailable", { at: "register" });
+    } else if (error instanceof RelayDesktopSignupClosed && !relayAccountId) {
+      // Never for an account that has been in use: the page's only button would delete its chats.
+      this.desktopSignupClosed = true;
+      log("relay", "desktop_signup_closed");
+    } else return false;
+    connection.setStatus("offline");
+    return true;
+  }
+
+  /** Asks the relay again whether it serves the place that the user connects from. */
+  async retryRegion(): Promise<void> {
+    const { connection, log, relayAccountId } = this.app;
+    if (!this.regionUnavailable || !this.#retries.take("region")) return;
+    log("relay", "region_retry");
+    if (relayAccountId) return connection.connectChannel();
+    // The page stays until the relay has answered, so that a second refusal doesn't make it flicker.
+    const refusals = this.#regionRefusals;
+    await this.registerWithRelay();
+    if (refusals !== this.#regionRefusals || this.app.relayAccountId) return;
+    this.regionUnavailable = false;
+    this.app.changed();
   }
 
   completeOnboarding(): void {

@@ -3,12 +3,7 @@ import type { RegistrationBundle, VelmuraIdentity } from "#crypto/identity/ident
 import { pqAuth } from "#crypto/identity/pq-auth.ts";
 import { pqPrekey } from "#crypto/identity/pq-prekeys.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
-import {
-  RelayAlreadyRegistered,
-  RelayBetaFull,
-  RelayDesktopSignupClosed,
-  RelayRegionUnavailable,
-} from "#net/api/relay-errors.ts";
+import { RelayAlreadyRegistered } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 
@@ -42,17 +37,7 @@ export async function registerWithRelay(app: AppState): Promise<void> {
     connection.setStatus("registered");
     log("relay", "registered", { acct: shortId(login.accountId) });
   } catch (error) {
-    if (error instanceof RelayBetaFull) return accounts.noteBetaFull(error);
-    if (error instanceof RelayRegionUnavailable) {
-      onboarding.regionUnavailable = true;
-      log("relay", "region_unavailable", { at: "register" });
-      return connection.setStatus("offline");
-    }
-    if (error instanceof RelayDesktopSignupClosed) {
-      onboarding.desktopSignupClosed = true;
-      log("relay", "desktop_signup_closed");
-      return connection.setStatus("offline");
-    }
+    if (onboarding.noteRefusal(error)) return;
     connection.setStatus("error", (error as Error).message);
     logError(log, "register_fail", error);
   }
