@@ -1,14 +1,9 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { Browser } from "playwright-core";
 import type { AppState } from "#app/app-state.ts";
-import { Program } from "#app/program.ts";
-import { build } from "#build";
-import { openEventLog } from "#platform/node/event-log.ts";
-import { NodePlatform } from "#platform/node/node-platform.ts";
+import type { Program } from "#app/program.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { Velmura } from "#test/velmura.ts";
+import { chatWith, newPhone } from "./phone.ts";
 import { median, report } from "./report.ts";
 
 const burst = 500;
@@ -62,32 +57,6 @@ export async function benchFanOut(relay: string, browser: Browser): Promise<void
   report(`a control to ${devices} devices`, ["longest frame", longest], ["at rest", atRest]);
   console.log(`it took ${whole.toFixed(0)} ms until the relay had answered for all of them`);
   await velmura.stop();
-}
-
-/** With an account, on a machine of its own. */
-async function newPhone(relay: string): Promise<{ app: AppState; stop(): Promise<void> }> {
-  const folder = await mkdtemp(join(tmpdir(), "velmura-bench-"));
-  const machine = await NodePlatform.open({ folder, eventLog: await openEventLog(folder, build) });
-  const program = await Program.open(machine, { ...build, relay });
-  await program.start();
-  const { app } = program;
-  await app.onboarding.quickStart();
-  // Others can seal to an account once it has said how.
-  while (!(await app.relay.fetchBundle(app.relayAccountId ?? "")).caps.includes("sealed"))
-    await app.clock.sleep(100);
-  const stop = async () => {
-    await program.stop();
-    await machine.stop();
-    await rm(folder, { recursive: true, maxRetries: 3 });
-  };
-  return { app, stop };
-}
-
-async function chatWith(app: AppState, { relayAccountId = "" }: AppState): Promise<Conversation> {
-  await app.contacts.addContact("", "", relayAccountId);
-  const chat = app.conversations.byAccount(relayAccountId);
-  if (!chat) throw new Error("nobody to write to");
-  return chat;
 }
 
 /** Runs in the page. The relay allows no account so many devices, so all but one are made up, with the keys of that one. */

@@ -1,17 +1,13 @@
-import { execFile } from "node:child_process";
 import { createHash, randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { createReadStream, createWriteStream } from "node:fs";
+import { createReadStream } from "node:fs";
 import { mkdir, rm, writeFile } from "node:fs/promises";
-import { get } from "node:http";
 import { dirname, join } from "node:path";
-import { pipeline } from "node:stream/promises";
-import { promisify } from "node:util";
-import { Worker } from "node:worker_threads";
 import type { Browser } from "playwright-core";
 import { startRelayProgram } from "#test/relay-program.ts";
 import { Velmura } from "#test/velmura.ts";
 import { median, report } from "./report.ts";
+import { growthDuring, pagesOf, serveBare, timed } from "./transfers.ts";
 
 const size = 200_000_000;
 
@@ -24,8 +20,7 @@ export async function benchUpdate(browser: Browser, folder: string): Promise<voi
   await mkdir(dirname(file), { recursive: true });
   await writeFile(file, randomBytes(size), { flush: true });
   const { url, relay } = await startRelayProgram(folder);
-  const server = new Worker(`(${bareServer})(require, ${JSON.stringify(file)})`, { eval: true });
-  const [port] = await once(server, "message");
+  const server = await serveBare(file);
   const velmura = await Velmura.start(url, browser);
   try {
     const page = await velmura.open();
@@ -41,15 +36,12 @@ export async function benchUpdate(browser: Browser, folder: string): Promise<voi
       const copy = join(folder, "copy");
       await rm(copy, { force: true });
       return timed(async () => {
-        const [answer] = await once(get(`http://127.0.0.1:${port}`), "response");
-        await pipeline(answer, createWriteStream(copy));
+        await server.copyTo(copy);
         await digestOf(copy);
       });
     };
 
-    const { processInfo } = await (await browser.newBrowserCDPSession()).send("SystemInfo.getProcessInfo");
-    const pages = processInfo.filter(({ type }) => type === "renderer").map(({ id }) => id);
-    const grown = await growthDuring(ours, [pages, [velmura.pid], [relay.pid]]);
+    const grown = await growthDuring(ours, [await pagesOf(browser), [velmura.pid], [relay.pid]]);
     const [times, bareTimes]: [number[], number[]] = [[], []];
     for (let round = 0; round < 7; round++) {
       times.push(await ours());
@@ -61,49 +53,14 @@ export async function benchUpdate(browser: Browser, folder: string): Promise<voi
     );
   } finally {
     await velmura.stop();
-    await server.terminate();
+    await server.stop();
     relay.kill();
     await once(relay, "exit");
   }
-}
-
-function bareServer(load: NodeJS.Require, file: string): void {
-  const [http, fs, { parentPort }] = [load("node:http"), load("node:fs"), load("node:worker_threads")];
-  const server = http.createServer((_: unknown, response: unknown) =>
-    fs.createReadStream(file).pipe(response),
-  );
-  server.listen(0, "127.0.0.1", () => parentPort.postMessage(server.address().port));
 }
 
 async function digestOf(file: string): Promise<string> {
   const digest = createHash("sha256");
   for await (const piece of createReadStream(file)) digest.update(piece);
   return digest.digest("hex");
-}
-
-async function timed(work: () => Promise<unknown>): Promise<number> {
-  const started = performance.now();
-  await work();
-  return performance.now() - started;
-}
-
-/** By how many megabytes each group of processes has grown at its largest. */
-async function growthDuring(work: () => Promise<unknown>, groups: unknown[][]): Promise<number[]> {
-  const before = await Promise.all(groups.map(megabytesOf));
-  let most = before;
-  let done = false;
-  const working = work().finally(() => {
-    done = true;
-  });
-  while (!done) {
-    const now = await Promise.all(groups.map(megabytesOf));
-    most = most.map((value, index) => Math.max(value, now[index] ?? 0));
-  }
-  await working;
-  return most.map((value, index) => Math.round(value - (before[index] ?? 0)));
-}
-
-async function megabytesOf(processes: unknown[]): Promise<number> {
-  const { stdout } = await promisify(execFile)("ps", ["-o", "rss=", "-p", processes.join()]);
-  return stdout.split("\n").reduce((sum, kilobytes) => sum + Number(kilobytes), 0) / 1024;
 }

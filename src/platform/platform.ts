@@ -305,7 +305,7 @@ export interface Jobs {
   openFile(job: { sealed: string; plain: string; key: string; signal?: AbortSignal }): Promise<void>;
   /** Seals anew in chunks what was sealed in one piece, and gives the text of its new key. */
   resealFile(job: { sealed: string; key: string; parts: string; signal?: AbortSignal }): Promise<string>;
-  /** SHA-256 of a file, or of what a sealed one holds, in lower-case hex. */
+  /** SHA-256 of a file, or of what one that was sealed in chunks holds, in lower-case hex. */
   digestFile(job: { path: string; key?: string; signal?: AbortSignal }): Promise<string>;
   /**
    * The hash root of a file that is sealed in chunks, to compare with that in its key. `size` and `n` come from the

@@ -160,9 +160,8 @@ export class ChatPictures extends Family {
       const awaited = rows.awaitedChatPictures.get(chat);
       rows.chatPictures.set(chat, picture);
       if (awaited && !this.#wins(chat, awaited)) rows.awaitedChatPictures.delete(chat);
-      const who = picture.byMe ? "You" : contacts.contactDisplay(conversation.contact);
-      const what = picture.path ? "set a chat background for both of you" : "removed the chat background";
-      if (picture.path || hadOne) outgoing.insertSystemNotice(conversation, `${who} ${what}`);
+      const notice = noticeOf(picture, contacts.contactDisplay(conversation.contact));
+      if (picture.path || hadOne) outgoing.insertSystemNotice(conversation, notice);
       this.app.changed(conversation);
     }
     await this.#sweep(chat);
@@ -187,6 +186,11 @@ export class ChatPictures extends Family {
       if (isOld) await storage.deleteSealed(`${folder}/${name}`);
     }
   }
+}
+
+function noticeOf({ byMe, path }: ChatPicture, peer: string): string {
+  if (byMe) return path ? "You set a chat background for both of you" : "You removed the chat background";
+  return path ? `${peer} set a chat background for both of you` : `${peer} removed the chat background`;
 }
 
 function prefixOf(chat: string): string {

@@ -35,7 +35,7 @@ export class MediaFiles extends Family {
     return there;
   }
 
-  /** A download has put a file there. */
+  /** A download or a sealing has put a file there. */
   noteFound(path: string): void {
     this.#missing.delete(path);
   }

@@ -15,8 +15,8 @@ const longestDecoding = 10_000;
 export class Posters extends Family {
   /** Counts the posters that were written, so that a view knows when to ask again. */
   written = 0;
-  /** The paths of videos, so that one that can't be decoded isn't tried with every drawing. */
-  readonly #asked = new Set<string>();
+  /** The tries by the paths of videos, so that one that can't be decoded isn't tried with every drawing. */
+  readonly #asked = new Map<string, Promise<void>>();
   /** One decoder at a time. */
   readonly #making = new Serial();
 
@@ -36,7 +36,7 @@ export class Posters extends Family {
 
   /** Makes one from the video's file, unless it has one. It is tried once for each video, and never fails. */
   async ensureVideoPoster(message: Message): Promise<void> {
-    if (!this.#asked.has(message.mediaPath ?? "")) await this.#queue(message, { force: false });
+    await (this.#asked.get(message.mediaPath ?? "") ?? this.#queue(message, { force: false }));
   }
 
   /** The video has been downloaded: its own first frame replaces the small one that came with the message. */
@@ -62,14 +62,13 @@ export class Posters extends Family {
   async #queue(message: Message, { force }: { force: boolean }): Promise<void> {
     const { mediaPath } = message;
     if (!mediaPath || !this.#placeOf(message)) return;
-    this.#asked.add(mediaPath);
-    try {
-      await this.#making.run(async () => {
+    const made = this.#making
+      .run(async () => {
         if (force || !(await this.hasPoster(message))) await this.#makePoster(message, mediaPath);
-      });
-    } catch (error) {
-      this.app.log("media", "poster_fail", { err: errorText(error) });
-    }
+      })
+      .catch((error) => this.app.log("media", "poster_fail", { err: errorText(error) }));
+    this.#asked.set(mediaPath, made);
+    await made;
   }
 
   async #makePoster(message: Message, videoPath: string): Promise<void> {

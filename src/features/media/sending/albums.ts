@@ -31,9 +31,9 @@ export class Albums extends Family {
     caption: string,
     options: BatchOptions = {},
   ): Promise<void> {
-    const { blocks, media, storage } = this.app;
+    const { media, storage } = this.app;
     try {
-      if (blocks.isBlocked(conversation.contact.accountId)) return;
+      if (!media.sending.isOpenTo(conversation)) return;
       const kept = items.filter(({ isVideo, size }) =>
         media.sending.guardMediaSize(size, isVideo ? "This video" : "This photo"),
       );

@@ -52,10 +52,10 @@ export class MediaLimits extends Family {
 
   /** Tells the user why an item is above `mediaMaxBytes`, and what they can do. `label` names it: "This photo". */
   refusalOf(size: number, label: string): string {
-    const is = `${label} is ${(size / bytesPerMb).toFixed(1)}MB.`;
+    const mb = (size / bytesPerMb).toFixed(1);
     return size <= this.#largeMediaMaxBytes
-      ? `${is} Send a file this large from a chat, with Attach.`
-      : `${is} That is too large to send: the limit is ${this.mediaMaxLabel}.`;
+      ? `${label} is ${mb}MB. Send a file this large from a chat, with Attach.`
+      : `${label} is ${mb}MB. That is too large to send: the limit is ${this.mediaMaxLabel}.`;
   }
 
   /** What a chosen photo is scaled to: the pixels of its longer side, and its quality as a JPEG. */

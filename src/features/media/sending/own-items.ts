@@ -1,4 +1,6 @@
 import type { AppState } from "#core/hall.ts";
+import { sealMedia } from "#crypto/media/media.ts";
+import { addresseeOf } from "#features/messaging/sending/outbox-kinds.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Message, newMessage } from "#records/message.ts";
@@ -18,43 +20,36 @@ export interface Draft {
 
 /** Makes a message and a sealed file of what the user sends, and gives the message to the outbox. */
 export class OwnItems {
-  /** The wire ids of messages that lie in their chats while their files or posters are still being made. */
-  readonly #unfinished = new Set<string>();
+  /** The wire ids of messages that lie in their chats while their files are still being sealed. */
+  readonly #sealing = new Set<string>();
 
   constructor(private readonly app: AppState) {}
 
-  isUnfinished(wire: string): boolean {
-    return this.#unfinished.has(wire);
+  isSealing(wire: string): boolean {
+    return this.#sealing.has(wire);
   }
 
   /**
    * Seals the bytes in one piece. Gives nothing when the chat was deleted meanwhile; fails, and leaves nothing behind, when
-   * the item can't be kept. `complete` runs when it lies in its chat, and before it leaves.
+   * the item can't be kept.
    */
-  async keep(
-    conversation: Conversation,
-    draft: Draft,
-    plain: Uint8Array,
-    complete?: (message: Message) => Promise<void>,
-  ): Promise<Message | undefined> {
+  async keep(conversation: Conversation, draft: Draft, plain: Uint8Array): Promise<Message | undefined> {
     const { outgoing, quiet, storage } = this.app;
     const [wireId, isQuiet] = [outgoing.newWireId(), quiet.decoyActive];
-    const name = fileNameOf(wireId, draft);
+    const mediaPath = this.#pathOf(wireId, draft);
     let message: Message | undefined;
     try {
-      const { key, path } = await storage.sealAndWrite(folderOf(draft.fields), name, plain);
-      if (complete) this.#unfinished.add(wireId);
-      const file = { wireId, mediaKey: key, mediaPath: path, mediaSize: plain.length };
+      const { blob, keyB64: mediaKey } = await sealMedia(plain);
+      await storage.writeSealed(mediaPath, blob);
+      const file = { wireId, mediaKey, mediaPath, mediaSize: plain.length };
       message = await this.#place(conversation, isQuiet, draft, file);
-      if (message && complete) await this.app.aside("send_fail", complete(message));
       return message;
     } catch (error) {
       // The next try must not go without what the user chose for it.
       if (draft.fields.perms) outgoing.armNoSave = true;
       throw error;
     } finally {
-      if (!message) await storage.deleteSealed(storage.sealedBlobPath(folderOf(draft.fields), name));
-      this.#finish(conversation, wireId);
+      if (!message) await storage.deleteSealed(mediaPath);
     }
   }
 
@@ -64,10 +59,10 @@ export class OwnItems {
     draft: Draft,
     plain: { path: string; size: number },
   ): Promise<Message | undefined> {
-    const { media, outgoing, quiet, storage } = this.app;
+    const { media, outbox, outgoing, quiet } = this.app;
     const [wireId, isQuiet] = [outgoing.newWireId(), quiet.decoyActive];
-    const mediaPath = storage.sealedBlobPath(folderOf(draft.fields), fileNameOf(wireId, draft));
-    this.#unfinished.add(wireId);
+    const mediaPath = this.#pathOf(wireId, draft);
+    this.#sealing.add(wireId);
     try {
       const message = await this.#place(conversation, isQuiet, draft, {
         wireId,
@@ -80,7 +75,8 @@ export class OwnItems {
       media.transfers.setProgress(message, undefined);
       return isSealed ? message : undefined;
     } finally {
-      this.#finish(conversation, wireId);
+      this.#sealing.delete(wireId);
+      outbox.wakeChat(conversation.contact.id);
     }
   }
 
@@ -89,19 +85,21 @@ export class OwnItems {
     // The quiet history never learns the key, and the file is that of the real one.
     if (this.app.quiet.decoyActive) return;
     for (const [chat, message] of await this.app.messageStore.loadUnsealed()) {
-      if (!this.isUnfinished(message.wireId ?? "")) await this.#giveUp(chat, message, "interrupted");
+      if (!this.isSealing(message.wireId ?? "")) await this.#giveUp(chat, message, "interrupted");
     }
   }
 
   /** Stores where a message's file is. False when the history doesn't have the message any more, or is closed. */
   async storePlace(chat: string, message: Message, place: MediaPlace): Promise<boolean> {
-    const { messageStore } = this.app;
+    const { media, messageStore } = this.app;
     const [, stored] = await Promise.all([
       messageStore.updateMediaPath(chat, message.id, place),
       messageStore.messageRef(chat, `local:${message.id}`),
     ]);
     if (!stored.message) return false;
     const { blobId, mediaKey, mediaPath } = stored.message;
+    // A view may have looked for the file while it was being sealed.
+    if (mediaPath) media.files.noteFound(mediaPath);
     this.#show(chat, message, { blobId, mediaKey, mediaPath });
     return true;
   }
@@ -153,7 +151,7 @@ export class OwnItems {
       ...fields,
       ...file,
       sentAt: now,
-      status: chat.contact.accountId || chat.group ? "sending" : "sent",
+      status: addresseeOf(chat) === undefined ? "sent" : "sending",
       expiresAt: outgoing.expiryFrom(ttl),
     });
     await outgoing.queue(chat, message, { content: { batch } });
@@ -173,16 +171,12 @@ export class OwnItems {
     for (const one of new Set([message, listed ?? message])) this.app.changed(Object.assign(one, fields));
   }
 
-  #finish({ contact }: Conversation, wire: string): void {
-    if (this.#unfinished.delete(wire)) this.app.outbox.wakeChat(contact.id);
+  #pathOf(wire: string, { extension, fields }: Draft): string {
+    return this.app.storage.sealedBlobPath(folderOf(fields), `local_${wire}${extension}.enc`);
   }
 }
 
 /** How a notice names a file. */
 export function labelOf(name: string | undefined): string {
   return name ? `"${name}"` : "This file";
-}
-
-function fileNameOf(wire: string, { extension }: Draft): string {
-  return `local_${wire}${extension}.enc`;
 }

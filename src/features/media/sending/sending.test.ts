@@ -1,10 +1,14 @@
 import { readdir, readFile } from "node:fs/promises";
 import { expect, test } from "vitest";
+import { toHex } from "#crypto/primitives/encoding.ts";
+import { sha256, x25519Pair } from "#crypto/primitives/primitives.ts";
+import { originTag } from "#crypto/sessions/origin-tag.ts";
 import { resendBody } from "#features/messaging/sending/resend-body.ts";
 import { audioContentType, audioNoteName, isAudioNote } from "#records/audio-note.ts";
 import { newMessage } from "#records/message.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends } from "#test/friends.ts";
+import { chainedTrio, groupChat, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { filesAt } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
@@ -59,6 +63,25 @@ test("each kind reaches the peer and the user's other device byte for byte, and 
   }
 });
 
+test.for([trio, chainedTrio])(
+  "in a group an item is uploaded once, and stays until the last member has it: %$",
+  async (make) => {
+    const { a, b, c, gid } = await make();
+    c.wire.cut();
+    const bytes = noise();
+    const { blobId = "" } = await sendPicture(a, groupChat(a, gid), { bytes });
+    await a.clock.skip(seconds(10));
+    c.wire.mend();
+    await a.clock.skip(minutes(1));
+    for (const member of [b, c]) {
+      const got = groupChat(member, gid).messages.filter(({ mediaKind }) => mediaKind === "image");
+      expect(await Promise.all(got.map((one) => member.app.media.files.mediaBytes(one)))).toEqual([bytes]);
+    }
+    expect(a.log.filter((line) => line.includes("upload_ok"))).toHaveLength(1);
+    await expect(a.app.relay.downloadBlob(blobId)).rejects.toThrow("404");
+  },
+);
+
 test("timer, permissions, caption and reply travel with an item, as far as its kind has them", async () => {
   const { a, b, atA, atB } = await friends();
   const { disappearing, media, outgoing } = a.app;
@@ -97,6 +120,18 @@ test("a body has the keys that other devices read, and no others", () => {
     `"text":"t","vo":true,"ttl":5,${always},"pst":"P","sv":false,"fw":false,"cp":false,"fwd":true,"fwdn":3,"pd":"D","ab":"A","ai":1,"an":2}`,
   );
   expect(mediaOf({ blobId: undefined })).toBeUndefined();
+});
+
+test("the note of who first sent an item is bound to its plain bytes", async () => {
+  const { a, b, atB } = await friends();
+  const { pub } = x25519Pair();
+  Object.assign(a.app.outgoing.stamps, { abuseKey: { kid: "k1", pub }, escrowPub: pub, originTagsOn: true });
+  for (const send of [sendFile, sendLarge]) {
+    const bytes = noise();
+    const { wireId = "" } = await send(a, b, { bytes });
+    const origin = await b.app.messageStore.originOf(atB.contact.id, wireId, idOf(a));
+    expect(origin?.h).toBe(originTag.contentHash({ media: { kind: "file", pd: toHex(sha256(bytes)) } }));
+  }
 });
 
 test("what is refused leaves no message and no plain file, and says why", async () => {

@@ -66,6 +66,12 @@ export class MediaSending extends Family {
     this.app.changed();
   }
 
+  /** Not with somebody who is blocked, nor in a group that the user can't write in. */
+  isOpenTo(conversation: Conversation): boolean {
+    const { blocks, outgoing } = this.app;
+    return !blocks.isBlocked(conversation.contact.accountId) && !outgoing.refusesIn(conversation);
+  }
+
   /** Whether an item may go in one request. If not, it leaves a notice in which `label` names the item. */
   guardMediaSize(size: number, label: string): boolean {
     const { limits } = this.app.media;
@@ -150,9 +156,9 @@ export class MediaSending extends Family {
     isVideo: boolean,
     options: ItemOptions = {},
   ): Promise<Message | undefined> {
-    const { blocks, log, media } = this.app;
+    const { log, media } = this.app;
     return this.#thenDelete(path, async (size) => {
-      if (size === 0 || blocks.isBlocked(conversation.contact.accountId)) return undefined;
+      if (size === 0 || !this.isOpenTo(conversation)) return undefined;
       if (size > media.limits.largeMediaMaxBytes) {
         log("error", "media_too_big", { bytes: size, v: 2 });
         return void this.notify(media.limits.refusalOf(size, labelOf(name)));
@@ -180,8 +186,8 @@ export class MediaSending extends Family {
     return message;
   }
 
-  #mayGo({ contact }: Conversation, size: number, label: string): boolean {
-    return !this.app.blocks.isBlocked(contact.accountId) && this.guardMediaSize(size, label);
+  #mayGo(conversation: Conversation, size: number, label: string): boolean {
+    return this.isOpenTo(conversation) && this.guardMediaSize(size, label);
   }
 
   #ttlIn({ contact }: Conversation, { msgTtlSec = -1 }: PictureOptions = {}): number {

@@ -1,9 +1,12 @@
 import type { AppState } from "#core/hall.ts";
 import { mediaHolder } from "#crypto/media/media-holder.ts";
 import { decodeMediaKey, isMediaV2 } from "#crypto/media/media-key.ts";
+import { toHex } from "#crypto/primitives/encoding.ts";
+import { sha256 } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { isMember } from "#records/group.ts";
 import { isAlbumItem, type Json, type Message } from "#records/message.ts";
 import type { MediaPlace } from "#storage/history/message-changes.ts";
 import { extOf, folderOf } from "../files/file-names.ts";
@@ -20,28 +23,38 @@ export class Upload {
 
   /** Gives the keys of the message's body that aren't stored with it. */
   async run(): Promise<Json> {
-    const { media, program } = this.app;
     const { message, signal } = this;
     signal.throwIfAborted();
-    if (!message.blobId) {
-      await this.#toPartsIfTooLarge();
-      // In memory first: on a full disk the next try must not upload it all again.
-      message.blobId = await this.#uploadSealedFile();
-      this.#logDone();
-    }
-    if (!(await this.#store({ path: this.#file.path, blobId: message.blobId })))
-      throw new Error("the history doesn't have this message");
-    void media.held.sayHeld(message.blobId);
-    const poster = await media.posters.posterOf(message);
-    return {
-      pst: poster && (await wirePosterFrom(program.platform.pictures, poster)),
-      pd: await this.#plainDigest(),
-    };
+    if (!message.blobId) await this.#toPartsIfTooLarge();
+    const [, pst, pd] = await Promise.all([this.#upload(), this.#wirePoster(), this.#plainDigestOf()]);
+    return { pst, pd };
   }
 
   get #file(): { path: string; key: string } {
     const { mediaKey: key = "", mediaPath: path = "" } = this.message;
     return { path, key };
+  }
+
+  async #upload(): Promise<void> {
+    const { message } = this;
+    if (!message.blobId) {
+      // In memory first: on a full disk the next try must not upload it all again.
+      message.blobId = await this.#uploadSealedFile();
+      this.#logDone();
+    }
+    const { blobId } = message;
+    if (!(await this.#store({ path: this.#file.path, blobId })))
+      throw new Error("the history doesn't have this message");
+    void this.app.media.held.sayHeld(blobId);
+  }
+
+  /** A video in parts needs none, since its reader can play it at once. */
+  async #wirePoster(): Promise<string | undefined> {
+    const { media, program } = this.app;
+    if (isMediaV2(this.#file.key)) return undefined;
+    await media.posters.ensureVideoPoster(this.message);
+    const poster = await media.posters.posterOf(this.message);
+    return poster && wirePosterFrom(program.platform.pictures, poster);
   }
 
   async #uploadSealedFile(): Promise<string> {
@@ -100,7 +113,7 @@ export class Upload {
     const { contacts, relayAccountId: own } = this.app;
     const { contact, group } = this.conversation;
     if (group) {
-      const isIn = !group.ended && group.members.includes(own ?? "");
+      const isIn = !group.ended && isMember(group, own);
       return isIn ? mediaHolder.holders(own, { others: group.members }) : undefined;
     }
     const peer = contact.accountId;
@@ -108,10 +121,14 @@ export class Upload {
   }
 
   /** The note of who first sent something is bound to this. Without it the item goes all the same. */
-  async #plainDigest(): Promise<string | undefined> {
-    const { outgoing, program } = this.app;
+  async #plainDigestOf(): Promise<string | undefined> {
+    const { outgoing, program, storage } = this.app;
+    const { key, path } = this.#file;
     if (!outgoing.stamps.originTagsOn && this.message.forwardHops === 0) return undefined;
-    return program.platform.jobs.digestFile({ ...this.#file, signal: this.signal }).catch(() => undefined);
+    if (isMediaV2(key))
+      return program.platform.jobs.digestFile({ path, key, signal: this.signal }).catch(() => undefined);
+    const plain = await storage.readSealed(path, key);
+    return plain && toHex(sha256(plain));
   }
 
   #store(place: MediaPlace): Promise<boolean> {

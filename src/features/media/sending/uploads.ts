@@ -59,12 +59,17 @@ export class Uploads extends Family implements Retriable {
     message: Message,
   ): Announcement | "uploading" | undefined {
     const { wire = "" } = item;
-    if (this.isInFlight(wire) || this.app.media.sending.items.isUnfinished(wire)) return "uploading";
+    if (this.isInFlight(wire) || this.app.media.sending.items.isSealing(wire)) return "uploading";
     if (!message.mediaKey || !message.mediaPath) return undefined;
     const extras = this.#extras.get(item);
-    if (extras && message.blobId) return { extras, wake: this.#wakeFor(item) };
-    this.app.aside("upload_fail", this.#run(item, conversation, message));
-    return "uploading";
+    if (!extras || !message.blobId) {
+      this.app.aside("upload_fail", this.#run(item, conversation, message));
+      return "uploading";
+    }
+    const { group } = conversation;
+    if (group)
+      this.app.log("group", "media_send", { wire, kind: message.mediaKind, to: group.members.length - 1 });
+    return { extras, wake: this.#wakeFor(item) };
   }
 
   async #run(item: OutboxItem, conversation: Conversation, message: Message): Promise<void> {
