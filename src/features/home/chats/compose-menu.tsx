@@ -1,5 +1,7 @@
 import type { PageProps } from "#core/pages.ts";
+import { showCreateGroup } from "#features/groups/screens/show-group-screens.ts";
 import { showAddContactSheet } from "#features/people/invites/show-add-contact.ts";
+import { mostMembers } from "#records/group.ts";
 import type { Place } from "#ui/over/place.ts";
 import { SheetLine, type SheetLineProps } from "#ui/over/sheet-line.tsx";
 import { SheetGrabber, showVelmuraModal } from "#ui/over/sheets.tsx";
@@ -9,6 +11,12 @@ type Begin = (here: Place) => unknown;
 
 /** The ways to a new chat. A feature adds its own. */
 const tiles: (Omit<SheetLineProps, "onTap"> & { label: string; begin: Begin })[] = [
+  {
+    icon: "groupAdd",
+    label: "Create ::New group",
+    subtitle: ["End-to-end encrypted, up to {0} members", mostMembers],
+    begin: showCreateGroup,
+  },
   {
     icon: "personAdd",
     label: "Add :Handle",
