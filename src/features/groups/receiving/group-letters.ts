@@ -42,7 +42,11 @@ export class GroupLetters extends Family {
     const mark = readGroupMark(body.grp);
     if (!mark) return log("group", "letter_malformed", { from: shortId(from) });
     if (Object.hasOwn(body, "grp_meta"))
-      await groups.adoption.adoptGroupMeta(from, mark, body.grp_meta, body.sig);
+      await groups.adoption.adoptGroupMeta(from, mark, {
+        meta: body.grp_meta,
+        sig: body.sig,
+        relayAt: letter.relayAt,
+      });
     else groups.states.groupEpochCheck(from, mark);
     if (Object.hasOwn(body, "mid")) groups.silence.noteHeard(mark.id, from);
     if (hasContent(body)) await this.#takeInTurn(mark, letter);
@@ -56,7 +60,8 @@ export class GroupLetters extends Family {
     const { clock, groups, relayAccountId: from } = this.app;
     const mark = readGroupMark(copy.grp);
     if (!mark || !from) return;
-    if (Object.hasOwn(copy, "meta")) return groups.adoption.adoptGroupMeta(from, mark, copy.meta, copy.sig);
+    if (Object.hasOwn(copy, "meta"))
+      return groups.adoption.adoptGroupMeta(from, mark, { meta: copy.meta, sig: copy.sig, relayAt });
     const letter = letterOf({ from, relayAt, text: JSON.stringify(copy) }, clock.now());
     if (letter) await this.#takeInTurn(mark, letter);
   }

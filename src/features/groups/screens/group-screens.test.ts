@@ -62,7 +62,15 @@ test.for([360, 1280])("a group is made, run and left in a window of %i", async (
 
   await page.getByRole("textbox", { name: "Message" }).fill("Ahoy");
   await page.keyboard.press("Enter");
-  await expect.poll(() => chatAt(cem.app)?.messages.at(-1)?.text, patiently).toBe("Ahoy");
+  await expect.poll(() => chatAt(cem.app)?.messages.map(({ text }) => text), patiently).toContain("Ahoy");
+  const typing = page.getByTestId("chat-header").getByText(/ is typing…$/);
+  await vi.waitUntil(
+    () => {
+      cem.app.typing.keepTyping(chatAt(cem.app) ?? cem.chat);
+      return typing.isVisible();
+    },
+    { ...patiently, interval: 500 },
+  );
   await choose("Pin for everyone");
   await expect.poll(() => chatAt(cem.app)?.group?.pins, patiently).toHaveLength(1);
   await look(page, "pinned");

@@ -6,11 +6,20 @@ import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { isReservedName } from "#features/people/handles/reserved-names.ts";
 import { shortId } from "#platform/log-text.ts";
 import { type Group, isAdmin, isMember, type SignedState } from "#records/group.ts";
+import { clampSentAt } from "#records/message-clock.ts";
 import { silentDaysForClaim } from "../admin/admin-silence.ts";
 import type { GroupMark } from "./group-mark.ts";
 import { readState, type State } from "./state-form.ts";
 import { noticeOfJoining, noticesOfChange } from "./state-notices.ts";
 import { groupFrom, rightOf, withAllOf, withPeopleOf } from "./state-rules.ts";
+
+/** A state as it came. */
+interface Told {
+  readonly meta: unknown;
+  readonly sig: unknown;
+  /** When the relay took it. */
+  readonly relayAt: number | undefined;
+}
 
 /** A state that is known to come from the account which it names as its author. */
 interface Offer extends GroupMark {
@@ -18,6 +27,11 @@ interface Offer extends GroupMark {
   readonly state: State;
   /** None for one that can't be passed on. */
   readonly signed: SignedState | undefined;
+  /**
+   * Where its notices stand, so that whoever was away reads "You were added" before what was written since. It is the relay's
+   * time: with one of their own, an admin could hide far up in the chat whom they have added.
+   */
+  readonly at: number | undefined;
 }
 
 /** "refused" may be so only because an earlier state is still on its way. */
@@ -31,9 +45,9 @@ export class Adoption extends Family {
    */
   readonly #refused = new RecentMap<Offer>(64);
 
-  /** Done once what comes of the state is on the disk. `meta` and `sig` are as they came. */
-  async adoptGroupMeta(sender: string, mark: GroupMark, meta: unknown, sig: unknown): Promise<void> {
-    const { groups, log } = this.app;
+  /** Done once what comes of the state is on the disk. */
+  async adoptGroupMeta(sender: string, mark: GroupMark, { meta, relayAt, sig }: Told): Promise<void> {
+    const { clock, groups, log } = this.app;
     const state = this.#read(meta);
     if (!state) return log("group", "adopt_reject", { why: "malformed", from: shortId(sender) });
     const { gid = mark.id, e = mark.e, op } = state;
@@ -43,11 +57,11 @@ export class Adoption extends Family {
     const proof = await this.#verifyGroupMeta(sender, state, asText(sig));
     if (!proof) return;
     const signed = proof === "sender" ? undefined : { e: mark.e, meta: state.meta, sig: proof.sig };
-    const offer = { ...mark, sender, state, signed };
+    const offer = { ...mark, sender, state, signed, at: clampSentAt(clock.now(), relayAt, undefined) };
     await groups.inTurn(mark.id, async () => {
       const verdict = await this.#judge(offer);
       if (verdict === "refused") this.#refused.set(`${mark.id}|${mark.e}|${state.by}`, offer);
-      if (verdict === "adopted") await this.#judgeRefused(mark.id);
+      if (verdict === "adopted") await this.#judgeRefused(offer);
     });
   }
 
@@ -94,10 +108,10 @@ export class Adoption extends Family {
     return peerKeys.peerSigningKeys.get(account);
   }
 
-  async #judgeRefused(groupId: string): Promise<void> {
+  async #judgeRefused({ at, id: groupId }: Offer): Promise<void> {
     const waiting = [...this.#refused].filter(([, { id }]) => id === groupId);
     for (const [name, offer] of waiting.sort(([, one], [, other]) => one.e - other.e))
-      if ((await this.#judge(offer)) !== "refused") this.#refused.delete(name);
+      if ((await this.#judge({ ...offer, at })) !== "refused") this.#refused.delete(name);
   }
 
   async #judge(offer: Offer): Promise<Verdict> {
@@ -127,7 +141,10 @@ export class Adoption extends Family {
     const { admins, by, op } = state;
     if (admins.length > 0 && !admins.includes(by)) return this.#refuse(offer, "actor_not_admin");
     const group = { ...groupFrom(id, state, e, [me, sender]), signed };
-    await groups.known.keep(group, { notices: [noticeOfJoining(group, op, contacts.groupSenderLabel(by))] });
+    await groups.known.keep(group, {
+      at: offer.at,
+      notices: [noticeOfJoining(group, op, contacts.groupSenderLabel(by))],
+    });
     log("group", "adopt_create", { n: group.members.length, op });
     return "adopted";
   }
@@ -141,7 +158,10 @@ export class Adoption extends Family {
       return this.#refuse(offer, "unauthorized");
     const after = { ...(right === "admin" ? withAllOf : withPeopleOf)(before, state, e), signed };
     const label = (account: string) => contacts.groupSenderLabel(account);
-    await groups.known.keep(after, { notices: noticesOfChange(op, { after, before, by, label, me }) });
+    await groups.known.keep(after, {
+      at: offer.at,
+      notices: noticesOfChange(op, { after, before, by, label, me }),
+    });
     log("group", "adopt_update", { e, n: after.members.length, op });
     return "adopted";
   }
@@ -156,10 +176,10 @@ export class Adoption extends Family {
   }
 
   /** On another of the user's devices. */
-  async #leftElsewhere(group: Group, { e, sender, state }: Offer): Promise<Verdict> {
+  async #leftElsewhere(group: Group, { at, e, sender, state }: Offer): Promise<Verdict> {
     const { groups, log, relayAccountId } = this.app;
     if (sender !== relayAccountId) return "void";
-    await groups.known.keep(withPeopleOf(group, state, e), { notices: ["You left the group"] });
+    await groups.known.keep(withPeopleOf(group, state, e), { at, notices: ["You left the group"] });
     log("group", "adopt_update", { e, op: "leave_self" });
     return "adopted";
   }
@@ -173,7 +193,10 @@ export class Adoption extends Family {
       state.op === "remove"
         ? `${contacts.groupSenderLabel(state.by)} removed you`
         : "You are no longer a member of this group.";
-    await groups.known.keep({ ...withPeopleOf(group, state, e), signed }, { notices: [notice] });
+    await groups.known.keep(
+      { ...withPeopleOf(group, state, e), signed },
+      { at: offer.at, notices: [notice] },
+    );
     log("group", "adopt_update", { e, op: "removed_me" });
     return "adopted";
   }

@@ -38,6 +38,21 @@ test("changes made behind a dead wire outlive a kill, and reach the members, the
   expect((await noticesAt(c, gid)).at(-1)).toMatch(/ removed you$/);
 });
 
+test("whoever was away reads what has changed where it happened, not below all that was written since", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  await b.stop();
+  const gid = await makeGroup(a, [b]);
+  await a.clock.skip(seconds(10));
+  await a.app.outgoing.sendMessage(groupChat(a, gid), "Ahoy");
+  await a.clock.skip(seconds(10));
+  await b.start();
+  await b.clock.settle();
+  expect(groupChat(b, gid).messages.map(({ text }) => text)).toEqual([
+    expect.stringMatching(/^You were added/),
+    "Ahoy",
+  ]);
+});
+
 test("a change that the disk refuses is none, here and elsewhere", async () => {
   const { a, b, gid } = await trio();
   await a.disk.fill();

@@ -7,6 +7,8 @@ import type { OutboxItem } from "#records/outbox-item.ts";
 export interface WithChange {
   /** For its chat. */
   readonly notices?: readonly string[];
+  /** Where they stand among the messages; at the end when this isn't given. */
+  readonly at?: number | undefined;
   /** What tells others of it. */
   readonly items?: readonly OutboxItem[];
 }
@@ -43,7 +45,10 @@ export class KnownGroups extends Family {
    * Puts `next` in the place of the group, or begins the group and its chat. It changes in memory only once it is on the
    * disk, and this fails when it can't be kept. Gives its chat; none for a group that the user has no use for any more.
    */
-  async keep(next: Group, { items = [], notices = [] }: WithChange = {}): Promise<Conversation | undefined> {
+  async keep(
+    next: Group,
+    { at, items = [], notices = [] }: WithChange = {},
+  ): Promise<Conversation | undefined> {
     const { clock, groups, messageStore, outbox, outgoing, storeBoot } = this.app;
     const group = groups.groupOf(next.id);
     const hadChat = groups.groupConvo(next.id) !== undefined;
@@ -57,7 +62,7 @@ export class KnownGroups extends Family {
     const chat = groups.groupConvo(next.id) ?? (hadChat ? undefined : this.#list(kept, sortTs));
     if (chat) {
       Object.assign(chat, { contact: groupContact(kept), group: kept });
-      for (const notice of notices) outgoing.insertSystemNotice(chat, notice);
+      for (const notice of notices) outgoing.insertSystemNotice(chat, notice, at);
       this.app.changed(chat);
     }
     await this.app.announce("groupChanged", kept, before);

@@ -112,8 +112,12 @@ export class Outgoing extends Family {
     return refusal !== undefined;
   }
 
-  insertSystemNotice(conversation: Conversation, text: string): void {
-    const notice = newMessage(this.newLocalId("sys"), false, text, this.app.clock.now(), { system: true });
+  /** `sentAt` is for what has happened earlier than this device hears of it. */
+  insertSystemNotice(conversation: Conversation, text: string, sentAt?: number): void {
+    const notice = newMessage(this.newLocalId("sys"), false, text, this.app.clock.now(), {
+      system: true,
+      sentAt,
+    });
     this.app.aside("notice_fail", this.app.conversations.add(conversation, notice));
   }
 
