@@ -40,13 +40,13 @@ test("changes made behind a dead wire outlive a kill, and reach the members, the
 
 test("whoever was away reads what has changed where it happened, not below all that was written since", async () => {
   const [a, b] = await phones(2, { registered: true });
-  await b.stop();
+  b.wire.cut();
   const gid = await makeGroup(a, [b]);
   await a.clock.skip(seconds(10));
   await a.app.outgoing.sendMessage(groupChat(a, gid), "Ahoy");
   await a.clock.skip(seconds(10));
-  await b.start();
-  await b.clock.settle();
+  b.wire.mend();
+  await b.clock.skip(seconds(60));
   expect(groupChat(b, gid).messages.map(({ text }) => text)).toEqual([
     expect.stringMatching(/^You were added/),
     "Ahoy",
