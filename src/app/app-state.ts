@@ -45,6 +45,7 @@ import { Handles } from "#features/people/handles/handles.ts";
 import { Invites } from "#features/people/invites/invites.ts";
 import { Evidence } from "#features/people/reports/evidence.ts";
 import { Website } from "#features/people/website/website.ts";
+import { ScreenSecurity } from "#features/security/capture/screen-security.ts";
 import { AppLock } from "#features/security/lock/app-lock.ts";
 import { QuietSession } from "#features/security/lock/quiet-session.ts";
 import { Onboarding } from "#features/security/onboarding/onboarding.ts";
@@ -141,6 +142,7 @@ export class AppState extends AppStateBase {
   readonly accounts = new Accounts(this);
   readonly accountPin = new AccountPin(this);
   readonly appLock = new AppLock(this);
+  readonly screenSecurity = new ScreenSecurity(this);
   readonly recovery = new Recovery(this);
   readonly connection = new RelayConnection(this);
   readonly conversations = new Conversations(this);

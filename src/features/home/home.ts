@@ -34,7 +34,9 @@ export class Home extends Family {
 
   /** In place of a tab that isn't offered, the chats. */
   show(tab: Tab): void {
-    this.tab = this.tabPages.includes(tab) ? tab : tabs.chats;
+    const shown = this.tabPages.includes(tab) ? tab : tabs.chats;
+    if (shown !== this.tab) this.app.media.playback.stopAll();
+    this.tab = shown;
     this.app.changed();
   }
 

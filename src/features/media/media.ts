@@ -5,6 +5,8 @@ import { MediaLists } from "./files/media-lists.ts";
 import { OldFiles } from "./files/old-files.ts";
 import { Posters } from "./files/posters.ts";
 import { MediaStream } from "./files/stream.ts";
+import { Thumbs } from "./pictures/thumbs.ts";
+import { PlaybackArbiter } from "./playing/playback.ts";
 import { Arrivals } from "./receiving/arrivals.ts";
 import { Downloads } from "./receiving/downloads.ts";
 import { HeldNotices } from "./receiving/held-notices.ts";
@@ -21,6 +23,8 @@ export class Media extends Door {
   readonly files = new MediaFiles(this.app);
   readonly oldFiles = new OldFiles(this.app);
   readonly posters = new Posters(this.app);
+  readonly thumbs = new Thumbs(this.app);
+  readonly playback = new PlaybackArbiter(this.app);
   readonly stream = new MediaStream(this.app);
   readonly lists = new MediaLists(this.app);
   readonly transfers = new Transfers(this.app);

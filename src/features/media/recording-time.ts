@@ -6,6 +6,7 @@ export function recordingTime(elapsedMs: number, longestMs?: number): string {
   return `${minutesOf(elapsed)} · ${minutesOf(left)} left`;
 }
 
-function minutesOf(seconds: number): string {
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
+/** "0:05", "75:03". */
+export function minutesOf(seconds: number): string {
+  return `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, "0")}`;
 }

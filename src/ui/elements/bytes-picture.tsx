@@ -2,15 +2,24 @@ import { type ReactNode, useEffect, useState } from "react";
 import type { Picture } from "#records/picture.ts";
 import styles from "./bytes-picture.module.css";
 
-interface BytesPictureProps {
+export interface Size {
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface BytesPictureProps {
   bytes: Picture;
+  /** "contain" shows all of it; by default it is cropped. */
+  fit?: "cover" | "contain";
   /** Stands in its place when the picture is damaged. */
   broken?: ReactNode;
+  /** Told its size in pixels, as it is shown upright. */
+  onSize?: ((size: Size) => void) | undefined;
   testId?: string;
 }
 
 /** A picture that is in memory. It fills what it lies in. */
-export function BytesPicture({ bytes, broken, testId }: BytesPictureProps) {
+export function BytesPicture({ bytes, fit, broken, onSize, testId }: BytesPictureProps) {
   const [address, setAddress] = useState<string>();
   const [failed, setFailed] = useState<string>();
   useEffect(() => {
@@ -23,10 +32,14 @@ export function BytesPicture({ bytes, broken, testId }: BytesPictureProps) {
   return (
     <img
       className={styles.picture}
+      style={fit && { objectFit: fit }}
       src={address}
       alt=""
       draggable={false}
       data-testid={testId}
+      onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) =>
+        onSize?.({ width, height })
+      }
       onError={() => setFailed(address)}
     />
   );

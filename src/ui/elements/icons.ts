@@ -82,6 +82,7 @@ export { default as driveFileRenameOutline } from "@material-design-icons/svg/ro
 export { default as edit } from "@material-design-icons/svg/round/edit.svg?raw";
 export { default as emojiEmotions } from "@material-design-icons/svg/round/emoji_emotions.svg?raw";
 export { default as energySavingsLeaf } from "@material-design-icons/svg/round/energy_savings_leaf.svg?raw";
+export { default as equalizer } from "@material-design-icons/svg/round/equalizer.svg?raw";
 export { default as error } from "@material-design-icons/svg/round/error.svg?raw";
 export { default as errorOutline } from "@material-design-icons/svg/round/error_outline.svg?raw";
 export { default as euro } from "@material-design-icons/svg/round/euro.svg?raw";
@@ -139,6 +140,8 @@ export { default as notificationsActive } from "@material-design-icons/svg/round
 export { default as notificationsOff } from "@material-design-icons/svg/round/notifications_off.svg?raw";
 export { default as openInNew } from "@material-design-icons/svg/round/open_in_new.svg?raw";
 export { default as palette } from "@material-design-icons/svg/round/palette.svg?raw";
+export { default as pause } from "@material-design-icons/svg/round/pause.svg?raw";
+export { default as pauseCircle } from "@material-design-icons/svg/round/pause_circle.svg?raw";
 export { default as payments } from "@material-design-icons/svg/round/payments.svg?raw";
 export { default as permMedia } from "@material-design-icons/svg/round/perm_media.svg?raw";
 export { default as person } from "@material-design-icons/svg/round/person.svg?raw";
@@ -157,6 +160,7 @@ export { default as qrCodeScanner } from "@material-design-icons/svg/round/qr_co
 export { default as radioButtonUnchecked } from "@material-design-icons/svg/round/radio_button_unchecked.svg?raw";
 export { default as recordVoiceOver } from "@material-design-icons/svg/round/record_voice_over.svg?raw";
 export { default as refresh } from "@material-design-icons/svg/round/refresh.svg?raw";
+export { default as replay } from "@material-design-icons/svg/round/replay.svg?raw";
 export { default as reply } from "@material-design-icons/svg/round/reply.svg?raw";
 export { default as restartAlt } from "@material-design-icons/svg/round/restart_alt.svg?raw";
 export { default as restore } from "@material-design-icons/svg/round/restore.svg?raw";
@@ -191,6 +195,7 @@ export { default as verifiedUser } from "@material-design-icons/svg/round/verifi
 export { default as videocam } from "@material-design-icons/svg/round/videocam.svg?raw";
 export { default as visibility } from "@material-design-icons/svg/round/visibility.svg?raw";
 export { default as visibilityOff } from "@material-design-icons/svg/round/visibility_off.svg?raw";
+export { default as volumeUp } from "@material-design-icons/svg/round/volume_up.svg?raw";
 export { default as vpnKey } from "@material-design-icons/svg/round/vpn_key.svg?raw";
 export { default as wallpaper } from "@material-design-icons/svg/round/wallpaper.svg?raw";
 export { default as warning } from "@material-design-icons/svg/round/warning.svg?raw";

@@ -5,6 +5,8 @@ import { useAppState } from "../app-scope.tsx";
 const longEnough = 500;
 /** How many pixels a pointer may move and still count as held. */
 export const slop = 8;
+/** How long a tap waits for a second one. */
+export const secondTapWithin = 300;
 
 /**
  * For what can be held down, and for what has a menu: a right click or the keyboard's menu key opens that, and without a

@@ -89,6 +89,15 @@ function cardOn(fill: Colour, base: Colour, text: Colour): Colour {
   return contrast(text, other) > contrast(text, card) ? other : card;
 }
 
+export function mediaTileFill(tokens: VelmuraTokens, { fill, text }: BubbleInk, mine: boolean): Colour {
+  return mine ? over(withAlpha(text, 0.14), fill) : tokens.surface2;
+}
+
+export function mediaTileInk({ muted }: VelmuraTokens, fill: Colour): Colour {
+  const dark = 0xff2f3527;
+  return readable(muted, fill, contrast(dark, fill) >= contrast(white, fill) ? dark : white, textContrast);
+}
+
 /** For what stands inside a bubble. */
 export function tokensInBubble(tokens: VelmuraTokens, { fill, text }: BubbleInk): VelmuraTokens {
   const mark = (colour: Colour) => readable(colour, fill, text, markContrast);

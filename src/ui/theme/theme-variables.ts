@@ -41,14 +41,11 @@ export function tokenVariables({ palette, glow, ...colours }: VelmuraTokens): Th
 }
 
 /** Inside a bubble these go by their usual names; see bubble-scope.module.css. */
-function sideVariables(
-  prefix: string,
-  { ink: bubble, tokens, accent, accentOnCard }: SideTheme,
-): ThemeVariables {
+function sideVariables(prefix: string, { ink: bubble, tokens, ...marks }: SideTheme): ThemeVariables {
   const { ink, inkSoft, ink2, muted, green, magenta, cyan, violet } = tokens;
   const inside = { ink, inkSoft, ink2, muted, green, magenta, cyan, violet };
   const shadow = bubble.shadow ? tokens.shadow : undefined;
-  return variables(prefix, { ...inside, ...bubble, shadow, accent, accentOnCard });
+  return variables(prefix, { ...inside, ...bubble, shadow, ...marks });
 }
 
 function variables(

@@ -1,4 +1,10 @@
-import { type BubbleInk, resolveBubble, tokensInBubble } from "./bubble-colours.ts";
+import {
+  type BubbleInk,
+  mediaTileFill,
+  mediaTileInk,
+  resolveBubble,
+  tokensInBubble,
+} from "./bubble-colours.ts";
 import { type BubbleSide, type ChatSkin, plainChats, type SealedPicture } from "./chat-skin.ts";
 import { chromeOf, type VelmuraChrome } from "./chrome.ts";
 import { type Colour, inkOn, markContrast, readable, white } from "./colour.ts";
@@ -39,6 +45,9 @@ export interface SideTheme {
   /** Links and highlights in the bubble, and on a card in it. */
   readonly accent: Colour;
   readonly accentOnCard: Colour;
+  /** The ground of a photo or a video that isn't there yet, and the marks on it. */
+  readonly tile: Colour;
+  readonly tileInk: Colour;
 }
 
 /** Everything that is derived from one palette and the user's skins. */
@@ -83,8 +92,8 @@ export function themeOf(palette: ThemePalette, skin: ChatSkin = plainChats): Vel
     colors: colorsOf(palette),
     tokens,
     chrome,
-    sent: sideOf(tokens, sent, tokens.outInk),
-    received: sideOf(tokens, received, tokens.magenta),
+    sent: sideOf(tokens, sent, tokens.outInk, mediaTileFill(tokens, sent, true)),
+    received: sideOf(tokens, received, tokens.magenta, mediaTileFill(tokens, received, false)),
     chat: chatOf(palette, skin),
   };
 }
@@ -111,12 +120,14 @@ function colorsOf({
   };
 }
 
-function sideOf(tokens: VelmuraTokens, ink: BubbleInk, accent: Colour): SideTheme {
+function sideOf(tokens: VelmuraTokens, ink: BubbleInk, accent: Colour, tile: Colour): SideTheme {
   return {
     ink,
     tokens: tokensInBubble(tokens, ink),
     accent: readable(accent, ink.fill, ink.text, markContrast),
     accentOnCard: readable(accent, ink.card, ink.cardInk, markContrast),
+    tile,
+    tileInk: mediaTileInk(tokens, tile),
   };
 }
 

@@ -1,5 +1,6 @@
 import type { ComponentType } from "react";
 import { isWritten, preview, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
+import { isAudioNoteMessage } from "#records/audio-note.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 import { Icon } from "#ui/elements/icon.tsx";
 import { tr } from "#ui/language/tr.ts";
@@ -8,13 +9,31 @@ import { useChatPlace } from "../visit-scope.tsx";
 import { revealAndBurn } from "./actions/view-once.tsx";
 import styles from "./bodies.module.css";
 import type { BubbleProps } from "./bubble-props.ts";
-import { FileCard } from "./file-card.tsx";
+import { AlbumGrid } from "./media/album-grid.tsx";
+import { FileBody, VoiceBody } from "./media/cards.tsx";
+import { MediaThumb, Sticker } from "./media/tiles.tsx";
 
 /** The view for each kind of content, drawn above the caption. Kinds that aren't listed show their preview text. */
 const bodies: Partial<Record<MediaKind, ComponentType<BubbleProps>>> = {
   none: () => null,
-  file: (row) =>
-    row.message.mediaPath ? <FileCard message={row.message} state="local" /> : <Preview {...row} />,
+  image: MediaThumb,
+  video: MediaThumb,
+  file: FileBody,
+  voice: VoiceBody,
+  sticker: Sticker,
+};
+
+/**
+ * How the frame lies around a body. "edge": the body fills it. "bare": there is no frame to see.
+ * "card": as usual, but the body has the footer in it.
+ */
+export type Framing = "usual" | "edge" | "bare" | "card";
+
+const framings: Partial<Record<MediaKind, Framing>> = {
+  image: "edge",
+  video: "edge",
+  sticker: "bare",
+  voice: "card",
 };
 
 /** More characters than two lines can hold in any window. */
@@ -29,39 +48,31 @@ export function showsText(message: Message): boolean {
   return !isHiddenAsViewOnce(message) && isWritten(message) && message.text.trim() !== "";
 }
 
+/** A file of sound is shown like a voice note. */
+function shownKind(message: Message): MediaKind {
+  return isAudioNoteMessage(message) ? "voice" : message.mediaKind;
+}
+
+export function framingOf(message: Message): Framing {
+  return isHiddenAsViewOnce(message) ? "usual" : (framings[shownKind(message)] ?? "usual");
+}
+
 export function Body(row: BubbleProps) {
   const { message } = row;
   if (message.deleted) return <Text className={styles.quiet}>{tr("msg_deleted")}</Text>;
   if (isHiddenAsViewOnce(message)) return message.viewed ? <Opened /> : <Unopened {...row} />;
-  if (row.album) return <Album items={row.album} announced={row.albumCount} />;
-  const Kind = bodies[message.mediaKind] ?? Preview;
+  if (row.album) return <AlbumGrid {...row} />;
+  const Kind = bodies[shownKind(message)] ?? Preview;
   return <Kind {...row} />;
 }
 
-/** The caption is left out unless `captioned` is set, since the bubble draws its own message's caption below. */
-function Preview({ message, captioned = false }: { message: Message; captioned?: boolean }) {
-  const text = captioned || !isWritten(message) ? message.text.slice(0, longestPreview) : "";
-  const alone = { ...message, text, albumId: undefined };
+/** The caption is left out, since the bubble draws it below. */
+function Preview({ message }: BubbleProps) {
+  const alone = { ...message, text: isWritten(message) ? "" : message.text.slice(0, longestPreview) };
   return (
     <Text className={styles.preview} verbatim={!previewIsLabel(alone)} maxLines={2}>
       {preview(alone)}
     </Text>
-  );
-}
-
-/** A line for each item that is here. Others may be on their way, deleted, or further back. */
-function Album({ items, announced }: { items: readonly Message[]; announced: number }) {
-  return (
-    <div className={styles.album}>
-      {items.map((item, place) => (
-        <Preview key={item.id} message={item} captioned={place > 0} />
-      ))}
-      {items.length < announced && (
-        <Text className={styles.quiet} slots={[items.length, announced]}>
-          {"{0} of {1}"}
-        </Text>
-      )}
-    </div>
   );
 }
 

@@ -13,8 +13,8 @@ import { BubbleScope } from "#ui/theme/themed.tsx";
 import { LinkCard } from "../link-card.tsx";
 import styles from "./bubble.kit.module.css";
 import { Bubble } from "./bubble.tsx";
-import { FileCard, PendingOrGone } from "./file-card.tsx";
 import { FlaggedTextCard } from "./flagged-text-card.tsx";
+import { FileCard, PendingOrGone } from "./media/file-card.tsx";
 
 type Line = [mine: boolean, text: string, more?: Partial<Message>];
 

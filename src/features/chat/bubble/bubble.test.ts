@@ -72,7 +72,7 @@ test("bubbles show what may be seen, follow their messages, and stay in shape", 
   await place(
     items.map((item, albumIdx) => ({ ...item, id: `item${albumIdx}`, albumId: "a", albumIdx, albumN: 3 })),
   );
-  await bubbleOf("📷 Photo🎥 Dawn2 of 3").waitFor();
+  await page.getByTestId("album-grid").getByRole("img", { name: "Waiting" }).waitFor();
 
   const linkPreview = { url: "https://a.example", host: "a.example", title: "Hidden", description: "" };
   const hidden = { text: "Hidden", mediaKind: "none", linkPreview } as const;

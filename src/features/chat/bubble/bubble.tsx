@@ -1,5 +1,7 @@
 import { memo } from "react";
+import { NoSaveHold } from "#features/security/capture/no-save-hold.tsx";
 import { isExpired } from "#net/channel/relay-retention.ts";
+import { isSavable } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icon.tsx";
@@ -14,7 +16,7 @@ import { showActions } from "./actions/action-sheet.tsx";
 import { QuickIcons } from "./actions/quick-icons.tsx";
 import { reactionLabel } from "./actions/reactions.ts";
 import { SwipeWrap } from "./actions/swipe-wrap.tsx";
-import { Body, showsText } from "./bodies.tsx";
+import { Body, framingOf, showsText } from "./bodies.tsx";
 import styles from "./bubble.module.css";
 import type { BubbleProps } from "./bubble-props.ts";
 import { Footer } from "./footer.tsx";
@@ -43,7 +45,11 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
   if (system) return <SystemPill text={text} />;
   const reacted = !deleted && (reaction !== undefined || reactionsBy.size > 0);
   return (
-    <div className={styles.row} data-testid={`bubble-${id}`}>
+    <NoSaveHold
+      active={!deleted && !(album ?? [message]).every(isSavable)}
+      className={styles.row}
+      data-testid={`bubble-${id}`}
+    >
       <SwipeWrap target={row}>
         <div className={mine ? styles.sent : styles.received}>
           <div className={styles.line}>
@@ -82,7 +88,7 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
           )}
         </div>
       </SwipeWrap>
-    </div>
+    </NoSaveHold>
   );
 });
 
@@ -91,21 +97,26 @@ function Frame({ here, row }: { here: Place; row: BubbleProps }) {
   const { deleted, linkPreview, viewOnce } = message;
   const footer = <Footer message={message} album={album} />;
   const inline = showsText(message);
+  const framing = framingOf(message);
   return (
     <div
       className={styles.frame}
       data-kind={message.mediaKind}
+      data-framing={framing}
+      data-album={album !== undefined}
       data-highlighted={highlighted}
       data-hit={searchHit}
       {...useFrameGestures(here, row)}
     >
-      <Marks {...row} />
+      <div className={styles.marks}>
+        <Marks {...row} />
+      </div>
       <Body {...row} />
       {inline && <MentionText message={message} conversation={conversation} footer={footer} />}
       {linkPreview && !deleted && !viewOnce && (
         <LinkCard preview={linkPreview} onTap={() => openExternalLink(here, linkPreview.url)} />
       )}
-      {!inline && <div className={styles.below}>{footer}</div>}
+      {!inline && framing !== "card" && <div className={styles.below}>{footer}</div>}
     </div>
   );
 }

@@ -1,13 +1,10 @@
 import { type MouseEvent, useRef } from "react";
 import type { Timer } from "#platform/clock.ts";
-import { useLongPress } from "#ui/gestures/long-press.ts";
+import { secondTapWithin, useLongPress } from "#ui/gestures/long-press.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showActions } from "./actions/action-sheet.tsx";
 import { doubleTap } from "./actions/double-tap.ts";
 import type { BubbleProps } from "./bubble-props.ts";
-
-/** How long a tap waits for a second one. Without a double-tap action, the second tap selects a word. */
-const secondTapWithin = 300;
 
 /** What taps and presses on a bubble do. Spread what this gives over its frame. */
 export function useFrameGestures(here: Place, row: BubbleProps) {

@@ -36,6 +36,10 @@ export function quotedMessageFor(conversation: Conversation, key: string): Messa
   return messages.get(key);
 }
 
+export function quotedMessage(conversation: Conversation, of: Message | string): Message | undefined {
+  return typeof of === "string" ? quotedMessageFor(conversation, of) : of;
+}
+
 /** A picture, or what a sign stands for. */
 export type QuoteThumb =
   Picture | "avatar" | "flashEnded" | Extract<MediaKind, "image" | "video" | "sticker">;
@@ -45,7 +49,7 @@ export function replyQuoteThumb(conversation: Conversation, of: Message | string
   const target = typeof of === "string" ? of : of.id;
   if (isProfilePhotoWire(target)) return "avatar";
   if (target.startsWith("story:")) return "flashEnded";
-  const message = typeof of === "string" ? quotedMessageFor(conversation, of) : of;
+  const message = quotedMessage(conversation, of);
   if (!message || message.deleted || message.viewOnce) return undefined;
   return kindOf(message).thumb(message);
 }

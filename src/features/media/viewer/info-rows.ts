@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { fmtBytes } from "#features/chat/bubble/media-texts.ts";
+import { fmtBytes } from "#features/chat/bubble/media/media-texts.ts";
 import { type Conversation, isFocus } from "#records/conversation.ts";
 import {
   canCopy,

@@ -122,9 +122,16 @@ export class Messages extends Family {
     return true;
   }
 
-  /** Uses up a message that may be looked at once. Unless the history keeps that, it fails and leaves it unopened. */
-  async burnViewOnce({ contact: { id } }: Conversation, message: Message): Promise<void> {
-    const { media, messageStore } = this.app;
+  /**
+   * Uses up a message that may be looked at once. Unless the history keeps that, it fails and leaves it unopened. With
+   * `moveFileTo` its sealed file goes there, for a caller who has kept the key and deletes it after showing it.
+   */
+  async burnViewOnce(
+    { contact: { id } }: Conversation,
+    message: Message,
+    { moveFileTo = "" } = {},
+  ): Promise<void> {
+    const { media, messageStore, program } = this.app;
     const { mediaKey, mediaPath, text, viewed, viewOnce } = message;
     if (!viewOnce || viewed) return;
     Object.assign(message, { viewed: true, text: "", mediaPath: undefined, mediaKey: undefined });
@@ -141,7 +148,11 @@ export class Messages extends Family {
     } finally {
       this.app.changed(message);
     }
-    await media.files.erase({ ...message, mediaKey, mediaPath });
+    try {
+      if (mediaPath && moveFileTo) await program.platform.files.rename(mediaPath, moveFileTo);
+    } finally {
+      await media.files.erase({ ...message, mediaKey, mediaPath });
+    }
   }
 
   /** The same one for a second time takes it away. In a group, everybody has one of their own. A stranger is let in by it, as by a reply. */

@@ -158,9 +158,9 @@ test("a view-once text is gone from the disk before it shows, and evidence leave
         void Object.assign(app.conversations.byId(id)?.messages.at(-1) ?? {}, { mediaKind }),
       [friend.chatId, mediaKind] as const,
     );
-  await turnInto("image");
+  await turnInto("file");
   await tap.click();
-  await page.getByText("This one stays unopened.").waitFor();
+  await page.getByText("It stays unopened.").waitFor();
   await turnInto("none");
   await tap.dblclick();
   const secret = page.getByRole("dialog").getByText("the secret");

@@ -1,49 +1,98 @@
-import { useEffect } from "react";
+import { useCloseWhenGone, useRevealTime } from "#features/media/pictures/use-closing.ts";
+import type { MediaKind } from "#records/message.ts";
 import { attempt } from "#ui/attempt.ts";
 import { tr } from "#ui/language/tr.ts";
-import { velmuraNotice } from "#ui/over/dialogs.tsx";
+import { showBusy, velmuraNotice } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
-import type { Target } from "../bubble-props.ts";
+import { FullScreenMedia, VideoPlayerScreen } from "../media/open-media.ts";
+import type { Item } from "../media/tiles.tsx";
 import styles from "./view-once.module.css";
 
-/** Shows a view-once text. It is erased from the disk first, so that closing the program can't bring it back. */
-export async function revealAndBurn(here: Place, { conversation, message }: Target): Promise<void> {
-  const { messages, storeBoot } = here.app;
-  const { expiresAt, mediaKind, text, viewed, viewOnce } = message;
+const reveals: Partial<Record<MediaKind, (here: Place, item: Item) => Promise<void>>> = {
+  none: revealText,
+  image: revealPhoto,
+  video: revealVideo,
+};
+
+/**
+ * Shows a view-once message. It is burnt on the disk first, so that closing the program can't bring it back. From then on
+ * it is shown even if the user has left the chat, since there is no second chance, but never behind the lock.
+ */
+export async function revealAndBurn(here: Place, item: Item): Promise<void> {
+  const { mediaKind, viewed, viewOnce } = item.message;
   if (!viewOnce || viewed) return;
-  if (mediaKind !== "none")
-    return showVelmuraSnack(
-      here,
-      "This version of Velmura can only show view-once texts. This one stays unopened.",
-    );
-  const burnt = await attempt(here, () => messages.burnViewOnce(conversation, message));
-  // Shown even if the user has left the chat meanwhile, since there is no second chance, but never behind the lock.
-  if (!burnt || !storeBoot.isOpen) return;
+  const reveal = reveals[mediaKind];
+  if (reveal) await attempt(here, () => reveal(here, item));
+  else showVelmuraSnack(here, "This kind of view-once message can’t be shown. It stays unopened.");
+}
+
+async function revealText(here: Place, item: Item): Promise<void> {
+  const { text } = item.message;
+  await here.app.messages.burnViewOnce(item.conversation, item.message);
+  if (!here.app.storeBoot.isOpen) return;
   await velmuraNotice(here, {
     icon: "localFireDepartment",
     title: tr("view_once"),
-    body: <Revealed text={text} expiresAt={expiresAt} />,
+    body: <Revealed {...item} text={text} />,
     doneLabel: tr("view_once_done"),
   });
 }
 
-/** Closes its dialog when the message would have disappeared, or the time that the user allows is up. */
-function Revealed({ text, expiresAt }: { text: string; expiresAt: number }) {
-  const { app, leave } = usePlace();
-  useEffect(() => {
-    const { clock, settings } = app;
-    const allowed = settings.viewOnceRevealSec * 1000;
-    const end = Math.min(
-      expiresAt > 0 ? expiresAt : Infinity,
-      allowed > 0 ? clock.now() + allowed : Infinity,
-    );
-    if (end === Infinity) return;
-    const timer = clock.at(end, () => leave?.());
-    return () => timer.stop();
-  }, [app, expiresAt, leave]);
+async function revealPhoto(here: Place, { conversation, message }: Item): Promise<void> {
+  const { media, messages, pages, storeBoot } = here.app;
+  const bytes = (await fetched(here, { conversation, message })) && (await media.files.mediaBytes(message));
+  if (isTooLate(here, message)) return;
+  if (!bytes)
+    return showVelmuraSnack(here, "Could not load the photo — check your connection and try again.", {
+      kind: "error",
+    });
+  const caption = message.text;
+  await messages.burnViewOnce(conversation, message);
+  if (storeBoot.isOpen)
+    pages.open(FullScreenMedia, { conversation, message, bytes, caption }, { layer: here.layer });
+}
+
+/** A video may be too large for memory. Its sealed file moves to "tmp", which each start empties, and its key stays here. */
+async function revealVideo(here: Place, { conversation, message }: Item): Promise<void> {
+  const { messages, pages, storage, storeBoot } = here.app;
+  const isHere = await fetched(here, { conversation, message });
+  if (isTooLate(here, message)) return;
+  if (!isHere)
+    return showVelmuraSnack(here, "Could not load the video — check your connection and try again.", {
+      kind: "error",
+    });
+  const mediaPath = await storage.newScratchFile("once.enc");
+  try {
+    if (isTooLate(here, message)) return;
+    const remains = { ...message, blobId: undefined, mediaPath };
+    await messages.burnViewOnce(conversation, message, { moveFileTo: mediaPath });
+    if (storeBoot.isOpen)
+      await pages.open(VideoPlayerScreen, { conversation, message, remains }, { layer: here.layer }).answer;
+  } finally {
+    await storage.disposeTmp(mediaPath);
+    storage.evict(mediaPath);
+  }
+}
+
+async function fetched(here: Place, { conversation, message }: Item): Promise<boolean> {
+  const { downloads, files } = here.app.media;
+  if (await files.hasFile(message)) return true;
+  return (await showBusy(here, downloads.ensureMediaLocal(conversation, message))) !== undefined;
+}
+
+/** While it was being loaded, the user left, the sender took it back, or a second tap opened it. */
+function isTooLate(here: Place, { deleted, viewed }: Item["message"]): boolean {
+  return here.gone || deleted || viewed;
+}
+
+/** Closes its dialog when the message is gone, or the time that the user allows is up. */
+function Revealed({ conversation, message, text }: Item & { text: string }) {
+  const { leave } = usePlace();
+  useCloseWhenGone(conversation, message, () => leave?.());
+  useRevealTime(message, () => leave?.());
   return (
     <Text as="p" verbatim dir="auto" className={styles.revealed}>
       {text}

@@ -1,0 +1,30 @@
+import type { Message } from "#records/message.ts";
+
+export interface AlbumTile {
+  /** Its place in a grid of two by two, as CSS writes it: top / left / bottom / right. */
+  readonly area: string;
+  /** None while its item hasn't come. */
+  readonly member: Message | undefined;
+  /** How many items have no tile. Only the last one says so. */
+  readonly more: number;
+}
+
+const areasByCount = [
+  ["1 / 1 / 3 / 3"],
+  ["1 / 1 / 3 / 2", "1 / 2 / 3 / 3"],
+  ["1 / 1 / 2 / 2", "2 / 1 / 3 / 2", "1 / 2 / 3 / 3"],
+  ["1 / 1 / 2 / 2", "1 / 2 / 2 / 3", "2 / 1 / 3 / 2", "2 / 2 / 3 / 3"],
+];
+
+/** Up to four tiles. Each item has its place from the start, so nothing moves while the others arrive. */
+export function albumTiles(members: readonly Message[], announced: number): AlbumTile[] {
+  const count = Math.max(announced, members.length, 1);
+  const areas = areasByCount[Math.min(count, areasByCount.length) - 1] ?? [];
+  const byPlace = new Map(members.map((member) => [member.albumIdx ?? 0, member]));
+  return areas.map((area, place) => {
+    const more = place === areas.length - 1 ? count - areas.length : 0;
+    // Without its own item, the last tile takes one of those behind it. Else there might be no way to open them.
+    const behind = more > 0 ? members.find(({ albumIdx = 0 }) => albumIdx > place) : undefined;
+    return { area, member: byPlace.get(place) ?? behind, more };
+  });
+}

@@ -1,0 +1,57 @@
+import { VoiceNote } from "#features/media/playing/voice-note.tsx";
+import { isExpired } from "#net/channel/relay-retention.ts";
+import { audioContentType, audioNoteName } from "#records/audio-note.ts";
+import { isSavable, type Message } from "#records/message.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { formatTime } from "#ui/language/time-labels.ts";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { Text } from "#ui/text/text.tsx";
+import { useChatPlace } from "../../visit-scope.tsx";
+import { MessageStatusIcon } from "../message-status-icon.tsx";
+import { FileCard } from "./file-card.tsx";
+import { fetchMedia } from "./open-media.ts";
+import type { Item } from "./tiles.tsx";
+
+export function FileBody({ conversation, message }: Item) {
+  const here = useChatPlace();
+  const { progress, state } = useApp(({ media }) => ({
+    state: media.downloads.stateOf(message),
+    progress: media.transfers.progressOf(message),
+  }));
+  const onTap =
+    state === "held" || state === "gone" ? () => fetchMedia(here, conversation, message) : undefined;
+  return <FileCard {...{ message, state, progress, onTap }} />;
+}
+
+/** The card has the time and the status in it, so its bubble has no footer. */
+export function VoiceBody({ conversation, message }: Item) {
+  const here = useChatPlace();
+  const { chatHistory, clock } = here.app;
+  const { mine, status } = message;
+  const footer = (
+    <span dir="ltr">
+      <Text verbatim>{formatTime(chatHistory.orderTime(message), clock.now(), useLang())}</Text>
+      {mine && <MessageStatusIcon status={status} size={13} expired={isExpired(message, clock.now())} />}
+    </span>
+  );
+  return (
+    <VoiceNote
+      message={message}
+      footer={footer}
+      onRetry={() => fetchMedia(here, conversation, message)}
+      onOpen={() => attempt(here, () => handOver(here, message))}
+    />
+  );
+}
+
+async function handOver(here: Place, message: Message): Promise<void> {
+  const { media, program } = here.app;
+  const { contentType, mediaName } = message;
+  const bytes = isSavable(message) && (await media.files.mediaBytes(message));
+  if (!bytes) return showVelmuraSnack(here, "Could not open this item.", { kind: "error" });
+  const [name, type] = [audioNoteName(mediaName, contentType), audioContentType(mediaName, contentType)];
+  await program.platform.desk.handOver([{ name, type, bytes }]);
+}

@@ -1,0 +1,39 @@
+import type { AppState } from "#core/hall.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { attempt } from "#ui/attempt.ts";
+import { lazyView } from "#ui/lazy-view.tsx";
+import type { Place } from "#ui/over/place.ts";
+
+export const FullScreenMedia = lazyView(
+  () => import("#features/media/pictures/full-screen-media.tsx"),
+  "FullScreenMedia",
+);
+export const VideoPlayerScreen = lazyView(
+  () => import("#features/media/playing/video-player-screen.tsx"),
+  "VideoPlayerScreen",
+);
+
+/** Whether a tap shows it on a page. A received view-once message has a way of its own, which burns it. */
+export function canOpen({ media }: AppState, message: Message): boolean {
+  const { deleted, mine, viewOnce } = message;
+  if (deleted || (viewOnce && !mine)) return false;
+  return media.files.isLocal(message) || media.stream.canStream(message);
+}
+
+export function openMedia(here: Place, conversation: Conversation, message: Message): void {
+  const { app, layer } = here;
+  if (!canOpen(app, message)) return;
+  attempt(here, async () => {
+    if (message.mediaKind === "video")
+      return void app.pages.open(VideoPlayerScreen, { conversation, message }, { layer });
+    const bytes = await app.media.files.mediaBytes(message);
+    if (bytes && !here.gone)
+      app.pages.open(FullScreenMedia, { conversation, message, bytes, caption: message.text }, { layer });
+  });
+}
+
+/** For a tap on what is held or gone. The mark that was tapped shows how it goes. */
+export function fetchMedia(here: Place, conversation: Conversation, message: Message): void {
+  attempt(here, () => here.app.media.downloads.ensureMediaLocal(conversation, message));
+}

@@ -1,0 +1,144 @@
+import { type CSSProperties, type ReactNode, useEffect, useState } from "react";
+import { SealedImage } from "#features/media/pictures/sealed-image.tsx";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import type { Size } from "#ui/elements/bytes-picture.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useChatPlace } from "../../visit-scope.tsx";
+import { PendingOrGone } from "./file-card.tsx";
+import { canOpen, fetchMedia, openMedia } from "./open-media.ts";
+import styles from "./tiles.module.css";
+
+export interface Item {
+  conversation: Conversation;
+  message: Message;
+}
+
+/** Remembered, so that a row which is drawn again has its height before its picture is there. */
+const sizes = new WeakMap<Message, Size>();
+
+/** A photo or a video by itself: as wide as its bubble, and as high as its proportions ask, within bounds. */
+export function MediaThumb({ conversation, message }: Item) {
+  const [size, setSize] = useState(sizes.get(message));
+  const measured = (size: Size) => {
+    sizes.set(message, size);
+    setSize(size);
+  };
+  return (
+    <Tile
+      {...{ conversation, message }}
+      className={size ? styles.measured : styles.unmeasured}
+      style={size && { aspectRatio: size.width / size.height }}
+      decodeWidth={660}
+      onSize={measured}
+    />
+  );
+}
+
+interface TileProps extends Item {
+  decodeWidth: number;
+  className?: string | undefined;
+  style?: CSSProperties | undefined;
+  onSize?: (size: Size) => void;
+  /** One of an album: its marks are smaller, and a tap anywhere on it fetches what is held or gone. */
+  compact?: boolean;
+  /** Lies over the picture. */
+  children?: ReactNode;
+}
+
+/** The picture or the poster of a message, with the mark of its state. */
+export function Tile({
+  conversation,
+  message,
+  decodeWidth,
+  className = "",
+  style,
+  onSize,
+  compact = false,
+  children,
+}: TileProps) {
+  const here = useChatPlace();
+  const lang = useLang();
+  const { opens, progress, state } = useApp((app) => ({
+    state: app.media.downloads.stateOf(message),
+    progress: app.media.transfers.progressOf(message),
+    opens: canOpen(app, message),
+  }));
+  const isVideo = message.mediaKind === "video";
+  useEffect(() => {
+    if (isVideo && state === "local") here.app.media.posters.ensureVideoPoster(message);
+  }, [here, isVideo, message, state]);
+
+  const open = () => openMedia(here, conversation, message);
+  const broken = <Icon name="brokenImage" label={lang.tx("Could not open this item.")} />;
+  return (
+    <div
+      className={`${styles.tile} ${className}`}
+      style={style}
+      data-video={isVideo}
+      data-compact={compact}
+      data-testid={`media-${message.id}`}
+    >
+      {(isVideo || state === "local") && (
+        <SealedImage {...{ message, decodeWidth, onSize }} fallback={!isVideo && broken} />
+      )}
+      {opens && (
+        <button
+          type="button"
+          className={styles.open}
+          aria-label={lang.tx(isVideo ? "Play video" : "Open photo")}
+          onClick={open}
+        />
+      )}
+      {state !== "local" && !children && (
+        <span className={styles.mark}>
+          <PendingOrGone
+            state={state}
+            size={message.mediaSize}
+            onFetch={() => fetchMedia(here, conversation, message)}
+          />
+        </span>
+      )}
+      {state === "local" && isVideo && !children && (
+        <span className={styles.play}>
+          <Icon name="playArrow" size={0.6 * (compact ? 34 : 54)} />
+        </span>
+      )}
+      {progress !== undefined && (
+        <Text verbatim className={styles.progress}>{`${Math.floor(progress * 100)}%`}</Text>
+      )}
+      {children}
+    </div>
+  );
+}
+
+export function Sticker({ conversation, message }: Item) {
+  const here = useChatPlace();
+  const state = useApp(({ media }) => media.downloads.stateOf(message));
+  return (
+    <div
+      className={styles.sticker}
+      data-state={state}
+      role={state === "local" ? "img" : "group"}
+      {...{ "aria-label": useLang().tx("Sticker") }}
+    >
+      {state === "local" ? (
+        <SealedImage
+          message={message}
+          fit="contain"
+          decodeWidth={512}
+          fallback={<Icon name="autoAwesome" size={34} />}
+        />
+      ) : (
+        <PendingOrGone
+          state={state}
+          size={message.mediaSize}
+          onFetch={() => fetchMedia(here, conversation, message)}
+        />
+      )}
+    </div>
+  );
+}

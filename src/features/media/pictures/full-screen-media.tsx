@@ -1,0 +1,39 @@
+import { useMemo, useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { useScreenHold } from "#features/security/capture/no-save-hold.tsx";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { isSavable } from "#records/message.ts";
+import { admitPicture } from "#records/picture.ts";
+import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
+import { GalleryZoom } from "./gallery-zoom.tsx";
+import { useCloseWhenGone, useRevealTime } from "./use-closing.ts";
+import { Broken, ViewerPage } from "./viewer-page.tsx";
+
+interface FullScreenMediaProps extends PageProps {
+  conversation: Conversation;
+  message: Message;
+  /** A view-once message has neither its file nor its text any more when it is shown. */
+  bytes: Uint8Array;
+  caption: string;
+}
+
+/** A photo from memory, on a page of its own. */
+export function FullScreenMedia({ conversation, message, bytes, caption, close }: FullScreenMediaProps) {
+  const picture = useMemo(() => admitPicture(bytes, "message"), [bytes]);
+  const [size, setSize] = useState<Size>();
+  useCloseWhenGone(conversation, message, close);
+  useRevealTime(message, close);
+  useScreenHold(!isSavable(message));
+  return (
+    <ViewerPage label="Photo" caption={caption}>
+      <GalleryZoom contentSize={size} onTap={close}>
+        {picture ? (
+          <BytesPicture bytes={picture} fit="contain" broken={<Broken />} onSize={setSize} />
+        ) : (
+          <Broken />
+        )}
+      </GalleryZoom>
+    </ViewerPage>
+  );
+}

@@ -1,0 +1,30 @@
+import { useEffect, useEffectEvent } from "react";
+import { type Conversation, isGone } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+
+/** Closes what shows a message, when that is unsent, deleted with its chat, or expires. */
+export function useCloseWhenGone(conversation: Conversation, message: Message, close: () => void): void {
+  const { clock } = useAppState();
+  const gone = useApp(
+    ({ conversations }) => isGone(conversation, message) || !conversations.has(conversation),
+  );
+  const { expiresAt } = message;
+  const end = useEffectEvent(close);
+  useEffect(() => {
+    if (gone) return end();
+    const timer = expiresAt > 0 ? clock.at(expiresAt, () => end()) : undefined;
+    return () => timer?.stop();
+  }, [clock, expiresAt, gone]);
+}
+
+/** Says when a view-once message has been open for as long as the user allows. Never, if they have set no time. */
+export function useRevealTime({ viewOnce }: Message, onOver: () => void): void {
+  const { clock, settings } = useAppState();
+  const over = useEffectEvent(onOver);
+  useEffect(() => {
+    const seconds = viewOnce ? settings.viewOnceRevealSec : 0;
+    const timer = seconds > 0 ? clock.after(seconds * 1000, () => over()) : undefined;
+    return () => timer?.stop();
+  }, [clock, settings, viewOnce]);
+}

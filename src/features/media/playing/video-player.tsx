@@ -1,0 +1,90 @@
+import { type ReactNode, useEffect } from "react";
+import { Icon } from "#ui/elements/icon.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { TipButton } from "#ui/over/tip-button.tsx";
+import { useInSight } from "#ui/reach.tsx";
+import { Broken } from "../pictures/viewer-page.tsx";
+import { ScrubBar, useScrub } from "./scrub-bar.tsx";
+import type { Source } from "./sources.ts";
+import { usePlayer } from "./use-player.ts";
+import styles from "./video-player.module.css";
+
+export interface VideoPlayerProps {
+  source: Source;
+  /** It is loaded and plays only while this is true and its page can be seen. */
+  active?: boolean;
+  loop?: boolean;
+  /** Shows the progress bar. With `onTap`, it also keeps the pause button while it plays. */
+  showControls?: boolean;
+  /** For a tap beside the button. Without it, any tap plays or pauses. */
+  onTap?: (() => void) | undefined;
+  /** Called once, when it first reaches its end. */
+  onEnded?: (() => void) | undefined;
+  /** Lies behind the video until that shows a picture. */
+  poster?: ReactNode;
+  /** Shown when it can't be played. */
+  failed?: ReactNode;
+}
+
+/** A video on a black ground. It fills what it lies in. */
+export function VideoPlayer(props: VideoPlayerProps) {
+  const {
+    source,
+    active = true,
+    loop = true,
+    showControls = true,
+    onTap,
+    onEnded,
+    poster,
+    failed = <Broken />,
+  } = props;
+  const [player, state] = usePlayer({ kind: "video", source, loop, onEnded });
+  const { buffered, duration, ended, phase, playing } = state;
+  const scrub = useScrub(state, duration);
+  const runs = useInSight() && active;
+  useEffect(() => {
+    if (!runs) return;
+    player.play();
+    return () => player.unload();
+  }, [player, runs]);
+
+  const ready = phase === "ready";
+  const hasFailed = phase === "missing" || phase === "refused";
+  const toggle = () => ready && player.toggle();
+  const taps = { onClick: onTap ?? toggle };
+  return (
+    <div className={styles.player} data-phase={phase} data-testid="video-player">
+      <div className={styles.picture} {...taps}>
+        {hasFailed ? failed : poster}
+        {/* biome-ignore lint/a11y/useMediaCaption: what people send has no captions */}
+        <video ref={player.attach} playsInline disablePictureInPicture disableRemotePlayback />
+      </div>
+      {runs && !ready && !hasFailed && <ProgressRing size={36} stroke={3} label="Loading…" />}
+      {!active && (
+        <span className={styles.mark}>
+          <Icon name="playArrow" size={40} />
+        </span>
+      )}
+      {ready && (
+        <TipButton
+          label={playing ? "Pause" : "Play"}
+          className={styles.mark}
+          data-hidden={playing && !(onTap && showControls)}
+          onClick={toggle}
+        >
+          <Icon name={playing ? "pause" : ended ? "replay" : "playArrow"} size={40} />
+        </TipButton>
+      )}
+      {ready && showControls && (
+        <div className={styles.progress}>
+          <ScrubBar
+            scrub={scrub}
+            buffered={duration && buffered / duration}
+            onSeek={(fraction) => player.seekTo(fraction)}
+            testId="video-scrub"
+          />
+        </div>
+      )}
+    </div>
+  );
+}
