@@ -39,6 +39,15 @@ test("an unsend that is being applied when the lock falls holds after the unlock
   expect(await textsAt(b, a)).toEqual(["sorry"]);
 });
 
+test("a text that follows an unsend and a quick restart doesn't get the name of the unsent one", async () => {
+  const { a, b, atA } = await friends();
+  await a.app.messages.unsend(atA, await say(a, b, "oops"));
+  await a.clock.settle();
+  await a.restart();
+  for (const text of ["one", "two", "three"]) await say(a, b, text);
+  expect(await textsAt(b, a)).toEqual(["one", "two", "three"]);
+});
+
 test("a stranger stays a request when the disk runs full as their chat is begun", async () => {
   const { a, stranger } = await strangers();
   await stranger.app.outgoing.sendMessage(chatOf(stranger, a), "hello");

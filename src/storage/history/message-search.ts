@@ -155,11 +155,19 @@ export function largestNumber(db: Database, words: string[]): number {
   return Math.max(0, ...words.flatMap((word) => [largest("messages", word), largest("contacts", word)]));
 }
 
-/** The number in the wire id of what was written here last, or 0. */
+/**
+ * The number in the wire id of what was written here last, or 0. Deleted messages count too: readers drop whatever has
+ * the id of one that was taken back.
+ */
 export function lastWireNumber(db: Database): number {
   const last = db.get<{ wire_id: string }>(
     `SELECT wire_id FROM messages WHERE ${idWord} = 'm' AND wire_id <> '' ORDER BY ${idNumber} DESC LIMIT 1`,
   );
   const number = Number(/^w(\d+)-/.exec(last?.wire_id ?? "")?.[1] ?? 0);
-  return number < countable ? number : 0;
+  const deleted = db.get<{ largest: number | null }>(
+    `SELECT MAX(number) AS largest FROM (SELECT CAST(substr(wire, 2) AS INTEGER) AS number FROM sync_tombs
+      WHERE author = '' AND wire GLOB 'w[0-9]*') WHERE number < ?`,
+    countable,
+  );
+  return Math.max(number < countable ? number : 0, deleted?.largest ?? 0);
 }
