@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { minutes, seconds } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { rekeyStep } from "./device-session-repair.ts";
 
@@ -19,7 +19,7 @@ test.each([
 
 test("what a device can't open any more comes again in a new session", async () => {
   const { a, b, atA, atB } = await friends();
-  const say = async (text: string) => {
+  const write = async (text: string) => {
     a.app.outgoing.sendMessage(atA, text);
     await a.clock.skip(seconds(30));
   };
@@ -31,26 +31,48 @@ test("what a device can't open any more comes again in a new session", async () 
   };
   const heard = () => b.app.conversations.byId(atB.contact.id)?.messages.map(({ text }) => text);
   // By the second one they know each other's devices.
-  await say("one");
-  await say("two");
+  await write("one");
+  await write("two");
   expect((await loseSessions()).some((address) => address.includes("|"))).toBe(true);
-  await say("three");
+  await write("three");
   expect(heard()).toEqual(["one", "two", "three"]);
   expect(b.log.filter((line) => line.includes("rekey_sent"))).toHaveLength(1);
 
   // After a few minutes nothing goes again by itself, unless the device begins anew or asks.
   await loseSessions();
   await b.stop();
-  await say("four");
+  await write("four");
   await a.clock.skip(minutes(5));
   await b.start();
   await a.clock.skip(minutes(1));
   expect(heard()).toEqual(["one", "two", "three", "four"]);
 
   a.relay.test.drop(idOf(b), 4);
-  await say("five");
+  await write("five");
   await a.clock.skip(minutes(5));
   await b.app.sessions.maybeRekey(idOf(a), a.app.devices.deviceId ?? "");
   await a.clock.skip(minutes(1));
   expect(heard()).toEqual(["one", "two", "three", "four", "five"]);
+});
+
+test("an upgrade right after a repair doesn't cost what is on its way in the session before", async () => {
+  const { a, b, atB } = await friends();
+  await say(a, b, "hello");
+  const oops = await say(b, a, "oops");
+  await a.clock.skip(minutes(1));
+  const [peer, device = ""] = [idOf(b), b.app.devices.deviceId];
+  const release = a.relay.test.hold(idOf(a));
+  await b.app.messages.unsend(atB, oops);
+  await a.clock.settle();
+  // The repair comes before the device has said that it can have certified sessions.
+  const { x3v2Devs } = a.app.rows;
+  x3v2Devs.set(peer, new Set(["another"]));
+  await a.app.sessions.reinitDevice(peer, device);
+  x3v2Devs.set(peer, new Set([device]));
+  await say(a, b, "and now?");
+  await release();
+  await a.clock.skip(minutes(1));
+  expect((await storedAt(a, b)).map(({ text }) => text)).toEqual(["hello", "and now?"]);
+  await say(a, b, "certified");
+  expect(a.app.sessions.liveSessions.get(`${peer}|${device}`)?.x3dhVersion).toBe(2);
 });

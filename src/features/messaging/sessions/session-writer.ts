@@ -51,7 +51,10 @@ export class SessionWriter {
     const address = sessionAddress(keys.peer, keys.device);
     const live = await this.kept.session(address);
     if (!handshake) return this.#write(keys, begun(live), body, isWanted);
-    const better = live?.x3dhVersion === 2 ? undefined : await this.#betterSession(address, keys, live);
+    // Only one earlier session is kept, and the device writes in that until it has answered in this one.
+    const isChanging = live?.unanswered && (await this.kept.prevSession(address)) !== undefined;
+    const better =
+      live?.x3dhVersion === 2 || isChanging ? undefined : await this.#betterSession(address, keys, live);
     if (better) this.app.sessions.noteMade(address);
     const session = better ?? live;
     if (rekey) session?.markRekey();
