@@ -25,8 +25,15 @@ export interface ChannelParts extends LineParts {
   protocol: RelayProtocol;
 }
 
-/** Seals an envelope so that the relay doesn't learn who wrote it; gives nothing when that can't be done. */
-export type Seal = (to: string, ciphertext: string, dev: string | undefined) => Promise<string | undefined>;
+/**
+ * Seals an envelope so that the relay doesn't learn who wrote it. Gives nothing when it has to go openly, and false when
+ * it must not leave: its reader takes sealed ones, and the keys aren't at hand.
+ */
+export type Seal = (
+  to: string,
+  ciphertext: string,
+  dev: string | undefined,
+) => Promise<string | false | undefined>;
 
 export interface ChannelOptions {
   relayUrl: string;
@@ -188,6 +195,7 @@ export class RelayChannel extends FrameLine<RelayEvent> {
   async deliver(item: RelayItem): Promise<Answer> {
     const { answer } = await this.#sealing.run(async () => {
       const sealed = await this.#seal(item);
+      if (sealed === false) return { answer: "later" as const };
       // In an object, so that the next envelope doesn't wait for the answer.
       return { answer: this.#deliverNow(sealed ?? item, sealed && this.options.lane) };
     });
@@ -306,19 +314,20 @@ export class RelayChannel extends FrameLine<RelayEvent> {
     for (const item of items) {
       const one = await this.#seal(item);
       if (one) sealed.push(one);
-      else open.push(item);
+      else if (one === undefined) open.push(item);
     }
     lane.sendBatch(sealed);
     this.#sendOpenly(open);
   }
 
-  async #seal(item: RelayItem): Promise<RelayItem | undefined> {
+  async #seal(item: RelayItem): Promise<RelayItem | false | undefined> {
     const { lane, seal } = this.options;
     if (!lane || !seal) return undefined;
     const ciphertext = await seal(item.to, item.ciphertext, item.dev).catch((error) => {
       logError(this.parts.log, "seal", error);
+      return undefined;
     });
-    return ciphertext === undefined ? undefined : { ...item, ciphertext };
+    return ciphertext === undefined || ciphertext === false ? ciphertext : { ...item, ciphertext };
   }
 
   #allowedOpenly(items: readonly RelayItem[]): readonly RelayItem[] {

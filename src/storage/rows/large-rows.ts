@@ -1,3 +1,4 @@
+import { orNone } from "#core/or-none.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { type RowForm, textOf } from "./row-forms.ts";
@@ -28,7 +29,7 @@ export class LargeRows<Value> {
     const text = await this.keeper.fetch(id);
     // It may have been changed meanwhile.
     if (!this.has(id) || this.#recent.has(id)) return this.#recent.get(id);
-    const value = text === undefined ? undefined : this.form.read(JSON.parse(text));
+    const value = text === undefined ? undefined : this.form.read(orNone(() => JSON.parse(text)));
     if (value === undefined) throw new PlatformError("damaged", "a row can't be read");
     this.#recent.set(id, value);
     return value;

@@ -1,9 +1,10 @@
-import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { setImmediate as turn } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
+import { databasesIn } from "#platform/node/database.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf, write } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { historyNames } from "../history/names.ts";
@@ -82,6 +83,41 @@ test("while the rows can't be read nothing is pinned or sent, and afterwards it 
   writeFileSync(pathOf(a), whole);
   await a.clock.skip(minutes(2));
   expect(atB.messages.map(({ text }) => text)).toEqual(["one", "two"]);
+});
+
+test.for(["velmura.peer_device_kems", "velmura.peer_seal_kems"])(
+  "a damaged key in %s lets no envelope show its sender, and is fetched anew",
+  async (name) => {
+    const { a, b } = await friends();
+    for (const [from, to] of [
+      [a, b],
+      [b, a],
+      [a, b],
+    ] as const)
+      await say(from, to, "hello");
+    await a.clock.skip(minutes(1));
+    const key = (await a.app.secureStore.rowsKey.read()) ?? "";
+    await a.stop();
+    const db = databasesIn(`${a.folder}/support`).open(rowFileName(""), `x'${key}'`);
+    expect(db.run("UPDATE large_rows SET value = '{' WHERE name = ?", name).changes).toBe(1);
+    db.close();
+    a.relay.test.received.length = 0;
+    await a.start();
+    await say(a, b, "sealed?");
+    await a.clock.skip(minutes(2));
+    expect(a.relay.test.received.filter(({ from }) => from === idOf(a))).toEqual([]);
+    expect((await storedAt(b, a)).at(-1)?.text).toBe("sealed?");
+  },
+);
+
+test("rows whose file is gone don't begin anew in silence", async () => {
+  const { a } = await friends();
+  await a.restart();
+  expect(a.app.rows.wereLost).toBe(false);
+  await a.stop();
+  rmSync(pathOf(a));
+  await a.start();
+  expect([a.app.rows.wereLost, a.app.rows.isOpen]).toEqual([true, true]);
 });
 
 test("rows outlast a full disk and a history that is set aside, but not their chat or a wipe", async () => {

@@ -29,6 +29,7 @@ export class RowStore extends RowCatalogue {
   #unwritten = new Map<string, RowChange>();
   readonly #writes = new Rounds(() => this.#write());
   #hasFile = false;
+  #wereLost = false;
   #retry: Timer | undefined;
 
   /**
@@ -53,6 +54,11 @@ export class RowStore extends RowCatalogue {
   /** The last try to open them failed. */
   get unreadable(): boolean {
     return this.#state === "unreadable";
+  }
+
+  /** Their file was gone at this start. Nothing brings it back, so they begin anew, and the user has to be told. */
+  get wereLost(): boolean {
+    return this.#wereLost;
   }
 
   /** Gives whether all rows are at hand. After a failure, the next call tries again. */
@@ -128,27 +134,36 @@ export class RowStore extends RowCatalogue {
     // Then a key that is stored reads as none.
     if (secureStore.memoryOnly) throw new PlatformError("not-available", "the key store doesn't answer");
     const key = await secureStore.rowsKey.read();
-    if (key) await this.#openFile(key);
+    if (key) {
+      this.#wereLost ||= !(await this.app.program.platform.files.stat(this.#path));
+      if (this.#wereLost) this.app.log("security", "rows_lost");
+      await this.#openFile(key);
+      this.#hasFile = true;
+    }
     await this.#takeOver();
   }
 
   async #openFile(key: string): Promise<void> {
     this.app.ended.throwIfAborted();
     await this.#file.open(key);
-    this.#hasFile = true;
   }
 
-  /** With the first row. The key is on the disk before anything is written with it. */
+  get #path(): string {
+    return `${this.app.program.platform.files.support}/${rowFileName(this.app.slot)}`;
+  }
+
+  /** With the first row. The key is kept after the empty file and before any row, so a key without a file means a loss. */
   async #beginFile(): Promise<void> {
     if (this.#hasFile) return;
-    const { program, secureStore, slot } = this.app;
+    const { program, secureStore } = this.app;
     const { files } = program.platform;
-    // A file without a key is what the wipe of an earlier account couldn't delete.
-    const path = `${files.support}/${rowFileName(slot)}`;
-    if (await files.stat(path)) await files.remove(path);
+    // A file without a key is what the wipe of an earlier account couldn't delete, or an empty one.
+    await this.#file.close();
+    if (await files.stat(this.#path)) await files.remove(this.#path);
     const key = toHex(randomBytes(32));
-    await secureStore.rowsKey.save(key);
     await this.#openFile(key);
+    await secureStore.rowsKey.save(key);
+    this.#hasFile = true;
   }
 
   /**

@@ -36,6 +36,13 @@ const keysUnreadable: Status = {
   body: "Without them it can’t tell who is writing, so nothing is sent or received for now. It keeps trying: check that the disk has room. As a last resort, remove the account from this device, which deletes its chats here, and restore it with your recovery words.",
 };
 
+const keysLost: Status = {
+  icon: "warning",
+  tone: "danger",
+  title: "Your contacts’ keys were lost",
+  body: "The file that held them is gone from this device, so Velmura fetches them again and can’t tell whether they have changed. Compare safety numbers with the people who matter.",
+};
+
 const setAside: Status = {
   icon: "warning",
   tone: "danger",
@@ -75,6 +82,7 @@ export const StatusCards = memo(function StatusCards() {
   const due = useApp(({ connection, notices, onboarding, quiet, recovery, rows, storeBoot }) => ({
     fromFuture: storeBoot.dbFromFuture !== undefined,
     keysUnreadable: rows.unreadable,
+    keysLost: rows.wereLost,
     setAside: storeBoot.wasSetAside && !quiet.decoyActive,
     verdict: connection.netVerdict,
     notifOff: notices.notifOff,
@@ -85,6 +93,7 @@ export const StatusCards = memo(function StatusCards() {
     <div className={styles.cards}>
       {due.fromFuture && <StatusCard {...futureDatabase} />}
       {due.keysUnreadable && <StatusCard {...keysUnreadable} />}
+      {due.keysLost && <StatusCard {...keysLost} />}
       {due.setAside && <StatusCard {...setAside} />}
       <NetStatusCard verdict={due.verdict} />
       {due.notifOff && <NotifOffCard />}

@@ -52,9 +52,9 @@ test("envelopes are sealed as the peer has said that it can open them, and only 
   ];
   for (const [caps, to, form, inner] of cases) {
     a.app.sealing.learnSealedCtl(ids.b, { ...control, caps });
-    const sealed = await seal(to);
+    const sealed = (await seal(to)) || "";
     expect([sealed, await open(sealed)], caps.join()).toEqual([expect.stringMatching(form), inner]);
-    expect(await a.app.sealing.openSealed(sealed ?? "")).toBeUndefined();
+    expect(await a.app.sealing.openSealed(sealed)).toBeUndefined();
   }
 
   await b.restart();

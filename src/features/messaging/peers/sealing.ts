@@ -9,6 +9,7 @@ import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
 import { type SealedContent, type SealingKeys, sealedSender } from "#crypto/sessions/sealed-sender.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { shortId } from "#platform/log-text.ts";
+import { PlatformError } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
 import { readWrapped } from "../sending/preview-wrapper.ts";
 import type { CapableDevices } from "./capable-devices.ts";
@@ -50,8 +51,8 @@ export class Sealing extends Family {
     return this.#peers.devices.x3v2;
   }
 
-  /** The sealed envelope; nothing when it has to go the classic way. */
-  async sealFor(peer: string, ciphertext: string, device?: string): Promise<string | undefined> {
+  /** The sealed envelope; nothing when it has to go the classic way, and false while a key can't be read from the disk. */
+  async sealFor(peer: string, ciphertext: string, device?: string): Promise<string | false | undefined> {
     const { identity, log, relayAccountId } = this.app;
     if (peer === relayAccountId && device && sealedSender.isDeviceSealed(ciphertext)) return ciphertext;
     this.app.aside("seal_announce_fail", this.announceSealedTo(peer));
@@ -71,7 +72,7 @@ export class Sealing extends Family {
       return `${sealed}~${bound}`;
     } catch (error) {
       log("crypto", "seal_fail", { e: String(error) });
-      return undefined;
+      return error instanceof PlatformError ? false : undefined;
     }
   }
 
