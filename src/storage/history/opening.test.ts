@@ -72,6 +72,19 @@ test("what a damaged upgrade left out is put back", async () => {
   expect(store.syncTombstones().tombs.size).toBe(0);
 });
 
+test("the columns that come with a step aren't reported as damage", async () => {
+  const { store, databases, reports } = await history();
+  store.close();
+  const db = databases.open(file, historyKey);
+  db.run("DROP TABLE origins");
+  db.run(
+    "CREATE TABLE origins (wire TEXT PRIMARY KEY, og TEXT NOT NULL, h TEXT NOT NULL, ts INTEGER NOT NULL)",
+  );
+  db.run("DROP TABLE schema_steps");
+  db.close();
+  expect([store.open(historyKey, 1).open, reports]).toEqual([true, []]);
+});
+
 test("a step reaches a file once, rebuilds the index that it drops, and leaves nothing when it fails", async () => {
   const { store, databases } = await history();
   store.seedAll([chat(person("c1"), "one")]);

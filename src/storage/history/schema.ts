@@ -215,6 +215,8 @@ export function bringUp(db: Database, report: Report, steps = allSteps): void {
   } else if (whatIsMissing(db).length > 0) {
     attempt("heal_schema", report, () => {
       const added = db.transaction(() => addMissing(db, report));
+      // A file that has steps to take is from an earlier version, and its lack of columns is no damage.
+      if (stepsDue(db, steps).length > 0) return;
       for (const { name, isColumn } of added) if (isColumn) report("heal_schema", `added missing ${name}`);
     });
   }
