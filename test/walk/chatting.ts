@@ -8,9 +8,8 @@ interface Said {
   readonly wire: string;
   text: string;
   isUnsent: boolean;
-  /** A reaction isn't copied to the other devices of whoever reacts, so each device has its own. */
-  readonly reactions: Map<Device, string | undefined>;
-  /** Devices that may or may not have it, and in any state: a chat was deleted, or the unsend isn't copied to them. */
+  reaction?: string | undefined;
+  /** Devices that may or may not have it, and in any state: a chat was deleted, or a reaction overtook its text. */
   readonly excused: Set<Device>;
 }
 
@@ -51,7 +50,7 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
     const { outgoing } = author.phone.app;
     const [text, wire] = [`text ${++count}`, outgoing.newWireId()];
     await outgoing.sendMessage(chat, text, { wireId: wire });
-    said.push({ author, wire, text, isUnsent: false, reactions: new Map(), excused: new Set() });
+    said.push({ author, wire, text, isUnsent: false, excused: new Set() });
     return `writes "${text}"`;
   });
 
@@ -67,12 +66,11 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
   const react = step(3, async (device, chat) => {
     const [one, message] = await pickText(device, chat, ({ author }) => author.account !== device.account);
     if (!one || !message || device === tablet) return undefined;
-    const told = devices.filter((other) => other === device || other.account === device.peer);
     // A device drops a reaction to a text whose copy it has yet to get.
-    for (const other of told)
+    for (const other of devices)
       if (!(await storedAt(other)).some(({ wireId }) => wireId === one.wire)) one.excused.add(other);
     await device.phone.app.messages.react(chat, message, dice.pick(["👍", "😂", "🙏"]));
-    for (const other of told) one.reactions.set(other, message.reaction);
+    one.reaction = message.reaction;
     return `reacts to "${one.text}" with ${message.reaction}`;
   });
 
@@ -81,8 +79,6 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
     if (!one || !message) return undefined;
     await device.phone.app.messages.unsend(chat, message);
     one.isUnsent = true;
-    for (const other of devices)
-      if (other !== device && other.account === device.account) one.excused.add(other);
     return `unsends "${one.text}"`;
   });
 
@@ -98,7 +94,7 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
   const deleteChat = step(1, async (device, chat) => {
     const { conversations, messageStore } = device.phone.app;
     const waiting = (await messageStore.loadOutbox()).filter(({ outlivesChat }) => !outlivesChat);
-    // Also when it fails: what is kept beside the history is gone by then.
+    // Also when it fails: the disk may have run full only after the history.
     if (device === bob) timers.clear();
     else timers.delete(device);
     await conversations.deleteConversation(chat);
@@ -116,9 +112,9 @@ export function chatting({ bob, devices, dice, tablet }: World): Subject {
       if (!said.some(({ wire }) => wire === wireId)) return `has "${text}", which was never accepted`;
       return status === "sending" ? `is still sending "${text}"` : [];
     });
-    for (const { excused, isUnsent, reactions, text, wire } of said) {
+    for (const { excused, isUnsent, reaction, text, wire } of said) {
       const found = stored.filter(({ wireId }) => wireId === wire).map((one) => [one.text, one.reaction]);
-      const expected = isUnsent ? [] : [[text, reactions.get(device)]];
+      const expected = isUnsent ? [] : [[text, reaction]];
       const isRight = excused.has(device)
         ? found.length <= 1
         : JSON.stringify(found) === JSON.stringify(expected);

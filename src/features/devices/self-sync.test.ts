@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { fromBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import type { Json } from "#records/message.ts";
 import { seconds } from "#test/clock.ts";
+import { chatOf, say, storedAt } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 function textsWith({ app }: Phone, peer: Phone): string[] {
@@ -38,6 +39,33 @@ test("whoever writes, all devices of both sides show the same chat once", async 
   expect(textsWith(a, b)).toEqual([...own, "me: without the tablet", "them: really?"]);
   expect(a.relay.test.received.filter(({ dev }) => dev === deviceId)).toEqual([]);
   expect(textsWith(tablet, b)).toEqual(own);
+});
+
+test("an unsend, a reaction and a timer hold on the user's other device, and a reaction accepts there too", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const tablet = await a.another();
+  await a.app.devices.refreshDevices();
+  await write(b, a, "hello");
+  const chat = chatOf(a, b);
+  const { disappearing, messages } = a.app;
+  for (const hello of chat.messages.slice(-1)) await messages.react(chat, hello, "👍");
+  await a.clock.settle();
+  expect(tablet.app.requests.isRequest(b.app.relayAccountId)).toBe(false);
+
+  await messages.unsend(chat, await say(a, b, "oops"));
+  await messages.deleteForThem(chat, await say(a, b, "for my eyes"));
+  await disappearing.setDisappearing(chat, 3600);
+  await a.clock.settle();
+  const gone = await say(a, b, "anybody there?");
+  await b.app.relay.deleteAccount();
+  await messages.unsend(chat, gone);
+  await a.clock.settle();
+  expect((await storedAt(tablet, b)).map(({ text, reaction }) => [text, reaction])).toEqual([
+    ["hello", "👍"],
+    ["for my eyes", undefined],
+    ["You set disappearing messages to 1 hour", undefined],
+  ]);
+  expect(tablet.app.disappearing.disappearForId(chatOf(tablet, b).contact.id)).toBe(3600);
 });
 
 test("nobody else can say that a device of the user sent something, nor can one that was removed", async () => {

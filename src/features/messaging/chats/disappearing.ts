@@ -36,7 +36,7 @@ export class Disappearing extends Family {
     const sec = Math.max(0, seconds);
     try {
       await this.put(id, sec);
-      await controls.queue(conversation, { op: "disappear", sec });
+      await controls.queue(conversation, { op: "disappear", sec }, { siblings: true });
     } catch (error) {
       // A timer of which the other side never hears would hold for half of the chat.
       await this.app.aside("disappear_fail", this.put(id, before));
@@ -48,7 +48,7 @@ export class Disappearing extends Family {
     return undefined;
   }
 
-  /** The other side's choice. It comes twice when the relay's answer to them was lost. */
+  /** The other side's choice, or the user's on another device. It comes twice when the relay's answer was lost. */
   async followDisappearing(conversation: Conversation, who: string, seconds: number): Promise<void> {
     const isNews = this.disappearForId(conversation.contact.id) !== Math.max(0, seconds);
     await this.put(conversation.contact.id, seconds);

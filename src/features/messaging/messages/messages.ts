@@ -5,7 +5,6 @@ import { MediaAlbum } from "#records/media-album.ts";
 import { type Json, type Message, putReaction } from "#records/message.ts";
 import { whenThereIsRoom } from "../receiving/when-there-is-room.ts";
 import type { QueueOptions } from "../sending/controls.ts";
-import type { Keep } from "../sending/outbox.ts";
 
 /** How long a message that was deleted here can be brought back. */
 export const undoLasts = 6000;
@@ -44,15 +43,16 @@ export class Messages extends Family {
     log("msg", "edit", { wire: message.wireId });
   }
 
-  /** Takes an own message away on both sides. */
+  /** Takes an own message away on both sides, and on all of the user's devices. */
   async unsend(conversation: Conversation, message: Message, extent?: Extent): Promise<void> {
     const { clock, messageStore } = this.app;
     if (!message.mine || message.deleted) return;
     await Promise.all(
       itemsOf(conversation, message, extent).map(async (item) => {
-        await this.#takeFromPeer(conversation, item, (items) =>
-          messageStore.deleteAndQueue(items, conversation.contact.id, item.id, clock.now()),
-        );
+        await this.#takeFromPeer(conversation, item, {
+          siblings: true,
+          keep: (items) => messageStore.deleteAndQueue(items, conversation.contact.id, item.id, clock.now()),
+        });
         this.#takeOut(conversation, [item]);
         await this.app.media.files.erase(item);
       }),
@@ -67,9 +67,11 @@ export class Messages extends Family {
       itemsOf(conversation, message, extent).map(async (item) => {
         const { wireId } = item;
         if (!wireId) return;
-        await this.#takeFromPeer(conversation, item, async (items) => {
-          if (item.status === "sending") await outbox.notSent.takeBack(wireId);
-          await messageStore.addToOutbox(items);
+        await this.#takeFromPeer(conversation, item, {
+          async keep(items) {
+            if (item.status === "sending") await outbox.notSent.takeBack(wireId);
+            await messageStore.addToOutbox(items);
+          },
         });
         log("msg", "delete_for_them", { wire: wireId });
       }),
@@ -170,6 +172,7 @@ export class Messages extends Family {
       message,
       { op: "react", emoji: reaction ?? null },
       {
+        siblings: true,
         keep: (items) =>
           member
             ? messageStore.reactInGroupAndQueue(items, contact.id, message.id, member, reaction)
@@ -204,9 +207,9 @@ export class Messages extends Family {
   }
 
   /** The unsend goes also for a message that still waits here: an earlier try may have arrived unanswered. */
-  async #takeFromPeer(conversation: Conversation, message: Message, keep: Keep): Promise<void> {
+  async #takeFromPeer(conversation: Conversation, message: Message, options: QueueOptions): Promise<void> {
     const { outbox, redrive } = this.app;
-    await this.#tell(conversation, message, { op: "unsend" }, { keep });
+    await this.#tell(conversation, message, { op: "unsend" }, options);
     if (!message.wireId) return;
     outbox.withdraw(conversation.contact.id, message.wireId);
     redrive.noteWithdrawn(message.wireId);

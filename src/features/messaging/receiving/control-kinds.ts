@@ -87,6 +87,8 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
       await disappearing.followDisappearing(conversation, contacts.contactDisplay(conversation.contact), sec);
       log("msg", "disappear_recv", { sec });
     },
+    ownCopy: ({ disappearing, incoming }, { from, fields: { sec } }) =>
+      disappearing.followDisappearing(incoming.connectedConversationFor(from), "You", sec),
     async member({ contacts, disappearing, log }, { conversation, fields: { sec }, from, group, isOwnCopy }) {
       if (!isOwnCopy && !isAdmin(group, from)) return { lacks: "state" };
       await disappearing.followDisappearing(conversation, contacts.groupSenderLabel(from), sec);

@@ -14,6 +14,7 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
   unsend: onMessage(v.object({ ...aboutMessage, mode: maybe(v.string()) }), {
     byAuthor: true,
     sparesOriginal: true,
+    fromOwnDevices: true,
     apply: takeBack,
     missing: (app, { from, fields }) => app.controls.noteDeletedAhead(from, fields.target),
   }),
@@ -33,6 +34,8 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
   }),
 
   react: onMessage(v.object({ ...aboutMessage, emoji: v.nullish(upTo(256)) }), {
+    fromOwnDevices: true,
+    accepts: true,
     async apply({ messageStore }, message, { conversation: { contact, group }, fields, from }) {
       const emoji = fields.emoji || undefined;
       if (!group) {
@@ -77,6 +80,8 @@ interface MessageControl<Fields> {
   readonly sparesOriginal?: true;
   /** In a chat of two, the user's other devices send a copy when it is done there. In a group they always do. */
   readonly fromOwnDevices?: true;
+  /** Such a copy says that the user has let a stranger in. */
+  readonly accepts?: true;
   readonly notInGroups?: true;
   /** A message that isn't loaded is a copy of what is stored. */
   readonly apply: (app: AppState, message: Message, control: ChatControl<Fields>) => unknown;
@@ -86,7 +91,7 @@ interface MessageControl<Fields> {
 
 function onMessage<Fields extends { op: string; target: string }>(
   schema: v.GenericSchema<unknown, Fields>,
-  { apply, byAuthor, fromOwnDevices, missing, notInGroups, sparesOriginal }: MessageControl<Fields>,
+  { accepts, apply, byAuthor, fromOwnDevices, missing, notInGroups, sparesOriginal }: MessageControl<Fields>,
 ): ControlKind {
   /** False when there is no such message. */
   async function applyToTarget(app: AppState, told: ChatControl<Fields>, mine: boolean): Promise<boolean> {
@@ -120,7 +125,9 @@ function onMessage<Fields extends { op: string; target: string }>(
     stranger: (app, told) => missing?.(app, told),
     ownCopy(app, told) {
       const conversation = app.conversations.byAccount(told.from);
-      return fromOwnDevices && conversation && applyToTarget(app, { ...told, conversation }, true);
+      if (!fromOwnDevices || !conversation) return undefined;
+      if (accepts) app.requests.acceptRequest(conversation);
+      return applyToTarget(app, { ...told, conversation }, true);
     },
     async member(app, told) {
       const {

@@ -171,7 +171,8 @@ export class OutboxLine {
     } else {
       log("msg", "outbox_refused", { to: shortId(this.to), kind: item.kind, why: answer });
       await kind.refused?.(this.app, item, answer);
-      this.#finish(item);
+      // What the user did to a message holds on their other devices, also when its reader is gone.
+      this.#finish(item, item.kind === "message" ? undefined : parcel.copy);
     }
     return answer;
   }

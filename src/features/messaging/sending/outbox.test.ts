@@ -35,7 +35,7 @@ test.for(["mended", "killed"])(
     else a.wire.mend();
     await a.clock.skip(seconds(15));
     expect(await textsAt(b, a)).toEqual(["hello", "lunch?", expect.stringContaining("1 hour")]);
-    expect(await textsAt(tablet, b)).toEqual(["lunch?"]);
+    expect(await textsAt(tablet, b)).toEqual(["lunch?", expect.stringContaining("1 hour")]);
     expect(await a.app.messageStore.loadOutbox()).toEqual([]);
   },
 );
