@@ -6,7 +6,10 @@ import type { Plugin } from "vite";
 const name = "virtual:licences";
 
 /** What people know a package by, where that isn't its name. */
-const titles: Record<string, string> = { "@fontsource-variable/inter": "Inter" };
+const titles: Record<string, string> = {
+  "@fontsource-variable/inter": "Inter",
+  "@mediabunny/aac-encoder": "@mediabunny/aac-encoder, with the AAC encoder of FFmpeg (LGPL-2.1)",
+};
 
 /** Gives the page of licences its list, so that nobody has to keep one by hand. */
 export function licences(): Plugin {

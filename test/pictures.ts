@@ -25,3 +25,12 @@ export function jpegHeader(width: number, height: number, length = 100): Uint8Ar
   bytes.writeUInt16BE(width, 9);
   return new Uint8Array(bytes);
 }
+
+/** A black BMP. */
+export function bmp(width: number, height: number): Uint8Array {
+  const bytes = Buffer.alloc(54 + 4 * width * Math.abs(height));
+  bytes.write("BM");
+  const fields = { 2: bytes.length, 10: 54, 14: 40, 18: width, 22: height, 26: 0x20_0001 };
+  for (const [at, value] of Object.entries(fields)) bytes.writeInt32LE(value, Number(at));
+  return new Uint8Array(bytes);
+}

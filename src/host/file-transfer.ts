@@ -40,6 +40,13 @@ export async function transferFile(
 ): Promise<void> {
   const asked = new URL(request.url ?? "", "http://localhost").searchParams;
   const path = asked.get("path") ?? "";
+  if (request.method === "PUT" && asked.has("fill")) {
+    const body = addAbortSignal(files.late, request);
+    // A browser reads the answer only once it has sent all, so after a failure the rest is taken and dropped.
+    await files.fill(path, body.iterator({ destroyOnReturn: false })).finally(() => body.resume());
+    response.writeHead(204, personal).end();
+    return;
+  }
   if (request.method === "PUT") {
     await files.replace(
       path,

@@ -113,6 +113,8 @@ export interface Files {
   read(path: string): Promise<Uint8Array>;
   /** Puts the whole file in place at once and on disk: a crash leaves the old one or the new one. */
   write(path: string, data: Uint8Array, how?: { exclusive?: boolean }): Promise<void>;
+  /** Streams a file of the user's into an empty one that is there. What has come before a failure stays in it. */
+  copyIn(path: string, file: ChosenFile, how?: CopyWatch): Promise<void>;
   append(path: string, data: Uint8Array): Promise<void>;
   /** "write" empties an existing file, "create" refuses one, "change" needs one and keeps what is in it. */
   open(path: string, how: OpenHow): Promise<OpenFile>;
@@ -124,6 +126,11 @@ export interface Files {
   remove(path: string): Promise<void>;
   /** An address under which this window's pictures and players may read the file, in parts too. */
   addressOf(path: string, contentType: string): Promise<string>;
+}
+
+export interface CopyWatch {
+  signal?: AbortSignal;
+  onCopied?: (bytes: number) => void;
 }
 
 export type OpenHow = "read" | "write" | "create" | "change";
@@ -382,6 +389,8 @@ export interface Desk {
   /** As a PNG, in answer to a tap. */
   copyPicture(picture: Picture): Promise<void>;
   paste(): Promise<string>;
+  /** The picture on the clipboard, if there is one. A page gets other files only when the user pastes them. */
+  clipboardFile(): Promise<ChosenFile | undefined>;
   /** Opens the system's sharing sheet; false when the user closed it. A PNG stays behind where only texts are taken. */
   share(what: { title?: string; text?: string; url?: string; picture?: SharedPicture }): Promise<boolean>;
   /** Hands files to the sharing sheet, and where there is none for them, saves them. False when the user closed it. */
@@ -411,6 +420,8 @@ export interface ChosenFile {
   /** Guessed from the name, and empty where that says nothing. */
   readonly type: string;
   readonly size: number;
+  /** The browser's handle to it, which can be streamed or played without being read into memory. */
+  readonly content: Blob;
   /** All of it, or a part. Fails with "gone" when the file was moved or changed since it was chosen. */
   read(from?: number, length?: number): Promise<Uint8Array>;
 }

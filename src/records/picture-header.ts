@@ -1,7 +1,7 @@
 import { orNone } from "#core/or-none.ts";
 
 export interface PictureHeader {
-  readonly type: "image/png" | "image/jpeg" | "image/gif" | "image/webp";
+  readonly type: "image/png" | "image/jpeg" | "image/gif" | "image/webp" | "image/bmp";
   readonly width: number;
   readonly height: number;
 }
@@ -14,6 +14,7 @@ const formats: readonly [PictureHeader["type"], start: RegExp, (file: DataView) 
   ["image/jpeg", /^\xff\xd8\xff/, jpegSize],
   ["image/gif", /^GIF8[79]a/, gifSize],
   ["image/webp", /^RIFF.{4}WEBPVP8[ LX]/s, webpSize],
+  ["image/bmp", /^BM/, bmpSize],
 ];
 
 /**
@@ -72,4 +73,11 @@ function webpSize(file: DataView): Size {
   if (chunk === "X") return [(file.getUint32(23, true) >>> 8) + 1, (file.getUint32(26, true) >>> 8) + 1];
   const bits = file.getUint32(21, true);
   return [(bits & 0x3fff) + 1, ((bits >>> 14) & 0x3fff) + 1];
+}
+
+/** Not the oldest header, whose fields are shorter, nor a file that only wraps a JPEG or a PNG of any size. */
+function bmpSize(file: DataView): Size | undefined {
+  if (file.getUint32(14, true) < 40 || file.getUint32(30, true) > 3) return undefined;
+  // A negative height says that the rows run downwards.
+  return [file.getInt32(18, true), Math.abs(file.getInt32(22, true))];
 }

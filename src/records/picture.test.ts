@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { png } from "#test/pictures.ts";
+import { bmp, png } from "#test/pictures.ts";
 import { openWindow } from "#test/window.ts";
 import { admitPicture } from "./picture.ts";
 import { readPictureHeader } from "./picture-header.ts";
@@ -32,6 +32,8 @@ test.each([
   ["a lossy WebP", webp("20 00000000 000000 9d012a 03c0 0200"), "webp 3 2"],
   ["a lossless WebP", webp("4c 00000000 2f 02400000"), "webp 3 2"],
   ["a WebP with a canvas", webp("58 0a000000 02000000 ffffff 010000"), "webp 16777216 2"],
+  ["a BMP whose rows run downwards", bmp(3, -2), "bmp 3 2"],
+  ["a BMP that wraps a PNG", bmp(1, 1).with(30, 5), undefined],
   ["a drawing", Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"/>'), undefined],
   ["nothing", new Uint8Array(), undefined],
 ])("the header of %s", (_, bytes, told) => {

@@ -26,7 +26,7 @@ const uses = {
 
 export type PictureUse = keyof typeof uses;
 
-/** The one door for pictures. Nothing for what is no PNG, JPEG, GIF or WebP, or too large for its use. */
+/** The one door for pictures. Nothing for what is no PNG, JPEG, GIF, WebP or BMP, or too large for its use. */
 export function admitPicture(bytes: Uint8Array | undefined, use: PictureUse): Picture | undefined {
   const header = bytes && readPictureHeader(bytes);
   return header && uses[use](header) ? (bytes as Picture) : undefined;

@@ -3,6 +3,8 @@ import { PlatformError } from "#platform/platform.ts";
 import type { Place } from "./over/place.ts";
 import { showVelmuraSnack } from "./over/snacks.ts";
 
+export const diskIsFull = "The disk is full. Make some room and try again.";
+
 /**
  * Does what the user asked for. When it fails, that is written down and the user is told, so whatever a tap starts
  * runs in here. Gives whether it went well.
@@ -19,9 +21,7 @@ export async function attempt(here: Place, work: () => unknown): Promise<boolean
 
 export function showFailure(here: Place, event: string, error: unknown): void {
   logError(here.app.program.platform.log, event, error);
-  const diskIsFull = error instanceof PlatformError && error.code === "full";
-  const why = diskIsFull
-    ? "The disk is full. Make some room and try again."
-    : "Something went wrong. Try again.";
+  const isFull = error instanceof PlatformError && error.code === "full";
+  const why = isFull ? diskIsFull : "Something went wrong. Try again.";
   showVelmuraSnack(here, why, { kind: "error" });
 }

@@ -49,6 +49,7 @@ export class Attention {
     // A chat that was deleted, or closed by the lock, is drawn for one more frame.
     if (!this.#shown || !app.conversations.has(conversation)) return;
     this.#showScreenshotAlert();
+    app.media.sending.showSendNotice();
     this.#awaitExpiry();
     if (!app.program.platform.front.inFront) return;
     app.readMarks.markSeen(conversation);

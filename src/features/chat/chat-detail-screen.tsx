@@ -11,6 +11,7 @@ import { useWayBack } from "#ui/use-way-back.ts";
 import { ChatBanners } from "./banners/chat-banners.tsx";
 import { ChatBottom } from "./banners/chat-bottom.tsx";
 import styles from "./chat-detail-screen.module.css";
+import { DropArea } from "./composer/attach/drop-area.tsx";
 import { ChatHeader } from "./header/chat-header.tsx";
 import { MessageList } from "./list/message-list.tsx";
 import { HitsBar } from "./search/hits-bar.tsx";
@@ -57,19 +58,21 @@ export function ChatDetailScreen({
 
   return (
     <VisitScope key={conversation.contact.id} value={visit}>
-      <div className={styles.screen} data-testid="chat-screen">
-        <TopBar />
-        <div className={styles.body}>
-          <Backdrop>
-            <div className={styles.column}>
-              <HitsBar />
-              <ChatBanners />
-              <MessageList />
-              <ChatBottom />
-            </div>
-          </Backdrop>
+      <DropArea>
+        <div className={styles.screen} data-testid="chat-screen">
+          <TopBar />
+          <div className={styles.body}>
+            <Backdrop>
+              <div className={styles.column}>
+                <HitsBar />
+                <ChatBanners />
+                <MessageList />
+                <ChatBottom />
+              </div>
+            </Backdrop>
+          </div>
         </div>
-      </div>
+      </DropArea>
     </VisitScope>
   );
 }

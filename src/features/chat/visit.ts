@@ -4,8 +4,10 @@ import { AccountClock, type Clock } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Words } from "#ui/language/lang.ts";
+import type { SnackOptions } from "#ui/over/snacks.ts";
 import { Attention } from "./attention.ts";
 import { Draft } from "./composer/draft.ts";
+import { VoiceNote } from "./composer/voice/voice-note.ts";
 import { ListPlace } from "./list/list-place.ts";
 import { Hits } from "./search/hits.ts";
 import { Selection } from "./selection/selection.ts";
@@ -41,11 +43,18 @@ export class Visit extends VisitBase {
   readonly list = new ListPlace(this);
   readonly hits = new Hits(this);
   readonly draft = new Draft(this);
+  readonly voice = new VoiceNote(this);
   readonly selection = new Selection(this);
 
+  /** The user has left, or the chat has gone: a deletion and the lock take it away before its screen is closed. */
+  get isOver(): boolean {
+    const { app, conversation, ended } = this;
+    return ended.aborted || app.ended.aborted || !app.conversations.has(conversation);
+  }
+
   /** Tells the user, unless they have left meanwhile. */
-  snack(words: Words): void {
-    if (!this.ended.aborted) this.app.snacks.showVelmuraSnack(words);
+  snack(words: Words, options?: SnackOptions): void {
+    if (!this.ended.aborted) this.app.snacks.showVelmuraSnack(words, options);
   }
 
   leave(): void {

@@ -1,5 +1,6 @@
 import { Door } from "#core/family.ts";
 import { ChatPictures } from "./chat-picture/chat-pictures.ts";
+import { Handovers } from "./composing/handovers.ts";
 import { MediaFiles } from "./files/media-files.ts";
 import { MediaLists } from "./files/media-lists.ts";
 import { OldFiles } from "./files/old-files.ts";
@@ -34,6 +35,7 @@ export class Media extends Door {
   readonly held = new HeldNotices(this.app);
   readonly saving = new MediaSaving(this.app);
   readonly limits = new MediaLimits(this.app);
+  readonly handovers = new Handovers(this.app);
   readonly sending = new MediaSending(this.app);
   readonly albums = new Albums(this.app);
   readonly uploads = new Uploads(this.app);

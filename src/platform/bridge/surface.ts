@@ -49,7 +49,7 @@ export interface Browser {
 type Every<T> = { readonly [K in keyof T]-?: Gives };
 
 /** Whole files stream over HTTP, so that no large one holds up the calls behind it. */
-type WholeFiles = "read" | "write";
+type WholeFiles = "read" | "write" | "copyIn";
 
 /** All that may be called from another side, by name. Whatever isn't here can't be reached. */
 export const surface = {

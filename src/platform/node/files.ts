@@ -3,7 +3,15 @@ import { lstatSync, realpathSync } from "node:fs";
 import * as fs from "node:fs/promises";
 import { basename, dirname, resolve, sep } from "node:path";
 import { Serial } from "#core/serial.ts";
-import { type FileFacts, type Files, type OpenFile, type OpenHow, PlatformError } from "../platform.ts";
+import {
+  type ChosenFile,
+  type CopyWatch,
+  type FileFacts,
+  type Files,
+  type OpenFile,
+  type OpenHow,
+  PlatformError,
+} from "../platform.ts";
 import { platformError } from "./errors.ts";
 
 /** The files of one data folder. Whatever lies outside it can't be named. */
@@ -77,6 +85,28 @@ export class NodeFiles implements Files {
         return result;
       } finally {
         await fs.rm(fresh, { force: true });
+      }
+    });
+  }
+
+  copyIn(path: string, { content }: ChosenFile, how?: CopyWatch): Promise<void> {
+    return this.fill(path, content.stream(), how);
+  }
+
+  /** Writes in place, so that a file which is removed meanwhile stays removed. */
+  fill(path: string, pieces: AsyncIterable<Uint8Array>, { onCopied, signal }: CopyWatch = {}): Promise<void> {
+    return this.#at(path, async (place) => {
+      const file = await fs.open(place, "r+");
+      try {
+        let copied = 0;
+        for await (const piece of pieces) {
+          signal?.throwIfAborted();
+          await file.writeFile(piece);
+          copied += piece.length;
+          onCopied?.(copied);
+        }
+      } finally {
+        await file.close();
       }
     });
   }

@@ -73,6 +73,7 @@ export class NodePlatform implements Platform {
     copy: noWindow,
     copyPicture: noWindow,
     paste: noWindow,
+    clipboardFile: noWindow,
     share: noWindow,
     handOver: noWindow,
     chooseFiles: noWindow,

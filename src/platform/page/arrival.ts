@@ -4,6 +4,7 @@ import { logError } from "../log-error.ts";
 import type { Platform } from "../platform.ts";
 import { followFaults } from "./faults.ts";
 import { pagePlatform } from "./page-platform.ts";
+import { refuseStrayDrops } from "./stray-drops.ts";
 
 /** Why a page has no application: it never had a ticket, another window has it, or the host isn't there. */
 export type Apart = "stranger" | "elsewhere" | "alone";
@@ -63,6 +64,7 @@ function connect(admission: Admission): Promise<Connection | Apart> {
       };
       const over = new AbortController();
       followFaults(platform.log, over.signal);
+      refuseStrayDrops(over.signal);
       const ended = new Promise<Apart>((settle) => {
         socket.onclose = ({ code }) => {
           over.abort();

@@ -1,5 +1,6 @@
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import type { Browser } from "../bridge/surface.ts";
+import { chosenFile } from "../chosen-file.ts";
 import { type Desk, type Notices, PlatformError } from "../platform.ts";
 import { chooseFiles } from "./file-chooser.ts";
 import { pagePictures } from "./pictures.ts";
@@ -14,6 +15,11 @@ export function pageDesk(browser: Browser): Desk {
       await Promise.all([blob, navigator.clipboard.write([new ClipboardItem({ "image/png": blob })])]);
     },
     paste: () => navigator.clipboard.readText(),
+    async clipboardFile() {
+      const type = "image/png";
+      const item = (await navigator.clipboard.read()).find(({ types }) => types.includes(type));
+      return item && chosenFile(new File([await item.getType(type)], "pasted.png", { type }));
+    },
     async share({ picture, ...words }) {
       if (!("share" in navigator)) throw new PlatformError("not-available", "this browser can't share");
       const files = picture ? [new File([picture.png as BlobPart], picture.name, { type: "image/png" })] : [];

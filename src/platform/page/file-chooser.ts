@@ -1,3 +1,4 @@
+import { chosenFile } from "../chosen-file.ts";
 import { type ChosenFile, PlatformError, type WantedFiles } from "../platform.ts";
 
 export async function chooseFiles({ kinds = [], several = false }: WantedFiles = {}): Promise<ChosenFile[]> {
@@ -15,20 +16,4 @@ export async function chooseFiles({ kinds = [], several = false }: WantedFiles =
   });
   field.remove();
   return Array.from(field.files ?? [], chosenFile);
-}
-
-function chosenFile(file: File): ChosenFile {
-  const { name, type, size } = file;
-  return {
-    name,
-    type,
-    size,
-    async read(from = 0, length = size) {
-      try {
-        return new Uint8Array(await file.slice(from, from + length).arrayBuffer());
-      } catch {
-        throw new PlatformError("gone", "the chosen file can't be read any more");
-      }
-    },
-  };
 }

@@ -5,6 +5,7 @@ export { default as deleteSweepOutlined } from "@material-design-icons/svg/outli
 export { default as expandCircleDownOutlined } from "@material-design-icons/svg/outlined/expand_circle_down.svg?raw";
 export { default as forumOutlined } from "@material-design-icons/svg/outlined/forum.svg?raw";
 export { default as infoOutlined } from "@material-design-icons/svg/outlined/info.svg?raw";
+export { default as localFireDepartmentOutlined } from "@material-design-icons/svg/outlined/local_fire_department.svg?raw";
 export { default as lockOutlined } from "@material-design-icons/svg/outlined/lock.svg?raw";
 export { default as notificationsActiveOutlined } from "@material-design-icons/svg/outlined/notifications_active.svg?raw";
 export { default as personRemoveOutlined } from "@material-design-icons/svg/outlined/person_remove.svg?raw";
@@ -24,6 +25,7 @@ export { default as arrowDownward } from "@material-design-icons/svg/round/arrow
 export { default as arrowDropDownCircle } from "@material-design-icons/svg/round/arrow_drop_down_circle.svg?raw";
 export { default as arrowForward } from "@material-design-icons/svg/round/arrow_forward.svg?raw";
 export { default as arrowUpward } from "@material-design-icons/svg/round/arrow_upward.svg?raw";
+export { default as attachFile } from "@material-design-icons/svg/round/attach_file.svg?raw";
 export { default as attachMoney } from "@material-design-icons/svg/round/attach_money.svg?raw";
 export { default as autoAwesome } from "@material-design-icons/svg/round/auto_awesome.svg?raw";
 export { default as backspace } from "@material-design-icons/svg/round/backspace.svg?raw";
@@ -78,6 +80,7 @@ export { default as dns } from "@material-design-icons/svg/round/dns.svg?raw";
 export { default as doneAll } from "@material-design-icons/svg/round/done_all.svg?raw";
 export { default as download } from "@material-design-icons/svg/round/download.svg?raw";
 export { default as downloading } from "@material-design-icons/svg/round/downloading.svg?raw";
+export { default as dragIndicator } from "@material-design-icons/svg/round/drag_indicator.svg?raw";
 export { default as driveFileRenameOutline } from "@material-design-icons/svg/round/drive_file_rename_outline.svg?raw";
 export { default as edit } from "@material-design-icons/svg/round/edit.svg?raw";
 export { default as emojiEmotions } from "@material-design-icons/svg/round/emoji_emotions.svg?raw";

@@ -13,7 +13,7 @@ export interface Snack {
   readonly layer: LayerName;
 }
 
-interface SnackOptions {
+export interface SnackOptions {
   kind?: SnackKind;
   /** How long it stays, in milliseconds. */
   duration?: number;

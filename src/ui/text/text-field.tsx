@@ -74,6 +74,7 @@ export function TextField({
 
   function press(event: KeyboardEvent): void {
     if (!onEnter || event.key !== "Enter" || event.nativeEvent.isComposing) return;
+    if (event.shiftKey && maxLines > 1) return;
     event.preventDefault();
     onEnter();
   }

@@ -29,3 +29,8 @@ export function readOnlyNotice(
   if (group && !group.members.includes(relayAccountId)) return "You are no longer a member of this group.";
   return undefined;
 }
+
+/** Whether the chat has a composer. */
+export function canWriteIn(app: AppState, conversation: Conversation): boolean {
+  return !app.blocks.isBlocked(conversation.contact.accountId) && !readOnlyNotice(app, conversation);
+}

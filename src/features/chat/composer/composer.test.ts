@@ -15,7 +15,7 @@ test("in a window, a text is written, armed, sent and put off", {
   const arrives = (message: object) => expect.poll(() => friend.chat.messages.at(-1)).toMatchObject(message);
 
   await hasCursor();
-  expect([await button("Send message").isDisabled(), await height()]).toEqual([true, 42]);
+  expect([await button("Send message").count(), await height()]).toEqual([0, 42]);
   await keyboard.type("one");
   await keyboard.press("Shift+Enter");
   expect(await height()).toBe(64);

@@ -7,31 +7,48 @@ import { useLongPress } from "#ui/gestures/long-press.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { TipButton } from "#ui/over/tip-button.tsx";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
+import { AttachRow } from "./attach/attach-row.tsx";
+import { HandoverStrip } from "./attach/handover-strip.tsx";
 import styles from "./composer.module.css";
 import { DraftCardStrip, ReplyPreview } from "./draft-strips.tsx";
 import { showEphemeralMenu } from "./ephemeral-menu.tsx";
 import { MentionSuggestions } from "./mention-suggestions.tsx";
 import { MessageField } from "./message-field.tsx";
 import { showScheduleSheet } from "./schedule-sheets.tsx";
+import { RecordingBar } from "./voice/recording-bar.tsx";
 
 /** Where the next message is written, with all that is armed for it above. */
 export function Composer() {
-  const { contact } = useVisitState().conversation;
+  const recording = useVisit(({ voice }) => voice.recording);
   const suggestionsId = useId();
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it does nothing, but keeps the browser from doing something
     <div className={styles.composer} onMouseDown={keepCursor}>
+      <HandoverStrip />
       <ReplyPreview />
       <DraftCardStrip />
       <MentionSuggestions id={suggestionsId} />
+      <div className={styles.frame}>
+        {recording ? <RecordingBar /> : <Writing suggestionsId={suggestionsId} />}
+      </div>
+    </div>
+  );
+}
+
+function Writing({ suggestionsId }: { suggestionsId: string }) {
+  const isNotebook = isFocus(useVisitState().conversation.contact);
+  const empty = useVisit(({ draft }) => draft.isEmpty);
+  return (
+    <>
       <div className={styles.row}>
         <div className={styles.box}>
           <MessageField suggestionsId={suggestionsId} />
-          {!isFocus(contact) && <BurnClock />}
+          {!isNotebook && <BurnClock />}
         </div>
-        <SendButton />
+        {empty ? <RecordButton /> : <SendButton />}
       </div>
-    </div>
+      {!isNotebook && <AttachRow />}
+    </>
   );
 }
 
@@ -63,18 +80,25 @@ function SendButton() {
   const here = usePlace();
   const visit = useVisitState();
   const { contact } = visit.conversation;
-  const empty = useVisit(({ draft }) => draft.isEmpty);
-  const canWait = !empty && !isSaved(contact) && !isFocus(contact);
+  const canWait = !isSaved(contact) && !isFocus(contact);
   const later = useLongPress(canWait ? () => showScheduleSheet(here, visit) : undefined);
   return (
-    <TipButton
-      label="Send message"
-      className={styles.send}
-      disabled={empty}
-      onClick={() => visit.draft.send()}
-      {...later}
-    >
+    <TipButton label="Send message" className={styles.send} onClick={() => visit.draft.send()} {...later}>
       <Icon name="send" size={20} />
+    </TipButton>
+  );
+}
+
+function RecordButton() {
+  const { voice } = useVisitState();
+  return (
+    <TipButton
+      label="Record a voice note"
+      className={styles.send}
+      // The second half of a double click on Send lands here.
+      onClick={({ detail }) => detail > 1 || voice.startRecording()}
+    >
+      <Icon name="mic" size={20} />
     </TipButton>
   );
 }

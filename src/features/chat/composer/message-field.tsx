@@ -10,6 +10,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { useInReach } from "#ui/reach.tsx";
 import { useVisit, useVisitState } from "../visit-scope.tsx";
+import { usePaste } from "./attach/use-paste.ts";
 import { takeKey } from "./field-keys.ts";
 import styles from "./message-field.module.css";
 
@@ -26,6 +27,7 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
   }));
   const hint = useLang().tx(tr("message_hint"));
   const field = useRef<HTMLTextAreaElement>(null);
+  const paste = usePaste();
   useCursor(field);
 
   // A restored draft opens scrolled to its end.
@@ -73,6 +75,7 @@ export function MessageField({ suggestionsId }: { suggestionsId: string }) {
         onChange={follow}
         onSelect={select}
         onKeyDown={press}
+        {...paste}
       />
     </div>
   );

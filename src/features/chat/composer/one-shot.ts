@@ -52,4 +52,18 @@ export class OneShot {
     const msgTtlSec = armed.msgTtlSec || undefined;
     return { viewOnce: armed.viewOnce, msgTtlSec, replyToText: reply?.reply, replyToWire: reply?.rw };
   }
+
+  /** The same in the form that photos and videos take. */
+  takeForMedia() {
+    const reply = this.takeReply();
+    const { msgTtlSec, viewOnce } = this.take();
+    return { msgTtlSec, reply, viewOnce };
+  }
+
+  /** For an item that can answer a message, but can't vanish: view-once and the timer stay armed. */
+  takeReply(): { text: string; wire: string } | undefined {
+    const { reply } = this;
+    this.arm({ replyTo: undefined });
+    return reply && { text: reply.reply, wire: reply.rw };
+  }
 }

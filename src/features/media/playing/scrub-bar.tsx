@@ -1,6 +1,6 @@
 import { type CSSProperties, type KeyboardEvent, type PointerEvent, useState } from "react";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { minutesOf } from "../recording-time.ts";
+import { fmtDur } from "../recording-time.ts";
 import type { PlayerState } from "./player.ts";
 import styles from "./scrub-bar.module.css";
 
@@ -63,7 +63,7 @@ export function ScrubBar({ scrub, onSeek, buffered = 0, testId }: ScrubBarProps)
       tabIndex={0}
       aria-label={lang.tx("Position")}
       aria-valuenow={Math.round(fraction * 100)}
-      aria-valuetext={`${minutesOf(shown)} / ${minutesOf(total)}`}
+      aria-valuetext={`${fmtDur(shown)} / ${fmtDur(total)}`}
       data-dragging={dragging}
       data-testid={testId}
       onPointerDown={press}

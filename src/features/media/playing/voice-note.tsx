@@ -5,7 +5,7 @@ import { Icon } from "#ui/elements/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { minutesOf } from "../recording-time.ts";
+import { fmtDur } from "../recording-time.ts";
 import { ScrubBar, useScrub } from "./scrub-bar.tsx";
 import { messageSource } from "./sources.ts";
 import { usePlayer } from "./use-player.ts";
@@ -87,7 +87,7 @@ export function VoiceNote({ message, onRetry, onOpen, footer }: VoiceNoteProps) 
       <ScrubBar scrub={scrub} onSeek={line ? undefined : seek} testId="voice-scrub" />
       <Icon name="volumeUp" size={16} />
       <div className={styles.below}>
-        <Text verbatim={!line}>{line ?? minutesOf(isUnderWay ? scrub.shown : scrub.total)}</Text>
+        <Text verbatim={!line}>{line ?? fmtDur(isUnderWay ? scrub.shown : scrub.total)}</Text>
         {footer}
       </div>
     </div>

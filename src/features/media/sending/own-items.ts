@@ -64,14 +64,19 @@ export class OwnItems {
     const mediaPath = this.#pathOf(wireId, draft);
     this.#sealing.add(wireId);
     try {
-      const message = await this.#place(conversation, isQuiet, draft, {
-        wireId,
-        mediaPath,
-        mediaSize: plain.size,
-      });
+      const sealed = this.#sealFile(plain.path, mediaPath);
+      // A failure is dealt with once there is a message that can show it.
+      const settled = sealed.catch(() => {});
+      const file = { wireId, mediaPath, mediaSize: plain.size };
+      let message: Message | undefined;
+      try {
+        message = await this.#place(conversation, isQuiet, draft, file);
+      } finally {
+        if (!message) await settled.then(() => this.app.storage.deleteSealed(mediaPath));
+      }
       if (!message) return undefined;
       media.transfers.setProgress(message, 0);
-      const isSealed = await this.#seal(conversation.contact.id, isQuiet, message, plain.path, mediaPath);
+      const isSealed = await this.#seal(conversation.contact.id, isQuiet, message, sealed, mediaPath);
       media.transfers.setProgress(message, undefined);
       return isSealed ? message : undefined;
     } finally {
@@ -104,16 +109,24 @@ export class OwnItems {
     return true;
   }
 
+  /** Waits for nothing, so that the plain file doesn't lie there for as long as the lock is closed. */
+  #sealFile(plain: string, sealed: string): Promise<string> {
+    const { ended, program, storage } = this.app;
+    return program.platform.jobs
+      .sealFile({ plain, sealed, signal: ended })
+      .finally(() => storage.disposeTmp(plain));
+  }
+
   async #seal(
     chat: string,
     isQuiet: boolean,
     message: Message,
-    plain: string,
+    sealed: Promise<string>,
     path: string,
   ): Promise<boolean> {
-    const { ended, program, storage } = this.app;
+    const { ended, storage } = this.app;
     try {
-      const mediaKey = await program.platform.jobs.sealFile({ plain, sealed: path, signal: ended });
+      const mediaKey = await sealed;
       await this.#whenOpen(isQuiet);
       if (await this.storePlace(chat, message, { path, mediaKey })) return true;
       await storage.deleteSealed(path);

@@ -15,6 +15,8 @@ export interface ItemOptions {
   caption?: string | undefined;
   fwdHops?: number | undefined;
   reply?: ReplyRef | undefined;
+  /** What the reader may not do with it. Without them, those that are armed for the next message. */
+  perms?: number | undefined;
 }
 
 /** For photos and videos. */
@@ -45,6 +47,7 @@ export interface VoiceOptions extends Omit<ItemOptions, "caption"> {
 export class MediaSending extends Family {
   readonly items = new OwnItems(this.app);
   #sendNotice: string | undefined;
+  #noticeIsQuiet = false;
 
   override storeOpened(): Promise<void> {
     return this.items.dropUnsealed();
@@ -61,8 +64,16 @@ export class MediaSending extends Family {
     return notice;
   }
 
+  /** It may name a file, so it waits until the history in which it arose is open. */
+  showSendNotice(): void {
+    const { quiet, snacks, storeBoot } = this.app;
+    const notice = storeBoot.isOpen && quiet.decoyActive === this.#noticeIsQuiet && this.takeSendNotice();
+    if (notice) snacks.showVelmuraSnack(notice, { kind: "error" });
+  }
+
   notify(notice: string): void {
     this.#sendNotice = notice;
+    this.#noticeIsQuiet = this.app.quiet.decoyActive;
     this.app.changed();
   }
 
@@ -111,14 +122,14 @@ export class MediaSending extends Family {
       if (!this.#mayGo(conversation, size, "This video")) return undefined;
       const ttl = this.#ttlIn(conversation, options);
       const draft = this.#draft("video", contentType || "video/mp4", "video.mp4", options, ttl);
-      return this.items.keep(conversation, { ...draft, extension: ".mp4" }, await this.#read(path));
+      return this.items.keep(conversation, { ...draft, extension: ".mp4" }, await this.#take(path));
     });
   }
 
   sendVoice(conversation: Conversation, path: string, options?: VoiceOptions): Promise<Message | undefined> {
     return this.#thenDelete(path, async (size) =>
       this.#mayGo(conversation, size, "This voice note")
-        ? this.sendVoiceBytes(conversation, await this.#read(path), options)
+        ? this.sendVoiceBytes(conversation, await this.#take(path), options)
         : undefined,
     );
   }
@@ -198,11 +209,18 @@ export class MediaSending extends Family {
     mediaKind: Message["mediaKind"],
     contentType: string,
     mediaName: string,
-    { caption = "", fwdHops = 0, inBatch, reply, viewOnce = false }: PictureOptions,
+    {
+      caption = "",
+      fwdHops = 0,
+      inBatch,
+      perms: given = inBatch?.perms,
+      reply,
+      viewOnce = false,
+    }: PictureOptions,
     ttl: number,
   ): Draft {
     // What the user has forbidden for the next message isn't used up by a sticker.
-    const perms = mediaKind === "sticker" ? 0 : (inBatch?.perms ?? this.app.outgoing.consumeSendPerms());
+    const perms = mediaKind === "sticker" ? 0 : (given ?? this.app.outgoing.consumeSendPerms());
     const fields = {
       ...{ mediaKind, mediaName, perms, viewOnce, ...inBatch?.album },
       text: caption.trim(),
@@ -214,8 +232,8 @@ export class MediaSending extends Family {
     return { fields, ttl, extension: "", batch: inBatch?.id };
   }
 
-  #fileDraft(contentType: string, name: string, { caption, fwdHops, reply }: ItemOptions): Draft {
-    const draft = this.#draft("file", contentType, name, { caption, fwdHops, reply }, 0);
+  #fileDraft(contentType: string, name: string, { caption, fwdHops, perms, reply }: ItemOptions): Draft {
+    const draft = this.#draft("file", contentType, name, { caption, fwdHops, perms, reply }, 0);
     return { ...draft, extension: extOf(name) };
   }
 
@@ -232,7 +250,10 @@ export class MediaSending extends Family {
     }
   }
 
-  #read(path: string): Promise<Uint8Array> {
-    return this.app.program.platform.files.read(path);
+  /** Deletes it at once: the rest of the way may have to wait behind the lock. */
+  async #take(path: string): Promise<Uint8Array> {
+    const bytes = await this.app.program.platform.files.read(path);
+    await this.app.storage.disposeTmp(path);
+    return bytes;
   }
 }

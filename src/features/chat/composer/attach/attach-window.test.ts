@@ -1,0 +1,160 @@
+import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import type { Message } from "#records/message.ts";
+import { readPictureHeader } from "#records/picture-header.ts";
+import { inChat, inWindow } from "#test/at-home.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { bmp } from "#test/pictures.ts";
+import { clipOfSize, sample, samplePath } from "#test/samples.ts";
+import { gone } from "#test/window.ts";
+
+const slow = { timeout: 180_000 };
+const patient = { timeout: 60_000 };
+
+async function user() {
+  const home = await inChat();
+  const { friend, page } = home;
+  const devTools = await page.context().newCDPSession(page);
+  const folder = await emptyFolder();
+  const tmp = await inWindow(page, ({ storage }) => storage.dirFor("tmp"));
+  const caption = page.getByRole("textbox", { name: "Caption" });
+  let seen = 0;
+  return {
+    ...home,
+    caption,
+    folder,
+    tmpIsEmpty: () => expect.poll(() => readdir(tmp), patient).toEqual([]),
+    async file(name: string, bytes: Uint8Array | string) {
+      await writeFile(join(folder, name), bytes);
+      return join(folder, name);
+    },
+    async pick(entry: "Media" | "Docs", ...paths: string[]) {
+      const [chooser] = await Promise.all([
+        page.waitForEvent("filechooser"),
+        page.getByTestId(`attach-${entry}`).click(),
+      ]);
+      const { result } = await devTools.send("Runtime.evaluate", {
+        expression: "document.querySelector('input[type=file]')",
+      });
+      expect(chooser.isMultiple()).toBe(true);
+      // Playwright's own way would copy the files to the browser.
+      await devTools.send("DOM.setFileInputFiles", { objectId: result.objectId ?? "", files: paths });
+    },
+    async drag(type: "dragEnter" | "dragOver" | "drop", files: string[]) {
+      await devTools.send("Input.dispatchDragEvent", {
+        type,
+        x: 700,
+        y: 300,
+        data: { items: [], files, dragOperationsMask: 1 },
+      });
+    },
+    async sendWith(words: string) {
+      await caption.fill(words);
+      await page.keyboard.press("Enter");
+      await gone(page.getByTestId("barrier"));
+    },
+    /** The next so many messages at the friend's, each with what its file holds. */
+    async arrived(count: number): Promise<(Message & { bytes: Buffer })[]> {
+      await expect.poll(() => friend.chat.messages.length, patient).toBe(seen + count);
+      const { downloads, files } = friend.app.media;
+      const messages = friend.chat.messages.slice(seen);
+      seen += count;
+      return Promise.all(
+        messages.map(async (message) => {
+          await downloads.ensureMediaLocal(friend.chat, message);
+          return { ...message, bytes: await readFile((await files.mediaTmpPlain(message)) ?? "") };
+        }),
+      );
+    },
+  };
+}
+
+test(
+  "in a window, photos are picked and pasted, a file is dropped, and a note is recorded",
+  slow,
+  async () => {
+    const { arrived, caption, drag, file, folder, page, pick, sendWith, tmpIsEmpty } = await user();
+    const field = page.getByRole("textbox", { name: "Message" });
+
+    await pick(
+      "Media",
+      samplePath("from-camera.jpg"),
+      samplePath("blink.gif"),
+      await file("Scan.bmp", bmp(30, 20)),
+    );
+    await page.getByText("Optional — the same caption goes on all 3 items.").waitFor();
+    await sendWith(" Three of them ");
+    const album = (await arrived(3)).sort((a, b) => (a.albumIdx ?? 0) - (b.albumIdx ?? 0));
+    expect(album.map(({ bytes, mediaName, text }) => [mediaName, text, readPictureHeader(bytes)])).toEqual([
+      ["from-camera.jpg", "Three of them", { type: "image/jpeg", width: 1536, height: 2048 }],
+      ["blink.gif", "", { type: "image/gif", width: 1, height: 1 }],
+      ["Scan.jpg", "", { type: "image/jpeg", width: 30, height: 20 }],
+    ]);
+    expect(album[0]?.bytes.includes("Taken at home")).toBe(false);
+
+    await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+    await page.evaluate(async () => {
+      const canvas = new OffscreenCanvas(40, 30);
+      canvas.getContext("2d");
+      await navigator.clipboard.write([new ClipboardItem({ "image/png": await canvas.convertToBlob() })]);
+    });
+    await field.press("ControlOrMeta+v");
+    await page.getByTestId("caption-preview").waitFor();
+    await page.keyboard.press("Escape");
+    await gone(caption);
+    await field.click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Paste photo or file" }).click();
+    await sendWith("Pasted");
+    expect(await arrived(1)).toMatchObject([
+      { mediaKind: "image", contentType: "image/png", text: "Pasted" },
+    ]);
+
+    await mkdir(join(folder, "All"));
+    const dropped = [await file("Report.pdf", "%PDF"), join(folder, "All")];
+    await drag("dragEnter", dropped);
+    await drag("dragOver", dropped);
+    expect(await page.getByTestId("drop-veil").textContent()).toBe("Drop to send to :Bea");
+    await drag("drop", dropped);
+    await page.getByText("Optional — it sends with the item.").waitFor();
+    await sendWith("");
+    const pdf = {
+      mediaKind: "file",
+      mediaName: "Report.pdf",
+      contentType: "application/pdf",
+      bytes: Buffer.from("%PDF"),
+    };
+    expect(await arrived(1)).toMatchObject([pdf]);
+
+    await page.getByRole("button", { name: "Record a voice note" }).click();
+    await page.getByRole("timer").filter({ hasNotText: "0:00" }).waitFor();
+    await page.keyboard.press("Enter");
+    const [note] = await arrived(1);
+    expect([note?.mediaKind, note?.contentType, note?.bytes.includes("mp4a")]).toEqual([
+      "voice",
+      "audio/mp4",
+      true,
+    ]);
+    await expect.poll(() => field.evaluate((one) => one === document.activeElement)).toBe(true);
+    await tmpIsEmpty();
+  },
+);
+
+test("in a window, videos leave the disk as they are, and a full disk is told", slow, async () => {
+  const { arrived, file, page, pick, sendWith, tmpIsEmpty, velmura } = await user();
+  const film = clipOfSize(55_000_000);
+  const path = await file("Film.MOV", film);
+
+  await velmura.disk.fill();
+  await pick("Docs", path);
+  await page.getByText("The disk is full. Make some room and try again.").waitFor();
+  await tmpIsEmpty();
+  await velmura.disk.free();
+
+  await pick("Media", path, samplePath("clip.mp4"));
+  await sendWith("The short one");
+  const [long, short] = (await arrived(2)).sort((a, b) => b.bytes.length - a.bytes.length);
+  expect([long?.mediaKind, long?.bytes.equals(film)]).toEqual(["video", true]);
+  expect([short?.text, short?.bytes.equals(sample("clip.mp4"))]).toEqual(["The short one", true]);
+  await tmpIsEmpty();
+});

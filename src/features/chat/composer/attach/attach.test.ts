@@ -1,0 +1,289 @@
+import { readdir } from "node:fs/promises";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { utf8 } from "#crypto/primitives/encoding.ts";
+import { chosenFile } from "#platform/chosen-file.ts";
+import type { ChosenFile, Desk, Pictures } from "#platform/platform.ts";
+import type { Message } from "#records/message.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
+import type { Phone } from "#test/phone.ts";
+import { bmp, png } from "#test/pictures.ts";
+import { sample } from "#test/samples.ts";
+import { partsOf } from "#ui/language/lang.ts";
+import { Place } from "#ui/over/place.ts";
+import { Visit } from "../../visit.ts";
+import type { Captioned, CaptionSheetProps } from "./caption-sheet.tsx";
+import {
+  attachFileFromDevice,
+  attachFromDevice,
+  Gates,
+  pasteMedia,
+  sendCaptured,
+  sendDropped,
+} from "./roads.ts";
+
+const file = (name: string, bytes: Uint8Array = utf8(name), type = "") =>
+  chosenFile(new File([bytes as BlobPart], name, { type }));
+const photo = (name = "photo.png") => file(name, png(4, 3));
+const plain = (caption = ""): Captioned => ({ caption, viewOnce: false });
+/** With this limit at the relay, an item of more than 130,368 bytes goes in parts. */
+const oneRequestBytes = 200_000;
+const large = (name: string) => file(name, new Uint8Array(130_369));
+
+/** A user without a window, in a chat whose last message is the friend's. Their answers go to the page on top. */
+async function user() {
+  vi.stubGlobal("document", {});
+  onTestFinished(() => void vi.unstubAllGlobals());
+  let chosen: ChosenFile[] = [];
+  const desk = {
+    chooseFiles: async () => chosen,
+    clipboardFile: async () => undefined,
+  } as Partial<Desk> as Desk;
+  const pictures = {
+    scaled: async () => ({ bytes: png(2, 2), width: 2, height: 2 }),
+  } as Partial<Pictures> as Pictures;
+  const { a, b } = await friends({ parts: { desk, pictures } });
+  Object.assign(a.relay.test.limits, { oneRequestBytes, mediaBytes: 1_024_065_536 });
+  await a.restart();
+  await say(b, a, "Well?");
+  const { app, clock } = a;
+  const visit = new Visit(app, chatOf(a, b));
+  const gates = new Gates(new Place(app), visit);
+  const asked = async () =>
+    (await vi.waitUntil(() => app.pages.stack.at(-1), 30_000)).props as CaptionSheetProps;
+  return {
+    ...{ a, app, asked, b, gates, visit },
+    oneShot: visit.draft.oneShot,
+    question: visit.conversation.messages[0] as Message,
+    choose(...files: ChosenFile[]) {
+      chosen = files;
+    },
+    /** Gives what was asked. */
+    async answer(road: Promise<void>, ...answers: (Captioned | boolean | undefined)[]) {
+      const all = [];
+      for (const given of answers) {
+        all.push(await asked());
+        app.pages.stack.at(-1)?.close(given);
+      }
+      await road;
+      await clock.settle();
+      return all;
+    },
+    sent: () => chatOf(a, b).messages.filter(({ mine }) => mine),
+    told: () =>
+      app.snacks.shown &&
+      partsOf(app.snacks.shown.message).reduce((text, slot, at) =>
+        `${text}`.replace(`{${at - 1}}`, `${slot}`),
+      ),
+    tmp: () => readdir(app.storage.dirFor("tmp")),
+  };
+}
+
+test("picked photos take all that is armed, once; what can't be shown goes before them, as a file", async () => {
+  const { answer, choose, gates, oneShot, sent } = await user();
+  oneShot.arm({ msgTtlSec: 30 });
+  choose(photo("a.png"), file("b.heic"), file("blink", sample("blink.gif")));
+  const [others, photos] = await answer(attachFromDevice(gates), plain(), {
+    caption: "Look",
+    viewOnce: true,
+  });
+  expect([others?.warning, photos?.warning]).toEqual([
+    expect.stringContaining("timer doesn’t apply"),
+    undefined,
+  ]);
+  expect(
+    sent().map((one) => [one.mediaName, one.contentType, one.text, one.viewOnce, one.expiresAt > 0]),
+  ).toEqual([
+    ["b.heic", "application/octet-stream", "", false, false],
+    ["a.jpg", "image/jpeg", "Look", true, true],
+    ["blink", "image/gif", "", true, true],
+  ]);
+  expect(oneShot.isArmed).toBe(false);
+});
+
+test("dropped files all get the caption, only the first one the reply, and odd ones go as files", async () => {
+  const { answer, app, b, a, gates, oneShot, question, sent, tmp, told } = await user();
+  oneShot.arm({ replyTo: question, viewOnce: true });
+  const files = [
+    file("moving.png", sample("blink.gif")),
+    file("../../clip.mp4"),
+    file("not.jpg"),
+    file("bomb.png", png(9000, 9000)),
+    file("empty.txt", new Uint8Array()),
+    large(`${"ü/".repeat(300)}.zip`),
+  ];
+  const [video, rest] = await answer(sendDropped(gates, { files, folders: 1 }), undefined, plain("All"));
+  expect(told()).toBe("Folders cannot be sent — drop the files inside them");
+  expect([video?.isVideo, rest?.count, rest?.warning]).toEqual([
+    true,
+    5,
+    expect.stringContaining("View once doesn’t"),
+  ]);
+  const facts = (one: Message) => [one.mediaKind, one.contentType, one.text, one.replyToText];
+  expect(sent().map(facts)).toEqual([
+    ["image", "image/gif", "All", "Well?"],
+    ["file", "image/jpeg", "All", undefined],
+    ["file", "image/png", "All", undefined],
+    ["file", "text/plain", "All", undefined],
+    ["file", "application/zip", "All", undefined],
+  ]);
+  const atB = chatOf(b, a).messages.filter(({ mine }) => !mine);
+  expect(atB.map((one) => b.app.media.downloads.stateOf(one))).toEqual(Array(5).fill("local"));
+  expect([oneShot.armed.viewOnce, app.media.handovers.underWayIn(chatOf(a, b)), await tmp()]).toEqual([
+    true,
+    [],
+    [],
+  ]);
+});
+
+test("view-once from the camera or the sheet is armed by Send alone", async () => {
+  const { answer, gates, oneShot, sent } = await user();
+  const captured = { file: photo(), isVideo: false, viewOnce: true };
+  const [sheet] = await answer(sendCaptured(gates, captured), undefined);
+  expect([sheet?.viewOnce, oneShot.isArmed, sent()]).toEqual([true, false, []]);
+  oneShot.arm({ viewOnce: true });
+  await answer(sendCaptured(gates, captured), plain());
+  expect([sent(), oneShot.isArmed]).toMatchObject([[{ mediaName: "photo.jpg", viewOnce: false }], false]);
+});
+
+test("a large video that wouldn't vanish goes only when the user agrees", async () => {
+  const { answer, choose, gates, oneShot, sent } = await user();
+  choose(file("film", new Uint8Array(130_369), "video/webm"));
+  oneShot.arm({ viewOnce: true });
+  await answer(attachFromDevice(gates), false);
+  expect(sent()).toEqual([]);
+  await answer(attachFromDevice(gates), true);
+  expect([sent(), oneShot.armed.viewOnce]).toMatchObject([
+    [{ contentType: "video/webm", viewOnce: false }],
+    true,
+  ]);
+});
+
+test("what is too large is refused by its size, without being read", async () => {
+  const { answer, choose, gates, sent, told } = await user();
+  const huge = { ...file("huge.mp4"), size: 1_500_000_000 };
+  choose(huge, file("small.txt"));
+  await answer(attachFileFromDevice(gates), plain());
+  expect([told(), sent().length]).toEqual(["Files up to 1 GB can be sent — this one is 1500.0 MB.", 1]);
+  expect([gates.tooLargeLen(130_368), gates.tooLargeLen(130_369)]).toEqual([false, true]);
+  expect(told()).toBe("This one is 0.1 MB. Send a file this large with Attach.");
+});
+
+test("a pasted BMP becomes a PNG, and a paste that brings nothing usable says so", async () => {
+  const { answer, gates, sent, told } = await user();
+  const paste = (one: ChosenFile) => pasteMedia(gates, { files: [one], folders: 0 });
+  await answer(paste(file("Scan.BMP", bmp(2, 2))), plain());
+  await answer(paste(file("clip", bmp(2, 2), "image/bmp")), plain());
+  expect(sent().map((one) => `${one.mediaName} ${one.contentType}`)).toEqual([
+    "Scan.png image/png",
+    "pasted.png image/png",
+  ]);
+  await paste(file("torn.bmp"));
+  expect(told()).toBe("Could not read the pasted picture");
+  await paste({ ...file("moved.txt"), read: () => Promise.reject(new Error("gone")) });
+  expect(told()).toBe("Could not paste that");
+  await pasteMedia(gates);
+  expect(told()).toBe("Nothing to paste — copy a photo or a file first");
+});
+
+test.each([
+  ["photo", photo()],
+  ["video", file("clip.mp4")],
+  ["large video", large("film.mp4")],
+])("a %s that meets a full disk is told, leaves nothing, and keeps no-save armed", async (kind, one) => {
+  const { a, answer, app, choose, gates, sent, tmp, told } = await user();
+  choose(one);
+  app.outgoing.armNoSave = true;
+  a.disk.fill();
+  await answer(attachFromDevice(gates), ...(kind === "large video" ? [] : [plain()]));
+  a.disk.free();
+  expect(told()).toMatch(/disk is full|could not be sent/);
+  expect([sent(), await tmp(), app.outgoing.armNoSave]).toEqual([[], [], true]);
+});
+
+async function lock({ app }: Phone): Promise<void> {
+  await app.appLock.setAppPin("482917");
+  await app.appLock.setAppLockEnabled(true);
+  await app.appLock.lockNow();
+}
+
+test("Send in a sheet whose chat was deleted sends nothing", async () => {
+  const { a, app, asked, b, choose, gates, tmp, visit } = await user();
+  choose(file("clip.mp4"), photo());
+  const road = attachFromDevice(gates);
+  await asked();
+  await app.conversations.deleteConversation(visit.conversation);
+  await say(b, a, "Still there?");
+  app.pages.stack.at(-1)?.close(plain());
+  await road;
+  expect([chatOf(a, b).messages.length, app.pages.stack, await tmp()]).toEqual([1, [], []]);
+});
+
+/** A file whose copy stands still halfway, until `goOn`. */
+function slowly(one: ChosenFile) {
+  let goOn = () => {};
+  const waited = new Promise<void>((resolve) => (goOn = resolve));
+  async function* stream() {
+    yield await one.read(0, 5);
+    await waited;
+    yield await one.read(5);
+  }
+  return { file: { ...one, content: { stream } as unknown as Blob }, goOn };
+}
+
+test("a copy that the lock interrupts leaves no plain bytes behind it, and goes after it as it was sent", async () => {
+  const { a, app, b, choose, gates, sent, tmp, visit } = await user();
+  const { file: film, goOn } = slowly(large("film.mp4"));
+  choose(film);
+  app.outgoing.armNoSave = true;
+  const road = attachFromDevice(gates);
+  await vi.waitUntil(() => app.media.handovers.underWayIn(visit.conversation)[0]?.progress, 30_000);
+  await say(a, b, "Meanwhile");
+  visit.leave();
+  await lock(a);
+  goOn();
+  await expect.poll(tmp).toEqual([]);
+  await app.appLock.unlock();
+  await road;
+  await a.clock.settle();
+  expect([
+    sent().map(({ perms }) => perms),
+    chatOf(b, a).messages.find(({ mediaKind }) => mediaKind === "video")?.mediaSize,
+  ]).toEqual([[0, 7], film.size]);
+  expect(await tmp()).toEqual([]);
+});
+
+test("a copy whose chat is deleted doesn't go into the next chat with that person", async () => {
+  const { a, app, b, choose, gates, sent, tmp, told, visit } = await user();
+  const { file: film, goOn } = slowly(large("film.mp4"));
+  choose(film);
+  const road = attachFromDevice(gates);
+  await vi.waitUntil(() => app.media.handovers.underWayIn(visit.conversation)[0]?.progress, 30_000);
+  await app.conversations.deleteConversation(visit.conversation);
+  await say(b, a, "Still there?");
+  goOn();
+  await road;
+  expect([sent(), await tmp(), told()]).toEqual([[], [], undefined]);
+});
+
+test.each([
+  ["video", file("clip.mp4")],
+  ["large video", large("film.mp4")],
+])("the plain copy of a %s doesn't wait behind a lock that comes while it is sealed", async (kind, one) => {
+  const { a, app, asked, b, choose, gates, tmp, visit } = await user();
+  await app.appLock.setAppPin("482917");
+  await app.appLock.setAppLockEnabled(true);
+  choose(one);
+  const isCopying = () => app.media.handovers.underWayIn(visit.conversation).length > 0;
+  const locked = app
+    .until(isCopying)
+    .then(() => app.until(() => !isCopying()))
+    .then(() => app.appLock.lockNow());
+  const road = attachFromDevice(gates);
+  if (kind === "video") await asked().then(() => app.pages.stack.at(-1)?.close(plain()));
+  await locked;
+  await expect.poll(tmp).toEqual([]);
+  await app.appLock.unlock();
+  await road;
+  await a.clock.settle();
+  expect(chatOf(b, a).messages.map(({ mediaSize }) => mediaSize)).toContain(one.size);
+});

@@ -1,0 +1,43 @@
+import { videoTypeOf } from "#features/media/composing/file-types.ts";
+import type { ChosenFile } from "#platform/platform.ts";
+import { admitPicture } from "#records/picture.ts";
+import { orTell } from "../or-tell.ts";
+import type { Gates } from "./gates.ts";
+
+/** One photo, which is a JPEG, or one video. No file of ours holds it, so a cancelled sheet leaves nothing behind. */
+export interface Captured {
+  readonly file: ChosenFile;
+  readonly isVideo: boolean;
+  /** The user has marked it so already. */
+  readonly viewOnce: boolean;
+}
+
+/** Asks for its caption, and sends it with all that is armed. */
+export function sendCaptured(gates: Gates, captured: Captured): Promise<void> {
+  return orTell(gates.visit, "send_captured", "Could not send that", () => captionAndSend(gates, captured));
+}
+
+/** A video from the user's disk. One that is too large for a single request goes in parts, without a caption. */
+export async function attachPickedVideo(gates: Gates, file: ChosenFile): Promise<void> {
+  await orTell(gates.visit, "attach_video", "Could not attach that video", async () => {
+    if (await gates.largeItem(file, true)) return;
+    await sendCaptured(gates, { file, isVideo: true, viewOnce: false });
+  });
+}
+
+async function captionAndSend(gates: Gates, { file, isVideo, viewOnce }: Captured): Promise<void> {
+  const { app, conversation, draft, list } = gates.visit;
+  const { handovers, sending } = app.media;
+  if (gates.tooLargeLen(file.size)) return;
+  const photo = isVideo ? undefined : await file.read();
+  const preview = admitPicture(photo, "chosen");
+  const caption = await gates.captionSheet({ count: 1, media: true, isVideo, preview, viewOnce });
+  if (caption === undefined) return;
+  const options = { ...draft.oneShot.takeForMedia(), caption };
+  list.scrollToBottom();
+  if (photo) await sending.sendImage(conversation, photo, "image/jpeg", "photo.jpg", options);
+  else
+    await handovers.sendCopy(conversation, file, (path, perms) =>
+      sending.sendVideo(conversation, path, { ...options, contentType: videoTypeOf(file), perms }),
+    );
+}

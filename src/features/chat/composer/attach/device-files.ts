@@ -1,0 +1,81 @@
+import {
+  contentTypeForExt,
+  extOf,
+  isGifFile,
+  isStillImageFile,
+  isVideoFile,
+} from "#features/media/composing/file-types.ts";
+import type { Transferred } from "#features/media/composing/transferred.ts";
+import type { ChosenFile } from "#platform/platform.ts";
+import { isFocus } from "#records/conversation.ts";
+import { admitPicture, type Picture } from "#records/picture.ts";
+import { readPictureHeader } from "#records/picture-header.ts";
+import type { Visit } from "../../visit.ts";
+import { briefly, orTell } from "../or-tell.ts";
+import { attachPickedVideo } from "./captured.ts";
+import type { Gates } from "./gates.ts";
+
+/** A file that was read, to be sent as it is. */
+export interface Item {
+  readonly name: string;
+  readonly bytes: Uint8Array;
+  /** The same bytes, when it goes as a picture. What the other side couldn't show, such as HEIC, goes as a file. */
+  readonly picture: Picture | undefined;
+}
+
+export function attachFileFromDevice(gates: Gates): Promise<void> {
+  const { desk } = gates.visit.app.program.platform;
+  return orTell(gates.visit, "attach_files", "Could not attach files", async () =>
+    sendDeviceFiles(gates, await desk.chooseFiles({ several: true })),
+  );
+}
+
+export async function sendDropped(gates: Gates, { files, folders }: Transferred): Promise<void> {
+  const { visit } = gates;
+  if (isFocus(visit.conversation.contact)) return;
+  if (folders > 0) visit.snack("Folders cannot be sent — drop the files inside them", briefly);
+  await orTell(visit, "drop_files", "Could not attach files", () => sendDeviceFiles(gates, files));
+}
+
+/** One message for each file: first the videos, each with a caption of its own, then all others under one. */
+export async function sendDeviceFiles(gates: Gates, files: readonly ChosenFile[]): Promise<void> {
+  const videos = files.filter(({ name }) => isVideoFile(name));
+  for (const video of videos) if (!gates.visit.isOver) await attachPickedVideo(gates, video);
+  await sendAsTheyAre(
+    gates,
+    files.filter((file) => !videos.includes(file)),
+  );
+}
+
+/** Unscaled, and without view-once or a timer of their own. */
+export async function sendAsTheyAre(gates: Gates, files: readonly ChosenFile[]): Promise<void> {
+  const { visit } = gates;
+  const [first] = files;
+  if (!first) return;
+  const only =
+    files.length === 1 && !gates.isLarge(first) ? itemOf(first.name, await first.read()) : undefined;
+  const caption = await gates.captionSheet({ count: files.length, preview: only?.picture });
+  if (caption === undefined) return;
+  for (const file of files) {
+    if (visit.isOver) return;
+    if (await gates.largeItem(file, false, caption)) continue;
+    await sendItem(visit, only ?? itemOf(file.name, await file.read()), caption);
+  }
+}
+
+export function itemOf(name: string, bytes: Uint8Array, reportedType = ""): Item {
+  const isPicture =
+    reportedType.startsWith("image/") || isStillImageFile(name) || isGifFile(name, reportedType, bytes);
+  return { name, bytes, picture: isPicture ? admitPicture(bytes, "message") : undefined };
+}
+
+export async function sendItem(visit: Visit, { bytes, name, picture }: Item, caption: string): Promise<void> {
+  const { app, conversation, draft, list } = visit;
+  const { sending } = app.media;
+  const options = { caption, reply: draft.oneShot.takeReply() };
+  const header = picture && readPictureHeader(picture);
+  if (header)
+    await sending.sendImage(conversation, bytes, isGifFile(name) ? "image/gif" : header.type, name, options);
+  else await sending.sendFile(conversation, bytes, contentTypeForExt(extOf(name)), name, options);
+  list.scrollToBottom();
+}

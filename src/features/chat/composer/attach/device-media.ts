@@ -1,0 +1,81 @@
+import { isVideoFile } from "#features/media/composing/file-types.ts";
+import type { MediaBatchItem } from "#features/media/sending/albums.ts";
+import type { ChosenFile } from "#platform/platform.ts";
+import { admitPicture, type Picture } from "#records/picture.ts";
+import { readPictureHeader } from "#records/picture-header.ts";
+import type { Visit } from "../../visit.ts";
+import { orTell } from "../or-tell.ts";
+import { attachPickedVideo } from "./captured.ts";
+import { sendAsTheyAre } from "./device-files.ts";
+import type { Gates } from "./gates.ts";
+
+/** No photo is larger, and so nothing larger is read into memory to find out whether it is one. */
+const largestPhoto = 200_000_000;
+
+interface Photo {
+  readonly file: ChosenFile;
+  readonly isGif: boolean;
+}
+
+/** Videos go one by one, and photos scaled, as an album. The chooser allows anything else too, which goes as a file. */
+export function attachFromDevice(gates: Gates): Promise<void> {
+  const { visit } = gates;
+  return orTell(visit, "attach_media", "Could not attach media", async () => {
+    const { desk } = visit.app.program.platform;
+    const photos: Photo[] = [];
+    const others: ChosenFile[] = [];
+    for (const file of await desk.chooseFiles({ kinds: ["image/*", "video/*"], several: true })) {
+      if (visit.isOver) return;
+      if (isVideoFile(file.name, file.type)) await attachPickedVideo(gates, file);
+      else {
+        const picture = await pictureIn(file);
+        if (picture) photos.push({ file, isGif: readPictureHeader(picture)?.type === "image/gif" });
+        else others.push(file);
+      }
+    }
+    // Before the photos, which use up view-once: so the user is warned that it doesn't hold for these.
+    await sendAsTheyAre(gates, others);
+    await sendPhotos(gates, photos);
+  });
+}
+
+async function sendPhotos(gates: Gates, photos: readonly Photo[]): Promise<void> {
+  const { visit } = gates;
+  const [first] = photos;
+  if (!first) return;
+  const preview = photos.length === 1 ? await pictureIn(first.file) : undefined;
+  const caption = await gates.captionSheet({ count: photos.length, media: true, preview });
+  if (caption === undefined) return;
+  const items = photos
+    .filter(({ file, isGif }) => !(isGif && gates.tooLargeLen(file.size)))
+    .map((photo) => batchItemOf(visit, photo, preview));
+  if (items.length === 0) return;
+  const options = visit.draft.oneShot.takeForMedia();
+  visit.list.scrollToBottom();
+  await visit.app.media.albums.sendMediaBatch(visit.conversation, items, caption, options);
+}
+
+/** It is read and scaled when its turn has come. A GIF stays as it is, or it would no longer move. */
+function batchItemOf({ app }: Visit, { file, isGif }: Photo, known: Picture | undefined): MediaBatchItem {
+  const read = async () => known ?? (await pictureIn(file));
+  const { name, size } = file;
+  if (isGif) return { isVideo: false, name, size, contentType: "image/gif", readBytes: read };
+  const how = { ...app.media.limits.photoPickerLimits, type: "image/jpeg" } as const;
+  return {
+    isVideo: false,
+    name: /\.jpe?g$/i.test(name) ? name : `${name.replace(/\.(png|webp|bmp)$/i, "")}.jpg`,
+    // Known only once it is scaled, and checked then.
+    size: 0,
+    contentType: how.type,
+    async readBytes() {
+      const picture = await read();
+      return picture && (await app.program.platform.pictures.scaled(picture, how)).bytes;
+    },
+  };
+}
+
+async function pictureIn(file: ChosenFile): Promise<Picture | undefined> {
+  return file.size > largestPhoto
+    ? undefined
+    : admitPicture(await file.read().catch(() => undefined), "chosen");
+}

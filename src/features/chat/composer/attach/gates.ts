@@ -1,0 +1,120 @@
+import { contentTypeForExt, extOf, videoTypeOf } from "#features/media/composing/file-types.ts";
+import type { ChosenFile } from "#platform/platform.ts";
+import type { Words } from "#ui/language/lang.ts";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import type { Visit } from "../../visit.ts";
+import { CaptionSheet, type CaptionSheetProps } from "./caption-sheet.tsx";
+
+/** Room for the rest of a request. */
+const margin = 4096;
+/** For a relay that names no limit. */
+const assumedLimit = 20_000_000;
+
+type Asked = Pick<CaptionSheetProps, "count" | "isVideo" | "media" | "preview"> & { viewOnce?: boolean };
+
+/** What every attachment passes on its way out of a chat: the caption sheet, the size check, and the way for large items. */
+export class Gates {
+  constructor(
+    readonly here: Place,
+    readonly visit: Visit,
+  ) {}
+
+  /** Gives the caption, or nothing when nothing is to be sent. What the user chose for view-once is armed only with Send. */
+  async captionSheet({ viewOnce = false, ...asked }: Asked): Promise<string | undefined> {
+    const { here, visit } = this;
+    const { oneShot } = visit.draft;
+    if (visit.isOver) return undefined;
+    const answer = await showVelmuraModal(here, CaptionSheet, {
+      ...asked,
+      viewOnce: viewOnce || oneShot.armed.viewOnce,
+      warning: asked.media ? undefined : this.#notApplied(),
+      until: visit.ended,
+    });
+    if (!answer || visit.isOver) return undefined;
+    if (asked.media) oneShot.arm({ viewOnce: answer.viewOnce });
+    return answer.caption;
+  }
+
+  /** Whether it is too large for one request. If so, the user is told. */
+  tooLargeLen(size: number): boolean {
+    const { largeMediaMaxBytes, mediaMaxBytes } = this.visit.app.media.limits;
+    if (size <= (mediaMaxBytes || assumedLimit) - margin) return false;
+    this.#refuse(
+      size <= largeMediaMaxBytes
+        ? ["This one is {0} MB. Send a file this large with Attach.", mbOf(size)]
+        : ["Files up to {0} can be sent — this one is {1} MB.", limitLabel(largeMediaMaxBytes), mbOf(size)],
+    );
+    return true;
+  }
+
+  isLarge({ size }: ChosenFile): boolean {
+    return size > this.visit.app.media.limits.mediaMaxBytes - margin;
+  }
+
+  /**
+   * Takes over what doesn't fit one request: sends it in parts, or says why not. False when the caller is to go on with it.
+   * `caption` is what a sheet gave; without one, the user hasn't been warned of what doesn't apply.
+   */
+  async largeItem(file: ChosenFile, isVideo: boolean, caption?: string): Promise<boolean> {
+    if (!this.isLarge(file)) return false;
+    const { app, conversation, draft, list } = this.visit;
+    const refusal = this.#refusalOf(file.size);
+    if (refusal) this.#refuse(refusal);
+    else if (caption !== undefined || (await this.#goesAnyway(file))) {
+      const type = isVideo ? videoTypeOf(file) : contentTypeForExt(extOf(file.name));
+      const reply = draft.oneShot.takeReply();
+      list.scrollToBottom();
+      await app.media.handovers.sendCopy(conversation, file, (path, perms) =>
+        app.media.sending.sendLargeItem(conversation, path, type, file.name, isVideo, {
+          caption,
+          perms,
+          reply,
+        }),
+      );
+    }
+    return true;
+  }
+
+  #refusalOf(size: number): Words | undefined {
+    const { connection, media } = this.visit.app;
+    const limit = media.limits.largeMediaMaxBytes;
+    if (size > limit)
+      return ["Files up to {0} can be sent — this one is {1} MB.", limitLabel(limit), mbOf(size)];
+    if (connection.protocol.has("chunked_media")) return undefined;
+    return "This relay cannot take a file this large yet — try again after it updates.";
+  }
+
+  async #goesAnyway({ name }: ChosenFile): Promise<boolean> {
+    const body = this.#notApplied();
+    const title: Words = ["Send {0}?", name];
+    const goes =
+      !body || (await velmuraConfirm(this.here, { icon: "timer", title, body, confirmLabel: "Send anyway" }));
+    return goes && !this.visit.isOver;
+  }
+
+  /** The user expects the next item to vanish, and this one wouldn't. */
+  #notApplied(): string | undefined {
+    const { msgTtlSec, viewOnce } = this.visit.draft.oneShot.armed;
+    if (viewOnce && msgTtlSec > 0)
+      return "View once and the message timer don’t apply to this. They stay on for your next message.";
+    if (viewOnce) return "View once doesn’t apply to this. It stays on for your next message.";
+    if (msgTtlSec > 0) return "The message timer doesn’t apply to this. It stays on for your next message.";
+    return undefined;
+  }
+
+  #refuse(why: Words): void {
+    this.visit.snack(why, { kind: "error" });
+  }
+}
+
+function mbOf(bytes: number): string {
+  return (bytes / 1e6).toFixed(1);
+}
+
+/** "1 GB" for 1,024,000,000 bytes and "2 GB" for a little under 2,000,000,000; any other limit in whole MB. */
+function limitLabel(bytes: number): string {
+  const mb = Math.round(bytes / 1e6);
+  return mb >= 1000 && (mb % 1000 === 0 || mb % 1024 === 0) ? `${Math.round(mb / 1000)} GB` : `${mb} MB`;
+}

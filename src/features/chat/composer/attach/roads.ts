@@ -1,0 +1,7 @@
+// The ways in which an attachment gets into a chat. They are loaded together, when the first one is taken.
+
+export { sendCaptured } from "./captured.ts";
+export { attachFileFromDevice, sendDropped } from "./device-files.ts";
+export { attachFromDevice } from "./device-media.ts";
+export { Gates } from "./gates.ts";
+export { pasteMedia } from "./paste.ts";

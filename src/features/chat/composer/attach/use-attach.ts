@@ -1,0 +1,16 @@
+import { attempt } from "#ui/attempt.ts";
+import { useChatPlace, useVisitState } from "../../visit-scope.tsx";
+import type * as Roads from "./roads.ts";
+
+export type Road = (roads: typeof Roads, gates: Roads.Gates) => Promise<void>;
+
+/** Starts an attachment in this chat: `attach((roads, gates) => roads.pasteMedia(gates))`. */
+export function useAttach(): (road: Road) => void {
+  const here = useChatPlace();
+  const visit = useVisitState();
+  return (road) =>
+    attempt(here, async () => {
+      const roads = await import("./roads.ts");
+      await road(roads, new roads.Gates(here, visit));
+    });
+}

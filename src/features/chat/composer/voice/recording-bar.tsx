@@ -1,0 +1,46 @@
+import { useEffect, useRef } from "react";
+import { fmtDur } from "#features/media/recording-time.ts";
+import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { VoiceWaveAvatar } from "#ui/avatars/voice-wave-avatar.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { TipButton } from "#ui/over/tip-button.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useWayBack } from "#ui/use-way-back.ts";
+import { useVisit, useVisitState } from "../../visit-scope.tsx";
+import styles from "./recording-bar.module.css";
+
+/** Stands in the place of the field while the microphone records. Enter sends, and Escape cancels. */
+export function RecordingBar() {
+  const { voice } = useVisitState();
+  const { level, seconds } = useVisit(() => ({ level: voice.recLevel, seconds: voice.recSeconds }));
+  const send = useRef<HTMLButtonElement>(null);
+  useWayBack(true, () => voice.cancelRecording());
+  useEffect(() => send.current?.focus(), []);
+  return (
+    <div className={styles.bar}>
+      <IconButton
+        icon="delete"
+        size={24}
+        label="Cancel"
+        className={styles.cancel}
+        onClick={() => voice.cancelRecording()}
+      />
+      <VoiceWaveAvatar level={level}>
+        <InitialsAvatar size={34} />
+      </VoiceWaveAvatar>
+      <span className={styles.dot} />
+      <Text role="timer" className={styles.time} maxLines={1} slots={[fmtDur(seconds)]}>
+        {"Recording…  {0}"}
+      </Text>
+      <TipButton
+        ref={send}
+        label="Send voice note"
+        className={styles.send}
+        onClick={() => voice.stopAndSendRecording()}
+      >
+        <Icon name="send" size={20} />
+      </TipButton>
+    </div>
+  );
+}

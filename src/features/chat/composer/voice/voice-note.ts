@@ -1,0 +1,108 @@
+import { voiceNoteConfig } from "#features/media/composing/voice-note-config.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Recording } from "#platform/platform.ts";
+import { canWriteIn } from "../../banners/banner-texts.ts";
+import type { Visit } from "../../visit.ts";
+import { briefly, orTell } from "../or-tell.ts";
+
+const longestSeconds = 120;
+/** Decibels below full scale at which the level shows nothing. */
+const silence = 50;
+
+/** The voice note that is being recorded in a chat. Only Send keeps it; the microphone never outlives the visit. */
+export class VoiceNote {
+  recSeconds = 0;
+  /** Smoothed, from 0 to 1. */
+  recLevel = 0;
+  #starting = false;
+  /** `letGo` ends its timers and listeners. */
+  #running: { recording: Recording; letGo(): void } | undefined;
+
+  constructor(private readonly visit: Visit) {}
+
+  get recording(): boolean {
+    return this.#running !== undefined;
+  }
+
+  async startRecording(): Promise<void> {
+    if (this.#starting || this.#running) return;
+    const { visit } = this;
+    const { log, program } = visit.app;
+    this.#starting = true;
+    try {
+      const recording = await program.platform.microphone.record(voiceNoteConfig);
+      log("voice", recording ? "rec_start" : "rec_no_mic");
+      if (!recording) visit.snack("Microphone permission is needed for voice notes", { kind: "error" });
+      // The browser's question may have stood for any time.
+      else if (this.#isUnwanted) recording.cancel();
+      else this.#follow(recording);
+    } catch (error) {
+      logError(log, "voice_start", error);
+      visit.snack("Could not start recording", briefly);
+    } finally {
+      this.#starting = false;
+    }
+  }
+
+  /** One that is shorter than a second was a slip of the finger. */
+  async stopAndSendRecording(): Promise<void> {
+    if (this.recSeconds === 0) return this.cancelRecording();
+    const recording = this.#take();
+    if (!recording) return;
+    const { app, conversation, draft, list } = this.visit;
+    const reply = draft.oneShot.takeReply();
+    await orTell(this.visit, "voice_send", "Could not send that", () =>
+      app.media.handovers.sendRecording(conversation, recording, (bytes, perms) =>
+        app.media.sending.sendVoiceBytes(conversation, bytes, { perms, reply }),
+      ),
+    );
+    list.scrollToBottom();
+  }
+
+  cancelRecording(): void {
+    this.#take()?.cancel();
+  }
+
+  get #isUnwanted(): boolean {
+    const { app, conversation, isOver } = this.visit;
+    return isOver || !canWriteIn(app, conversation);
+  }
+
+  #follow(recording: Recording): void {
+    const { app, clock, ended } = this.visit;
+    const over = new AbortController();
+    // A hidden window doesn't draw, so the views wouldn't tell of a lock or a deleted chat.
+    const look = () => this.#isUnwanted && this.cancelRecording();
+    const unlisten = app.listen(look);
+    for (const end of [ended, app.ended]) end.addEventListener("abort", look, { signal: over.signal });
+    const timers = [clock.every(1000, () => this.#tick()), clock.every(100, () => this.#sample(recording))];
+    const letGo = () => {
+      for (const timer of timers) timer.stop();
+      unlisten();
+      over.abort();
+    };
+    [this.#running, this.recSeconds, this.recLevel] = [{ recording, letGo }, 0, 0];
+    this.visit.changed();
+  }
+
+  async #tick(): Promise<void> {
+    this.recSeconds++;
+    this.visit.changed();
+    if (this.recSeconds >= longestSeconds) await this.stopAndSendRecording();
+  }
+
+  #sample({ level }: Recording): void {
+    const sample = Math.max(0, Math.min(1, (level + silence) / silence));
+    this.recLevel = this.recLevel * 0.55 + sample * 0.45;
+    this.visit.changed();
+  }
+
+  /** Gives the recording to one caller only. */
+  #take(): Recording | undefined {
+    const running = this.#running;
+    this.#running = undefined;
+    running?.letGo();
+    this.visit.changed();
+    return running?.recording;
+  }
+}

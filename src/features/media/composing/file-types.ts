@@ -1,0 +1,45 @@
+const contentTypes = new Map([
+  ["pdf", "application/pdf"],
+  ["doc", "application/msword"],
+  ["docx", "application/msword"],
+  ["xls", "application/vnd.ms-excel"],
+  ["xlsx", "application/vnd.ms-excel"],
+  ["ppt", "application/vnd.ms-powerpoint"],
+  ["pptx", "application/vnd.ms-powerpoint"],
+  ["txt", "text/plain"],
+  ["csv", "text/csv"],
+  ["json", "application/json"],
+  ["zip", "application/zip"],
+  ["mp3", "audio/mpeg"],
+  ["mp4", "video/mp4"],
+  ["png", "image/png"],
+  ["jpg", "image/jpeg"],
+  ["jpeg", "image/jpeg"],
+]);
+
+/** Without its dot, and as it is written. A hidden file such as ".profile" has none. */
+export function extOf(name: string): string | undefined {
+  return /.\.([^.]+)$/s.exec(name)?.[1];
+}
+
+export function contentTypeForExt(extension = ""): string {
+  return contentTypes.get(extension.toLowerCase()) ?? "application/octet-stream";
+}
+
+/** The type that the system reports, or that of its name. Players try whatever is called an MP4. */
+export function videoTypeOf({ name, type }: { name: string; type: string }): string {
+  return [type, contentTypeForExt(extOf(name))].find((one) => one.startsWith("video/")) ?? "video/mp4";
+}
+
+export function isGifFile(name: string, contentType?: string, bytes?: Uint8Array): boolean {
+  const beginsSo = bytes && bytes.length >= 4 && String.fromCharCode(...bytes.subarray(0, 3)) === "GIF";
+  return contentType === "image/gif" || /\.gif$/i.test(name) || beginsSo === true;
+}
+
+export function isStillImageFile(name: string): boolean {
+  return /\.(jpe?g|png|webp|hei[cf]|bmp)$/i.test(name);
+}
+
+export function isVideoFile(name: string, contentType = ""): boolean {
+  return contentType.startsWith("video/") || /\.(mp4|mov|m4v|3gp|mkv|webm|avi)$/i.test(name);
+}
