@@ -12,6 +12,7 @@ import { benchChats } from "./chats.ts";
 import { benchConversation } from "./conversation.ts";
 import { benchDiagnostics } from "./diagnostics.ts";
 import { benchFirstLoad } from "./first-load.ts";
+import { benchGroups } from "./groups.ts";
 import { benchHistory } from "./history.ts";
 import { benchIncoming } from "./incoming.ts";
 import { benchMedia } from "./media.ts";
@@ -41,6 +42,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   bridge: ({ relay, browser, machine }) => benchBridge(relay, browser, machine),
   incoming: ({ relay, browser, machine }) => benchIncoming(relay, browser, machine),
   burst: ({ relay }) => benchBurst(relay),
+  groups: ({ relay }) => benchGroups(relay),
   devices: ({ relay, browser }) => benchFanOut(relay, browser),
   start: ({ relay, browser }) => benchStart(relay, browser),
   peers: ({ relay, browser }) => benchPeers(relay, browser),

@@ -155,6 +155,8 @@ export class AppState extends AppStateBase {
   readonly scheduled = new Scheduled(this);
   readonly controls = new Controls(this);
   readonly typing = new Typing(this);
+  /** Before the outbox, which sends as soon as the history is open, also to groups that have no chat. */
+  readonly groups = new Groups(this);
   readonly outbox = new Outbox(this);
   readonly redrive = new Redrive(this);
   readonly gate = new Gate(this);
@@ -173,7 +175,6 @@ export class AppState extends AppStateBase {
   readonly sealing = new Sealing(this);
   readonly devices = new Devices(this);
   readonly selfSync = new SelfSync(this);
-  readonly groups = new Groups(this);
   readonly contacts = new Contacts(this);
   readonly requests = new Requests(this);
   readonly blocks = new Blocks(this);

@@ -1,10 +1,10 @@
 import { usualLimits } from "#relay/server/limits.ts";
 import { seconds } from "../clock.ts";
 import type { Phone } from "../phone.ts";
-import type { Device, Step, Subject, World } from "./world.ts";
+import type { Crowd, Device, Step, Subject } from "./world.ts";
 
 /** What happens to the wire, the relay, the disk, the lock and the program. */
-export function mishaps({ devices, dice }: World): Subject {
+export function mishaps({ devices, dice }: Crowd): Subject {
   const step = (weight: number, words: string, happen: (phone: Phone) => unknown): Step => ({
     weight,
     async take({ phone }: Device) {

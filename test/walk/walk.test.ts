@@ -2,11 +2,21 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { minutes } from "../clock.ts";
 import { chatting } from "./chatting.ts";
+import { grouping, newGroupWorld } from "./grouping.ts";
 import { mishaps } from "./mishaps.ts";
-import { type Device, newWorld, type Subject, type World } from "./world.ts";
+import { type Crowd, type Device, newWorld, type Subject } from "./world.ts";
 
-/** A feature adds a file with its steps, and its name here. */
-const subjects: ((world: World) => Subject)[] = [mishaps, chatting];
+/** A feature adds a file with its steps, and its name to one of these. */
+const walks: Record<string, (seed: number) => Promise<[Crowd, ...Subject[]]>> = {
+  async "two accounts"(seed) {
+    const world = await newWorld(seed);
+    return [world, mishaps(world), chatting(world)];
+  },
+  async "a group"(seed) {
+    const world = await newGroupWorld(seed);
+    return [world, mishaps(world), grouping(world)];
+  },
+};
 
 const length = 70;
 
@@ -16,14 +26,12 @@ function seeds(): number[] {
   return Array.from({ length: last - first + 1 }, (_, index) => first + index);
 }
 
-test.for(seeds())(
-  "whatever fails on the way, all that was accepted arrives once and every queue ends empty: seed %i",
+test.for(Object.entries(walks).flatMap(([name, begin]) => seeds().map((seed) => ({ name, begin, seed }))))(
+  "whatever fails on the way, all that was accepted arrives once and every queue ends empty: $name, seed $seed",
   { timeout: minutes(5) },
-  async (seed, { onTestFailed }) => {
-    const world = await newWorld(seed);
-    const { devices, dice } = world;
-    const { clock } = world.ann.phone;
-    const all = subjects.map((subject) => subject(world));
+  async ({ begin, seed }, { onTestFailed }) => {
+    const [{ devices, dice }, ...all] = await begin(seed);
+    const { clock } = (devices[0] as Device).phone;
     const steps = all.flatMap((subject) =>
       subject.steps.flatMap((step) => Array.from({ length: step.weight }, () => step)),
     );

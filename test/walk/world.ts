@@ -30,13 +30,17 @@ export interface Device {
   readonly peer: string;
 }
 
+/** Who takes part in a walk. */
+export interface Crowd {
+  readonly devices: readonly Device[];
+  readonly dice: Dice;
+}
+
 /** Two accounts that know each other: Ann with a phone and a tablet, and Bob with a phone. */
-export interface World {
+export interface World extends Crowd {
   readonly ann: Device;
   readonly tablet: Device;
   readonly bob: Device;
-  readonly devices: readonly Device[];
-  readonly dice: Dice;
 }
 
 /** Gives what it did, for the report of a failure; nothing when it didn't apply to this device now. */

@@ -40,7 +40,11 @@ export class Groups extends Door {
    * since it may have changed while that waited, and don't wait there for another turn of the same group.
    */
   inTurn<T>(groupId: string, work: () => T | Promise<T>): Promise<T> {
-    return this.#turns.run(groupId, work);
+    return this.#turns.run(groupId, async () => {
+      // While its chat is being deleted, a group can't be found.
+      await this.app.conversations.deletionsDone();
+      return work();
+    });
   }
 
   /** With or without a chat. */

@@ -57,7 +57,7 @@ export class GroupEnvelopes extends Family {
 
   /** `caughtUp` settles once all that came before this envelope is dealt with: its hand-over may be among that. */
   async onGroupEnvelope(envelope: GroupEnvelope, caughtUp: () => Promise<void>): Promise<Arrival | Fate> {
-    const { groups, log, storeBoot } = this.app;
+    const { conversations, groups, log, storeBoot } = this.app;
     const wire = groupKeys.parse(envelope.ciphertext);
     if (!wire) {
       log("security", "gk_malformed");
@@ -68,6 +68,7 @@ export class GroupEnvelopes extends Family {
     if (atOnce) return this.#arrivalOf(atOnce, envelope);
 
     await caughtUp();
+    await conversations.deletionsDone();
     const groupId = this.#gkGroupByTag(wire.groupTag);
     if (groupId !== undefined) await groups.inTurn(groupId, () => {});
     const ring = await this.#ringFor(wire);

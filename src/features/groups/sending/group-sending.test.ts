@@ -13,6 +13,7 @@ import {
 } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
+import { sendPicture } from "#test/send-media.ts";
 
 test("members who aren't contacts read and confirm each other's texts, and get no chat or request by it", async () => {
   const { a, b, c, gid } = await trio();
@@ -187,4 +188,30 @@ test("typing shows while it goes on, and a reader who has missed a lot of it sti
   await sayIn(a, gid, "At last");
   await c.start();
   expect(await textsAt(c, gid)).toEqual(["At last"]);
+});
+
+test("a photo reaches the members pairwise and under the chain, from one upload each time", async () => {
+  const { a, b, c, gid } = await trio();
+  for (const round of ["pairwise", "chained"]) {
+    const chained = watchChained(a);
+    const { blobId, status } = await sendPicture(a, groupChat(a, gid), { caption: round });
+    expect([status, chained().length]).toEqual(["sent", round === "chained" ? 1 : 0]);
+    for (const reader of [b, c])
+      expect(await writtenAt(reader, gid)).toMatchObject([
+        { text: round, blobId, mediaPath: expect.any(String) },
+      ]);
+    await shareChains([a, b, c], gid);
+  }
+});
+
+test("a text that is too large for the relay shows as not sent, and holds up nothing", async () => {
+  const { a, b, gid } = await chainedTrio();
+  a.relay.test.limits.envelopeLength = 20_000;
+  const large = await sayIn(a, gid, "x".repeat(30_000));
+  await sayIn(a, gid, "Small");
+  expect([a.app.outbox.outboxStuck(large), await textsAt(b, gid)]).toEqual([true, ["Small"]]);
+  a.relay.test.limits.envelopeLength = 100_000;
+  await a.app.outbox.retryStuck(groupChat(a, gid), large);
+  await a.clock.settle();
+  expect([large.status, (await textsAt(b, gid)).length]).toEqual(["sent", 2]);
 });

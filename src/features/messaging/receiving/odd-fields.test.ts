@@ -3,6 +3,7 @@ import { asObject } from "#core/json.ts";
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import type { Json } from "#records/message.ts";
 import { friends } from "#test/friends.ts";
+import { groupChat, makeGroup } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { isWritten } from "../kinds/message-kinds.ts";
 import { placeLetter } from "./letter-kinds.ts";
@@ -68,6 +69,8 @@ const bodies: Json[] = [
     },
   },
   { cbg: { at: 1, remove: true } },
+  { gsk: { kid: "k", ck: toBase64(new Uint8Array(32)), spk: toBase64(new Uint8Array(32)), dev: "d" } },
+  { gskq: { v: 1 } },
   { mid: "w", pay: { vpa: "a@b", am: "5", note: "n" } },
   { mid: "w", cshare: { acc: "11111111-2222-3333-4444-555555555555", label: "l" } },
   ...[
@@ -82,6 +85,7 @@ const bodies: Json[] = [
     { op: "rekey_ping", ...session },
     { op: "disappear", sec: 5 },
     { op: "rcpt", kind: "read", ids: ["w"] },
+    { op: "grp_read", targets: ["w"] },
     { op: "npk", k: "k" },
     { op: "webkey", k: "k" },
     ...["keeporig", "protect", "typing"].map((op) => ({ op, on: true })),
@@ -113,6 +117,9 @@ test("no odd value in any field makes a letter fail, and only words are kept at 
   const { a, b, atB } = await friends();
   const { app } = b;
   await placeLetter(app, { from: idOf(a), text: JSON.stringify({ mid: target, text: card.u }) });
+  const gid = await makeGroup(a, [b]);
+  const grp = `"grp":{"id":"${gid}","e":1},`;
+  await placeLetter(app, { from: idOf(a), text: `{${grp}"mid":"${target}","text":"${card.u}"}` });
   const faults: string[] = [];
   let count = 0;
   for (const form of bodies.flatMap((body) => [...marked(body)]).map((body) => JSON.stringify(body))) {
@@ -122,13 +129,14 @@ test("no odd value in any field makes a letter fail, and only words are kept at 
       for (const letter of [
         { from: idOf(a), text },
         { from: idOf(b), text: copy },
+        { from: idOf(a), text: text.replace("{", `{${grp}`) },
       ])
         await placeLetter(app, letter).catch((error) => faults.push(`${form} ${odd.slice(0, 20)}: ${error}`));
     }
   }
   await b.clock.settle();
   expect(faults).toEqual([]);
-  const beside = atB.messages.map((message) =>
+  const beside = [...atB.messages, ...groupChat(b, gid).messages].map((message) =>
     JSON.stringify({ ...message, text: isWritten(message) || message.text }),
   );
   expect(beside.filter(({ length }) => length > 10_000).map((json) => json.slice(0, 300))).toEqual([]);
