@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { sessionAddress } from "#features/messaging/sessions/session-address.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import {
   chainedTrio,
@@ -116,4 +117,23 @@ test("a deleted chat comes back with the next text only, and after leaving no ke
   await b.app.conversations.deleteConversation(groupChat(b, gid));
   await b.clock.settle();
   expect([...(await b.app.messageStore.loadSessionsByPrefix("gk:")).keys()]).toEqual(["gk:mylist"]);
+});
+
+test("members who aren't contacts mend a session that one of them has lost", async () => {
+  const { b, c, gid } = await trio();
+  await b.another();
+  await b.app.devices.refreshDevices();
+  await b.clock.skip(minutes(1));
+  const say = async (text: string) => {
+    await sendBody(b, c, { grp: { id: gid, e: 1 }, mid: text, text });
+    await b.clock.skip(minutes(1));
+  };
+  await say("First");
+  await c.app.sessions.forget(sessionAddress(idOf(b), b.app.devices.deviceId));
+  await say("Lost");
+  await say("Mended");
+  expect([(await textsAt(c, gid)).at(-1), b.log.some((line) => /rekey_(recv|answered)/.test(line))]).toEqual([
+    "Mended",
+    true,
+  ]);
 });

@@ -190,13 +190,13 @@ test("typing shows while it goes on, and a reader who has missed a lot of it sti
   expect(await textsAt(c, gid)).toEqual(["At last"]);
 });
 
-test("a photo reaches the members pairwise and under the chain, from one upload each time", async () => {
+test("a photo reaches the members pairwise and under the chain, and they fetch it", async () => {
   const { a, b, c, gid } = await trio();
   for (const round of ["pairwise", "chained"]) {
-    const chained = watchChained(a);
-    const { blobId, status } = await sendPicture(a, groupChat(a, gid), { caption: round });
-    expect([status, chained().length]).toEqual(["sent", round === "chained" ? 1 : 0]);
-    for (const reader of [b, c])
+    const chained = watchChained(b);
+    const { blobId, status } = await sendPicture(b, groupChat(b, gid), { caption: round });
+    expect([status, chained().some(({ to }) => to.includes(idOf(c)))]).toEqual(["sent", round === "chained"]);
+    for (const reader of [a, c])
       expect(await writtenAt(reader, gid)).toMatchObject([
         { text: round, blobId, mediaPath: expect.any(String) },
       ]);

@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { type Fails, givenUp, isGivenUp, isStuck, mostFails, refused } from "./stuck.ts";
+import { type Fails, givenUp, isGivenUp, isRefused, isStuck, mostFails, refused } from "./stuck.ts";
 
 /** Remembers by wire id which messages have failed to leave, and which of them only the user can have tried again. */
 export class NotSent {
@@ -13,6 +13,10 @@ export class NotSent {
 
   isStuck(wire: string): boolean {
     return isStuck(this.#fails.get(wire), this.app.clock.now());
+  }
+
+  wasRefused(wire: string): boolean {
+    return isRefused(this.#fails.get(wire));
   }
 
   wasTakenBack(wire: string): boolean {

@@ -142,7 +142,7 @@ export class Outbox extends Family {
   /** Another member has yet to get this message of a group, or never will. */
   isOwedToOthers({ chat, id, wire = "" }: OutboxItem): boolean {
     const isOwed = (item: OutboxItem) => item.kind === "message" && item.wire === wire && item.id !== id;
-    return this.notSent.isStuck(wire) || this.#linesOf(chat).some((line) => line.items.some(isOwed));
+    return this.notSent.wasRefused(wire) || this.#linesOf(chat).some((line) => line.items.some(isOwed));
   }
 
   /** Its message shows as sent once that is on the disk. */

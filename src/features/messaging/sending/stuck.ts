@@ -14,6 +14,10 @@ export function isGivenUp(fails: Fails | undefined): boolean {
   return fails?.[1] === 0;
 }
 
+export function isRefused(fails: Fails | undefined): boolean {
+  return fails?.[1] === refused[1];
+}
+
 /** Neither by many failures in a row nor by one of long ago. */
 export function isStuck(fails: Fails | undefined, now: number): boolean {
   return fails !== undefined && fails[0] >= mostFails && now - fails[1] >= patience;
