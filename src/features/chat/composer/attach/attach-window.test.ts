@@ -5,7 +5,7 @@ import type { Message } from "#records/message.ts";
 import { readPictureHeader } from "#records/picture-header.ts";
 import { inChat, inWindow } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";
-import { bmp } from "#test/pictures.ts";
+import { bmp, png } from "#test/pictures.ts";
 import { clipOfSize, sample, samplePath } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
 
@@ -93,13 +93,17 @@ test(
     ]);
     expect(album[0]?.bytes.includes("Taken at home")).toBe(false);
 
-    await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
-    await page.evaluate(async () => {
-      const canvas = new OffscreenCanvas(40, 30);
-      canvas.getContext("2d");
-      await navigator.clipboard.write([new ClipboardItem({ "image/png": await canvas.convertToBlob() })]);
-    });
-    await field.press("ControlOrMeta+v");
+    // The browser's own clipboard is shared with the tests that run beside this one.
+    await field.evaluate(
+      async (one, bytes) => {
+        const picture = new File([new Uint8Array(bytes)], "image.png", { type: "image/png" });
+        navigator.clipboard.read = async () => [new ClipboardItem({ "image/png": picture })];
+        const clipboardData = new DataTransfer();
+        clipboardData.items.add(picture);
+        one.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+      },
+      [...png(40, 30)],
+    );
     await page.getByTestId("caption-preview").waitFor();
     await page.keyboard.press("Escape");
     await gone(caption);
