@@ -8,6 +8,7 @@ import { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { TestRelay } from "#relay/relay.ts";
 import { emptyFolder } from "./folder.ts";
+import { allowNotices } from "./notices.ts";
 import { startRelay } from "./relay.ts";
 import type { Velmura } from "./velmura.ts";
 import { launched, startWindow } from "./window.ts";
@@ -34,10 +35,10 @@ export async function atHome(size?: { width: number; height: number }): Promise<
   if (size) await home.page.setViewportSize(size);
   // The account is made behind the launch picture, so that the test doesn't wait for one after the other.
   await home.page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
+  // A card above the chats would say that they are denied.
+  await home.page.evaluate(allowNotices);
   await inWindow(home.page, async ({ accountPin, notices, onboarding }) => {
-    // A headless browser denies notifications, and a card above the chats would say so.
-    Object.defineProperty(Notification, "permission", { value: "granted", configurable: true });
-    notices.refreshDeliveryHealth();
+    await notices.health.refreshDeliveryHealth();
     accountPin.deferPinSetup();
     await onboarding.quickStart();
     await onboarding.markTourSeen();

@@ -34,6 +34,7 @@ export class Life {
       http: this.#untilEnd(machine.http),
       net: this.#untilEnd(machine.net),
       tasks: this.#untilEnd(machine.tasks),
+      background: this.#untilEnd(machine.background),
       installer: this.#untilEnd(machine.installer),
       jobs: this.#untilEnd(this.shared.watch(machine.jobs)),
       messageStore: (slot) => this.#untilEnd(this.shared.watch(machine.messageStore(slot))),

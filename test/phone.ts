@@ -12,6 +12,7 @@ import { TestClock } from "./clock.ts";
 import { Disk } from "./disk.ts";
 import { emptyFolder } from "./folder.ts";
 import { Life } from "./life.ts";
+import { ScreenNotices } from "./notices.ts";
 import { startRelay } from "./relay.ts";
 import { Wire } from "./wire.ts";
 
@@ -27,6 +28,7 @@ export interface PhoneOptions {
 export class Phone {
   readonly log: string[] = [];
   readonly disk: Disk;
+  readonly screen = new ScreenNotices();
   #life: Life | undefined;
   #eventLog: EventLog | undefined;
   #machine: NodePlatform | undefined;
@@ -66,7 +68,7 @@ export class Phone {
     void eventLog.follow((event) => this.log.push(lineOf(event)), new AbortController().signal);
     this.#eventLog = eventLog;
     this.#machine = await NodePlatform.open({ folder, clock, dialler: thisBuild.dialler, eventLog });
-    const platform = { ...life.platformOn(this.#machine), ...this.options.parts };
+    const platform = { ...life.platformOn(this.#machine), notices: this.screen, ...this.options.parts };
     this.#program = await Program.open(platform, thisBuild);
     await this.#program.start();
     await this.clock.settle();

@@ -1,19 +1,84 @@
 import type { Relay } from "../relay.ts";
 import type { Calls } from "../server/calls.ts";
+import { digestOf } from "../server/digest.ts";
+import { Refusal } from "../server/refusal.ts";
+import type { WakeLine } from "./wake-line.ts";
 
-/** This relay has no push service. It tells devices so, and they stay connected; their push tokens aren't stored. */
+/** The device that a push token belongs to. */
+export interface Sleeper {
+  account: string;
+  device: string;
+}
+
+/** Tells a device that isn't joined that a message waits for it, and nothing else. */
 export class Push {
+  /** By account and device. */
+  readonly #lines = new Map<string, WakeLine>();
+
   constructor(private readonly relay: Relay) {}
 
   readonly calls: Calls = {
     "POST /api/push_token": (call) => {
-      this.relay.tokens.caller(call);
-      return { fcm: "none" };
+      const { devices, store, tokens } = this.relay;
+      const { account, device } = tokens.caller(call);
+      const isOwn = device && device === (call.body.maybeText("device_id") ?? device);
+      if (!isOwn || !devices.find(account, device)) throw new Refusal(403, "device_auth_required");
+      const digest = digestOf(call.body.text("token"));
+      // Devices say it at every join, and a write would cost each of them a wait for the disk.
+      const known = this.sleeperOf(digest);
+      if (known?.account !== account || known.device !== device)
+        store.run("INSERT OR REPLACE INTO push_tokens VALUES (?, ?, ?)", account, device, digest);
+      return { fcm: "ok" };
     },
 
     "DELETE /api/push_token/{platform}": (call) => {
-      this.relay.tokens.caller(call);
+      const { account } = this.relay.tokens.caller(call);
+      this.relay.store.run(
+        "DELETE FROM push_tokens WHERE account = ? AND device = coalesce(?, device)",
+        ...[account, call.query.get("device_id") || null],
+      );
       return {};
     },
   };
+
+  /** Nobody when the token was removed, or its device has been signed out. */
+  sleeperOf(digest: Uint8Array): Sleeper | undefined {
+    return this.relay.store.get<Sleeper>(
+      `SELECT account, device FROM push_tokens AS push WHERE digest = ?
+       AND EXISTS (SELECT 1 FROM tokens WHERE account = push.account AND device = push.device)`,
+      digest,
+    );
+  }
+
+  /** A device has one line at a time. */
+  add(sleeper: Sleeper, line: WakeLine): void {
+    this.#lines.get(nameOf(sleeper))?.close();
+    this.#lines.set(nameOf(sleeper), line);
+    this.wakeIfWaiting(sleeper);
+  }
+
+  remove(sleeper: Sleeper, line: WakeLine): void {
+    if (this.#lines.get(nameOf(sleeper)) === line) this.#lines.delete(nameOf(sleeper));
+  }
+
+  /** A message was queued for this device. */
+  wake(sleeper: Sleeper): void {
+    this.#lineOf(sleeper)?.wake();
+  }
+
+  /** For a device that has just begun to listen, or has just left its queue. */
+  wakeIfWaiting(sleeper: Sleeper): void {
+    const line = this.#lineOf(sleeper);
+    if (line && this.relay.envelopes.waitsToWake(sleeper.account, sleeper.device)) line.wake();
+  }
+
+  /** None while the device is joined: then it gets the message itself. */
+  #lineOf(sleeper: Sleeper): WakeLine | undefined {
+    const line = this.#lines.get(nameOf(sleeper));
+    return line && !this.relay.online.device(sleeper.account, sleeper.device) ? line : undefined;
+  }
+}
+
+function nameOf({ account, device }: Sleeper): string {
+  return `${account} ${device}`;
 }

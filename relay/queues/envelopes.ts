@@ -61,6 +61,13 @@ export class Envelopes {
     );
   }
 
+  /** Whether a message is among what waits for a device. */
+  waitsToWake(account: string, device: string): boolean {
+    const sql =
+      "SELECT 1 FROM envelopes JOIN letters ON letters.id = letter WHERE account = ? AND device = ? AND wakes";
+    return this.relay.store.get(sql, account, device) !== undefined;
+  }
+
   /** A device has it, and nobody needs it any more. It may say so twice. */
   acknowledge(account: string, device: string, id: string): void {
     this.relay.store.run(
@@ -84,11 +91,12 @@ export class Envelopes {
   }
 
   #accept(item: Given, accounts: readonly string[], sender?: string): void {
-    const { clock, limits, store, test } = this.relay;
+    const { clock, limits, push, store, test } = this.relay;
     const to = [...new Set(accounts.map((account) => account.toLowerCase()))];
     const dev = item.maybeText("dev");
     const type = item.maybeText("type") ?? "seal";
     const ciphertext = item.text("ciphertext", limits.envelopeLength);
+    const wakes = item.maybeText("wake") === "msg";
     const at = clock.now();
     test?.received.push({ to, dev, type, ciphertext, from: sender, wake: item.maybeText("wake") });
 
@@ -100,8 +108,8 @@ export class Envelopes {
       return;
     }
     const letter = store.run(
-      "INSERT INTO letters (ciphertext, type, sender, at) VALUES (?, ?, ?, ?)",
-      ...[ciphertext, type, sender ?? null, at],
+      "INSERT INTO letters (ciphertext, type, sender, at, wakes) VALUES (?, ?, ?, ?, ?)",
+      ...[ciphertext, type, sender ?? null, at, wakes ? 1 : 0],
     );
     for (const { account, device } of copies) {
       store.run(
@@ -109,6 +117,7 @@ export class Envelopes {
         ...[letter.lastId, account, device, dev ? 1 : 0],
       );
       this.#socket(account, device)?.deliver();
+      if (wakes && device !== null) push.wake({ account, device });
     }
   }
 

@@ -32,7 +32,11 @@ export class QueueSocket extends FrameSocket {
     this.account = caller.account;
     socket.once("close", () => {
       relay.online.remove(this);
-      if (this.device) relay.devices.seen(this.account, this.device);
+      const { account, device } = this;
+      if (!device) return;
+      relay.devices.seen(account, device);
+      // What was sent into a connection that was already ending has reached nobody.
+      relay.push.wakeIfWaiting({ account, device });
     });
   }
 

@@ -3,9 +3,8 @@ import type { Relay } from "../relay.ts";
 import type { Fields } from "./calls.ts";
 import { Given } from "./given.ts";
 import { Refusal } from "./refusal.ts";
+import { WatchedSocket } from "./watched-socket.ts";
 
-/** After so many checks in a row without anything received, the connection counts as dead. */
-const silentLooks = 3;
 /** The most bytes of answers kept for a client that doesn't read them, or it could fill the memory. */
 const mostUnread = 32_000_000;
 
@@ -13,20 +12,16 @@ const mostUnread = 32_000_000;
  * One WebSocket that speaks in frames: join reference, reference, topic, event and payload. Each frame that asks
  * for something is answered under its own reference, once what came of it is on disk.
  */
-export abstract class FrameSocket {
+export abstract class FrameSocket extends WatchedSocket {
   protected joined = false;
-  #silent = 0;
 
   constructor(
     protected readonly relay: Relay,
-    private readonly socket: WebSocket,
+    socket: WebSocket,
     protected readonly topic: string,
   ) {
+    super(socket);
     socket.on("message", (data) => this.#take(String(data)));
-    socket.on("pong", () => {
-      this.#silent = 0;
-    });
-    socket.on("error", () => socket.terminate());
   }
 
   /** Lets the other side in or refuses it. */
@@ -35,10 +30,6 @@ export abstract class FrameSocket {
   protected abstract push(event: string, given: Given): void;
   /** The other side knows that it has joined. */
   protected ready(): void {}
-
-  get open(): boolean {
-    return this.socket.readyState === this.socket.OPEN;
-  }
 
   /** How much the other side hasn't taken yet. */
   protected get unread(): number {
@@ -52,21 +43,10 @@ export abstract class FrameSocket {
     });
   }
 
-  close(): void {
-    this.socket.close(1000);
-  }
-
-  /** Sends a ping, and closes a connection that has been silent for too long. */
-  look(): void {
-    if (this.#silent++ < silentLooks) this.socket.ping();
-    else this.socket.terminate();
-  }
-
   async #take(text: string): Promise<void> {
     // Frames that still arrive after we have closed the connection are ignored.
     if (!this.open) return;
     if (this.unread > mostUnread) return this.socket.terminate();
-    this.#silent = 0;
     const frame = read(text);
     if (!frame) return this.socket.close(1002);
     const reply = (status: "ok" | "error", response: Fields) => {

@@ -2,11 +2,13 @@ import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { setTimeout as sleep } from "node:timers/promises";
 import { type WebSocket, WebSocketServer } from "ws";
+import { WakeLine } from "../devices/wake-line.ts";
 import { QueueSocket } from "../queues/queue-socket.ts";
 import { SealedLane } from "../queues/sealed-lane.ts";
 import type { Relay } from "../relay.ts";
-import type { FrameSocket } from "./frames.ts";
+import { FrameSocket } from "./frames.ts";
 import { urlOf } from "./http.ts";
+import type { WatchedSocket } from "./watched-socket.ts";
 
 const largestFrame = 32 * 1024 * 1024;
 const lookEvery = 30_000;
@@ -16,7 +18,7 @@ const farewellMs = 300;
 /** Lets WebSockets in, and notices when nobody is there any more. */
 export class Sockets {
   #server = new WebSocketServer({ noServer: true, maxPayload: largestFrame, perMessageDeflate: false });
-  #open = new Map<WebSocket, FrameSocket>();
+  #open = new Map<WebSocket, WatchedSocket>();
   #looks;
 
   constructor(private readonly relay: Relay) {
@@ -41,7 +43,7 @@ export class Sockets {
 
   drain(reconnectIn: number): void {
     for (const socket of this.#open.values()) {
-      socket.send("drain", { reconnect_in_ms: reconnectIn });
+      if (socket instanceof FrameSocket) socket.send("drain", { reconnect_in_ms: reconnectIn });
       socket.close();
     }
   }
@@ -58,11 +60,12 @@ export class Sockets {
   }
 
   /** What speaks on the new connection, or the status that refuses it. */
-  #admit({ pathname, searchParams }: URL): number | ((socket: WebSocket) => FrameSocket) {
+  #admit({ pathname, searchParams }: URL): number | ((socket: WebSocket) => WatchedSocket) {
     const { relay } = this;
     const staged = relay.test?.staged(pathname);
     if (staged) return staged.status;
     if (pathname === "/sealed/websocket") return (socket) => new SealedLane(relay, socket);
+    if (pathname === "/push/websocket") return (socket) => new WakeLine(relay, socket);
     if (pathname !== "/socket/websocket") return 404;
     const caller = relay.tokens.find(searchParams.get("token") ?? "");
     if (!caller) return 401;

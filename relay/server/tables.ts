@@ -202,5 +202,19 @@ CREATE TABLE codes (
 ) STRICT, WITHOUT ROWID;
 `;
 
+const wakes = `
+-- What a device shows on the socket on which it is told that a message waits.
+CREATE TABLE push_tokens (
+  account TEXT NOT NULL,
+  device TEXT NOT NULL,
+  digest BLOB NOT NULL UNIQUE,
+  PRIMARY KEY (account, device),
+  FOREIGN KEY (account, device) REFERENCES devices ON DELETE CASCADE
+) STRICT, WITHOUT ROWID;
+
+-- Whether the sender said that it is a message, and not a receipt or the like.
+ALTER TABLE letters ADD COLUMN wakes INTEGER NOT NULL DEFAULT 0;
+`;
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
-export const steps: readonly string[] = [tables, codes];
+export const steps: readonly string[] = [tables, codes, wakes];

@@ -36,7 +36,7 @@ import { Outgoing } from "#features/messaging/sending/outgoing.ts";
 import { Redrive } from "#features/messaging/sending/redrive.ts";
 import { Scheduled } from "#features/messaging/sending/scheduled.ts";
 import { Sessions } from "#features/messaging/sessions/sessions.ts";
-import { MessageNotices } from "#features/notifications/notices.ts";
+import { Notices } from "#features/notifications/notices.ts";
 import { Blocks } from "#features/people/contacts/blocks.ts";
 import { Contacts } from "#features/people/contacts/contacts.ts";
 import { OfficialChat } from "#features/people/contacts/official-chat.ts";
@@ -137,7 +137,7 @@ export class AppState extends AppStateBase {
   readonly appearance = new Appearance(this);
   readonly cardPrefs = new CardPrefs(this);
   readonly languages = new Languages(this);
-  readonly notices = new MessageNotices(this);
+  readonly notices = new Notices(this);
   readonly onboarding = new Onboarding(this);
   readonly accounts = new Accounts(this);
   readonly accountPin = new AccountPin(this);

@@ -2,6 +2,9 @@ import type { Build } from "#build";
 import { ChangeNotifier } from "#core/change-notifier.ts";
 import { Serial } from "#core/serial.ts";
 import { loadSodium } from "#crypto/primitives/sodium.ts";
+import { PushService } from "#features/notifications/push-service.ts";
+import { takeResponse } from "#features/notifications/responses.ts";
+import { isNoticeTask } from "#features/notifications/scheduled-notices.ts";
 import { PinCost } from "#features/security/pin/app-pin.ts";
 import { Updates } from "#features/updates/updates.ts";
 import { CountedBlobs } from "#net/health/counted-blobs.ts";
@@ -21,6 +24,7 @@ import { eraseAccount } from "./accounts/erase-account.ts";
 import { AppState } from "./app-state.ts";
 import { BootHint } from "./start-up/boot-hint.ts";
 import { runMachineTask, runTask } from "./tasks.ts";
+import { showDueNotices } from "./unattended.ts";
 
 /** One running Velmura: what belongs to the process, and the application of the account that is open in it. */
 export class Program extends ChangeNotifier {
@@ -37,6 +41,7 @@ export class Program extends ChangeNotifier {
   readonly pinCost: PinCost;
   readonly globalStore: GlobalStore;
   readonly updates: Updates;
+  readonly push: PushService;
   /**
    * Counts the accounts that were opened. Views are keyed by it, so that those of one account don't live on in the
    * next.
@@ -64,6 +69,7 @@ export class Program extends ChangeNotifier {
     this.pinCost = new PinCost(platform);
     this.globalStore = new GlobalStore(platform.secrets, build.flavour);
     this.updates = new Updates({ platform, build }, () => this.app.changed());
+    this.push = new PushService(platform, this.lang);
     this.app = new AppState(this, slot);
   }
 
@@ -88,7 +94,12 @@ export class Program extends ChangeNotifier {
     return this.#turns.run(async () => {
       await this.app.start.loadSettings();
       if (this.#stopped) return;
+      await this.platform.notices.follow((tap) =>
+        this.app.aside("notif_tap_fail", takeResponse(this.app, tap)),
+      );
       await this.platform.tasks.attend(async (task) => {
+        // The notice of an account that isn't open waits in its key store until it is.
+        if (isNoticeTask(task)) return this.app.notices.showDueNotices();
         if (task.slot === noAccount) return runMachineTask(this, task);
         if (task.slot !== this.app.slot) throw new Error("its account isn't open");
         await runTask(this.app, task);
@@ -104,6 +115,7 @@ export class Program extends ChangeNotifier {
     this.app.close();
     return this.#turns.run(async () => {
       await this.app.close();
+      await this.push.cancelAll();
       await between?.();
       if (this.#stopped) return;
       const slot = await this.accountSlots.slotToOpen();
@@ -138,6 +150,7 @@ export async function runAlone(
   stop: AbortSignal,
 ): Promise<void> {
   if (task.slot === noAccount) return runMachineTask({ platform, build }, task);
+  if (isNoticeTask(task)) return showDueNotices(platform, build);
   const program = await Program.open(platform, build, { slot: task.slot });
   const end = () => program.stop();
   stop.addEventListener("abort", end);

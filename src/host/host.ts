@@ -6,6 +6,7 @@ import { Desktop } from "#platform/node/desktop.ts";
 import { NodePlatform, type NodePlatformOptions } from "#platform/node/node-platform.ts";
 import { PlatformError, type PlatformErrorCode } from "#platform/platform.ts";
 import { serveRange } from "./byte-ranges.ts";
+import { DesktopNotices } from "./desktop/desktop-notices.ts";
 import { bearer, Door, everyAnswer, same } from "./door.ts";
 import { ShownFiles, transferFile } from "./file-transfer.ts";
 import type { HostInstaller } from "./installer/installer.ts";
@@ -14,10 +15,14 @@ import { builtPage, livePage, type ServePage } from "./page-files.ts";
 
 export interface HostOptions
   extends Pick<NodePlatformOptions, "folder" | "eventLog" | "keyRing">,
-    Pick<LeaseOptions, "build" | "runTask"> {
+    Pick<LeaseOptions, "build" | "listen" | "runTask"> {
   port: number;
   dev: boolean;
   installer?: HostInstaller | undefined;
+  /** The socket of the desktop's session bus. */
+  busPath?: string | undefined;
+  /** Opens a window. A host that was told to open none has no such function. */
+  openWindow?: (() => void) | undefined;
   /** The secret of the last start, if that one crashed or was updated. Its windows may use it to come back. */
   earlierSecret?: string | undefined;
 }
@@ -34,11 +39,14 @@ export class Host {
     handleProtocols: () => bridgeProtocol,
   });
   #shown = new ShownFiles();
+  readonly #notices: DesktopNotices;
 
   #servePage: ServePage = (_, response) => reply(response, 503);
 
   private constructor(private readonly options: HostOptions) {
-    const { folder, eventLog, keyRing, build, installer, runTask } = options;
+    const { folder, eventLog, keyRing, build, installer, listen, runTask } = options;
+    const notices = new DesktopNotices(options.busPath, () => this.#reveal());
+    this.#notices = notices;
     this.door = new Door(options.port, options.earlierSecret);
     const openPlatform = () => {
       this.#shown = new ShownFiles();
@@ -51,10 +59,11 @@ export class Host {
         dialler,
         addressOf,
         installer,
+        notices,
         desktop: build.testing ? undefined : new Desktop(process.env),
       });
     };
-    this.lease = new Lease({ build, log: eventLog.log, openPlatform, runTask });
+    this.lease = new Lease({ build, log: eventLog.log, listen, notices, openPlatform, runTask });
   }
 
   /** Fails with EADDRINUSE when another program has the port. */
@@ -70,10 +79,19 @@ export class Host {
 
   async stop(): Promise<void> {
     await this.lease.stop();
+    await this.#notices.stop();
     for (const server of this.#servers) {
       server.close();
       server.closeAllConnections();
     }
+  }
+
+  /** Opens a window unless a page is there, and gives whether it did. */
+  #reveal(): boolean {
+    const { openWindow } = this.options;
+    if (!openWindow || this.lease.holding) return false;
+    openWindow();
+    return true;
   }
 
   /** On both loopback addresses, or a stranger could answer on the one that "localhost" leads to first. */
@@ -129,7 +147,8 @@ export class Host {
     }
     if (!this.door.knows(request)) return reply(response, 401);
     if (path === "/address") {
-      const handedOver = asked.link !== undefined && this.lease.holding !== undefined;
+      const tookLink = asked.link !== undefined && this.lease.holding !== undefined;
+      const handedOver = tookLink || (asked.window === "yes" && this.#reveal());
       if (asked.link) this.lease.openedLinks.add(asked.link);
       return reply(response, 200, { address: this.door.newAddress(), handedOver });
     }

@@ -9,8 +9,9 @@ import { logError } from "#platform/log-error.ts";
 import type { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Platform, Task } from "#platform/platform.ts";
 import { openTab } from "./browser.ts";
+import type { DesktopNotices } from "./desktop/desktop-notices.ts";
 import { newSecret } from "./door.ts";
-import { OpenedLinks } from "./opened-links.ts";
+import { WaitingForWindow } from "./waiting-for-window.ts";
 
 /** A page that was let in, with the platform that was opened for it. */
 interface Holder {
@@ -23,7 +24,10 @@ interface Holder {
 export interface LeaseOptions {
   build: Build;
   log: Platform["log"];
+  notices: DesktopNotices;
   openPlatform: () => Promise<NodePlatform>;
+  /** Listens to the relay while no page is there, until it is told to stop. */
+  listen?: ((platform: NodePlatform, stop: AbortSignal) => Promise<void>) | undefined;
   /** Does what falls due while no page is there, until it is told to stop. */
   runTask: (platform: NodePlatform, task: Task, stop: AbortSignal) => Promise<void>;
 }
@@ -34,7 +38,7 @@ export interface LeaseOptions {
  */
 export class Lease {
   wasHeld = false;
-  readonly openedLinks = new OpenedLinks();
+  readonly openedLinks = new WaitingForWindow<string>();
   #holder: Holder | undefined;
   #alone: { platform: NodePlatform; stop: AbortController } | undefined;
   #turns = new Serial();
@@ -95,10 +99,12 @@ export class Lease {
       "jobs",
       "tasks",
       "installer",
+      "background",
     ] as const) {
       bridge.offer(kind, platform[kind]);
     }
     bridge.offer("deepLinks", this.openedLinks);
+    bridge.offer("hostNotices", this.options.notices);
     bridge.offer("browser", { openTab });
     bridge.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });
     bridge.offer("rowFiles", { of: (slot: string) => platform.rowFile(slot) });
@@ -152,6 +158,7 @@ export class Lease {
     const holder = this.#holder;
     if (!holder) return;
     this.openedLinks.leave();
+    this.options.notices.taps.leave();
     try {
       const finished = holder.bridge?.finish();
       await holder.platform.stop();
@@ -168,6 +175,9 @@ export class Lease {
     const stop = new AbortController();
     this.#alone = { platform, stop };
     await platform.tasks.attend((task) => this.options.runTask(platform, task, stop.signal));
+    this.options.listen?.(platform, stop.signal).catch((error) => {
+      if (!stop.signal.aborted) logError(this.options.log, "wake_line_fail", error);
+    });
   }
 
   /** Stops the host's own background work. A task that is cut off stays due, and the page runs it again. */

@@ -1,8 +1,12 @@
+import type { ChildProcess } from "node:child_process";
 import { runAlone } from "#app/program.ts";
+import { listenForWakes } from "#app/unattended.ts";
 import { type Build, build } from "#build";
 import { logError } from "#platform/log-error.ts";
+import { mayKeepRunning } from "#platform/node/background.ts";
 import { thisComputer } from "#platform/node/device.ts";
 import { openEventLog } from "#platform/node/event-log.ts";
+import { sessionBusPath } from "./desktop/session-bus.ts";
 import { Host, type HostOptions } from "./host.ts";
 import { HostInstaller } from "./installer/installer.ts";
 import { askForRestart, hasLauncher } from "./installer/restart.ts";
@@ -16,6 +20,9 @@ const firstPort = 8472;
 
 /** Long enough for the window to say that Velmura restarts. */
 const beforeRestart = 1000;
+
+/** A window that hasn't come in after so long isn't coming. */
+const longestOpening = 10_000;
 
 try {
   await main();
@@ -32,7 +39,7 @@ async function main(): Promise<void> {
     open ? show(address, folder) : void console.log(`Velmura is at ${address()}`);
 
   if (!takeFolder(folder)) {
-    const { address, handedOver } = await askForAddress(folder, link);
+    const { address, handedOver } = await askForAddress(folder, { link, window: open });
     if (handedOver) return;
     present(() => address)?.once("error", () => console.log(`Velmura is at ${address}`));
     return;
@@ -55,6 +62,8 @@ async function main(): Promise<void> {
   });
   const stopRelay = relay ? undefined : await startRelay(build.relay, log);
   const before = await readRunning(folder);
+  let window: ChildProcess | undefined;
+  let shownAt = 0;
   const onInstalled = () => setTimeout(() => stop({ restart: true }), beforeRestart);
   const host = await startHost(before?.usualPort, {
     folder,
@@ -65,6 +74,9 @@ async function main(): Promise<void> {
     build: thisBuild,
     earlierSecret: before?.secret,
     runTask: (platform, task, stop) => runAlone(platform, thisBuild, task, stop),
+    listen: (platform, stop) => listenForWakes(platform, thisBuild, stop),
+    busPath: sessionBusPath(),
+    openWindow: open ? () => void showWindow() : undefined,
   });
   if (link) host.lease.openedLinks.add(link);
   const { port, secret } = host.door;
@@ -89,10 +101,23 @@ async function main(): Promise<void> {
   // "disconnect" says that the launcher was killed.
   for (const event of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"] as const) process.on(event, () => stop());
 
-  const window = present(() => host.door.newAddress());
-  if (!window) return;
-  if (await windowClosed(window, host.lease)) await stop();
-  else console.log(`The window didn't open. Velmura is at ${host.door.newAddress()}`);
+  await showWindow();
+
+  /** Until that window is closed. The program ends with it, unless the user lets it keep running. */
+  async function showWindow(): Promise<void> {
+    const isOpening =
+      window?.exitCode === null && !window.signalCode && Date.now() - shownAt < longestOpening;
+    if (isOpening) return;
+    shownAt = Date.now();
+    const shown = present(() => host.door.newAddress());
+    window = shown;
+    if (!shown) return;
+    const opened = await windowClosed(shown, host.lease);
+    if (window !== shown) return;
+    if (!opened) console.log(`The window didn't open. Velmura is at ${host.door.newAddress()}`);
+    else if (mayKeepRunning(folder)) console.log("Velmura keeps running without its window. Ctrl+C ends it.");
+    else await stop();
+  }
 }
 
 async function startHost(usual: number | undefined, options: Omit<HostOptions, "port">): Promise<Host> {

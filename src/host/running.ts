@@ -45,11 +45,11 @@ export async function writeRunning(folder: string, running: Running): Promise<vo
 
 /**
  * Asks the program that has the folder for an address that lets one more window in, and hands it the link that is to
- * be opened. It may be just starting.
+ * be opened. It may be just starting. With `window`, one that runs without its window opens that itself.
  */
 export async function askForAddress(
   folder: string,
-  link?: string,
+  { link, window = false }: { link?: string | undefined; window?: boolean } = {},
 ): Promise<{ address: string; handedOver: boolean }> {
   for (let tries = 0; tries < 20; tries++) {
     const running = await readRunning(folder);
@@ -57,7 +57,7 @@ export async function askForAddress(
     const answer = await fetch(`${origin}/address`, {
       method: "POST",
       headers: { authorization: `Bearer ${running?.secret}`, origin },
-      body: JSON.stringify({ link }),
+      body: JSON.stringify({ link, window: window ? "yes" : "no" }),
     }).catch(() => undefined);
     if (answer?.ok) return (await answer.json()) as { address: string; handedOver: boolean };
     await sleep(500);

@@ -24,6 +24,7 @@ export interface Platform {
   readonly tasks: Tasks;
   readonly installer: Installer;
   readonly notices: Notices;
+  readonly background: Background;
   readonly desk: Desk;
   readonly pictures: Pictures;
   readonly videos: Videos;
@@ -336,6 +337,8 @@ export interface Tasks {
   /** Replaces a task of the same name and slot, unless it is told to keep that. */
   schedule(task: Task, how?: { keepExisting?: boolean }): Promise<void>;
   cancel(task: Pick<Task, "name" | "slot">): Promise<void>;
+  /** For an account that leaves this computer. */
+  cancelAll(slot: string): Promise<void>;
   /** Sets the handler that runs due tasks, one at a time. A task that fails is tried again later. */
   attend(run: (task: Task) => Promise<void>): Promise<void>;
 }
@@ -367,21 +370,63 @@ export interface SignedManifest {
 
 export interface Notice {
   id: string;
+  /** The account that it is about. */
+  slot: string;
+  /** Comes back with a tap, and says where that leads. */
+  payload: string;
   title: string;
   body: string;
   /** Shown beside the text. */
   picture?: Uint8Array | undefined;
   silent?: boolean;
+  /** At most two. */
+  actions?: readonly NoticeAction[];
 }
 
+/** A button on a notice. It withdraws the notice, and leaves the window where it is. */
+export interface NoticeAction {
+  id: string;
+  title: string;
+  /** The label of a text field. Where the system has none, the button counts as a tap on the notice. */
+  input?: string;
+}
+
+/** What the user did with a notice. */
+export interface NoticeResponse extends Pick<Notice, "payload" | "slot"> {
+  /** None for a tap on the notice itself. */
+  action?: string | undefined;
+  input?: string | undefined;
+  /** There was no window, and this opened one. */
+  launched?: boolean;
+}
+
+/** Those of a page end with it. */
 export interface Notices {
   /** The user lets them be shown. */
   readonly allowed: boolean;
+  /** The user doesn't, and can't be asked again. */
+  readonly refused: boolean;
   /** Asks the user when they haven't been asked yet, and gives whether they allow it. */
   ask(): Promise<boolean>;
-  /** Replaces a notice of the same id. `onTap` also brings the window to the front. */
-  show(notice: Notice, onTap: () => void): Promise<void>;
+  /** Replaces a notice of the same id. A tap on it brings the window to the front. */
+  show(notice: Notice): Promise<void>;
   cancel(id: string): Promise<void>;
+  cancelAll(): Promise<void>;
+  isShown(id: string): Promise<boolean>;
+  /** A tap that opened this window comes first. A new call replaces the earlier listener. */
+  follow(take: (response: NoticeResponse) => void): Promise<void>;
+}
+
+/** Whether Velmura goes on when its window is closed. */
+export interface Background {
+  status(): Promise<BackgroundFacts>;
+  allow(allowed: boolean): Promise<void>;
+}
+
+export interface BackgroundFacts {
+  allowed: boolean;
+  /** The desktop shows notices that don't come from a page. */
+  canNotify: boolean;
 }
 
 export interface Desk {

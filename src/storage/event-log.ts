@@ -60,6 +60,7 @@ export class EventLog {
   /** When each error was last written, and how often it came back since. */
   #errors = new Map<string, { at: number; repeated: number }>();
   #mutes = 0;
+  #wake: string | undefined;
 
   private constructor(private readonly parts: EventLogParts) {}
 
@@ -102,6 +103,12 @@ export class EventLog {
     this.#followers.delete(take);
   }
 
+  /** Whether Velmura hears of messages without its window. The summary becomes a line of the report. */
+  async noteWakeHealth(summary: string, fields: Fields): Promise<void> {
+    if (summary !== this.#wake) this.log("lifecycle", "wake_health", fields);
+    this.#wake = summary;
+  }
+
   /** Drops all events, from any caller, until the signal fires. */
   async muteUntil(end: AbortSignal): Promise<void> {
     this.#mutes++;
@@ -141,7 +148,7 @@ export class EventLog {
       `env:       ${build.flavour} · rail: ${build.rail}`,
       `commit:    ${build.commit} · built: ${build.builtAt} · ${build.toolkit}`,
       "side-car: none (real build, from a real door)",
-      "wake:      n/a (not Android)",
+      this.#wake ?? "wake:      n/a (not Android)",
       `device:    ${this.#device}`,
       `errors:    ${this.#errorCount} this session`,
       `session:   ${this.#session}`,

@@ -60,6 +60,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly accountId = this.value("velmura.account_id", text);
   readonly token = this.value("velmura.token", text);
   readonly deviceToken = this.value("velmura.device_token", text);
+  readonly pushToken = this.value("velmura.push_token", text);
   readonly deviceSeed = this.value("velmura.device_seed", text);
   readonly mnemonic = this.value("velmura.mnemonic", text);
   readonly dbKey = this.value("velmura.db_key", text);
@@ -243,6 +244,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly transcriptTranslateTo = this.value("velmura.transcript_translate", textOrEmpty);
   readonly notifySound = this.value("velmura.notify_sound", text);
   readonly notifyPolicy = this.value("notify_policy", oneOf("all", "bg", "off"));
+  readonly scheduledNotices = this.value("velmura.scheduled_notices", objectList);
+  readonly wakeTrail = this.value("velmura.wake_trail", textList);
   readonly viewOnceRevealSec = this.value("view_once_reveal_sec", integerOr(0));
   readonly msgPreviews = this.value("velmura.msg_previews", on);
   readonly notifAvatars = this.value("velmura.notif_avatars", on);

@@ -10,7 +10,7 @@ const askPin = "Enter your Velmura PIN.";
 
 /** Takes the open account off this computer, and opens the application anew. False when something stayed. */
 export async function deleteIdentity(app: AppState): Promise<boolean> {
-  const { devices, connection, log, program, secureStore, slot } = app;
+  const { devices, connection, log, notices, program, secureStore, slot } = app;
   // Marks the account as being wiped, so that the next start finishes the wipe if this one is interrupted.
   await app.aside("wipe_unmarked", program.accountSlots.startLeaving(slot));
   await program.bootHint.save(slot, { onboarded: false, locked: false });
@@ -19,6 +19,7 @@ export async function deleteIdentity(app: AppState): Promise<boolean> {
   // Disconnect and drop the identity first, or the device would sign in again once the relay has forgotten it.
   connection.disconnect();
   app.identity = undefined;
+  await notices.wake.unregister();
   if (devices.deviceId) await app.aside("revoke_fail", devices.revokeDevice(devices.deviceId));
 
   let allGone = true;

@@ -86,9 +86,10 @@ export class Accounts extends Family {
   }
 
   async leaveSignedIn(): Promise<void> {
-    const { log, onboarding, slot } = this.app;
+    const { log, notices, onboarding, slot } = this.app;
     if (slot === signedOut) return;
     if (onboarding.onboarded) await this.rememberAccount();
+    await notices.wake.unregister();
     log("lifecycle", "account_leave");
   }
 
@@ -96,11 +97,12 @@ export class Accounts extends Family {
    * The account's data stays here, encrypted, until its user signs in again. Returns the reason when it can't log out.
    */
   async logOut(): Promise<string | undefined> {
-    const { devices, log, secureStore } = this.app;
+    const { devices, log, notices, secureStore } = this.app;
     if (!(await secureStore.mnemonic.read())) {
       return devices.linkedWithoutWords ? withoutWords : "There is no account to log out of.";
     }
     await this.rememberAccount();
+    await notices.wake.unregister();
     log("lifecycle", "account_logout");
     await this.showChooser();
     return undefined;

@@ -5,7 +5,6 @@ import { rowFileName } from "#storage/rows/row-file.ts";
 import { SecureStore } from "#storage/secure-store.ts";
 import { VelmuraStorage } from "#storage/velmura-storage.ts";
 import type { Program } from "../program.ts";
-import { cancelTasks } from "../tasks.ts";
 
 /** Only these parts of a `Program`, since `Program.open` erases accounts before the rest exists. */
 type Parts = Pick<Program, "accountSlots" | "bootHint" | "build" | "platform">;
@@ -37,7 +36,7 @@ async function eraseOnce(
     log: () => platform.eventLog.erase(),
     files: () => new VelmuraStorage(platform, slot).wipeAll(),
     history: () => eraseDatabases(platform, slot),
-    tasks: () => cancelTasks(platform.tasks, slot),
+    tasks: () => platform.tasks.cancelAll(slot),
     hint: () => bootHint.forget(slot),
     entry: () => accountSlots.forget(slot),
   };

@@ -51,6 +51,7 @@ export class Start extends Family {
     if (onboarding.onboarded && this.app.identity) {
       this.app.aside("remember_account_fail", accounts.rememberAccount());
     }
+    this.app.aside("notif_due_fail", this.app.notices.showDueNotices());
     if (this.isClosed) this.#stayClosed();
     else this.app.aside("open_fail", this.#open());
     void this.app.rows.open();

@@ -58,8 +58,7 @@ export class Lifecycle extends Family {
     const wasAway = this.inBackground;
     this.inBackground = false;
     connection.applyBackground();
-    notices.refreshDeliveryHealth();
-    notices.clearAllMsgNotifs();
+    notices.onAppResumed();
     this.app.aside("region_retry_fail", onboarding.retryRegion());
     if (!start.isClosed) {
       this.app.aside("sweep_fail", disappearing.sweepExpiredMessages());

@@ -16,6 +16,7 @@ export class Navigation extends Family {
   #openTarget: { chat: string; at: number } | undefined;
   #jumpWire: string | undefined;
   #toChats = false;
+  #toCalls = false;
 
   /** The tab of the home screen that is in front. Callers know the shop as tab 5. */
   get homeTab(): number {
@@ -60,6 +61,23 @@ export class Navigation extends Family {
     const wire = this.#jumpWire;
     this.#jumpWire = undefined;
     return wire && messages.find(({ wireId }) => wireId === wire)?.id;
+  }
+
+  /** Asks the home screen for the list of chats, and leaves open pages alone. */
+  openChats(): void {
+    this.#toChats = true;
+    this.app.changed();
+  }
+
+  openCalls(): void {
+    this.#toCalls = true;
+    this.app.changed();
+  }
+
+  takeNavToCalls(): boolean {
+    const asked = this.#toCalls;
+    this.#toCalls = false;
+    return asked;
   }
 
   openData(): void {

@@ -29,6 +29,7 @@ export function followNavRequests(app: AppState, openPage?: OpenPage): () => voi
 
 function takeRequests({ home, navigation, pages }: AppState, openPage: OpenPage | undefined): void {
   if (navigation.takeNavToChats()) home.show(tabs.chats);
+  if (navigation.takeNavToCalls()) home.show(tabs.calls);
   if (navigation.takeNavToData()) {
     home.show(tabs.data);
     home.showList();

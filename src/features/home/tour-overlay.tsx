@@ -25,7 +25,7 @@ export function TourOverlay() {
 
   const done = useAction(() => onboarding.markTourSeen());
   const allow = useAction(async () => {
-    await notices.askNotificationPermission();
+    await notices.health.askNotificationPermission();
     await onboarding.markTourSeen();
   });
 

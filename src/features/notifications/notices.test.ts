@@ -1,34 +1,20 @@
 import { expect, test, vi } from "vitest";
 import type { Program } from "#app/program.ts";
-import type { Notice, Platform } from "#platform/platform.ts";
+import type { Platform } from "#platform/platform.ts";
 import type { Json } from "#records/message.ts";
+import { atHome, friendOf } from "#test/at-home.ts";
 import { seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
 import { png } from "#test/pictures.ts";
-import { openWindow } from "#test/window.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { bodyOf, type ChatNotice, withLine } from "./chat-notice.ts";
 
-/** A browser whose notices the test sees and taps. */
+/** A window that isn't in front, and whose pictures take as long as the test likes. */
 function desk() {
-  const shown = new Map<string, Notice & { tap: () => void }>();
-  const sounds: string[] = [];
   const front = { inFront: false, visible: true, follow: () => () => {} };
   let waiting: Promise<void> | undefined;
   const parts: Partial<Platform> = {
     front,
-    can: { notify: true, clipboard: false, share: false, install: false },
-    notices: {
-      allowed: true,
-      ask: async () => true,
-      async show(notice, tap) {
-        shown.set(notice.id, { ...notice, tap });
-        if (!notice.silent) sounds.push(notice.body);
-      },
-      async cancel(id) {
-        shown.delete(id);
-      },
-    },
     pictures: {
       async thumbnail(picture) {
         await waiting;
@@ -37,17 +23,20 @@ function desk() {
       scaled: () => Promise.reject(new Error("not needed here")),
     },
   };
-  const bodies = () => [...shown.values()].map(({ body }) => body);
   const draw = (until: Promise<void>) => {
     waiting = until;
   };
-  return { parts, front, shown, sounds, bodies, draw };
+  return { parts, front, draw };
 }
 
 async function chatting() {
   const screen = desk();
   const people = await friends({ parts: screen.parts });
-  const { a, atA } = people;
+  const { a, atA, b } = people;
+  b.screen.allowed = true;
+  const { all, shown } = b.screen;
+  const bodies = () => [...shown.values()].map(({ body }) => body);
+  const sounds = () => all.filter(({ silent }) => !silent).map(({ body }) => body);
   const say = async (text: string) => {
     await a.app.outgoing.sendMessage(atA, text);
     await a.clock.skip(seconds(1));
@@ -57,7 +46,7 @@ async function chatting() {
     await a.app.controls.sendControl(atA, fields);
     await a.clock.settle();
   };
-  return { ...people, ...screen, say, control };
+  return { ...people, ...screen, bodies, control, say, shown, sounds };
 }
 
 test("a chat has one notice, which follows what is written, edited, taken back and read", async () => {
@@ -69,13 +58,15 @@ test("a chat has one notice, which follows what is written, edited, taken back a
   expect(bodies()).toEqual(["Edited: Uno  ·  3 new\nTwo\nOne"]);
   await control({ op: "unsend", target });
   expect(bodies()).toEqual(["Two"]);
-  expect(sounds).toHaveLength(3);
+  expect(sounds()).toHaveLength(3);
 
   b.app.readMarks.markRead(atB);
+  await b.clock.settle();
   expect(bodies()).toEqual([]);
   await say("Three");
   expect(bodies()).toEqual(["Three"]);
   await b.app.conversations.clearChat(atB);
+  await b.clock.settle();
   expect(bodies()).toEqual([]);
 });
 
@@ -88,6 +79,7 @@ test("a notice keeps nothing that has had its time, and shows nothing that may b
   vi.spyOn(b.app.messageStore, "purgeExpiredMessages").mockRejectedValueOnce(new Error("disk full"));
   await a.clock.jump(seconds(5));
   await expect(b.app.disappearing.sweepExpiredMessages()).rejects.toThrow();
+  await b.clock.settle();
   expect(atB.messages).toMatchObject([{ text: "secret" }]);
   expect(bodies().join()).not.toMatch(/fleeting|secret/);
 });
@@ -152,16 +144,15 @@ test("what was read while its notice was being drawn isn't shown any more, and o
     await say("One");
     await say("Two");
   });
-  expect(sounds).toEqual(["Two  ·  2 new\nOne"]);
+  expect(sounds()).toEqual(["Two  ·  2 new\nOne"]);
 });
 
 test("a tap opens the chat, and what is answered while the chats are locked is sent when they are open", async () => {
-  const { atA, b, atB, bodies, control, say, shown } = await chatting();
+  const { atA, b, atB, bodies, control, say } = await chatting();
   const { navigation, notices, storeBoot } = b.app;
   const target = await say("Hello");
   await control({ op: "edit", target, text: "Hello!" });
-  const [notice] = shown.values();
-  notice?.tap();
+  b.screen.tap();
   await b.clock.settle();
   expect([navigation.takeNavToConvo(), bodies()]).toEqual([atB, []]);
   expect(navigation.takeNavJumpMessage(atB)).toBe(atB.messages[0]?.id);
@@ -180,6 +171,35 @@ test("a tap opens the chat, and what is answered while the chats are locked is s
   expect(atA.messages).toMatchObject([{ text: "Hello", status: "read" }, { text: "Later" }]);
 });
 
+test("a reply arrives once and marks the chat read, and never leaves from another account", async () => {
+  const { a, atA, atB, b, say } = await chatting();
+  await say("Tea?");
+  const [notice] = b.screen.shown.values();
+  b.screen.tap(notice, { action: "msg_reply", input: " Yes " });
+  await b.clock.skip(seconds(10));
+  expect(atA.messages).toMatchObject([{ text: "Tea?", status: "read" }, { text: "Yes" }]);
+  expect(atB.unread).toBe(0);
+
+  await say("When?");
+  await b.app.accounts.addAccountFromSignedIn();
+  expect(b.screen.texts).toEqual([]);
+  await b.register();
+  await b.app.contacts.addContact("", "", a.app.relayAccountId ?? "");
+  b.screen.tap(notice, { action: "msg_reply", input: "At four" });
+  await b.clock.skip(seconds(10));
+  const written = b.app.conversations.all.flatMap(({ messages }) => messages.map(({ text }) => text));
+  expect(written).not.toContain("At four");
+  expect(atA.messages).toHaveLength(3);
+});
+
+test("a device that joins the account raises a notice on the others", async () => {
+  const { b } = await chatting();
+  await b.another();
+  expect(b.screen.texts).toEqual([
+    expect.stringMatching(/^A device was added to your account: .+ joined at \d\d:\d\d on \d+\/\d+\/\d{4}\./),
+  ]);
+});
+
 test("a notice shows the last lines, and keeps 64", () => {
   let notice: ChatNotice | undefined;
   for (let n = 1; n <= 70; n++) notice = withLine(notice, { wireId: `w${n}`, text: `${n}` }, undefined);
@@ -187,66 +207,48 @@ test("a notice shows the last lines, and keeps 64", () => {
   expect(notice && bodyOf(notice, new Lang())).toBe("70  ·  70 new\n69\n68\n67\n66\n65\n64");
 });
 
-/** What a browser shows to the user's eyes, in the hands of a test. */
-declare global {
-  interface Window {
-    shown: (Notification & { icon: string })[];
-  }
-}
-
-test("a browser shows a notice with its picture, and a tap leads into the chat", {
+test("a browser shows a notice with picture and buttons, and its worker brings back what was chosen", {
   timeout: 120_000,
 }, async () => {
-  const { page } = await openWindow();
-  await page.addInitScript(() => {
-    window.shown = [];
-    // One without a screen refuses real ones.
-    window.Notification = class extends EventTarget {
-      static permission = "granted";
-      onclick = () => {};
-      constructor(
-        readonly title: string,
-        options: NotificationOptions,
-      ) {
-        super();
-        Object.assign(this, options);
-        window.shown.push(this as never);
-      }
-      close() {}
-    } as never;
-  });
-  await page.reload();
-  await page.waitForFunction(() => window.velmura?.app.storeBoot.storeSettled);
-  await page.evaluate(async () => {
-    const { conversations, notices, secureStore, storage } = (window.velmura as Program).app;
+  const home = await atHome();
+  const { page } = home;
+  const friend = await friendOf(home, "Ada");
+  await page.evaluate(async (account) => {
+    const { secureStore, storage } = (window.velmura as Program).app;
     const canvas = new OffscreenCanvas(300, 200);
     canvas.getContext("2d")?.fillRect(0, 0, 300, 200);
     const photo = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
     const { key, path } = await storage.sealAndWrite("profile", "ada.enc", photo);
     storage.avatarKeys.set("ada.enc", key);
-    await secureStore.peerAvatars.save(new Map([["acc-ada", path]]));
-    const chat = conversations.create({
-      id: "c1",
-      nickname: "Ada",
-      handle: "",
-      online: false,
-      accountId: "acc-ada",
-    });
-    notices.maybeNotifyMessage(chat, "Tea?");
-  });
-  await page.waitForFunction(() => window.shown.length > 0);
-  const seen = await page.evaluate(async () => {
-    const [{ title, body, icon, onclick }] = window.shown as [Window["shown"][0]];
+    await secureStore.peerAvatars.save(new Map([[account, path]]));
+  }, friend.app.relayAccountId ?? "");
+  friend.say("Tea?");
+  await page.waitForFunction(() => window.shownNotices.size > 0);
+  const { notice, alphas } = await page.evaluate(async () => {
+    const [notice] = window.shownNotices.values();
     const picture = new Image();
-    picture.src = icon;
+    picture.src = notice?.icon ?? "";
     await picture.decode();
     const pen = new OffscreenCanvas(256, 256).getContext("2d") as OffscreenCanvasRenderingContext2D;
     pen.drawImage(picture, 0, 0);
     const alphaAt = (x: number, y: number) => pen.getImageData(x, y, 1, 1).data[3];
-    onclick?.call(window.shown[0] as Notification, new Event("click"));
-    await new Promise((resolve) => setTimeout(resolve));
-    const opened = window.velmura?.app.navigation.takeNavToConvo()?.contact.id;
-    return [title, body, picture.width, alphaAt(0, 0), alphaAt(128, 128), alphaAt(254, 128), opened];
+    return { notice, alphas: [picture.width, alphaAt(0, 0), alphaAt(128, 128), alphaAt(254, 128)] };
   });
-  expect(seen).toEqual([":Ada", "Tea?", 256, 0, 255, 255, "c1"]);
+  expect(alphas).toEqual([256, 0, 255, 255]);
+  const actions = [{ title: "Mark read" }, { title: "Reply", type: "text" }];
+  expect(notice).toMatchObject({ title: ":Ada", body: "Tea?", actions });
+
+  const worker = page.context().serviceWorkers()[0] ?? (await page.context().waitForEvent("serviceworker"));
+  const choose = (action: string, reply: string | null, data = notice?.data) =>
+    worker.evaluate(`new Promise((done) => onnotificationclick({
+      ...${JSON.stringify({ action, reply })},
+      notification: { close() {}, data: ${JSON.stringify(data)} },
+      waitUntil: (work) => work.then(done, done),
+    }))`);
+  await choose("msg_reply", "From a page that has ended", { ...notice?.data, page: "another" });
+  await choose("msg_reply", "Gladly");
+  // A system without a text field.
+  await choose("msg_reply", null);
+  await page.waitForFunction((chat) => window.velmura?.app.navigation.openChatId === chat, friend.chatId);
+  await expect.poll(() => friend.chat.messages.map(({ text }) => text)).toEqual(["Tea?", "Gladly"]);
 });

@@ -1,33 +1,60 @@
-import { Family } from "#core/family.ts";
-import { errorText, shortId } from "#platform/log-text.ts";
+import { Door } from "#core/family.ts";
+import { shortId } from "#platform/log-text.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
+import type { Words } from "#ui/language/lang.ts";
 import { bodyOf, type ChatNotice, lineOf, withLine, withoutMessage } from "./chat-notice.ts";
-
-/** What a user can do with a notice. */
-type NoticeAction = "open" | "msg_read" | "msg_reply";
+import { DeliveryHealth } from "./delivery-health.ts";
+import { wakeId } from "./push-service.ts";
+import { messagePayload } from "./responses.ts";
+import { ScheduledNotices } from "./scheduled-notices.ts";
+import { Wake } from "./wake.ts";
 
 /** Tells of new messages outside the window, and takes taps and answers on them. */
-export class MessageNotices extends Family {
-  /** The browser doesn't show any. */
-  notifOff = false;
+export class Notices extends Door {
+  readonly health = new DeliveryHealth(this.app);
+  readonly wake = new Wake(this.app);
+  readonly scheduled = new ScheduledNotices({
+    platform: this.app.program.platform,
+    lang: this.app.program.lang,
+    push: this.app.program.push,
+    secureStore: this.app.secureStore,
+    slot: this.app.slot,
+  });
   /** One for each chat, by the account that it is with, or by the id of a group. */
   #notices = new Map<string, ChatNotice>();
-  #asked = false;
 
-  override load(): void {
-    this.refreshDeliveryHealth();
-  }
-
-  /** Not before the tour, which explains what they are for. */
-  override joined(): void {
-    const { onboarded, tourSeen } = this.app.onboarding;
-    if (!onboarded || !tourSeen || this.#asked) return;
-    this.#asked = true;
-    this.app.aside("notif_ask_fail", this.#ask());
+  override storeClosed(): void {
+    this.clearAllMsgNotifs();
   }
 
   override stop(): void {
     this.clearAllMsgNotifs();
+  }
+
+  /** The user has the window before them again. */
+  onAppResumed(): void {
+    void this.health.refreshDeliveryHealth();
+    this.app.aside("wake_trail_fail", this.wake.readWakeTrail());
+    this.clearAllMsgNotifs();
+    void this.app.program.push.cancelById(wakeId);
+  }
+
+  /** Whether names and texts must stay off the screen. */
+  get #isHidden(): boolean {
+    const { ended, quiet, start } = this.app;
+    return start.isClosed || quiet.decoyActive || ended.aborted;
+  }
+
+  /** Not in the quiet session, where even a reminder without words would tell of the real account. */
+  async showDueNotices(): Promise<void> {
+    const { ended, quiet, start } = this.app;
+    if (start.bootstrapped && !quiet.decoyActive && !ended.aborted)
+      await this.scheduled.showDue(() => this.#isHidden);
+  }
+
+  notifySecurity(title: Words, line: Words): void {
+    const { lang, push } = this.app.program;
+    if (!this.#isHidden) void push.showSecurityNotice(this.app.slot, lang.say(title), lang.say(line));
   }
 
   /** Tells of something that was received or edited, unless the user sees it anyway or doesn't want to know. */
@@ -39,7 +66,8 @@ export class MessageNotices extends Family {
     const { chatSettings, connection, log, program, requests, settings } = this.app;
     const { contact, group } = conversation;
     const chat = nameOf(contact);
-    if (!program.platform.notices.allowed || connection.eraseAt !== undefined) return;
+    this.wake.noteWakeLanding(conversation);
+    if (!program.platform.notices.allowed || this.#isHidden || connection.eraseAt !== undefined) return;
     const why = this.#whyNot(contact.id);
     if (why) {
       log("notif", "suppressed", { why, from: shortId(chat) });
@@ -47,6 +75,7 @@ export class MessageNotices extends Family {
     }
     if (chatSettings.isMutedChat(contact.id) || !(contact.accountId || group)) return;
 
+    void program.push.cancelById(wakeId);
     const readable = settings.showMessagePreviews && !requests.isRequest(contact.accountId);
     const line = { wireId, text: lineOf(program.lang, readable ? text : undefined, edit) };
     this.#update(conversation, withLine(this.#notices.get(chat), line, edit ? wireId : undefined));
@@ -78,17 +107,15 @@ export class MessageNotices extends Family {
     this.app.log("notif", "msg_retracted", { left: left?.count ?? 0 });
   }
 
-  /**
-   * Does what the user chose on the notice of a chat. While the chats are still being loaded, or lie behind the lock,
-   * it waits for them.
-   */
+  /** Does what the user chose on the notice of a chat. While the chats are still being loaded, it waits for them. */
   async handleMessageAction(
-    action: NoticeAction,
+    action: string,
     chat: string,
-    { input = "", jumpWire }: { input?: string; jumpWire?: string | undefined } = {},
+    { input = "", jumpWire }: { input?: string | undefined; jumpWire?: string | undefined } = {},
   ): Promise<void> {
-    const { conversations, linkCards, log, navigation, readMarks, storeBoot } = this.app;
-    await this.app.until(() => storeBoot.storeSettled);
+    const { conversations, linkCards, log, navigation, readMarks, start, storeBoot } = this.app;
+    await this.app.until(() => storeBoot.storeSettled && !start.isClosed);
+    if (this.#isHidden) return;
     const conversation = conversations.byAccount(chat) ?? conversations.byId(chat);
     if (!conversation) return;
     const to = shortId(chat);
@@ -100,36 +127,10 @@ export class MessageNotices extends Family {
     }
     if (action === "msg_reply") {
       if (!input.trim()) return;
-      await linkCards.sendMessageWithCard(conversation, input);
-    }
+      await linkCards.sendMessageWithCard(conversation, input.trim());
+    } else if (action !== "msg_read") return;
     readMarks.markRead(conversation);
     log("notif", `${action}_action`, { to });
-  }
-
-  /** For the tour. */
-  async askNotificationPermission(): Promise<void> {
-    const { log } = this.app;
-    try {
-      await this.#ask();
-      log("notif", "tour_asked");
-    } catch (error) {
-      log("notif", "tour_ask_fail", { err: errorText(error) });
-    }
-  }
-
-  /** The user may have changed it in the browser. */
-  refreshDeliveryHealth(): void {
-    const { can, notices } = this.app.program.platform;
-    const off = can.notify && !notices.allowed;
-    if (off === this.notifOff) return;
-    this.notifOff = off;
-    this.app.log("notif", "delivery_health", { notif: !off });
-    this.app.changed();
-  }
-
-  async #ask(): Promise<void> {
-    await this.app.program.platform.notices.ask();
-    this.refreshDeliveryHealth();
   }
 
   #whyNot(chat: string): string | undefined {
@@ -146,29 +147,37 @@ export class MessageNotices extends Family {
   }
 
   async #show({ contact }: Conversation, notice: ChatNotice): Promise<void> {
-    const { avatarPhotos, contacts, log, program, settings } = this.app;
+    const { avatarPhotos, contacts, log, program, settings, slot } = this.app;
     const chat = nameOf(contact);
     const from = shortId(chat);
     const picture = settings.showNotifAvatars
       ? await avatarPhotos.notifAvatarBytes(contact.accountId)
       : undefined;
-    // Meanwhile the user may have read it, or there is more to tell.
-    if (this.#notices.get(chat) !== notice) return log("notif", "msg_stale_skip", { from });
+    // Meanwhile the user may have read it or locked the chats, or there is more to tell.
+    const isWanted = () => this.#notices.get(chat) === notice && !this.#isHidden;
+    if (!isWanted()) return log("notif", "msg_stale_skip", { from });
     const { count, heard, jumpWire } = notice;
-    notice.heard = true;
-    await program.platform.notices.show(
+    const shown = await program.push.showNewMessage(
       {
-        ...{ id: `msg:${chat}`, picture, silent: heard },
+        ...{
+          id: messagePayload(chat),
+          slot,
+          payload: messagePayload(chat, jumpWire),
+          picture,
+          silent: heard,
+        },
         title: contacts.contactDisplay(contact),
         body: bodyOf(notice, program.lang),
       },
-      () => this.app.aside("notif_tap_fail", this.handleMessageAction("open", chat, { jumpWire })),
+      isWanted,
     );
+    if (!shown) return;
+    notice.heard = true;
     log("notif", heard ? "msg_reposted" : "msg_shown", { from, n: count, av: picture !== undefined });
   }
 
   #withdraw(chat: string): void {
-    this.app.aside("notif_cancel_fail", this.app.program.platform.notices.cancel(`msg:${chat}`));
+    void this.app.program.push.cancelById(messagePayload(chat));
   }
 }
 

@@ -288,7 +288,7 @@ export abstract class FrameLine<Event> {
   }
 }
 
-function socketUrl({ relayUrl, path }: { relayUrl: string; path: string }): string {
+export function socketUrl({ relayUrl, path }: { relayUrl: string; path: string }): string {
   const { protocol, host } = new URL(relayUrl);
   return `${protocol === "https:" ? "wss" : "ws"}://${host}${path}`;
 }

@@ -2,6 +2,7 @@ import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
 import type { RowFile } from "#storage/rows/row-file.ts";
 import type {
+  Background,
   DeepLinks,
   Exports,
   Files,
@@ -11,6 +12,7 @@ import type {
   Installer,
   Jobs,
   Net,
+  Notices,
   OpenFile,
   OpenSocket,
   OpenStream,
@@ -46,6 +48,8 @@ export interface RowFiles {
 export interface Browser {
   openTab(address: string): Promise<void>;
 }
+/** Those that the host showed while no page was there. */
+export type HostNotices = Pick<Notices, "cancel" | "cancelAll" | "isShown" | "follow">;
 type Every<T> = { readonly [K in keyof T]-?: Gives };
 
 /** Whole files stream over HTTP, so that no large one holds up the calls behind it. */
@@ -99,9 +103,16 @@ export const surface = {
     argon2id: "data",
     solvePowChallenge: "data",
   } satisfies Every<Jobs>,
-  tasks: { schedule: "data", cancel: "data", attend: "kept" } satisfies Every<Tasks>,
+  tasks: { schedule: "data", cancel: "data", cancelAll: "data", attend: "kept" } satisfies Every<Tasks>,
   installer: { install: "data", dropped: "data" } satisfies Every<Installer>,
   deepLinks: { follow: "kept" } satisfies Every<DeepLinks>,
+  hostNotices: {
+    cancel: "data",
+    cancelAll: "data",
+    isShown: "data",
+    follow: "kept",
+  } satisfies Every<HostNotices>,
+  background: { status: "data", allow: "data" } satisfies Every<Background>,
   browser: { openTab: "data" } satisfies Every<Browser>,
   rowFiles: { of: "rowFile" } satisfies Every<RowFiles>,
   rowFile: { open: "data", readAll: "data", read: "data", write: "data", close: "data" } satisfies Every<
@@ -242,6 +253,7 @@ export const surface = {
     sessionId: "data",
     follow: "data",
     muteUntil: "data",
+    noteWakeHealth: "data",
     clear: "data",
     erase: "data",
     export: "data",

@@ -7,6 +7,7 @@ import type { Clock } from "../clock.ts";
 import { logError } from "../log-error.ts";
 import {
   type Abilities,
+  type Background,
   type DeepLinks,
   type Desk,
   type Device,
@@ -21,6 +22,7 @@ import {
   type Remote,
   type Videos,
 } from "../platform.ts";
+import { nodeBackground } from "./background.ts";
 import { Desktop } from "./desktop.ts";
 import { thisComputer } from "./device.ts";
 import { NodeExports } from "./exports.ts";
@@ -45,6 +47,8 @@ export interface NodePlatformOptions {
   installer?: Installer | undefined;
   /** Without it, as in tests, the user's folders and programs are those of "home" in `folder`. */
   desktop?: Desktop | undefined;
+  /** The desktop's, and whether it has a service for them right now. */
+  notices?: Notices & { isServed(): Promise<boolean> };
   /** Shows files to a window, where there is one. */
   addressOf?: (path: string, contentType: string) => string;
 }
@@ -58,6 +62,17 @@ const noInstaller: Installer = {
   dropped: async () => [],
 };
 
+const noNotices: Notices = {
+  allowed: false,
+  refused: true,
+  ask: async () => false,
+  show: noWindow,
+  cancel: async () => {},
+  cancelAll: async () => {},
+  isShown: async () => false,
+  follow: async () => {},
+};
+
 /** The machine as one live application has it. All that was opened through it ends with `stop`. */
 export class NodePlatform implements Platform {
   readonly can: Abilities;
@@ -68,7 +83,8 @@ export class NodePlatform implements Platform {
   readonly installer: Installer;
   readonly exports: NodeExports;
   readonly streams: MediaStreams;
-  readonly notices: Notices = { allowed: false, ask: async () => false, show: noWindow, cancel: noWindow };
+  readonly notices: Notices;
+  readonly background: Background;
   readonly desk: Desk = {
     copy: noWindow,
     copyPicture: noWindow,
@@ -100,6 +116,8 @@ export class NodePlatform implements Platform {
   ) {
     this.can = { notify: false, clipboard: false, share: false, install: options.installer !== undefined };
     this.installer = options.installer ?? noInstaller;
+    this.notices = options.notices ?? noNotices;
+    this.background = nodeBackground(files, async () => options.notices?.isServed() ?? false);
     this.eventLog = options.eventLog;
     this.log = this.eventLog.log;
     this.net = new NodeNet(clock, options.dialler ?? {});

@@ -54,6 +54,11 @@ export class NodeTasks implements Tasks {
     return this.#tasks.delete(nameOf(task)) ? this.#keep() : Promise.resolve();
   }
 
+  async cancelAll(slot: string): Promise<void> {
+    const own = [...this.#tasks.values()].filter((task) => task.slot === slot);
+    await Promise.all(own.map((task) => this.cancel(task)));
+  }
+
   async attend(run: Run): Promise<void> {
     this.#attendant = run;
     for (const task of this.#tasks.values()) this.#arm(task);

@@ -1,7 +1,6 @@
-import { toBase64 } from "#crypto/primitives/encoding.ts";
 import type { Browser } from "../bridge/surface.ts";
 import { chosenFile } from "../chosen-file.ts";
-import { type Desk, type Notices, PlatformError } from "../platform.ts";
+import { type Desk, PlatformError } from "../platform.ts";
 import { chooseFiles } from "./file-chooser.ts";
 import { pagePictures } from "./pictures.ts";
 
@@ -59,36 +58,4 @@ function save(file: File): void {
   const href = URL.createObjectURL(file);
   Object.assign(document.createElement("a"), { href, download: file.name }).click();
   URL.revokeObjectURL(href);
-}
-
-export function pageNotices(): Notices {
-  const shown = new Map<string, Notification>();
-  return {
-    get allowed() {
-      return "Notification" in window && Notification.permission === "granted";
-    },
-    async ask() {
-      if ("Notification" in window && Notification.permission === "default")
-        await Notification.requestPermission();
-      return this.allowed;
-    },
-    async show({ id, title, body, picture, silent = false }, onTap) {
-      // Without `renotify`, a notification that replaces another one makes no sound and shows no banner.
-      const options = { tag: id, body, silent, renotify: !silent };
-      const icon = picture && { icon: `data:image/png;base64,${toBase64(picture)}` };
-      const notice = new Notification(title, { ...options, ...icon });
-      shown.set(id, notice);
-      notice.onclick = () => {
-        window.focus();
-        notice.close();
-        onTap();
-      };
-      notice.onclose = () => {
-        if (shown.get(id) === notice) shown.delete(id);
-      };
-    },
-    async cancel(id) {
-      shown.get(id)?.close();
-    },
-  };
 }

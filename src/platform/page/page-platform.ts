@@ -7,9 +7,10 @@ import { logError } from "../log-error.ts";
 import type { Platform, Remote } from "../platform.ts";
 import { pageMicrophone } from "./codecs/microphone.ts";
 import { pageVideos } from "./codecs/videos.ts";
-import { pageDesk, pageNotices } from "./desk.ts";
+import { pageDesk } from "./desk.ts";
 import { pageFiles } from "./files.ts";
 import { pageFront } from "./front.ts";
+import { PageNotices } from "./notices/page-notices.ts";
 import { pagePictures } from "./pictures.ts";
 import { pagePower } from "./power.ts";
 import { workerTicks } from "./ticks.ts";
@@ -20,13 +21,14 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
   const stores = bridge.remote<Remote<MessageStores>>("messageStores");
   const rowFiles = bridge.remote<Remote<RowFiles>>("rowFiles");
   const eventLog = bridge.remote<Remote<EventLog>>("eventLog");
+  const notices = new PageNotices(bridge.remote("hostNotices"));
   const log: Platform["log"] = (category, event, fields) => {
     // The log lives in the host, so a line is lost when the host is gone.
     eventLog.log(category, event, fields).catch(() => {});
   };
   return {
     can: {
-      notify: "Notification" in window,
+      notify: PageNotices.possible,
       clipboard: true,
       share: "share" in navigator,
       install: facts.canInstall,
@@ -48,7 +50,8 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     tasks: bridge.remote("tasks"),
     installer: bridge.remote("installer"),
     deepLinks: bridge.remote("deepLinks"),
-    notices: pageNotices(),
+    notices,
+    background: bridge.remote("background"),
     desk: pageDesk(bridge.remote("browser")),
     pictures: pagePictures,
     videos: pageVideos,
@@ -59,7 +62,10 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     rowFile: (slot) => soon("rowFile", rowFiles.of(slot)),
     log,
     eventLog,
-    stop,
+    stop() {
+      notices.stop();
+      stop();
+    },
   };
 }
 

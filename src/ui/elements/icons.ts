@@ -30,6 +30,7 @@ export { default as attachMoney } from "@material-design-icons/svg/round/attach_
 export { default as autoAwesome } from "@material-design-icons/svg/round/auto_awesome.svg?raw";
 export { default as backspace } from "@material-design-icons/svg/round/backspace.svg?raw";
 export { default as badge } from "@material-design-icons/svg/round/badge.svg?raw";
+export { default as batteryAlert } from "@material-design-icons/svg/round/battery_alert.svg?raw";
 export { default as batteryChargingFull } from "@material-design-icons/svg/round/battery_charging_full.svg?raw";
 export { default as block } from "@material-design-icons/svg/round/block.svg?raw";
 export { default as bolt } from "@material-design-icons/svg/round/bolt.svg?raw";
@@ -111,6 +112,7 @@ export { default as graphicEq } from "@material-design-icons/svg/round/graphic_e
 export { default as groupAdd } from "@material-design-icons/svg/round/group_add.svg?raw";
 export { default as groups } from "@material-design-icons/svg/round/groups.svg?raw";
 export { default as hd } from "@material-design-icons/svg/round/hd.svg?raw";
+export { default as healthAndSafety } from "@material-design-icons/svg/round/health_and_safety.svg?raw";
 export { default as help } from "@material-design-icons/svg/round/help.svg?raw";
 export { default as hideImage } from "@material-design-icons/svg/round/hide_image.svg?raw";
 export { default as hourglassBottom } from "@material-design-icons/svg/round/hourglass_bottom.svg?raw";

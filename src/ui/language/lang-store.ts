@@ -16,7 +16,7 @@ const published = "/downloads/packs/lang/";
  * wrong on that way is told as a `PackError`, in words for the user.
  */
 export class LangStore {
-  constructor(private readonly program: Program) {}
+  constructor(private readonly program: Pick<Program, "build" | "http" | "lang" | "platform">) {}
 
   /** Restores the language of the last run. When its pack no longer opens, English stays. */
   async restore(): Promise<void> {

@@ -85,7 +85,7 @@ export const StatusCards = memo(function StatusCards() {
     keysLost: rows.wereLost,
     setAside: storeBoot.wasSetAside && !quiet.decoyActive,
     verdict: connection.netVerdict,
-    notifOff: notices.notifOff,
+    notifOff: notices.health.notifOff,
     phrase: recovery.showPhraseNudge,
     rules: onboarding.rulesNoticeDue,
   }));

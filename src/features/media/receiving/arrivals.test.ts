@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { b64u, toBase64 } from "#crypto/primitives/encoding.ts";
-import type { Notice } from "#platform/platform.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import {
@@ -35,13 +34,12 @@ test("a photo arrives, lies sealed, shows after a restart, and leaves the relay 
 });
 
 test("an album raises one notification, and a repeat no second message", async () => {
-  const shown: string[] = [];
-  const show = async ({ body }: Notice) => void shown.push(body);
-  const notices = { allowed: true, ask: async () => true, show, cancel: async () => {} };
-  const { a, b, atB } = await friends({ parts: { notices } });
+  const { a, b, atB } = await friends();
+  b.screen.allowed = true;
   await b.app.settings.set("showMessagePreviews", true);
   for (const ai of [2, 0, 1, 1]) await sendBody(a, b, { mid: `w${ai}`, media: { ab: "trip", ai, an: 3 } });
   await b.clock.settle();
+  const shown = b.screen.all.map(({ body }) => body);
   expect([atB.messages.length, atB.unread, shown]).toEqual([3, 3, ["📷 3 photos"]]);
 });
 

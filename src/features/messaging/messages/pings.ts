@@ -19,16 +19,11 @@ export class Pings extends Family {
 
   /** Its message stays. */
   async deletePing({ id }: Ping): Promise<void> {
-    const { log, program, secureStore } = this.app;
+    const { log, notices, secureStore } = this.app;
     this.pings = this.pings.filter((ping) => ping.id !== id);
-    await this.app.aside("notice_fail", program.platform.notices.cancel(noticeOf(id)));
+    await notices.scheduled.cancelPing(id);
     await secureStore.pings.save(this.pings.map(pingToJson));
     log("ping", "delete");
     this.app.changed();
   }
-}
-
-/** The notice that reminds of it. */
-function noticeOf(ping: string): string {
-  return `ping:${ping}`;
 }

@@ -57,11 +57,12 @@ export class AppLock extends Family {
   }
 
   async lockNow(): Promise<void> {
-    const { accounts, onboarding } = this.app;
+    const { accounts, onboarding, program } = this.app;
     if (!this.appLockEnabled || !onboarding.onboarded) return;
     // Let a running unlock finish. We lock again before the next frame, so the chats never flash.
     if (this.#unlocking) await this.#unlocking;
     this.#setLocked(true);
+    void program.push.cancelAll();
     this.#locking = accounts.teardownSession();
     await this.#locking;
   }

@@ -3,6 +3,7 @@ import { Serial } from "#core/serial.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { pinVerifier } from "#crypto/identity/identity-codes.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
+import type { Timer } from "#platform/clock.ts";
 import { type NumberedNotice, notMe, refreshAccountControl } from "../sign-in/account-control.ts";
 import { accountControlSentence } from "../sign-in/account-control-sentence.ts";
 import {
@@ -49,13 +50,14 @@ export class AccountPin extends Family {
   /** From the first question of a sign-in to its last answer. */
   asking = false;
   #refreshing = false;
+  #resetTimer: Timer | undefined;
   /** Changes of the PIN run one at a time, or the relay might end up with an older PIN than this device. */
   readonly #changes = new Serial();
 
   override async load(): Promise<void> {
     const { secureStore } = this.app;
     this.pinMustChange = await secureStore.pinMustChange.read();
-    this.pinResetWaitUntil = (await secureStore.pinResetDue.read()) || undefined;
+    this.#setResetWait((await secureStore.pinResetDue.read()) || undefined);
   }
 
   override joined(): void {
@@ -146,34 +148,32 @@ export class AccountPin extends Family {
 
   async waitForReset(until: number | undefined): Promise<void> {
     if (until === undefined) return;
-    const { program, secureStore, slot } = this.app;
-    this.pinResetWaitUntil = until;
+    const { notices, secureStore } = this.app;
+    this.#setResetWait(until);
     await secureStore.pinResetDue.save(until);
-    await program.platform.tasks.schedule({ name: "pin_reset_ready", slot, at: until });
+    await notices.scheduled.scheduleSecurity(until);
     this.app.changed();
   }
 
   async clearResetWait(): Promise<void> {
-    this.pinResetWaitUntil = undefined;
-    await this.app.secureStore.pinResetDue.remove();
+    const { notices, secureStore } = this.app;
+    const waited = this.pinResetWaitUntil !== undefined;
+    this.#setResetWait(undefined);
+    await secureStore.pinResetDue.remove();
+    if (waited) await notices.scheduled.cancelSecurity();
     this.app.changed();
   }
 
   /** On the day on which the wait is over. Signing in then leads to the new PIN. */
-  async endResetWait(): Promise<void> {
-    const { connection, program } = this.app;
-    if (this.pinResetWaitUntil === undefined) return;
-    this.app.aside("connect_fail", connection.connectChannel());
-    const { lang, platform } = program;
-    if (!platform.notices.allowed) return;
-    const title = lang.tx("Choose your new Velmura PIN");
-    const body = lang.tx("Your PIN reset is ready. Open Velmura to choose your new PIN.");
-    await platform.notices.show({ id: "security", title, body }, () => this.#tapped());
+  endResetWait(): void {
+    const { connection, start } = this.app;
+    if (!start.isClosed) this.app.aside("connect_fail", connection.connectChannel());
   }
 
-  #tapped(): void {
-    this.app.log("notif", "security_tap");
-    this.app.aside("ac_refresh_fail", this.refreshAccountControl("tap"));
+  #setResetWait(until: number | undefined): void {
+    this.pinResetWaitUntil = until;
+    this.#resetTimer?.stop();
+    if (until && this.waitsForReset) this.#resetTimer = this.app.clock.at(until, () => this.endResetWait());
   }
 
   /** Asks the relay what has happened to the account. A call while one is running does nothing. */
@@ -202,7 +202,8 @@ export class AccountPin extends Family {
     this.approvalChangedHereAt = undefined;
     this.pinSettlesInSec = 0;
     this.pinMustChange = false;
-    this.pinResetWaitUntil = undefined;
+    if (this.waitsForReset) void this.app.notices.scheduled.cancelSecurity();
+    this.#setResetWait(undefined);
     this.accountNotices = [];
     this.noticeQueue = [];
     this.securityAlert = undefined;

@@ -5,6 +5,7 @@ import { RelayException } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
 import { appPin } from "../pin/app-pin.ts";
 import { accountControlSentence, unprovenDevice } from "./account-control-sentence.ts";
+import { securityNoticeLine, securityNoticeTitle } from "./security-notice-words.ts";
 import { needsPerson } from "./security-notices.ts";
 
 export type NumberedNotice = SecurityNotice & { id: number };
@@ -33,14 +34,17 @@ export async function refreshAccountControl(app: AppState, why: string): Promise
 }
 
 async function takeFresh(app: AppState): Promise<void> {
-  const { accountPin, clock, devices, secureStore } = app;
+  const { accountPin, clock, devices, notices, secureStore } = app;
   const cursor = await secureStore.noticeCursor.read();
   const fresh = accountPin.accountNotices.filter(({ id }) => id > (cursor ?? 0));
   if (cursor !== undefined && fresh.length === 0) return;
   // Without a cursor this is the first fetch, and notices from before this device joined raise no alert.
   if (cursor !== undefined) {
     const here = { deviceId: devices.deviceId, changedAt: accountPin.changedHereAt, now: clock.now() };
-    accountPin.raise(fresh.filter((notice) => needsPerson(notice, here)));
+    const alarming = fresh.filter((notice) => needsPerson(notice, here));
+    const [lead] = alarming;
+    accountPin.raise(alarming);
+    if (lead) notices.notifySecurity(securityNoticeTitle(lead), securityNoticeLine(lead));
   }
   await secureStore.noticeCursor.save(Math.max(cursor ?? 0, ...fresh.map(({ id }) => id)));
   if (fresh.some(({ kind }) => kind.startsWith("device_"))) {

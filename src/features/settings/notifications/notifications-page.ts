@@ -1,9 +1,12 @@
+import { DeliveryHealthCard } from "#features/notifications/delivery-health-card.tsx";
 import type { SettingsPage } from "../frame/rows.ts";
 import { NotifyPolicySelector, ReminderDropdown } from "./notification-choices.tsx";
 
 export const notificationsPage: SettingsPage = {
   title: "Notifications",
   rows: [
+    DeliveryHealthCard,
+    "gap",
     NotifyPolicySelector,
     ReminderDropdown,
     {

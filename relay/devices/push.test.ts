@@ -1,0 +1,85 @@
+import { once } from "node:events";
+import { expect, onTestFinished, test } from "vitest";
+import { WebSocket } from "ws";
+import { minutes, seconds } from "#test/clock.ts";
+import { relayAlone } from "#test/relay.ts";
+
+async function sleeping() {
+  const { relay, clock, device } = await relayAlone();
+  const [ada, bea] = await Promise.all([device().signUp(), device().signUp()]);
+  const register = (who = bea, token = "bea's", device_id = who.id) =>
+    who.call("POST /api/push_token", { platform: "android", token, device_id });
+  expect((await register()).body).toEqual({ fcm: "ok" });
+  const line = await ada.connect();
+  const write = async (wake: string | null) => {
+    await line.push("message:send", { to: bea.account.id, ciphertext: "sealed", wake });
+    await clock.settle();
+  };
+  const listen = async (token?: string) => {
+    const socket = new WebSocket(`${relay.url.replace("http", "ws")}/push/websocket`);
+    onTestFinished(() => socket.terminate());
+    const heard: string[] = [];
+    socket.on("message", (frame) => heard.push(String(frame)));
+    const closed = once(socket, "close").then(([code]) => code);
+    await once(socket, "open");
+    if (token) socket.send(token);
+    /** All that the relay has said so far. */
+    const said = async () => {
+      socket.ping();
+      await once(socket, "pong");
+      await relay.store.onDisk();
+      socket.ping();
+      await once(socket, "pong");
+      return heard;
+    };
+    return { closed, heard, said };
+  };
+  return { ada, bea, clock, listen, register, write };
+}
+
+const wake = '{"k":"msg"}';
+
+test("a device that isn't joined hears of messages alone, at most once in ten seconds, and again on a new line", async () => {
+  const { bea, clock, listen, write } = await sleeping();
+  for (const other of ["none", null]) await write(other);
+  const first = await listen("bea's");
+  await write("none");
+  expect(await first.said()).toEqual([]);
+  await write("msg");
+  await write("msg");
+  expect(await first.said()).toEqual([wake]);
+  await clock.skip(seconds(10));
+  await write("msg");
+  expect(await first.said()).toEqual([wake, wake]);
+
+  const second = await listen("bea's");
+  expect(await second.said()).toEqual([wake]);
+  await first.closed;
+
+  await clock.skip(seconds(10));
+  const queue = await bea.connect();
+  await write("msg");
+  expect(await second.said()).toEqual([wake]);
+  // It never said that it has them.
+  await queue.break();
+  await expect.poll(() => second.heard).toEqual([wake, wake]);
+});
+
+test("nobody listens with an unknown or removed token, with none, or for another's device", async () => {
+  const { ada, bea, clock, listen, register, write } = await sleeping();
+  expect((await register(ada, "ada's", bea.id)).status).toBe(403);
+  expect(await (await listen("ada's")).closed).toBe(1008);
+
+  const line = await listen("bea's");
+  await ada.call(`DELETE /api/push_token/android?device_id=${encodeURIComponent(bea.id)}`);
+  await write("msg");
+  expect(await line.said()).toEqual([wake]);
+  await bea.call("DELETE /api/push_token/android");
+  await clock.skip(seconds(10));
+  await write("msg");
+  expect([await line.closed, line.heard]).toEqual([1008, [wake]]);
+
+  const silent = await listen();
+  await clock.skip(minutes(1));
+  await silent.closed;
+});

@@ -1,0 +1,45 @@
+import type { Build } from "#build";
+import { loadSodium } from "#crypto/primitives/sodium.ts";
+import { effectiveRelayUrl } from "#features/messaging/connection/relay-address.ts";
+import { PushService } from "#features/notifications/push-service.ts";
+import { ScheduledNotices } from "#features/notifications/scheduled-notices.ts";
+import { holdWakeLine } from "#features/notifications/wake-line.ts";
+import { Reachability } from "#net/health/reachability.ts";
+import { VelmuraHttp } from "#net/http-client.ts";
+import type { Platform } from "#platform/platform.ts";
+import { AccountSlots } from "#storage/account-slots.ts";
+import { SecureStore } from "#storage/secure-store.ts";
+import { Lang } from "#ui/language/lang.ts";
+import { LangStore } from "#ui/language/lang-store.ts";
+
+/** While no page is there: tells of what waits at the relay, if the user has allowed that. */
+export async function listenForWakes(platform: Platform, build: Build, stop: AbortSignal): Promise<void> {
+  if (!(await platform.background.status()).allowed) return;
+  const account = await signedInAccount(platform, build);
+  if (!account) return;
+  const { http, secureStore } = account;
+  http.applyFrontends(await secureStore.frontends.read());
+  const relayUrl = effectiveRelayUrl(await secureStore.relayUrl.read(), build.relay);
+  await holdWakeLine({ ...account, relayUrl }, stop);
+}
+
+/** While no page is there, a lock that is switched on counts as closed. */
+export async function showDueNotices(platform: Platform, build: Build): Promise<void> {
+  const account = await signedInAccount(platform, build);
+  if (!account) return;
+  const locked = await account.secureStore.appLock.read();
+  await new ScheduledNotices(account).showDue(() => locked);
+}
+
+/** What it takes to notify the user in their language. Neither the account's keys nor its history are opened. */
+async function signedInAccount(platform: Platform, build: Build) {
+  const slots = new AccountSlots(platform, build.flavour);
+  await Promise.all([slots.load(), loadSodium()]);
+  const slot = slots.activeSlot;
+  if (!slots.signedIn || slots.leaving.has(slot)) return undefined;
+  const lang = new Lang();
+  const http = new VelmuraHttp(platform, build, new Reachability(platform));
+  await new LangStore({ build, http, lang, platform }).restore();
+  const secureStore = new SecureStore(platform, build.flavour, slot);
+  return { http, lang, platform, push: new PushService(platform, lang), secureStore, slot };
+}

@@ -1,0 +1,122 @@
+import { useEffect } from "react";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import type { IconName } from "#ui/elements/icon.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { IconOrb } from "#ui/settings/icon-orb.tsx";
+import { PanelRow } from "#ui/settings/panel-row.tsx";
+import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { backgroundOk, type DeliverySnapshot } from "./delivery-snapshot.ts";
+
+/** What decides whether the user hears of a message, with a tap that mends each. */
+export function DeliveryHealthCard() {
+  const { notices, program } = useAppState();
+  const word = useLang().tx(program.platform.device.word);
+  const snapshot = useApp((app) => app.notices.health.snapshot);
+  useEffect(() => void notices.health.refreshDeliveryHealth(), [notices]);
+  return (
+    <>
+      <PanelRow
+        icon="healthAndSafety"
+        title="Delivery health"
+        subtitle={`What decides whether messages and calls reach this ${word} while Velmura is closed. Checked again every time you come back.`}
+      />
+      <NotificationsRow snapshot={snapshot} word={word} />
+      <BackgroundRow snapshot={snapshot} word={word} />
+    </>
+  );
+}
+
+interface RowProps {
+  snapshot: DeliverySnapshot;
+  /** What this machine is called. */
+  word: string;
+}
+
+function NotificationsRow({ snapshot, word }: RowProps) {
+  const here = usePlace();
+  const { notificationsEnabled: state, notificationsRefused } = snapshot;
+  const tap = useAction(() => {
+    if (!state && !notificationsRefused) return here.app.notices.health.requestPermission();
+    // A page can't open the settings of its browser.
+    return showVelmuraSnack(here, "Change this in the browser’s site settings for this window.");
+  });
+  return (
+    <HealthRow
+      icon={state === false ? "notificationsOff" : "notificationsActive"}
+      title="Notifications"
+      text={notificationsText(snapshot, word)}
+      state={state}
+      onTap={tap.run}
+    />
+  );
+}
+
+function notificationsText({ notificationsEnabled, notificationsRefused }: DeliverySnapshot, word: string) {
+  if (notificationsEnabled === undefined) return "Checking…";
+  if (notificationsEnabled) return "On. Messages and calls can show up while Velmura is closed.";
+  return notificationsRefused
+    ? "Nothing pops up, so new messages wait until you open Velmura. In the browser’s site settings for this window, turn on notifications."
+    : `Off for Velmura on this ${word}. Nothing pops up; new messages wait until you open Velmura. Tap to turn them on.`;
+}
+
+function BackgroundRow({ snapshot, word }: RowProps) {
+  const here = usePlace();
+  const { health } = here.app.notices;
+  const { wake } = snapshot;
+  const state = backgroundOk(snapshot);
+  const tap = useAction(async () => {
+    if (wake?.allowed) return health.allowBackground(false);
+    const agreed = await velmuraConfirm(here, {
+      icon: "batteryChargingFull",
+      title: "Keep Velmura running without its window?",
+      body: `After you close the window, Velmura goes on until this ${word} shuts down or you end it, and tells you when a message is waiting. It doesn’t start by itself when you log in.`,
+      confirmLabel: "Allow",
+    });
+    if (agreed) await health.allowBackground(true);
+  });
+  return (
+    <HealthRow
+      icon={state === false ? "batteryAlert" : "batteryChargingFull"}
+      title="Background delivery"
+      text={backgroundText(snapshot, word)}
+      state={state}
+      onTap={wake?.allowed || wake?.canNotify ? tap.run : undefined}
+    />
+  );
+}
+
+function backgroundText({ wake }: DeliverySnapshot, word: string): string {
+  if (!wake) return `Checking this ${word}’s background rules…`;
+  if (!wake.canNotify) {
+    const none = `This ${word} has no notification service that Velmura can use without its window, so messages only arrive once you open the app.`;
+    return wake.allowed ? `${none} Tap to let Velmura end with its window.` : none;
+  }
+  return wake.allowed
+    ? "Allowed. Messages and calls can wake Velmura while it is closed."
+    : `This ${word} may stop Velmura in the background, so messages and calls only arrive once you open the app. Tap to allow background delivery.`;
+}
+
+interface HealthRowProps {
+  icon: IconName;
+  title: string;
+  text: string;
+  state: boolean | undefined;
+  onTap: (() => void) | undefined;
+}
+
+function HealthRow({ icon, title, text, state, onTap }: HealthRowProps) {
+  return (
+    <VelmuraSwitchTile
+      secondary={<IconOrb name={icon} size={42} danger={state === false} />}
+      contentPadding={0}
+      title={title}
+      subtitle={text}
+      value={state === true}
+      onChanged={state === undefined || !onTap ? undefined : () => onTap()}
+    />
+  );
+}

@@ -1,0 +1,101 @@
+import { Serial } from "#core/serial.ts";
+import { errorText } from "#platform/log-text.ts";
+import type { Notice, NoticeAction, Platform } from "#platform/platform.ts";
+import type { Lang } from "#ui/language/lang.ts";
+
+/** What a wake says is waiting. */
+export type WakeKind = "unknown" | "message" | "call";
+
+/** All wakes share one notice, and so does whatever concerns the account's security. */
+export const wakeId = "wake";
+export const securityId = "security";
+
+const wakeCards: Record<WakeKind, Pick<Notice, "title" | "body" | "payload">> = {
+  unknown: { title: "Velmura", body: "Something new is waiting — open to view", payload: "wake" },
+  message: { title: "New message", body: "Open Velmura to read it", payload: "wake:msg" },
+  call: { title: "Velmura call", body: "Someone is calling — open to answer", payload: "wake:call" },
+};
+
+/** Each person has one notice of missed calls. */
+export function missedIdFor(peer: string | undefined): string {
+  return peer ? `missed:${peer}` : "missed";
+}
+
+/**
+ * The one way to show something outside the window. It needs no open account, so the host uses it too. Its work is done in
+ * the order of the calls, so that a notice which is still on its way can't outlive its withdrawal. Nothing here throws.
+ */
+export class PushService {
+  readonly #turns = new Serial();
+
+  constructor(
+    private readonly platform: Pick<Platform, "log" | "notices">,
+    private readonly lang: Lang,
+  ) {}
+
+  /** `stillWanted` is asked at the last moment. */
+  showNewMessage(notice: Omit<Notice, "actions">, stillWanted: () => boolean): Promise<boolean> {
+    const reply = this.lang.tx("Reply");
+    const actions: NoticeAction[] = [
+      { id: "msg_read", title: this.lang.tx("Mark read") },
+      { id: "msg_reply", title: reply, input: reply },
+    ];
+    return this.showResilient("message", { ...notice, actions }, stillWanted);
+  }
+
+  showMissedCall(slot: string, title: string, peer: string | undefined, video: boolean): Promise<boolean> {
+    const id = missedIdFor(peer);
+    const body = this.lang.tx(video ? "Missed video call" : "Missed call");
+    return this.showResilient("missed_call", { id, slot, payload: id, title, body });
+  }
+
+  showSecurityNotice(slot: string, title: string, body: string): Promise<boolean> {
+    return this.showResilient("security", { id: securityId, slot, payload: "security", title, body });
+  }
+
+  /** Says that something waits, and nothing of who or what. */
+  showGenericNotification(slot: string, kind: WakeKind = "unknown"): Promise<boolean> {
+    const { title, body, payload } = wakeCards[kind];
+    const words = { title: this.lang.tx(title), body: this.lang.tx(body) };
+    return this.showResilient("wake", { id: wakeId, slot, payload, ...words });
+  }
+
+  wakeCardActive(): Promise<boolean> {
+    return this.#turns.run(() => this.platform.notices.isShown(wakeId)).catch(() => false);
+  }
+
+  /** Gives whether it was shown. `tag` names the kind of notice in the log. */
+  showResilient(tag: string, notice: Notice, stillWanted = () => true): Promise<boolean> {
+    const { log, notices } = this.platform;
+    return this.#try(tag, async () => {
+      if (!notices.allowed) return false;
+      if (!stillWanted()) {
+        log("notif", "msg_stale_skip", { at: "post" });
+        return false;
+      }
+      await notices.show(notice);
+      return true;
+    });
+  }
+
+  async cancelById(id: string): Promise<void> {
+    // One that can't be reached any more has gone with its browser or its desktop.
+    await this.#turns.run(() => this.platform.notices.cancel(id)).catch(() => {});
+  }
+
+  /** For the lock, and for an account that is left. */
+  async cancelAll(): Promise<void> {
+    await this.#turns.run(() => this.platform.notices.cancelAll()).catch(() => {});
+  }
+
+  reportError(ctx: string, error: unknown): void {
+    this.platform.log("error", "notif_fail", { ctx, err: errorText(error) });
+  }
+
+  #try(tag: string, work: () => Promise<boolean>): Promise<boolean> {
+    return this.#turns.run(work).catch((error) => {
+      this.reportError(tag, error);
+      return false;
+    });
+  }
+}

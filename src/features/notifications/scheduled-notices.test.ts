@@ -1,0 +1,77 @@
+import { expect, test } from "vitest";
+import { runAlone } from "#app/program.ts";
+import { fromUtf8 } from "#crypto/primitives/encoding.ts";
+import { minutes } from "#test/clock.ts";
+import { phones } from "#test/phone.ts";
+
+const withText = "Pinging you to act · Rent: Pay Ada";
+const withoutText = "Pinging you to act: Open Velmura to read it";
+
+async function withPing({ lock = false } = {}) {
+  const [phone] = await phones(1, { registered: true });
+  phone.screen.allowed = true;
+  const at = phone.clock.now() + minutes(10);
+  await phone.app.notices.scheduled.schedulePing({ id: "p1", name: "Rent", action: "Pay Ada", at });
+  if (lock) {
+    await phone.app.appLock.setAppPin("830571");
+    await phone.app.appLock.setAppLockEnabled(true);
+  }
+  const seen = () => phone.screen.all.map(({ title, body }) => `${title}: ${body}`);
+  return { phone, at, seen };
+}
+
+test("it shows once at its time, also after a kill and a sleep, and a cancelled one never", async () => {
+  const { phone, at, seen } = await withPing();
+  const { scheduled } = phone.app.notices;
+  await scheduled.scheduleCallReminder({ id: "s1", title: "Board", text: "Soon", at });
+  await scheduled.cancelScheduleReminder("s1");
+  await scheduled.scheduleSecurity(at + minutes(60));
+  const { files } = phone.platform;
+  expect(fromUtf8(await files.read(`${files.support}/tasks.json`))).not.toMatch(/Rent|Ada|s1/);
+
+  await phone.kill();
+  await phone.start();
+  await phone.clock.skip(minutes(9));
+  expect(seen()).toEqual([]);
+  await phone.clock.skip(minutes(1));
+  expect(seen()).toEqual([withText]);
+  await phone.clock.jump(minutes(600));
+  await phone.restart();
+  expect(seen()).toEqual([withText, expect.stringContaining("Choose your new Velmura PIN")]);
+});
+
+test("behind the lock it shows nothing that the user wrote", async () => {
+  const { phone, seen } = await withPing({ lock: true });
+  await phone.app.appLock.lockNow();
+  await phone.clock.skip(minutes(10));
+  expect(seen()).toEqual([withoutText]);
+});
+
+test("that of an account which isn't open waits until it is", async () => {
+  const { phone, seen } = await withPing();
+  await phone.app.accounts.logOut();
+  await phone.clock.skip(minutes(40));
+  expect(seen()).toEqual([]);
+  await phone.app.accounts.switchToAccount("");
+  await phone.clock.settle();
+  expect(seen()).toEqual([withText]);
+  expect(phone.log.join()).not.toContain("[error] task");
+});
+
+test.each([
+  ["is shown", {}, [withText]],
+  ["has no text when there is a lock", { lock: true }, [withoutText]],
+  ["isn't shown after a log-out", { logOut: true }, []],
+])("without a page it %s, and no history is opened", async (_, how, expected) => {
+  const { phone, at, seen } = await withPing({ lock: "lock" in how });
+  if ("logOut" in how) await phone.app.accounts.logOut();
+  const { build, platform } = phone.program;
+  await phone.program.stop();
+  await platform.tasks.cancelAll("");
+  await phone.clock.jump(minutes(10));
+  const messageStore = () => expect.unreachable("the history was opened");
+  const task = { name: "notice:ping:p1", slot: "", at };
+  for (const _ of [1, 2])
+    await runAlone({ ...platform, messageStore }, build, task, new AbortController().signal);
+  expect(seen()).toEqual(expected);
+});

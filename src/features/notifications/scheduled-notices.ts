@@ -1,0 +1,148 @@
+import { asInteger, asText } from "#core/json.ts";
+import { Serial } from "#core/serial.ts";
+import type { Platform, Task } from "#platform/platform.ts";
+import type { SecureStore } from "#storage/secure-store.ts";
+import type { Lang } from "#ui/language/lang.ts";
+import { type PushService, securityId } from "./push-service.ts";
+
+const taskPrefix = "notice:";
+
+/** Its id is its payload too. */
+interface ScheduledNotice {
+  readonly id: string;
+  readonly at: number;
+  readonly title: string;
+  readonly body: string;
+  /** What is shown in their place behind the lock: nothing that the user or a friend has written. */
+  readonly lockedTitle: string;
+  readonly lockedBody: string;
+}
+
+interface Parts {
+  readonly platform: Pick<Platform, "clock" | "notices" | "tasks">;
+  readonly lang: Lang;
+  readonly push: PushService;
+  readonly secureStore: SecureStore;
+  readonly slot: string;
+}
+
+export function isNoticeTask({ name }: Task): boolean {
+  return name.startsWith(taskPrefix);
+}
+
+/**
+ * The notices of one account that are shown at a set time, also without a window. Each has a task that knows only its id
+ * and its time, since tasks lie on the disk in the clear; the texts are in the key store. Scheduling gives whether it worked.
+ */
+export class ScheduledNotices {
+  readonly #turns = new Serial();
+
+  constructor(private readonly parts: Parts) {}
+
+  schedulePing(ping: { id: string; name: string; action: string; at: number }): Promise<boolean> {
+    const { lang } = this.parts;
+    const name = ping.name.trim();
+    const lockedTitle = lang.tx("Pinging you to act");
+    return this.#schedule("ping", {
+      ...{ id: `ping:${ping.id}`, at: ping.at, lockedTitle },
+      title: name ? lang.tx("Pinging you to act · {0}", name) : lockedTitle,
+      body: ping.action.trim() || name,
+      lockedBody: lang.tx("Open Velmura to read it"),
+    });
+  }
+
+  cancelPing(ping: string): Promise<void> {
+    return this.#cancel(`ping:${ping}`);
+  }
+
+  /** `title` may name the call, `text` says only when it starts. */
+  scheduleCallReminder(call: { id: string; title: string; text: string; at: number }): Promise<boolean> {
+    const { id, title, text, at } = call;
+    const locked = { lockedTitle: this.parts.lang.tx("VidovAr"), lockedBody: text };
+    return this.#schedule("scall", { id: `scall:${id}`, at, title, body: text, ...locked });
+  }
+
+  cancelScheduleReminder(schedule: string): Promise<void> {
+    return this.#cancel(`scall:${schedule}`);
+  }
+
+  scheduleSecurity(at: number): Promise<boolean> {
+    const { lang } = this.parts;
+    const title = lang.tx("Choose your new Velmura PIN");
+    const body = lang.tx("Your PIN reset is ready. Open Velmura to choose your new PIN.");
+    return this.#schedule("security", {
+      id: securityId,
+      at,
+      title,
+      body,
+      lockedTitle: title,
+      lockedBody: body,
+    });
+  }
+
+  cancelSecurity(): Promise<void> {
+    return this.#cancel(securityId);
+  }
+
+  /** It won't be shown, and is withdrawn if it has been. */
+  async #cancel(id: string): Promise<void> {
+    const { platform, push, slot } = this.parts;
+    try {
+      await this.#turns.run(async () => {
+        await this.#forget(id);
+        await platform.tasks.cancel({ name: taskPrefix + id, slot });
+      });
+    } catch (error) {
+      push.reportError(`${id.split(":")[0]}/cancel`, error);
+    }
+    await push.cancelById(id);
+  }
+
+  /** Shows each whose time has come, once. One that couldn't be shown waits for the next call. */
+  showDue(isLocked: () => boolean): Promise<void> {
+    const { platform, push, slot } = this.parts;
+    return this.#turns.run(async () => {
+      for (const { id, at, title, body, lockedTitle, lockedBody } of await this.#read()) {
+        if (at > platform.clock.now()) continue;
+        const words = isLocked() ? { title: lockedTitle, body: lockedBody } : { title, body };
+        const shown = await push.showResilient("scheduled", { id, slot, payload: id, ...words });
+        // What the user doesn't allow isn't kept for the day on which they do.
+        if (shown || !platform.notices.allowed) await this.#forget(id);
+      }
+    });
+  }
+
+  async #schedule(tag: string, notice: ScheduledNotice): Promise<boolean> {
+    const { platform, push, secureStore, slot } = this.parts;
+    try {
+      await this.#turns.run(async () => {
+        const others = (await this.#read()).filter(({ id }) => id !== notice.id);
+        // The task first: without its texts it shows nothing, while texts without a task would be shown late.
+        await platform.tasks.schedule({ name: taskPrefix + notice.id, slot, at: notice.at });
+        await secureStore.scheduledNotices.save([...others, notice]);
+      });
+      return true;
+    } catch (error) {
+      push.reportError(`${tag}/schedule`, error);
+      return false;
+    }
+  }
+
+  async #forget(id: string): Promise<void> {
+    const all = await this.#read();
+    const others = all.filter((notice) => notice.id !== id);
+    if (others.length < all.length) await this.parts.secureStore.scheduledNotices.save(others);
+  }
+
+  async #read(): Promise<ScheduledNotice[]> {
+    const text = (value: unknown) => asText(value) ?? "";
+    return (await this.parts.secureStore.scheduledNotices.read()).map((stored) => ({
+      id: text(stored.id),
+      at: asInteger(stored.at) ?? 0,
+      title: text(stored.title),
+      body: text(stored.body),
+      lockedTitle: text(stored.lockedTitle),
+      lockedBody: text(stored.lockedBody),
+    }));
+  }
+}

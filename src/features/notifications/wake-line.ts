@@ -1,0 +1,93 @@
+import { asText, readJsonObject } from "#core/json.ts";
+import { BackOff } from "#net/channel/back-off.ts";
+import { socketUrl } from "#net/channel/frame-line.ts";
+import type { VelmuraHttp } from "#net/http-client.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Platform } from "#platform/platform.ts";
+import type { SecureStore } from "#storage/secure-store.ts";
+import type { PushService, WakeKind } from "./push-service.ts";
+
+/** The relay closes the line with this code when it doesn't know the token. */
+const unknownToken = 1008;
+const connectLimit = 15_000;
+/** A line that has died in silence, as over a sleep, is noticed only when something is sent on it. */
+const probeEvery = 30_000;
+/** A line that stood for so long was a good one, and the next try comes soon. */
+const steadyAfter = 60_000;
+const longestTrail = 20;
+
+const kinds = new Map<string | undefined, WakeKind>([
+  [undefined, "unknown"],
+  ["msg", "message"],
+  ["message", "message"],
+  ["call", "call"],
+]);
+
+/** All that a wake needs of an account: none of its keys, and no login. */
+export interface Sleeper {
+  readonly platform: Pick<Platform, "clock" | "log">;
+  readonly http: VelmuraHttp;
+  readonly push: PushService;
+  readonly secureStore: Pick<SecureStore, "notifyPolicy" | "pushToken" | "wakeTrail">;
+  readonly slot: string;
+  readonly relayUrl: string;
+  /** The user needn't be told of a message right now, whatever they have chosen. */
+  readonly isHushed?: () => boolean;
+}
+
+/** Holds a socket on which the relay says that something waits, until the end or until the relay disowns the token. */
+export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<void> {
+  const { clock, log } = sleeper.platform;
+  const token = await sleeper.secureStore.pushToken.read();
+  const backOff = new BackOff();
+  while (token && !end.aborted) {
+    const began = clock.steady();
+    // A relay that can't be reached is tried again like one that has closed the line.
+    const code = await listen(sleeper, token, end).catch(() => undefined);
+    if (code === unknownToken) return log("push", "wake_line_refused");
+    if (clock.steady() - began > steadyAfter) backOff.reset();
+    await clock.sleep(backOff.next({ slowly: true }).ms, end).catch(() => {});
+  }
+}
+
+/** One connection. Gives the code with which it was closed. */
+async function listen(sleeper: Sleeper, token: string, end: AbortSignal): Promise<number> {
+  const { clock, log } = sleeper.platform;
+  const socket = await sleeper.http.dialSocket({
+    url: socketUrl({ relayUrl: sleeper.relayUrl, path: "/push/websocket" }),
+    limits: { connect: connectLimit },
+    signal: end,
+    async onMessage(frame) {
+      const data = typeof frame === "string" ? readJsonObject(frame) : undefined;
+      if (!data) return;
+      await velmuraBackgroundWake(sleeper, asText(data.k), end).catch((error) => {
+        if (!end.aborted) logError(log, "wake_fail", error);
+      });
+    },
+  });
+  // Whatever fails on a socket ends it, and `closed` tells of that.
+  const close = () => socket.close().catch(() => {});
+  const send = (text: string) => socket.send(text).catch(close);
+  const probes = clock.every(probeEvery, () => send(""));
+  end.addEventListener("abort", close);
+  try {
+    await (end.aborted ? close() : send(token));
+    return (await socket.closed()).code;
+  } finally {
+    probes.stop();
+    end.removeEventListener("abort", close);
+  }
+}
+
+/** Tells the user that something waits, unless that is on the screen already. */
+async function velmuraBackgroundWake(sleeper: Sleeper, word: string | undefined, end: AbortSignal) {
+  const { isHushed, platform, push, secureStore, slot } = sleeper;
+  const kind = kinds.get(word);
+  if (!kind) return;
+  const isOn = kind === "call" || ((await secureStore.notifyPolicy.read()) !== "off" && !isHushed?.());
+  const isDue = isOn && !(await push.wakeCardActive());
+  if (end.aborted) return;
+  if (isDue) await push.showGenericNotification(slot, kind);
+  const trail = [...(await secureStore.wakeTrail.read()), `${platform.clock.now()}|${word ?? kind}`];
+  await secureStore.wakeTrail.save(trail.slice(-longestTrail));
+}

@@ -1,0 +1,120 @@
+import { expect, test } from "vitest";
+import { minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
+import type { Phone } from "#test/phone.ts";
+
+const newMessage = "New message: Open Velmura to read it";
+
+async function lockable() {
+  const people = await friends();
+  const { appLock } = people.b.app;
+  people.b.screen.allowed = true;
+  await appLock.setAppPin("830571");
+  await appLock.setAppLockEnabled(true);
+  return people;
+}
+
+async function lock({ app, clock }: Phone): Promise<void> {
+  await app.appLock.lockNow();
+  await clock.settle();
+}
+
+async function tapAndUnlock({ app, clock, screen }: Phone): Promise<void> {
+  screen.tap();
+  // Longer than a landing lasts.
+  await clock.skip(seconds(30));
+  await app.appLock.unlock();
+  await clock.skip(seconds(1));
+}
+
+test("behind the lock one notice says that a message waits, without name or text, and leads into its chat", async () => {
+  const { a, b } = await lockable();
+  await say(a, b, "Before");
+  await b.app.appLock.lockNow();
+  expect(b.screen.texts).toEqual([]);
+  await b.clock.settle();
+  b.screen.all.length = 0;
+
+  await say(a, b, "Secret");
+  await b.clock.skip(seconds(11));
+  await say(a, b, "More");
+  expect(b.screen.texts).toEqual([newMessage]);
+  expect(b.screen.all).toHaveLength(1);
+
+  await tapAndUnlock(b);
+  expect(b.app.navigation.takeNavToConvo()).toBe(chatOf(b, a));
+  b.app.lifecycle.onAppResumed();
+  await b.clock.settle();
+  expect(b.log.join("\n")).toContain('"seen":"msg@42s msg@31s"');
+  expect(b.log.join()).not.toContain((await b.app.secureStore.pushToken.read())?.slice(0, 6));
+});
+
+test("a wake that stands for two chats opens neither", async () => {
+  const { a, b } = await lockable();
+  const c = await a.beside();
+  await c.register();
+  await c.app.contacts.addContact("", "", b.app.relayAccountId ?? "");
+  await b.app.contacts.addContact("", "", c.app.relayAccountId ?? "");
+  await b.clock.settle();
+  await lock(b);
+  await say(a, b, "One");
+  await say(c, b, "Two");
+  await tapAndUnlock(b);
+  expect(b.log.join()).toContain("wake_land_ambiguous");
+  expect(b.app.navigation.takeNavToConvo()).toBeUndefined();
+});
+
+test("a message that came while the line was cut, or before a locked start, wakes all the same", async () => {
+  const { a, b } = await lockable();
+  await lock(b);
+  b.wire.cut();
+  await say(a, b, "Hello");
+  b.wire.mend();
+  await b.clock.skip(minutes(1));
+  expect(b.screen.texts).toEqual([newMessage]);
+  b.screen.shown.clear();
+  await b.restart();
+  expect(b.screen.texts).toEqual([newMessage]);
+});
+
+test("nothing is shown for a receipt, with notices off, or after a log-out that the relay didn't hear of", async () => {
+  const { a, atA, b } = await lockable();
+  await say(b, a, "Read me");
+  await lock(b);
+  a.app.readMarks.markRead(atA);
+  await b.clock.skip(seconds(20));
+  expect(b.screen.all).toEqual([]);
+
+  await b.app.settings.set("notifyPolicy", "off");
+  await say(a, b, "Unannounced");
+  expect(b.screen.all).toEqual([]);
+
+  await b.app.appLock.unlock();
+  await b.clock.settle();
+  await b.app.settings.set("notifyPolicy", "all");
+  b.wire.cut();
+  await b.app.accounts.logOut();
+  b.wire.mend();
+  await a.app.outgoing.sendMessage(atA, "Gone");
+  await b.clock.skip(minutes(1));
+  expect(b.screen.all).toEqual([]);
+});
+
+test("each account has a token of its own at the relay, for as long as it is the open one", async () => {
+  const { b } = await friends();
+  const first = b.app.relayAccountId ?? "";
+  const tokensOf = (account = "") =>
+    b.relay.store.all("SELECT hex(digest) FROM push_tokens WHERE account = ?", account);
+  const before = tokensOf(first);
+  expect([before.length, b.app.notices.wake.relayWakeOk]).toEqual([1, true]);
+
+  await b.app.accounts.addAccountFromSignedIn();
+  await b.register();
+  const second = b.app.relayAccountId;
+  expect([tokensOf(first).length, tokensOf(second).length]).toEqual([0, 1]);
+  expect(tokensOf(second)).not.toEqual(before);
+
+  await b.another();
+  await b.app.accounts.deleteIdentity();
+  expect(tokensOf(second), "the other device's").toHaveLength(1);
+});

@@ -1,0 +1,108 @@
+import { asText, readTime } from "#core/json.ts";
+import type { SecurityNotice } from "#net/api/pin-calls.ts";
+import type { Words } from "#ui/language/lang.ts";
+
+interface Facts {
+  /** When it happened. */
+  when: string;
+  /** The time that this field of its detail names. */
+  whenOf(field: string): string;
+  detail: SecurityNotice["detail"];
+}
+
+const device = ({ detail }: Facts) => asText(detail.label) || "A device";
+
+/** The title and the line of each kind that raises an alarm. Without a line, it only says when. */
+const wording = new Map<string, [title: string, line?: (facts: Facts) => Words]>(
+  Object.entries({
+    device_added: [
+      "A device was added to your account",
+      (facts) => ["{0} joined {1}. If it was not you, tap Not me.", device(facts), facts.when],
+    ],
+    device_replaced: ["A device was replaced on your account"],
+    device_blocked: [
+      "A device was blocked from your account",
+      ({ when }) =>
+        `Every device was signed out ${when} and the PIN changed. Sign in again with the new PIN.`,
+    ],
+    device_requested: [
+      "A new device asks to join your account",
+      (facts) => [
+        "{0} asked {1}. It joins only if you approve it, or by itself {2} if nobody answers. If it is not you, tap Deny.",
+        ...[device(facts), facts.when, facts.whenOf("until")],
+      ],
+    ],
+    device_approval_off: [
+      "New devices no longer need your approval",
+      ({ when }) =>
+        `Turned off ${when}. If it was not you, turn it on again in Settings → Account → Linked devices, and tap Not me on any device you do not know.`,
+    ],
+    pin_wrong: [
+      "Someone tried a wrong Velmura PIN",
+      ({ when }) =>
+        `Someone holding your 12 words typed a wrong PIN ${when}. If it was not you, keep your PIN to yourself and tap Not me on any device you do not know.`,
+    ],
+    pin_locked: [
+      "Your Velmura PIN is locked after wrong tries",
+      ({ whenOf }) => `Restoring your account is locked. It can be tried again ${whenOf("until")}.`,
+    ],
+    pin_changed: ["Your Velmura PIN was changed"],
+    pin_reset_started: [
+      "Someone started a Velmura PIN reset",
+      ({ whenOf }) => `If it was not you, cancel it now: the reset completes ${whenOf("due_at")}.`,
+    ],
+    pin_reset_done: [
+      "Your Velmura PIN was reset",
+      ({ detail, when, whenOf }) =>
+        detail.old_backups_at
+          ? `A new PIN was chosen ${when} after a 7-day reset. Backups from before it open again ${whenOf("old_backups_at")} unless you keep them closed.`
+          : `A new PIN was chosen ${when} after a 7-day reset.`,
+    ],
+    pin_recovered: [
+      "Your Velmura PIN was replaced with your passkey",
+      ({ when }) =>
+        `A new phone used your 12 words and your passkey to choose a new PIN ${when}. If it was not you, tap Not me on that device in Linked devices.`,
+    ],
+    pin_recovery_removed: ["Your passkey no longer replaces a forgotten PIN"],
+    old_backups_back: [
+      "Your older backups open again",
+      () =>
+        "Backups made before your PIN reset can be restored again: Settings → Back-Up & Storage → Back-up & Restore.",
+    ],
+    lost_reported: [
+      "A lost-device report was filed",
+      ({ detail, when, whenOf }) =>
+        detail.lane === "slow"
+          ? `The reported devices erase ${whenOf("erase_at")}. If you did not report them, cancel it with your PIN.`
+          : `Reported ${when} from one of your devices.`,
+    ],
+    rotation_requested: [
+      "A device asked to move your account to new recovery words",
+      ({ whenOf }) =>
+        `It finishes ${whenOf("commit_at")} unless it is stopped. If it was not you, tap Not me: your Velmura PIN stops it.`,
+    ],
+    rotation_contested: [
+      "Two requests to move your account competed",
+      ({ when, whenOf }) =>
+        `Both were stopped ${when}, and moving is locked ${whenOf("until")}. If one was not you, tap Not me on any device you do not know.`,
+    ],
+  } satisfies Record<string, [title: string, line?: (facts: Facts) => Words]>),
+);
+
+export function securityNoticeTitle({ kind }: SecurityNotice): string {
+  return wording.get(kind)?.[0] ?? "Your account changed";
+}
+
+export function securityNoticeLine({ kind, at, detail }: SecurityNotice): Words {
+  const when = whenSentence(at);
+  const whenOf = (field: string) => whenSentence(readTime(detail[field]));
+  return wording.get(kind)?.[1]?.({ detail, when, whenOf }) ?? when;
+}
+
+/** "at 09:05 on 3/2/2026" */
+function whenSentence(time: number | undefined): string {
+  if (time === undefined) return "later";
+  const date = new Date(time);
+  const clock = [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, "0")).join(":");
+  return `at ${clock} on ${date.getDate()}/${date.getMonth() + 1}/${date.getFullYear()}`;
+}

@@ -1,0 +1,77 @@
+import { expect, onTestFinished, test } from "vitest";
+import type { NoticeResponse } from "#platform/platform.ts";
+import { accessibilityFaults } from "#test/accessibility.ts";
+import { atHome, friendOf, inWindow } from "#test/at-home.ts";
+import { Desktop } from "#test/desktop.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { goToSettings, settingsRow } from "#test/in-settings.ts";
+import { launched } from "#test/window.ts";
+import { DesktopNotices } from "./desktop-notices.ts";
+import { sessionBusPath } from "./session-bus.ts";
+
+async function desktopIn(folder: string): Promise<Desktop> {
+  const desktop = await Desktop.start(folder);
+  onTestFinished(() => desktop.stop());
+  return desktop;
+}
+
+test.each([
+  [{ DBUS_SESSION_BUS_ADDRESS: "unix:path=/run/my%20bus,guid=1" }, "/run/my bus"],
+  [{ DBUS_SESSION_BUS_ADDRESS: "tcp:host=a;unix:guid=1,abstract=/tmp/b" }, "\0/tmp/b"],
+  [{ DBUS_SESSION_BUS_ADDRESS: "unixexec:path=/bin/sh" }, undefined],
+  [{ XDG_RUNTIME_DIR: "/run/user/7" }, "/run/user/7/bus"],
+  [{}, undefined],
+])("the bus of %j is found, and no program is run for it", (env, path) => {
+  expect(sessionBusPath(env)).toBe(path);
+});
+
+test("texts reach the desktop as data, and a notice that has gone isn't taken for shown", async () => {
+  const folder = await emptyFolder();
+  const notices = new DesktopNotices(`${folder}/bus`, () => true);
+  expect(await notices.isServed()).toBe(false);
+  const desktop = await desktopIn(folder);
+  const notice = { id: "ping:1", slot: "a", payload: "ping:1", title: "Rent", body: "first" };
+  await notices.show(notice);
+  await notices.show({ ...notice, body: '<img src="x"> &\0' });
+  expect(desktop.texts).toEqual(['Rent: &lt;img src="x"&gt; &amp;']);
+  desktop.dismiss();
+  await expect.poll(() => notices.isShown("ping:1")).toBe(false);
+
+  await notices.show(notice);
+  desktop.tap();
+  const tap = await new Promise<NoticeResponse>((take) => notices.follow(take));
+  expect(tap).toEqual({ slot: "a", payload: "ping:1", launched: true });
+  await notices.show(notice);
+  await notices.stop();
+  expect(desktop.texts).toEqual([]);
+});
+
+test("with background delivery allowed, a message is told of without a window, and a tap leads into its chat", {
+  timeout: 120_000,
+}, async () => {
+  const home = await atHome();
+  const { page, velmura } = home;
+  const desktop = await desktopIn(velmura.folder);
+  const friend = await friendOf(home);
+  const report = () => inWindow(page, ({ program }) => program.platform.eventLog.export());
+  await goToSettings(page, "Notifications");
+  await page.getByText("Tap to allow background delivery.").waitFor();
+  expect(await report()).toContain("bg RESTRICTED · ⚠ AT RISK\n");
+  await settingsRow(page, "Background delivery").click();
+  await page.getByRole("button", { name: "Allow" }).click();
+  await page.getByText("Allowed. Messages and calls can wake Velmura").waitFor();
+  await expect.poll(report).toMatch(/^wake: .* bg ok$/m);
+  expect(await accessibilityFaults(page)).toEqual([]);
+
+  await page.waitForFunction(() => window.velmura?.app.notices.wake.relayWakeOk);
+  const address = page.url();
+  await page.goto("about:blank");
+  friend.say("Are you there?");
+  await expect.poll(() => desktop.texts).toEqual(["New message: Open Velmura to read it"]);
+  desktop.tap();
+  await expect.poll(() => desktop.texts).toEqual([]);
+  await page.goto(address);
+  await page.waitForFunction(() => window.velmura?.app.accountPin.deferPinSetup() ?? window.velmura);
+  await launched(page);
+  await page.waitForFunction((chat) => window.velmura?.app.navigation.openChatId === chat, friend.chatId);
+});

@@ -1,0 +1,120 @@
+import { Serial } from "#core/serial.ts";
+import { type Notice, type NoticeResponse, type Notices, PlatformError } from "#platform/platform.ts";
+import { WaitingForWindow } from "../waiting-for-window.ts";
+import { type BusMessage, SessionBus } from "./session-bus.ts";
+
+const service = "org.freedesktop.Notifications";
+const desktopsOwnTime = -1;
+
+/** Notices while no page is there, through the desktop's own service. They have no buttons: only a page could answer those. */
+export class DesktopNotices implements Notices {
+  /** A desktop doesn't ask the user. Where it has no service, showing fails. */
+  readonly allowed = true;
+  readonly refused = false;
+  readonly taps = new WaitingForWindow<NoticeResponse>();
+  /** By our id. `number` is the desktop's. */
+  readonly #shown = new Map<string, { number: number; response: NoticeResponse }>();
+  readonly #turns = new Serial();
+  #bus: Promise<SessionBus> | undefined;
+
+  constructor(
+    private readonly busPath: string | undefined,
+    /** Brings up a window for a tap. Gives whether there was none. */
+    private readonly reveal: () => boolean,
+  ) {}
+
+  async ask(): Promise<boolean> {
+    return true;
+  }
+
+  isServed(): Promise<boolean> {
+    return this.#call("GetCapabilities").then(
+      () => true,
+      () => false,
+    );
+  }
+
+  show({ id, slot, payload, title, body }: Notice): Promise<void> {
+    return this.#turns.run(async () => {
+      const abilities = await this.#call("GetCapabilities");
+      const readsMarkup = Array.isArray(abilities) && abilities.includes("body-markup");
+      const replaced = this.#shown.get(id)?.number ?? 0;
+      const texts = [title, readsMarkup ? escaped(body) : body].map((text) => text.replaceAll("\0", ""));
+      const values = ["Velmura", replaced, "", ...texts, ["default", "Velmura"], [], desktopsOwnTime];
+      const number = Number(await this.#call("Notify", "susssasa{sv}i", values));
+      this.#shown.set(id, { number, response: { slot, payload } });
+    });
+  }
+
+  cancel(id: string): Promise<void> {
+    return this.#turns.run(() => this.#close(id));
+  }
+
+  cancelAll(): Promise<void> {
+    return this.#turns.run(async () => {
+      await Promise.all([...this.#shown.keys()].map((id) => this.#close(id)));
+    });
+  }
+
+  async isShown(id: string): Promise<boolean> {
+    return this.#shown.has(id);
+  }
+
+  follow(take: (response: NoticeResponse) => void): Promise<void> {
+    return this.taps.follow(take);
+  }
+
+  /** Withdraws them all, since nobody would take a tap any more. */
+  async stop(): Promise<void> {
+    await this.cancelAll();
+    (await this.#bus?.catch(() => undefined))?.close();
+  }
+
+  async #close(id: string): Promise<void> {
+    const shown = this.#shown.get(id);
+    this.#shown.delete(id);
+    // The desktop answers with an error when the notice has gone already.
+    if (shown) await this.#call("CloseNotification", "u", [shown.number]).catch(() => {});
+  }
+
+  #hear({ member, body: [number] = [] }: BusMessage): void {
+    // The service has ended, and its notices with it.
+    if (member === "NameOwnerChanged") this.#shown.clear();
+    const [id, shown] = [...this.#shown].find(([, one]) => one.number === number) ?? [];
+    if (!id || !shown) return;
+    if (member === "NotificationClosed") this.#shown.delete(id);
+    if (member !== "ActionInvoked") return;
+    void this.#close(id);
+    this.taps.add({ ...shown.response, launched: this.reveal() });
+  }
+
+  async #call(member: string, signature?: string, body?: unknown[]): Promise<unknown> {
+    this.#bus ??= this.#connect().catch((error) => {
+      this.#bus = undefined;
+      throw error;
+    });
+    const to = { destination: service, path: "/org/freedesktop/Notifications", interface: service };
+    return (await this.#bus).call({ ...to, member, ...(signature && body && { signature, body }) });
+  }
+
+  async #connect(): Promise<SessionBus> {
+    if (!this.busPath) throw new PlatformError("not-available", "this desktop has no notification service");
+    const closed = () => {
+      this.#bus = undefined;
+      this.#shown.clear();
+    };
+    const bus = await SessionBus.open(this.busPath, (message) => this.#hear(message), closed);
+    try {
+      await bus.hear(`sender='${service}',interface='${service}'`);
+      await bus.hear(`sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='${service}'`);
+      return bus;
+    } catch (error) {
+      bus.close();
+      throw error;
+    }
+  }
+}
+
+function escaped(text: string): string {
+  return text.replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll(">", "&gt;");
+}

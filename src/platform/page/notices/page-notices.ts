@@ -1,0 +1,140 @@
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import type { HostNotices } from "../../bridge/surface.ts";
+import type { Notice, NoticeResponse, Notices } from "../../platform.ts";
+import type { ChosenMessage, LeftMessage, NoticeData } from "./notice-worker.ts";
+import workerAddress from "./notice-worker.ts?worker&url";
+
+/** No file lies there, so the worker stands between no request and the host. */
+const scope = new URL("notices/", new URL(workerAddress, location.href)).href;
+
+/** The browser's notices. Those that the host showed while no page was there are withdrawn and answered through them too. */
+export class PageNotices implements Notices {
+  static readonly possible = "Notification" in window && "serviceWorker" in navigator;
+  readonly #page = crypto.randomUUID();
+  readonly #end = new AbortController();
+  #take: ((response: NoticeResponse) => void) | undefined;
+  #registering: Promise<ServiceWorkerRegistration> | undefined;
+  #registration: ServiceWorkerRegistration | undefined;
+
+  constructor(private readonly host: HostNotices) {
+    if (!PageNotices.possible) return;
+    const { signal } = this.#end;
+    const take = ({ data: { page, ...response } }: MessageEvent<ChosenMessage>) => {
+      if (page === this.#page) this.#take?.(response);
+    };
+    navigator.serviceWorker.addEventListener("message", take, { signal });
+    navigator.serviceWorker.startMessages();
+    window.addEventListener("pagehide", () => this.#leave(), { signal });
+    // A browser that keeps no workers, as in a private window, has no notices either.
+    this.#withdrawEarlier().catch(() => {});
+  }
+
+  get allowed(): boolean {
+    return PageNotices.possible && Notification.permission === "granted";
+  }
+
+  get refused(): boolean {
+    return !PageNotices.possible || Notification.permission === "denied";
+  }
+
+  async ask(): Promise<boolean> {
+    if (!this.allowed && !this.refused) await Notification.requestPermission();
+    return this.allowed;
+  }
+
+  async show({
+    id,
+    slot,
+    payload,
+    title,
+    body,
+    picture,
+    silent = false,
+    actions = [],
+  }: Notice): Promise<void> {
+    const registration = await this.#register();
+    if (this.#end.signal.aborted) return;
+    const typed = actions.filter(({ input }) => input).map(({ id }) => id);
+    const options = {
+      // Without `renotify`, a notification that replaces another one makes no sound and shows no banner.
+      ...{ tag: id, body, silent, renotify: !silent },
+      ...(picture && { icon: `data:image/png;base64,${toBase64(picture)}` }),
+      data: { page: this.#page, payload, slot, typed } satisfies NoticeData,
+      actions: actions.map(({ id, title, input }) => ({
+        ...{ action: id, title },
+        ...(input && { type: "text", placeholder: input }),
+      })),
+    };
+    await registration.showNotification(title, options);
+    if (this.#end.signal.aborted) this.#leave();
+  }
+
+  async cancel(id: string): Promise<void> {
+    for (const notice of await this.#shown(id)) notice.close();
+    await this.host.cancel(id);
+  }
+
+  async cancelAll(): Promise<void> {
+    for (const notice of await this.#shown()) notice.close();
+    await this.host.cancelAll();
+  }
+
+  async isShown(id: string): Promise<boolean> {
+    return (await this.#shown(id)).length > 0 || this.host.isShown(id);
+  }
+
+  follow(take: (response: NoticeResponse) => void): Promise<void> {
+    this.#take = take;
+    return this.host.follow(take);
+  }
+
+  /** The page has lost its account. */
+  stop(): void {
+    this.#end.abort();
+    this.#leave();
+  }
+
+  /** The worker does it, since a page that is being closed can't wait for anything. */
+  #leave(): void {
+    this.#registration?.active?.postMessage({ left: this.#page } satisfies LeftMessage);
+  }
+
+  async #shown(tag?: string): Promise<Notification[]> {
+    const all = (await this.#registration?.getNotifications(tag ? { tag } : {})) ?? [];
+    return all.filter((notice) => this.#isOwn(notice));
+  }
+
+  /** What a page left behind when it crashed. */
+  async #withdrawEarlier(): Promise<void> {
+    const registration = await navigator.serviceWorker.getRegistration(scope);
+    for (const notice of (await registration?.getNotifications()) ?? []) {
+      if (!this.#isOwn(notice)) notice.close();
+    }
+  }
+
+  #isOwn({ data }: Notification): boolean {
+    return (data as NoticeData).page === this.#page;
+  }
+
+  /** With the first notice, so that a start doesn't pay for it. */
+  async #register(): Promise<ServiceWorkerRegistration> {
+    try {
+      this.#registering ??= activeRegistration();
+      this.#registration = await this.#registering;
+      return this.#registration;
+    } catch (error) {
+      this.#registering = undefined;
+      throw error;
+    }
+  }
+}
+
+async function activeRegistration(): Promise<ServiceWorkerRegistration> {
+  const registration = await navigator.serviceWorker.register(workerAddress, { scope, type: "module" });
+  const coming = registration.installing ?? registration.waiting;
+  while (coming && !registration.active && coming.state !== "redundant") {
+    await new Promise((resolve) => coming.addEventListener("statechange", resolve, { once: true }));
+  }
+  if (!registration.active) throw new Error("the worker for notices didn't start");
+  return registration;
+}

@@ -1,0 +1,75 @@
+import type { Notice, NoticeResponse, Notices } from "#platform/platform.ts";
+
+/** The screen of a phone: the test sees its notices and taps them, once it has set `allowed`. */
+export class ScreenNotices implements Notices {
+  allowed = false;
+  refused = false;
+  readonly shown = new Map<string, Notice>();
+  /** Every notice that was ever shown. */
+  readonly all: Notice[] = [];
+  #take: ((response: NoticeResponse) => void) | undefined;
+
+  /** What can be read on the screen now. */
+  get texts(): string[] {
+    return [...this.shown.values()].map(({ title, body }) => `${title}: ${body}`);
+  }
+
+  tap(notice = [...this.shown.values()][0], chosen: Pick<NoticeResponse, "action" | "input"> = {}): void {
+    if (!notice) throw new Error("there is no notice");
+    this.shown.delete(notice.id);
+    this.#take?.({ slot: notice.slot, payload: notice.payload, ...chosen });
+  }
+
+  async ask(): Promise<boolean> {
+    return this.allowed;
+  }
+
+  async show(notice: Notice): Promise<void> {
+    this.shown.set(notice.id, notice);
+    this.all.push(notice);
+  }
+
+  async cancel(id: string): Promise<void> {
+    this.shown.delete(id);
+  }
+
+  async cancelAll(): Promise<void> {
+    this.shown.clear();
+  }
+
+  async isShown(id: string): Promise<boolean> {
+    return this.shown.has(id);
+  }
+
+  async follow(take: (response: NoticeResponse) => void): Promise<void> {
+    this.#take = take;
+  }
+}
+
+export interface BrowserNotice extends NotificationOptions {
+  title: string;
+  actions: { action: string; title: string; type?: string }[];
+}
+
+declare global {
+  interface Window {
+    /** By their tags. */
+    shownNotices: Map<string | undefined, BrowserNotice>;
+  }
+}
+
+/** Runs in the page. A browser without a screen denies notices, so they are kept in `shownNotices` instead. */
+export function allowNotices(): void {
+  const shown: Window["shownNotices"] = new Map();
+  window.shownNotices = shown;
+  Object.defineProperty(Notification, "permission", { value: "granted", configurable: true });
+  Object.assign(ServiceWorkerRegistration.prototype, {
+    async showNotification(title: string, options: BrowserNotice) {
+      shown.set(options.tag, { ...options, title });
+    },
+    async getNotifications({ tag }: GetNotificationOptions = {}) {
+      const found = [...shown.values()].filter((notice) => !tag || notice.tag === tag);
+      return found.map((notice) => ({ ...notice, close: () => shown.delete(notice.tag) }));
+    },
+  });
+}
