@@ -11,6 +11,7 @@ import { benchBridge } from "./bridge.ts";
 import { benchChats } from "./chats.ts";
 import { benchConversation } from "./conversation.ts";
 import { benchDiagnostics } from "./diagnostics.ts";
+import { benchFilm } from "./film.ts";
 import { benchFirstLoad } from "./first-load.ts";
 import { benchGroups } from "./groups.ts";
 import { benchHistory } from "./history.ts";
@@ -39,6 +40,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   relay: benchRelay,
   history: ({ machine }) => benchHistory(machine),
   media: ({ machine }) => benchMedia(machine),
+  film: ({ browser, machine }) => benchFilm(browser, machine),
   bridge: ({ relay, browser, machine }) => benchBridge(relay, browser, machine),
   incoming: ({ relay, browser, machine }) => benchIncoming(relay, browser, machine),
   burst: ({ relay }) => benchBurst(relay),
