@@ -4,6 +4,9 @@ import type { Leg } from "./manifest.ts";
 
 const longestSilence = 60_000;
 
+/** The digest is known only at the end, and a server that never ends its answer would fill the disk before that. */
+const largestPackage = 512 << 20;
+
 /** The part of the progress that the transfer takes. The rest is the check. */
 export const transferShare = 0.9;
 
@@ -109,7 +112,7 @@ export class PackageDownload {
   }
 
   async #receive(answer: HttpAnswer, have: number): Promise<void> {
-    const { log } = this.machine.platform;
+    const { files, log } = this.machine.platform;
     const { host } = new URL(this.leg.url);
     const length = Number(answer.headers["content-length"] ?? 0);
     const total = length > 0 ? have + length : 0;
@@ -124,11 +127,14 @@ export class PackageDownload {
       told = percentOf(received, total);
       this.onProgress((received / total) * transferShare);
     };
-    // A body that ends before its announced length fails as a reset connection.
-    await answer.save(this.#partial, { at: have, onReceived }).catch((error) => {
-      const diskIsFull = error instanceof PlatformError && error.code === "full";
-      throw diskIsFull ? error : new UpdateInterrupted(received, total);
-    });
+    try {
+      await answer.save(this.#partial, { at: have, most: largestPackage - have, onReceived });
+    } catch (error) {
+      const code = error instanceof PlatformError && error.code;
+      if (code === "too-long") await files.remove(this.#partial);
+      // A body that ends before its announced length fails as a reset connection.
+      throw code === "too-long" || code === "full" ? error : new UpdateInterrupted(received, total);
+    }
   }
 }
 

@@ -1,5 +1,5 @@
 import { webHostOf, webOriginOf } from "#build";
-import { ask, type Reply } from "#net/exchange.ts";
+import { Reply, until } from "#net/exchange.ts";
 import type { Fields, SignedManifest } from "#platform/platform.ts";
 import { kindOf, type Machine } from "./machine.ts";
 import {
@@ -17,6 +17,9 @@ import { PackageDownload } from "./package-download.ts";
 import { StagedPackage } from "./staged-package.ts";
 
 const patience = 15_000;
+
+/** It holds the notes of every build, and is read before anything is known of who sent it. */
+const largestManifest = 4 << 20;
 
 /** An update that the check accepted, with the manifest as it was signed: the installer verifies that again. */
 export interface UpdateInfo extends Leg {
@@ -93,9 +96,12 @@ export class UpdateService {
   /** On a connection of its own, so that the server can't tell which account asks. */
   async #get(path: string): Promise<Reply> {
     const { build, platform } = this.machine;
+    const request = { method: "GET", url: webOriginOf(build) + path };
     const client = await platform.http.client({});
     try {
-      return await ask(client, platform.clock, { method: "GET", url: webOriginOf(build) + path }, patience);
+      return await platform.clock.within(patience, async (late) =>
+        Reply.of(await until(late, client).send(request), { most: largestManifest }),
+      );
     } finally {
       await client.close();
     }

@@ -26,7 +26,7 @@ const noRelay = () => Promise.reject(new Error("these phones need no relay"));
 async function phoneWithRelease() {
   const machine = {
     /** How the next request for a package goes. */
-    fault: undefined as "cut" | "silence" | "no ranges" | undefined,
+    fault: undefined as "cut" | "silence" | "no ranges" | "endless" | "redirect" | undefined,
     /** The range of each request for a package. */
     asked: [] as string[],
     installed: [] as string[],
@@ -42,6 +42,8 @@ async function phoneWithRelease() {
     machine.fault = undefined;
     machine.asked.push(request.headers.range ?? "all");
     if (fault === "no ranges") return void response.end(archive);
+    if (fault === "endless") return void response.writeHead(206, { "content-length": 2 ** 40 }).write("x");
+    if (fault === "redirect") return void response.writeHead(302, { location: request.url }).end();
     if (!fault) return files.send(request, response).catch(notFound);
     response.writeHead(200, { "content-length": archive.length });
     response.write(archive.subarray(0, 400));
@@ -117,6 +119,7 @@ test("only a signed offer from the own origin covers the window, and only a sign
     [() => offer({ sha256: leg.sha256.slice(1) }), /check_none.*bad_sha/, true],
     [() => publishManifest(published, {}), /check_no_leg/, true],
     [() => publishManifest(published, []), /check_unreachable/, false],
+    [() => offer({ padding: " ".repeat(5 << 20) }), /check_unreachable/, false],
     [
       () => published.put("/downloads/latest.json", JSON.stringify({ android: leg })),
       /refused.*sha256/,
@@ -189,6 +192,18 @@ test("a changed package is discarded, and the next try takes the release that ha
   const mended = randomBytes(10);
   await publish(next + 1, mended);
   expect([await update(), machine.installed]).toEqual([undefined, [sha256Hex(mended)]]);
+});
+
+test("a server can neither fill the disk nor send the download elsewhere", async () => {
+  const { machine, update, folder } = await phoneWithRelease();
+  machine.fault = "cut";
+  await update();
+  for (const fault of ["endless", "redirect"] as const) {
+    machine.fault = fault;
+    expect(await update()).toMatch("did not check out, so nothing was installed");
+    expect(await readdir(folder)).toEqual([]);
+  }
+  expect(machine.asked).toEqual(["all", "bytes=400-", "all"]);
 });
 
 test("the quiet update isn't put off by a start, spares battery and data, and what it staged isn't fetched again", async () => {
