@@ -1,6 +1,8 @@
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
-import { openWindow } from "./window.ts";
+import { emptyFolder } from "./folder.ts";
+import { startRelay } from "./relay.ts";
+import { openWindow, openWindowAt } from "./window.ts";
 
 // A busy machine takes its time to open windows.
 vi.setConfig({ testTimeout: 120_000 });
@@ -130,4 +132,17 @@ test("a window's disk can run full", async () => {
   expect(await write()).toBe("full");
   velmura.disk.free();
   expect(await write()).toBeUndefined();
+});
+
+test("the program ends on a full disk too", async () => {
+  const { velmura } = await openWindowAt(
+    await startRelay({ folder: await emptyFolder() }),
+    "/",
+    {},
+    "launcher",
+  );
+  velmura.disk.fill();
+  await velmura.signal("SIGINT");
+  velmura.disk.free();
+  await velmura.startHost();
 });

@@ -86,11 +86,16 @@ async function main(): Promise<void> {
   let stopping: Promise<void> | undefined;
   const stop = ({ restart = false } = {}) => {
     stopping ??= (async () => {
-      await closeWindow(window);
-      await host.stop();
-      await stopRelay?.();
-      // A tab outlives the restart and comes back in with the secret, so it needs no second one beside it.
-      await writeRunning(folder, { usualPort, port, ...(restart && { secret }) });
+      try {
+        await closeWindow(window);
+        await host.stop();
+        await stopRelay?.();
+        // A tab outlives the restart and comes back in with the secret, so it needs no second one beside it.
+        await writeRunning(folder, { usualPort, port, ...(restart && { secret }) });
+      } catch (error) {
+        // The program has to end on a full disk too, or it would keep the folder from the next start.
+        logError(log, "stop", error);
+      }
       await eventLog.flush();
       if (restart)
         await askForRestart([...args.filter((arg) => arg !== link), ...(window ? [] : ["--no-open"])]);
@@ -100,6 +105,7 @@ async function main(): Promise<void> {
   };
   // "disconnect" says that the launcher was killed.
   for (const event of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"] as const) process.on(event, () => stop());
+  if (hasLauncher && !process.connected) return stop();
 
   await showWindow();
 
