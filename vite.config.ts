@@ -36,7 +36,11 @@ const page: UserConfig = {
     cssCodeSplit: false,
     // It only travels within the computer. `npm run bench -- load` watches its size.
     chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
-    rolldownOptions: { output: { ...output, sourcemapExcludeSources: true } },
+    rolldownOptions: {
+      output: { ...output, sourcemapExcludeSources: true },
+      // On a slow computer this report would be the first thing that a newcomer reads.
+      checks: { bundlerTimings: false },
+    },
   },
 };
 
