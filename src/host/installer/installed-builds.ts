@@ -1,5 +1,7 @@
 import {
   existsSync,
+  lstatSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   realpathSync,
@@ -41,10 +43,10 @@ export class InstalledBuilds {
   }
 
   /** The build to run in place of one with this number. */
-  newerThan(number: number): number | undefined {
+  newerThan(number: number, { skipTrial = false } = {}): number | undefined {
     const { proven = 0, trial } = this.#read();
-    const newest = trial?.build ?? proven;
-    return newest > number && existsSync(this.folderOf(newest)) ? newest : undefined;
+    const newestFirst = trial && !skipTrial ? [trial.build, proven] : [proven];
+    return newestFirst.find((build) => build > number && existsSync(this.folderOf(build)));
   }
 
   isOnTrial(build: number | undefined): boolean {
@@ -55,19 +57,19 @@ export class InstalledBuilds {
     this.#write({ ...this.#read(), trial: { build, sha256 } });
   }
 
-  /** Ends the trial of the program in this folder, if it is on one. Fails when it isn't the build that was announced. */
-  prove(program: string, build: number): void {
-    const { trial, dropped } = this.#read();
-    if (!trial || program !== join(realpathSync(this.folder), String(trial.build))) return;
-    if (trial.build !== build) throw new Error(`the package of build ${trial.build} holds build ${build}`);
-    this.#write({ proven: build, dropped });
-  }
-
-  dropTrial(): void {
+  /**
+   * Ends a trial, now that the program in this folder has come up. Either that is the build on trial, or it has
+   * replaced it. A build is dropped only then, since it isn't to blame when no build can start, as with a taken port.
+   */
+  cameUp(program: string, build: number): void {
     const { trial, ...pointer } = this.#read();
     if (!trial) return;
-    this.#write({ ...pointer, dropped: [...pointer.dropped, trial.sha256] });
-    rmSync(this.folderOf(trial.build), { recursive: true, force: true });
+    const onTrial = join(realpathSync(this.folder), String(trial.build));
+    if (program !== onTrial) {
+      this.#write({ ...pointer, dropped: [...pointer.dropped, trial.sha256] });
+      rmSync(onTrial, { recursive: true, force: true });
+    } else if (trial.build === build) this.#write({ ...pointer, proven: build });
+    else throw new Error(`the package of build ${trial.build} holds build ${build}`);
   }
 
   drop(sha256: string): void {
@@ -76,7 +78,8 @@ export class InstalledBuilds {
   }
 
   /** Removes earlier builds and what a broken-off installation left. The running one may borrow another's modules. */
-  sweep(running: string): void {
+  makeRoom(running: string): void {
+    if (!this.#hasOwnFolder()) mkdirSync(this.folder, { mode: 0o700 });
     const needed = [running, dirname(realpathSync(join(running, "node_modules")))];
     const folder = realpathSync(this.folder);
     for (const entry of readdirSync(folder, { withFileTypes: true })) {
@@ -85,8 +88,17 @@ export class InstalledBuilds {
     }
   }
 
+  /** Beside a data folder in a shared place, such as /tmp, anybody could make it and have their program run. */
+  #hasOwnFolder(): boolean {
+    const owner = lstatSync(this.folder, { throwIfNoEntry: false })?.uid;
+    // Root may run anything anyway, and Windows names it as the owner of every file.
+    if (owner && owner !== process.getuid?.()) throw new Error(`${this.folder} belongs to another user`);
+    return owner !== undefined;
+  }
+
   #read(): Pointer {
-    return existsSync(this.#pointer) ? JSON.parse(readFileSync(this.#pointer, "utf8")) : { dropped: [] };
+    const isThere = this.#hasOwnFolder() && existsSync(this.#pointer);
+    return isThere ? JSON.parse(readFileSync(this.#pointer, "utf8")) : { dropped: [] };
   }
 
   #write(pointer: Pointer): void {

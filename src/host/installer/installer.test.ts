@@ -1,8 +1,11 @@
-import { mkdir, readdir, readFile, realpath, symlink, writeFile } from "node:fs/promises";
+import { execFile } from "node:child_process";
+import { chown, mkdir, readdir, readFile, realpath, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { expect, test, vi } from "vitest";
 import { build } from "#build";
 import { ed25519Pair } from "#crypto/primitives/primitives.ts";
+import { programFolder } from "#platform/node/thread.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { publisher } from "#test/languages.ts";
 import { type Entry, packageOf, publisherKey, release } from "#test/publisher.ts";
@@ -30,7 +33,7 @@ async function computer() {
     const signature = await readFile(`${manifest}.sig`, "utf8");
     await installer.install(path, { manifest: await readFile(manifest), signature });
   }
-  return { home, builds: new InstalledBuilds(folder), installer, install, onInstalled };
+  return { home, folder, builds: new InstalledBuilds(folder), installer, install, onInstalled };
 }
 
 test.each<[string, Parameters<Awaited<ReturnType<typeof computer>>["install"]>[0], dropped: number]>([
@@ -65,11 +68,40 @@ test("an installation that was killed is begun anew, and a build that has come u
   ]);
   expect([builds.newerThan(build.number), builds.newerThan(next)]).toEqual([next, undefined]);
 
-  expect(() => builds.prove(program, next + 1)).toThrow("holds build");
-  builds.prove(program, next);
-  builds.dropTrial();
+  expect(() => builds.cameUp(program, next + 1)).toThrow("holds build");
+  builds.cameUp(program, next);
+  builds.cameUp(programFolder, build.number);
   expect([builds.newerThan(build.number), builds.dropped]).toEqual([next, []]);
 });
+
+/** What `npm start` says when it fails. */
+function failureOfStart(folder: string): Promise<string> {
+  const command = [join(programFolder, "dist/node/launcher.js"), "--no-open", "--data", folder];
+  return promisify(execFile)(process.execPath, command, { timeout: 60_000 }).then(
+    () => "",
+    ({ stderr }) => stderr,
+  );
+}
+
+test("a build isn't dropped for a start at which the one before it fails too", async () => {
+  const { folder, builds, install } = await computer();
+  await install({ entries: [{ ...host, text: "process.exit(1)" }] });
+  await writeFile(join(folder, "support"), "in the way of every build");
+  expect(await failureOfStart(folder)).toMatch(/didn't come up.*could not start/s);
+  expect([builds.newerThan(build.number), builds.dropped]).toEqual([next, []]);
+}, 90_000);
+
+// Only root can give a folder away.
+test.runIf(process.getuid?.() === 0)(
+  "a program that another user has laid beside the data folder isn't run",
+  async () => {
+    const { folder, builds, install } = await computer();
+    await install({ entries: [{ ...host, text: "throw 'it ran'" }] });
+    await chown(builds.folder, 4242, 4242);
+    expect(await failureOfStart(folder)).toMatch(/^Velmura could not start: .* belongs to another user/);
+  },
+  90_000,
+);
 
 test("borrowed modules that no longer fit are replaced, and the lender keeps its own", async () => {
   const [program, lender] = [await emptyFolder(), await emptyFolder()];

@@ -36,7 +36,7 @@ export class HostInstaller implements Installer {
 
   /** To be called before this build first opens a history. From then on the launcher doesn't fall back. */
   cameUp(): void {
-    this.#builds.prove(programFolder, this.options.build.number);
+    this.#builds.cameUp(programFolder, this.options.build.number);
   }
 
   async dropped(): Promise<string[]> {
@@ -72,8 +72,7 @@ export class HostInstaller implements Installer {
     // Few starts install anything.
     const { isSoundPackage, unpack } = await import("./archive.ts");
     const builds = this.#builds;
-    await mkdir(builds.folder, { recursive: true, mode: 0o700 });
-    builds.sweep(programFolder);
+    builds.makeRoom(programFolder);
     const work = join(builds.folder, "unpacking");
     const [archive, program] = [join(work, "package"), join(work, "program")];
     await mkdir(work);

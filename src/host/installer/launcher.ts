@@ -19,7 +19,8 @@ let stopped = false;
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) {
   process.on(signal, () => {
     stopped = true;
-    host?.kill(signal);
+    // On Windows the console tells the host itself, and a signal from here would end it without a last write.
+    if (process.platform !== "win32") host?.kill(signal);
   });
 }
 
@@ -31,10 +32,10 @@ try {
 }
 
 /** Gives the exit code of the last host. */
-async function launch(args: string[]): Promise<number> {
+async function launch(args: string[], { skipTrial = false } = {}): Promise<number> {
   const { folder, help } = readOptions(args);
   const builds = new InstalledBuilds(folder);
-  const installed = help ? undefined : builds.newerThan(build.number);
+  const installed = help ? undefined : builds.newerThan(build.number, { skipTrial });
   const program = installed === undefined ? programFolder : builds.folderOf(installed);
   if (installed !== undefined) await provideModules(program, programFolder);
   if (stopped) return 0;
@@ -46,8 +47,7 @@ async function launch(args: string[]): Promise<number> {
   if (request) return launch(request.startAgainWith);
   if (!builds.isOnTrial(installed)) return code;
   console.error(`Build ${installed} didn't come up. Velmura goes back to the one before.`);
-  builds.dropTrial();
-  return launch(args);
+  return launch(args, { skipTrial: true });
 }
 
 async function runHost(program: string, args: string[]) {

@@ -18,7 +18,8 @@ export async function provideModules(program: string, lender: string): Promise<v
   await rm(modules, { recursive: true, force: true });
   if ((await installedIn(lender)) === lock)
     return symlink(await realpath(join(lender, "node_modules")), modules, "junction");
-  await npm(["ci", "--omit=dev", "--loglevel=error"], program);
+  console.log("Installing what the new build needs. This takes a minute or two…");
+  await npm(["ci", "--omit=dev", "--no-audit", "--loglevel=error"], program);
   await mkdir(modules, { recursive: true });
   await writeFile(join(modules, ".installed"), lock);
 }
@@ -28,10 +29,15 @@ function installedIn(program: string): Promise<string | undefined> {
   return readFile(join(program, "node_modules/.installed"), "utf8").catch(() => undefined);
 }
 
-function npm(args: string[], cwd: string): Promise<unknown> {
+async function npm(args: string[], cwd: string): Promise<void> {
   const run = promisify(execFile);
   const how = { cwd, timeout: longestInstall };
   const script = process.env.npm_execpath;
-  if (script) return run(process.execPath, [script, ...args], how);
-  return run("npm", args, { ...how, shell: process.platform === "win32" });
+  const running = script
+    ? run(process.execPath, [script, ...args], how)
+    : run("npm", args, { ...how, shell: process.platform === "win32" });
+  // Else it would outlive a window that is closed meanwhile, and write into the folder of the next try.
+  const end = () => running.child.kill();
+  process.once("exit", end);
+  await running.finally(() => process.off("exit", end));
 }
