@@ -1,4 +1,5 @@
 import { Door } from "#core/family.ts";
+import { AudioLengths } from "./audio-row/lengths.ts";
 import { ChatPictures } from "./chat-picture/chat-pictures.ts";
 import { Handovers } from "./composing/handovers.ts";
 import { MediaFiles } from "./files/media-files.ts";
@@ -26,6 +27,7 @@ export class Media extends Door {
   readonly posters = new Posters(this.app);
   readonly thumbs = new Thumbs(this.app);
   readonly playback = new PlaybackArbiter(this.app);
+  readonly lengths = new AudioLengths(this.app);
   readonly stream = new MediaStream(this.app);
   readonly lists = new MediaLists(this.app);
   readonly transfers = new Transfers(this.app);

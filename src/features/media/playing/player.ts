@@ -111,11 +111,17 @@ export class Player {
     return true;
   }
 
+  async playFrom(fraction: number, length?: number): Promise<void> {
+    if (await this.seekTo(fraction, length)) await this.play();
+  }
+
   async #open(element: HTMLMediaElement, signal: AbortSignal): Promise<boolean> {
     const { loop = false, source } = this.options;
     const { position } = this.state;
     this.#set({ phase: "loading" });
-    const address = await source.open().catch((error) => logError(this.app.log, "player_source_fail", error));
+    const address = await source
+      .open(signal)
+      .catch((error) => logError(this.app.log, "player_source_fail", error));
     if (signal.aborted) {
       if (address) source.release?.(address);
       return false;

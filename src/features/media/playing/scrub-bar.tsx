@@ -5,12 +5,13 @@ import type { PlayerState } from "./player.ts";
 import styles from "./scrub-bar.module.css";
 
 /** Where a bar stands, and what the time beside it says: the finger's place during a drag, else the player's. */
-export function useScrub({ ended, position }: PlayerState, total: number) {
+export function useScrub({ ended, playing, position }: PlayerState, total: number) {
   const [dragged, onDrag] = useState<number>();
   const played = ended ? 0 : position;
   const shown = dragged === undefined || total === 0 ? played : dragged * total;
   const fraction = dragged ?? (total > 0 ? Math.min(played / total, 1) : 0);
-  return { dragging: dragged !== undefined, fraction, onDrag, shown, total };
+  const dragging = dragged !== undefined;
+  return { dragging, fraction, isUnderWay: playing || dragging || shown > 0, onDrag, shown, total };
 }
 
 interface ScrubBarProps {

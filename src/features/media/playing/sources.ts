@@ -3,8 +3,8 @@ import type { Message } from "#records/message.ts";
 
 /** Where a player gets what it plays. */
 export interface Source {
-  /** An address that this window can load; nothing when the media can't be had. */
-  open(): Promise<string | undefined>;
+  /** An address that this window can load; nothing when the media can't be had. The signal says that it isn't wanted any more. */
+  open(unwanted: AbortSignal): Promise<string | undefined>;
   /** The player has let go of that address. */
   release?(address: string): void;
 }
@@ -21,10 +21,13 @@ export function fileSource({ program }: AppState, path: string): Source {
   return { open: () => program.platform.files.addressOf(path, "video/mp4") };
 }
 
-export function memorySource(read: () => Promise<Uint8Array | undefined>, type: string): Source {
+export function memorySource(
+  read: (unwanted: AbortSignal) => Promise<Uint8Array | undefined>,
+  type: string,
+): Source {
   return {
-    async open() {
-      const bytes = await read();
+    async open(unwanted) {
+      const bytes = await read(unwanted);
       return bytes && URL.createObjectURL(new Blob([bytes as BlobPart], { type }));
     },
     release: (address) => URL.revokeObjectURL(address),

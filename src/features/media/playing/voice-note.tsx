@@ -69,8 +69,7 @@ export function VoiceNote({ message, onRetry, onOpen, footer }: VoiceNoteProps) 
   const action = { gone: onRetry, coming: undefined, unplayable: onOpen, playing: toggle, paused: toggle }[
     look
   ];
-  const seek = async (fraction: number) => (await player.seekTo(fraction)) && player.play();
-  const isUnderWay = state.playing || scrub.dragging || scrub.shown > 0;
+  const seek = (fraction: number) => player.playFrom(fraction);
   return (
     <div className={styles.card} data-look={look}>
       {/* biome-ignore lint/a11y/useMediaCaption: what people send has no captions */}
@@ -87,7 +86,7 @@ export function VoiceNote({ message, onRetry, onOpen, footer }: VoiceNoteProps) 
       <ScrubBar scrub={scrub} onSeek={line ? undefined : seek} testId="voice-scrub" />
       <Icon name="volumeUp" size={16} />
       <div className={styles.below}>
-        <Text verbatim={!line}>{line ?? fmtDur(isUnderWay ? scrub.shown : scrub.total)}</Text>
+        <Text verbatim={!line}>{line ?? fmtDur(scrub.isUnderWay ? scrub.shown : scrub.total)}</Text>
         {footer}
       </div>
     </div>

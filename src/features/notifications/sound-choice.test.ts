@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import { SoundChoice } from "./sound-choice.ts";
+
+test.each([
+  ["phone", true, "This phone’s default", "x", "audio/ringtone.wav"],
+  ["velmura", true, "Velmu Tune", "x_buzz", "audio/ringtone.wav"],
+  ["chime", true, "Chime", "x", "audio/ring_chime.wav"],
+  ["bell", false, "Velmu Tune", "x", "audio/ringtone.wav"],
+  ["sys:|Bell", false, "Bell", "x", "audio/ringtone.wav"],
+  ["sys:abc|A|B", true, "A|B", "x_s17862", "audio/ringtone.wav"],
+  // Its hash has the top bit set.
+  ["sys:polygenelubricants", true, "polygenelubricants", "x_s80000000", "audio/ringtone.wav"],
+  ["file:a/b|", true, "b", "x_s17234", "a/b"],
+])("the stored sound %s is read as it was meant", (choice, ...meant) => {
+  const { channel, isValid, label, source } = SoundChoice;
+  expect([isValid(choice), label(choice), channel("x", choice), ...Object.values(source(choice))]).toEqual(
+    meant,
+  );
+});

@@ -1,0 +1,70 @@
+/** The tunes that come with the application, by their ids, in the order in which they are offered. */
+export const tunes: ReadonlyMap<string, string> = new Map([
+  ["velmura", "Velmu Tune"],
+  ["pulse", "Pulse"],
+  ["chime", "Chime"],
+  ["rise", "Rise"],
+  ["ripple", "Ripple"],
+]);
+
+const isPack = (choice: string) => tunes.has(choice);
+const isSystem = (choice: string) => choice.startsWith("sys:");
+const isFile = (choice: string) => choice.startsWith("file:");
+const system = (id: string, label: string) => `sys:${id}|${label}`;
+const file = (path: string, label: string) => `file:${path}|${label}`;
+
+function isValid(choice: string): boolean {
+  return choice === "phone" || isPack(choice) || target(choice) !== "";
+}
+
+/** The id of a system's sound, or the path of a file. Empty for any other choice. */
+function target(choice: string): string {
+  return /^(?:sys|file):([^|]*)/.exec(choice)?.[1] ?? "";
+}
+
+function label(choice: string, phoneLabel = "This phone’s default"): string {
+  if (choice === "phone") return phoneLabel;
+  if (!isSystem(choice) && !isFile(choice)) return tunes.get(choice) ?? "Velmu Tune";
+  return /\|(.+)/s.exec(choice)?.[1] ?? target(choice).replace(/^.*\//s, "");
+}
+
+function notifyLabel(choice: string): string {
+  return choice === "velmura" ? "Velmu Buzz" : label(choice, "This phone’s notification sound");
+}
+
+function packAsset(choice: string): string {
+  return isPack(choice) && choice !== "velmura" ? `audio/ring_${choice}.wav` : "audio/ringtone.wav";
+}
+
+function source(choice: string): { file: string } | { asset: string } {
+  return isFile(choice) ? { file: target(choice) } : { asset: packAsset(choice) };
+}
+
+/** A channel of notifications keeps the sound that it was made with, so each sound has a channel of its own. */
+function channel(base: string, choice: string): string {
+  if (choice === "velmura") return `${base}_buzz`;
+  return target(choice) ? `${base}_s${javaHash(target(choice)).toString(16)}` : base;
+}
+
+function javaHash(text: string): number {
+  let hash = 0;
+  for (let at = 0; at < text.length; at++) hash = (Math.imul(hash, 31) + text.charCodeAt(at)) >>> 0;
+  return hash;
+}
+
+/** A ringtone or a notification's sound, as it is stored: "phone", a tune's id, "sys:id|label" or "file:path|label". */
+export const SoundChoice = {
+  channel,
+  file,
+  isFile,
+  isPack,
+  isSystem,
+  isValid,
+  javaHash,
+  label,
+  notifyLabel,
+  packAsset,
+  source,
+  system,
+  target,
+};
