@@ -8,7 +8,7 @@ import { Person } from "./start.ts";
 
 const frame = 1000 / 60;
 /** The one chat of a history that was written for this. */
-const chatId = `c${"0".repeat(32)}`;
+export const chatId = `c${"0".repeat(32)}`;
 
 /**
  * Opening a chat of 1,000,000 messages against one of 100, where at most 1.25 times is fine; and typing below 4,800 loaded
@@ -59,7 +59,7 @@ export async function benchConversation(relay: string, browser: Browser, machine
   await Promise.all([program.stop(), years.velmura.stop()]);
 }
 
-async function homeOf({ velmura }: Person): Promise<Page> {
+export async function homeOf({ velmura }: Person): Promise<Page> {
   await velmura.startHost();
   const page = await velmura.open();
   await page.setViewportSize({ width: 1200, height: 800 });
@@ -80,7 +80,7 @@ async function type(page: Page): Promise<number[]> {
 }
 
 /** Runs in the page: from the click until the messages are drawn, of which only the last one was loaded. */
-async function open(id: string): Promise<number> {
+export async function open(id: string): Promise<number> {
   const { app } = window.velmura as Program;
   const chat = app.conversations.byId(id);
   if (!chat) throw new Error("there is no such chat");

@@ -18,6 +18,7 @@ import { benchHistory } from "./history.ts";
 import { benchIncoming } from "./incoming.ts";
 import { benchMedia } from "./media.ts";
 import { benchPeers } from "./peers.ts";
+import { benchPhotos } from "./photos.ts";
 import { benchRelay } from "./relay.ts";
 import { benchRest } from "./rest.ts";
 import { benchBurst, benchFanOut } from "./sending.ts";
@@ -55,6 +56,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   settings: ({ relay, browser }) => benchSettings(relay, browser),
   update: ({ browser, machine }) => benchUpdate(browser, machine.files.documents),
   conversation: ({ relay, browser, machine }) => benchConversation(relay, browser, machine),
+  photos: ({ relay, browser }) => benchPhotos(relay, browser),
 };
 
 const known = Object.keys(measurements);

@@ -74,8 +74,8 @@ export function SealedAudioRow(props: Sound & (CompactLayout | FullLayout)) {
 
 function Full(props: FullLayout & { parts: Record<"bar" | "button" | "title", ReactNode> }) {
   const { parts, sideLabel, badge, menu, actions, footnote, actionsBelow = false, cardColor } = props;
-  const { palette, surface } = useTheme().tokens;
-  const accentShows = contrast(palette.accent, cardColor ?? surface) >= 1.6;
+  const { colors, tokens } = useTheme();
+  const accentShows = contrast(colors.brand, cardColor ?? tokens.surface) >= 1.6;
   const actionsLine = (actions || (actionsBelow && footnote)) && (
     <div className={styles.actions} data-below={actionsBelow} data-testid="audio-actions-line">
       <div className={styles.line}>{actions}</div>

@@ -11,9 +11,9 @@ test("zooming keeps the point under the finger, and stays within its limits", ()
 
 test.each([
   ["whole, it stays", wholeView, undefined],
-  ["past the left edge", { scale: 2.5, x: 50, y: 0 }, { scale: 2.5, x: 0, y: -600 }],
+  ["past the left edge", { scale: 2.5, x: 50, y: 0 }, { scale: 2.5, x: -0, y: -600 }],
   ["past the right edge", { scale: 2.5, x: -900, y: -600 }, { scale: 2.5, x: -600, y: -600 }],
-  ["higher than the window, past its own top", { scale: 5, x: 0, y: 0 }, { scale: 5, x: 0, y: -1500 }],
+  ["higher than the window, past its own top", { scale: 5, x: 0, y: 0 }, { scale: 5, x: -0, y: -1500 }],
 ])("a wide picture in a tall window can't be dragged out of sight: %s", (_, zoom, clamped) => {
   expect(clampGalleryMatrix(zoom, { width: 400, height: 800 }, { width: 1000, height: 500 })).toEqual(
     clamped,

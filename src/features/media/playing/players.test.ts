@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+import { inWindow } from "#test/at-home.ts";
+import { sounding } from "#test/show-media.ts";
+import { openWindow } from "#test/window.ts";
+
+const patiently = { timeout: 30_000 };
+
+test("audio rows tell their lengths, take turns, and say when there is nothing to play", {
+  timeout: 90_000,
+}, async () => {
+  const { page } = await openWindow("/kit?only=players");
+  const [play, lengths] = [page.getByTestId("audio-play"), page.getByTestId("audio-length")];
+  await expect.poll(() => lengths.allTextContents(), patiently).toEqual(["1:15", "0:40", "—:—", "—:—"]);
+
+  await play.last().click();
+  await page.getByText("Could not open this item.").waitFor();
+
+  await play.first().click();
+  await page.getByTestId("audio-pause").waitFor();
+  await page.getByTestId("audio-scrub").nth(1).click();
+  await lengths.getByText(/^0:2\d \/ 0:40$/).waitFor();
+  await expect.poll(() => play.count(), patiently).toBe(3);
+  expect(await sounding(page)).toBe(1);
+
+  // A short one plays to its end, and then gives the slot back.
+  await play.nth(1).click();
+  await expect.poll(() => lengths.nth(2).textContent(), patiently).toBe("0:02");
+  await expect
+    .poll(() => inWindow(page, ({ media }) => media.playback.owner === undefined), patiently)
+    .toBe(true);
+
+  await page.getByRole("button", { name: "A Flash of sound" }).click();
+  await page.getByText("heard", { exact: true }).waitFor();
+  await page.getByRole("button", { name: "A lesson that is damaged" }).click();
+  await page.getByText("This video could not be played on this device").waitFor();
+});
