@@ -1,6 +1,7 @@
 import { once } from "node:events";
-import { mkdir, symlink, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readlink, symlink, writeFile } from "node:fs/promises";
 import { get, type IncomingMessage } from "node:http";
+import { connect } from "node:net";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { emptyFolder } from "#test/folder.ts";
@@ -64,3 +65,22 @@ test("a download that is broken off isn't taken for a fault of the relay's", asy
   (await ask("/downloads/a.apk")).destroy();
   expect((await ask("/downloads/a.apk")).statusCode).toBe(200);
 });
+
+test.runIf(process.platform === "linux")(
+  "requests that are heaped on one connection hold one file open, and none once it has ended",
+  async () => {
+    const { url, published, ask } = await relayWithFiles({ "downloads/a.apk": new Uint8Array(20 << 20) });
+    async function openFiles(): Promise<number> {
+      const all = await readdir("/proc/self/fd");
+      const paths = await Promise.all(all.map((fd) => readlink(`/proc/self/fd/${fd}`).catch(() => "")));
+      return paths.filter((path) => path.startsWith(published)).length;
+    }
+    const stranger = connect(Number(new URL(url).port), "127.0.0.1");
+    stranger.write("GET /downloads/a.apk HTTP/1.1\r\nHost: relay\r\n\r\n".repeat(50));
+    await once(stranger, "readable");
+    await ask("/downloads/missing");
+    expect(await openFiles()).toBe(1);
+    stranger.destroy();
+    await expect.poll(openFiles).toBe(0);
+  },
+);
