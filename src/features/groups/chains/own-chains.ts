@@ -3,7 +3,7 @@ import { orNone } from "#core/or-none.ts";
 import { chainOutFromJson, chainOutToJson, type GroupChainOut, isWorn } from "#crypto/groups/group-chain.ts";
 import { groupKeys } from "#crypto/groups/group-keys.ts";
 import { logError } from "#platform/log-error.ts";
-import type { Group } from "#records/group.ts";
+import { type Group, isMember } from "#records/group.ts";
 
 /** A chain serves one set of members: whoever joins can't read what came before, nor whoever leaves what follows. */
 export function gkRoster({ members }: Group): string {
@@ -17,6 +17,12 @@ export class OwnChains extends Family {
 
   override storeClosed(): void {
     this.#chains = new Map();
+  }
+
+  /** The others refuse a chain from somebody who is out. If the user is let in again, it would count as handed over. */
+  override async groupChanged(group: Group): Promise<void> {
+    if (!isMember(group, this.app.relayAccountId))
+      await this.app.aside("gk_rekey_fail", this.#drop(group.id));
   }
 
   override async groupForgotten(groupId: string): Promise<void> {

@@ -215,3 +215,17 @@ test("a text that is too large for the relay shows as not sent, and holds up not
   await a.clock.settle();
   expect([large.status, (await textsAt(b, gid)).length]).toEqual(["sent", 2]);
 });
+
+test("whoever wrote while being removed is read at once when they are let in again", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  const release = c.relay.test.hold(idOf(c));
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(c));
+  await a.clock.settle();
+  await c.app.groups.ownChains.gkRekeyGroups(() => true);
+  await sayIn(c, gid, "Too late");
+  await release();
+  await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(c)]);
+  await a.clock.settle();
+  await sayIn(c, gid, "Back again");
+  expect(await textsAt(b, gid)).toEqual(["Back again"]);
+});
