@@ -14,7 +14,9 @@ export function savedName(wanted: string): string {
   const [base, extension] = splitName(withoutEndDots(last.replace(unfit, "_")));
   const letters = [...base].slice(0, mostBytes);
   while (utf8(letters.join("") + extension).length > mostBytes) letters.pop();
-  const name = withoutEndDots(letters.join("") + extension);
+  const kept = letters.join("");
+  // Where a name without an extension is cut, what follows a dot in it would become one.
+  const name = withoutEndDots(kept !== base && !extension ? kept.replaceAll(".", "_") : kept + extension);
   return windowsDevice.test(name) ? `_${name}` : name;
 }
 

@@ -38,6 +38,16 @@ export class MediaLists extends Family {
     return [...byId.values()].filter(({ id }) => !removed.has(id)).sort((a, b) => a.ts - b.ts);
   }
 
+  /** A listed message that isn't loaded is a copy, which hears of no unsend and no download. This makes it current. */
+  async catchUp(conversation: Conversation, copy: Message): Promise<void> {
+    const { conversations, messageStore } = this.app;
+    if (conversations.asItStands(conversation, copy) === copy) return;
+    const { ok, message } = await messageStore.messageRef(conversation.contact.id, `local:${copy.id}`);
+    if (!ok) return;
+    Object.assign(copy, message ?? { deleted: true }, { rev: copy.rev });
+    this.app.changed(copy);
+  }
+
   /** One page of all files on this device, the newest first. A page may be empty and still have a next one. */
   async loadMediaIndex(after?: PageEnd): Promise<MediaIndexPage> {
     const { conversations, messageStore } = this.app;

@@ -28,6 +28,8 @@ interface GalleryZoomProps {
   contentSize?: Size | undefined;
   /** Of several, only the one that is shown takes the keys. The others return to the whole view. */
   active?: boolean;
+  /** The keys for left and right turn a page, and pan only with Shift. */
+  paged?: boolean;
   onZoom?: ((zoomed: boolean) => void) | undefined;
   /** A single tap, once no second one has followed. */
   onTap?: (() => void) | undefined;
@@ -43,7 +45,14 @@ const panKeys: Record<string, Point> = {
 };
 
 /** Zooms by pinch, wheel, double tap and the keys + - 0. While zoomed, it keeps drags and the arrow keys for panning. */
-export function GalleryZoom({ contentSize, active = true, onZoom, onTap, children }: GalleryZoomProps) {
+export function GalleryZoom({
+  contentSize,
+  active = true,
+  paged = false,
+  onZoom,
+  onTap,
+  children,
+}: GalleryZoomProps) {
   const { clock } = useAppState();
   const box = useRef<HTMLDivElement>(null);
   const [{ zoom, glides }, setView] = useState({ zoom: wholeView, glides: false });
@@ -113,6 +122,7 @@ export function GalleryZoom({ contentSize, active = true, onZoom, onTap, childre
   });
 
   const key = useEffectEvent((pressed: KeyboardEvent) => {
+    if (paged && panKeys[pressed.key]?.x && !pressed.shiftKey) return;
     const [factor, step] = [zoomKeys[pressed.key], zoomed && panKeys[pressed.key]];
     if (pressed.ctrlKey || pressed.metaKey || pressed.altKey || (factor === undefined && !step)) return;
     pressed.preventDefault();

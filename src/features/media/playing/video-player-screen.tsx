@@ -5,6 +5,7 @@ import type { Conversation } from "#records/conversation.ts";
 import { isSavable, type Message } from "#records/message.ts";
 import { useCloseWhenGone, useRevealTime } from "../pictures/use-closing.ts";
 import { ViewerPage } from "../pictures/viewer-page.tsx";
+import { MediaViewerHeader } from "../viewer/viewer-header.tsx";
 import { InlineVideoPlayer } from "./inline-video-player.tsx";
 
 interface VideoPlayerScreenProps extends PageProps {
@@ -25,7 +26,11 @@ export function VideoPlayerScreen({ conversation, message, remains, close }: Vid
     if (playedOnce && revealOver) close();
   }, [close, playedOnce, revealOver]);
   return (
-    <ViewerPage label="Video" caption={remains?.text}>
+    <ViewerPage
+      label="Video"
+      caption={remains?.text}
+      header={<MediaViewerHeader message={message} convo={conversation} />}
+    >
       <InlineVideoPlayer message={remains ?? message} onEnded={() => setPlayedOnce(true)} />
     </ViewerPage>
   );

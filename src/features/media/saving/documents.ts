@@ -21,10 +21,12 @@ export function openDocumentWith(here: Place, message: Message): Promise<void> {
 
 /** The copy that another program has taken stays in "tmp" until the lock, or the next sweep. */
 async function openBy(how: "open" | "openWith", here: Place, message: Message): Promise<void> {
-  const { media, program, storage } = here.app;
+  const { log, media, program, storage } = here.app;
   if (!mayLeave(message)) return tell(here, refusal, "info");
   if (!isSafeToOpen(media.files.copyNameOf(message))) return offerToSave(here, message);
-  const copy = await media.files.mediaTmpPlain(message);
+  const copy = await media.files
+    .mediaTmpPlain(message)
+    .catch((error) => logError(log, "file_open_fail", error));
   if (!copy) {
     // When the file is missing, its card says so by now.
     if (media.files.isLocal(message)) tell(here, "Could not open this file.", "error");

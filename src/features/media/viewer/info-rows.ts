@@ -1,5 +1,4 @@
 import type { AppState } from "#core/hall.ts";
-import { fmtBytes } from "#features/chat/bubble/media/media-texts.ts";
 import { type Conversation, isFocus } from "#records/conversation.ts";
 import {
   canCopy,
@@ -11,6 +10,7 @@ import {
 } from "#records/message.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { clockTime, months } from "#ui/language/time-labels.ts";
+import { fmtBytes } from "../size-text.ts";
 
 /** Both in the user's language already, since they are also copied and shared. */
 export type InfoRow = readonly [label: string, value: string];

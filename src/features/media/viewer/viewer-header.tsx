@@ -7,6 +7,7 @@ import { attempt } from "#ui/attempt.ts";
 import { Icon, type IconName } from "#ui/elements/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { SheetCloseButton } from "#ui/over/corner-close.tsx";
+import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { useMenu } from "#ui/over/popup-menu.tsx";
 import { TipButton, type TipButtonProps } from "#ui/over/tip-button.tsx";
@@ -21,15 +22,14 @@ interface MediaViewerHeaderProps extends Deleting {
   convo?: Conversation | undefined;
   /** "3/12" */
   counter?: string | undefined;
-  close: () => void;
 }
 
-/** The black bar at the top of every viewer. */
-export function MediaViewerHeader({ message, convo, counter, close, ...deleting }: MediaViewerHeaderProps) {
+/** The black bar at the top of every viewer. Its last button closes the page. */
+export function MediaViewerHeader({ message, convo, counter, ...deleting }: MediaViewerHeaderProps) {
   const here = usePlace();
   return (
     <div className={styles.header}>
-      {message && <MediaViewerMenu message={message} {...deleting} />}
+      {message && <MediaViewerMenu here={here} message={message} {...deleting} />}
       {message && !message.viewOnce && (
         <MediaActionIcon
           icon="infoOutlined"
@@ -43,13 +43,13 @@ export function MediaViewerHeader({ message, convo, counter, close, ...deleting 
           {counter}
         </Text>
       )}
-      <SheetCloseButton close={() => close()} />
+      <SheetCloseButton />
     </div>
   );
 }
 
-function MediaViewerMenu({ message, ...deleting }: { message: Message } & Deleting) {
-  const here = usePlace();
+/** `here` is the header's: this button goes with a deleted item, before the user has been told that it can be undone. */
+function MediaViewerMenu({ here, message, ...deleting }: { here: Place; message: Message } & Deleting) {
   const openMenu = useMenu();
   const [running, setRunning] = useState(0);
   const hasVerbs = useApp(() => mediaMenuVerbs(message, deleting).length > 0);

@@ -191,6 +191,8 @@ export class Messages extends Family {
 
   #takeOut(conversation: Conversation, items: readonly Message[]): void {
     this.app.conversations.takeOut(conversation, ({ id }) => items.some((item) => item.id === id));
+    // A viewer may hold one that isn't loaded.
+    for (const { id } of items) conversation.removed.add(id);
     this.app.changed(conversation);
   }
 

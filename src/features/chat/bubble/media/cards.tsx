@@ -1,13 +1,11 @@
 import { VoiceNote } from "#features/media/playing/voice-note.tsx";
+import { showDocumentActions } from "#features/media/saving/document-sheet.tsx";
+import { openDocument } from "#features/media/saving/documents.ts";
 import { isExpired } from "#net/channel/relay-retention.ts";
-import { audioContentType, audioNoteName } from "#records/audio-note.ts";
-import { isSavable, type Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { formatTime } from "#ui/language/time-labels.ts";
-import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import { useChatPlace } from "../../visit-scope.tsx";
 import { MessageStatusIcon } from "../message-status-icon.tsx";
@@ -21,8 +19,13 @@ export function FileBody({ conversation, message }: Item) {
     state: media.downloads.stateOf(message),
     progress: media.transfers.progressOf(message),
   }));
-  const onTap =
-    state === "held" || state === "gone" ? () => fetchMedia(here, conversation, message) : undefined;
+  const fetchIt = () => fetchMedia(here, conversation, message);
+  const onTap = {
+    local: () => showDocumentActions(here, message),
+    held: fetchIt,
+    gone: fetchIt,
+    coming: undefined,
+  }[state];
   return <FileCard {...{ message, state, progress, onTap }} />;
 }
 
@@ -42,16 +45,7 @@ export function VoiceBody({ conversation, message }: Item) {
       message={message}
       footer={footer}
       onRetry={() => fetchMedia(here, conversation, message)}
-      onOpen={() => attempt(here, () => handOver(here, message))}
+      onOpen={() => attempt(here, () => openDocument(here, message))}
     />
   );
-}
-
-async function handOver(here: Place, message: Message): Promise<void> {
-  const { media, program } = here.app;
-  const { contentType, mediaName } = message;
-  const bytes = isSavable(message) && (await media.files.mediaBytes(message));
-  if (!bytes) return showVelmuraSnack(here, "Could not open this item.", { kind: "error" });
-  const [name, type] = [audioNoteName(mediaName, contentType), audioContentType(mediaName, contentType)];
-  await program.platform.desk.handOver([{ name, type, bytes }]);
 }

@@ -1,10 +1,11 @@
 import type { MediaState } from "#features/media/receiving/downloads.ts";
+import { fmtBytes } from "#features/media/size-text.ts";
 import type { Message } from "#records/message.ts";
 import { Icon } from "#ui/elements/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./file-card.module.css";
-import { fileLine, fmtBytes } from "./media-texts.ts";
+import { fileLine } from "./media-texts.ts";
 
 const signs = { local: "description", gone: "cloudOff", held: "download", coming: "downloading" } as const;
 

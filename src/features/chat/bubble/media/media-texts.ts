@@ -1,13 +1,6 @@
 import type { MediaState } from "#features/media/receiving/downloads.ts";
+import { fmtBytes } from "#features/media/size-text.ts";
 import type { Message } from "#records/message.ts";
-
-const mebibyte = 1_048_576;
-
-export function fmtBytes(size: number | undefined): string {
-  if (size === undefined) return "";
-  if (size < 1024) return `${size} B`;
-  return size < mebibyte ? `${Math.round(size / 1024)} KB` : `${(size / mebibyte).toFixed(1)} MB`;
-}
 
 export function heldLabel(size = 0): string {
   return size > 0

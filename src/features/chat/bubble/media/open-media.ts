@@ -1,9 +1,11 @@
 import type { AppState } from "#core/hall.ts";
+import { openChatMediaPager } from "#features/media/viewer/open-pager.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { attempt } from "#ui/attempt.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
+import { deleteFlowFor } from "../actions/delete.tsx";
 
 export const FullScreenMedia = lazyView(
   () => import("#features/media/pictures/full-screen-media.tsx"),
@@ -21,16 +23,18 @@ export function canOpen({ media }: AppState, message: Message): boolean {
   return media.files.isLocal(message) || media.stream.canStream(message);
 }
 
-export function openMedia(here: Place, conversation: Conversation, message: Message): void {
+/** In the pager, among the chat's other photos and videos. A video of an album has a page to itself. */
+export function openMedia(here: Place, conversation: Conversation, message: Message, inAlbum = false): void {
   const { app, layer } = here;
   if (!canOpen(app, message)) return;
-  attempt(here, async () => {
-    if (message.mediaKind === "video")
-      return void app.pages.open(VideoPlayerScreen, { conversation, message }, { layer });
-    const bytes = await app.media.files.mediaBytes(message);
-    if (bytes && !here.gone)
-      app.pages.open(FullScreenMedia, { conversation, message, bytes, caption: message.text }, { layer });
-  });
+  if (inAlbum && message.mediaKind === "video")
+    app.pages.open(VideoPlayerScreen, { conversation, message }, { layer });
+  else
+    attempt(here, () =>
+      openChatMediaPager(here, conversation, message, (there, item) =>
+        deleteFlowFor(there, { conversation, message: item }),
+      ),
+    );
 }
 
 /** For a tap on what is held or gone. The mark that was tapped shows how it goes. */

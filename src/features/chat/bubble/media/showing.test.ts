@@ -100,6 +100,7 @@ test(
     await sounds(page, 1);
     await friend.app.messages.unsend(friend.chat, video);
     await gone(page.locator("video"));
+    await button(page, "Close").click();
 
     await play();
     await inWindow(page, ({ home }) => [home.show(1), home.show(0)]);

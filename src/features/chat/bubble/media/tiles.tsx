@@ -72,7 +72,7 @@ export function Tile({
     if (isVideo && state === "local") here.app.media.posters.ensureVideoPoster(message);
   }, [here, isVideo, message, state]);
 
-  const open = () => openMedia(here, conversation, message);
+  const open = () => openMedia(here, conversation, message, compact);
   const broken = <Icon name="brokenImage" label={lang.tx("Could not open this item.")} />;
   return (
     <div

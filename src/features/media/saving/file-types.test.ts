@@ -1,0 +1,49 @@
+import { expect, test } from "vitest";
+import type { MediaKind } from "#records/message.ts";
+import { galleryName, isSafeToOpen, mediaMimeFor, textFileName } from "./file-types.ts";
+
+test.each<[string | undefined, MediaKind, string]>([
+  ["Report.PDF", "file", "application/pdf"],
+  ["pdf", "file", "application/octet-stream"],
+  ["page.html", "file", "application/octet-stream"],
+  ["x.constructor", "file", "application/octet-stream"],
+  ["note.", "voice", "audio/mp4"],
+  [undefined, "sticker", "image/jpeg"],
+])("the type of %s, a %s, goes by its extension and else by its kind", (mediaName, mediaKind, type) => {
+  expect(mediaMimeFor({ mediaName, mediaKind })).toBe(type);
+});
+
+test("nothing that could run is taken for a document", () => {
+  const names = [
+    "a.PDF",
+    "a.opus",
+    "a.exe",
+    "a.pdf.bat",
+    "a.desktop",
+    "a.svg",
+    "a.docm",
+    "a.exe.",
+    "a.pdf\n",
+    "pdf",
+    "",
+  ];
+  expect(names.filter(isSafeToOpen)).toEqual(["a.PDF", "a.opus"]);
+});
+
+test.each<[string, MediaKind, string | undefined, string]>([
+  ["Sea.PNG", "image", "image/jpeg", "Sea.PNG"],
+  ["run.desktop", "image", "image/png", "run.desktop.png"],
+  ["page.svg", "image", "image/svg+xml", "page.svg.jpg"],
+  [".directory", "image", undefined, "_directory.jpg"],
+  ["film.exe", "video", "text/html", "film.exe.mp4"],
+  ["film.webm", "video", undefined, "film.webm"],
+])("%s reaches the gallery as nothing but a picture or a video", (name, mediaKind, contentType, saved) => {
+  expect(galleryName(name, { mediaKind, contentType })).toBe(saved);
+});
+
+test("an exported text has a plain name that ends in .txt, once", () => {
+  expect(["Plan: Q3/Q4", "Velmura links.TXT"].map(textFileName)).toEqual([
+    "Plan_ Q3_Q4.txt",
+    "Velmura links.TXT",
+  ]);
+});

@@ -1,0 +1,183 @@
+import { readdir, readFile } from "node:fs/promises";
+import { expect, test } from "vitest";
+import type { Message } from "#records/message.ts";
+import { friends } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
+import { armLock, digestOf, noise, receiveMedia, uploaded, uploadedInParts } from "#test/media.ts";
+import { png } from "#test/pictures.ts";
+import { UserHome } from "#test/user-home.ts";
+import { partsOf } from "#ui/language/lang.ts";
+import { Place } from "#ui/over/place.ts";
+import {
+  downloadDocumentToDevice,
+  exportSealedMediaToDevice,
+  exportTextToDevice,
+  openDocument,
+} from "./documents.ts";
+import {
+  copyMediaToClipboard,
+  downloadSealedMedia,
+  saveSealedMediaToGallery,
+  shareMediaMessage,
+} from "./media-actions.ts";
+
+/** `b` receives. What its sharing sheet is given is noted in `shared`. */
+async function receiver() {
+  const both = await friends();
+  const { a, b } = both;
+  const { app } = b;
+  const shared: string[] = [];
+  b.platform.desk.handOver = async (files) => shared.push(...files.map(({ name }) => name)) > 0;
+  return {
+    ...both,
+    app,
+    shared,
+    here: new Place(app),
+    desktop: new UserHome(b),
+    receive: async (fields: object, bytes = noise(2000)) =>
+      receiveMedia(a, b, { kind: "file", ...(await uploaded(a, bytes)), ...fields }),
+    told: () => app.snacks.shown && app.program.lang.tx(...partsOf(app.snacks.shown.message)),
+    copies: () => readdir(app.storage.dirFor("tmp")),
+  };
+}
+
+test("a document is saved whole where the user chooses, never over another, and leaves no plain copy", async () => {
+  const { a, b, copies, desktop, here, told } = await receiver();
+  const bytes = noise(2_500_000);
+  const report = await receiveMedia(a, b, {
+    kind: "file",
+    name: "../../Report.pdf",
+    ...(await uploadedInParts(a, bytes)),
+  });
+  await desktop.picks();
+  await downloadDocumentToDevice(here, report);
+  expect([told(), await desktop.saved()]).toEqual([undefined, []]);
+
+  await desktop.picks("Work");
+  await downloadDocumentToDevice(here, report);
+  await downloadDocumentToDevice(here, report);
+  expect([told(), await copies()]).toEqual(["Saved Report.pdf", []]);
+  expect(await desktop.saved()).toEqual(["Work/Report (1).pdf", "Work/Report.pdf"]);
+  expect(digestOf(await desktop.read("Work/Report (1).pdf"))).toBe(digestOf(bytes));
+});
+
+test("without a dialog for folders things go to Downloads, and an export counts what it could save", async () => {
+  const { b, copies, desktop, here, receive, told } = await receiver();
+  await exportTextToDevice(here, "Plan: Q3", "grün", "Could not export the links.");
+  expect([told(), String(await desktop.read("Downloads/Plan_ Q3.txt"))]).toEqual([
+    "Saved to Downloads",
+    "grün",
+  ]);
+
+  const items = [
+    await receive({ name: ".." }),
+    await receive({ name: "a.txt", sv: false }),
+    await receive({ name: "b.txt" }),
+  ];
+  await b.platform.files.write(items[2]?.mediaPath ?? "", noise(100));
+  await exportSealedMediaToDevice(here, items);
+  expect([told(), (await desktop.saved()).length, await copies()]).toEqual(["Saved 1 of 2 files", 2, []]);
+});
+
+test("a document goes to the sharing sheet where no program takes it, and its name is never a command", async () => {
+  const { copies, desktop, here, receive, shared } = await receiver();
+  const bytes = noise(100);
+  const report = await receive({ name: "-a $(touch b); c.pdf" }, bytes);
+  await openDocument(here, report);
+  expect([shared, await copies()]).toEqual([["-a $(touch b); c.pdf"], []]);
+
+  await desktop.installOpener();
+  await openDocument(here, report);
+  const [copy = ""] = await desktop.opened();
+  expect([copy.endsWith("c.pdf"), digestOf(await readFile(copy))]).toEqual([true, digestOf(bytes)]);
+});
+
+test("what may not be saved, is view-once or was unsent leaves by no way", async () => {
+  const { app, atB, copies, desktop, here, receive, shared } = await receiver();
+  await desktop.installOpener();
+  app.program.platform.desk.copyPicture = async () => void shared.push("clipboard");
+  const photo = { kind: "image", name: "a.png" };
+  const picture = png(4, 3);
+  const unsent = await receive(photo, picture);
+  const stale: Message = { ...unsent };
+  await app.messages.deleteForMe(atB, unsent);
+  await app.messages.commitPendingDelete();
+  const ways = [
+    saveSealedMediaToGallery,
+    downloadSealedMedia,
+    downloadDocumentToDevice,
+    openDocument,
+    shareMediaMessage,
+    copyMediaToClipboard,
+  ];
+  for (const message of [
+    await receive({ ...photo, sv: false }, picture),
+    await receive({ ...photo, vo: true }, picture),
+    stale,
+  ])
+    for (const way of ways) await way(here, message);
+  expect([await desktop.saved(), await desktop.opened(), shared, await copies()]).toEqual([[], [], [], []]);
+});
+
+test("a full disk is told as a failure, and leaves nothing behind", async () => {
+  const { a, b, copies, desktop, here, receive, told } = await receiver();
+  const photo = await receive({ kind: "image", name: "a.png" });
+  const large = await receiveMedia(a, b, {
+    kind: "file",
+    name: "a.zip",
+    ...(await uploadedInParts(a, noise(1_500_000))),
+  });
+  b.disk.fill();
+  const said = [];
+  for (const message of [photo, large])
+    for (const way of [saveSealedMediaToGallery, downloadDocumentToDevice, openDocument]) {
+      await way(here, message);
+      said.push(told());
+    }
+  const failures = [
+    "Could not save this to your gallery.",
+    "Could not save this file.",
+    "Could not open this file.",
+  ];
+  expect(said).toEqual([...failures, ...failures]);
+  expect([await desktop.saved(), await copies()]).toEqual([[], []]);
+});
+
+test("the lock closes the dialog for folders, and takes the copy that another program was given", async () => {
+  const { app, b, copies, desktop, here, receive } = await receiver();
+  const report = await receive({ name: "a.pdf" });
+  await armLock(b);
+  await desktop.installOpener();
+  await openDocument(here, report);
+  await desktop.hesitates();
+  const choosing = app.media.saving.chooseFolder();
+  await app.appLock.lockNow();
+  expect([await choosing, await app.media.saving.downloadMediaCopy(report), await copies()]).toEqual([
+    undefined,
+    undefined,
+    [],
+  ]);
+});
+
+test("arrivals reach the gallery only where the user wants it and the sender allows it", async () => {
+  const { a, app, desktop, receive } = await receiver();
+  const arrive = (name: string, more = {}) => receive({ kind: "image", name, ...more });
+  await arrive("off.jpg");
+  await app.settings.set("saveToGallery", true);
+  await arrive("on.jpg");
+  await arrive(".run.desktop");
+  await arrive("film.mp4", { kind: "video" });
+  await arrive("file.jpg", { kind: "file" });
+  await arrive("once.jpg", { vo: true });
+  await arrive("kept.jpg", { sv: false });
+
+  await app.protection.protectedByMe.put(idOf(a), true);
+  await arrive("protected.jpg");
+  await app.protection.protectedByMe.put(idOf(a), false);
+  await app.chatSettings.setSaveToGalleryFor(idOf(a), false);
+  await arrive("not-here.jpg");
+  const videos = process.platform === "darwin" ? "Movies" : "Videos";
+  expect(await desktop.saved()).toEqual(
+    ["Pictures/_run.desktop.jpg", "Pictures/on.jpg", `${videos}/film.mp4`].sort(),
+  );
+});
