@@ -18,7 +18,7 @@ test.each([
   ["clip", "video/quicktime", true, "video/quicktime"],
   ["clip.mpeg", "", false, "video/mp4"],
 ])("whether %s of the type '%s' is a video, and of which type", (name, type, isVideo, sentAs) => {
-  expect([isVideoFile(name, type), videoTypeOf({ name, type })]).toEqual([isVideo, sentAs]);
+  expect([isVideoFile({ name, size: 1, type }), videoTypeOf({ name, type })]).toEqual([isVideo, sentAs]);
 });
 
 test("a GIF is known by its first bytes, whatever it is called", () => {

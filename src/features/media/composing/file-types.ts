@@ -40,6 +40,15 @@ export function isStillImageFile(name: string): boolean {
   return /\.(jpe?g|png|webp|hei[cf]|bmp)$/i.test(name);
 }
 
-export function isVideoFile(name: string, contentType = ""): boolean {
-  return contentType.startsWith("video/") || /\.(mp4|mov|m4v|3gp|mkv|webm|avi)$/i.test(name);
+/** An empty file is none, whatever it is called: the other side would get a player that never plays. */
+export function isVideoFile({
+  name,
+  size,
+  type = "",
+}: {
+  name: string;
+  size: number;
+  type?: string;
+}): boolean {
+  return size > 0 && (type.startsWith("video/") || /\.(mp4|mov|m4v|3gp|mkv|webm|avi)$/i.test(name));
 }

@@ -12,11 +12,16 @@ export interface Handover {
   readonly progress: number;
 }
 
-interface Running extends Handover {
-  progress: number;
+/** Where something is to go, for as long as that chat exists. */
+interface Destination {
+  readonly chatId: string;
   readonly isQuiet: boolean;
   /** Its chat was deleted. */
   dropped: boolean;
+}
+
+interface Running extends Handover, Destination {
+  progress: number;
   /** Stops the copy that is being made. */
   copying?: AbortController;
 }
@@ -30,6 +35,7 @@ type Send<Item> = (item: Item, perms: number) => Promise<unknown>;
  */
 export class Handovers extends Family {
   #running: readonly Running[] = [];
+  readonly #batches = new Set<Destination>();
   #lastId = 0;
 
   override storeClosed(): void {
@@ -45,15 +51,42 @@ export class Handovers extends Family {
       one.dropped = true;
       one.copying?.abort();
     }
+    for (const batch of this.#batches) if (this.#leadsTo(batch, contact.id)) batch.dropped = true;
   }
 
   underWayIn({ contact }: Conversation): readonly Handover[] {
     return this.#in(contact.id);
   }
 
-  /** A page knows no path of the user's files, so `send` is given a plain copy in "tmp", which it deletes. */
-  sendCopy(conversation: Conversation, file: ChosenFile, send: Send<string>): Promise<void> {
-    return this.#handOver(conversation, file.name, (running) => this.#copy(running, file), send);
+  /** Files that were sent together go one by one. One that fails doesn't stop the others: it is thrown after them. */
+  async sendEach(
+    { contact }: Conversation,
+    files: readonly ChosenFile[],
+    send: Send<ChosenFile>,
+  ): Promise<void> {
+    const batch = { chatId: contact.id, isQuiet: this.app.quiet.decoyActive, dropped: false };
+    const perms = this.app.outgoing.consumeSendPerms();
+    const failures: unknown[] = [];
+    this.#batches.add(batch);
+    try {
+      for (const file of files) {
+        await this.#whenOpen(batch);
+        await send(file, perms).catch((error) => failures.push(error));
+      }
+    } finally {
+      this.#batches.delete(batch);
+    }
+    if (failures.length === 0) return;
+    if (perms && !batch.dropped) this.app.outgoing.armNoSave = true;
+    throw failures[0];
+  }
+
+  /**
+   * A page knows no path of the user's files, so `send` is given a plain copy in "tmp", which it deletes. Without `perms`
+   * it takes those that are armed.
+   */
+  sendCopy(conversation: Conversation, file: ChosenFile, send: Send<string>, perms?: number): Promise<void> {
+    return this.#handOver(conversation, file.name, (running) => this.#copy(running, file), send, perms);
   }
 
   /** Stops the recording. Its sound never touches the disk unsealed. */
@@ -71,12 +104,12 @@ export class Handovers extends Family {
     name: string | undefined,
     prepare: (running: Running) => Promise<Item>,
     send: Send<Item>,
+    // Taken now, or a text that is written meanwhile would get them.
+    perms = this.app.outgoing.consumeSendPerms(),
   ): Promise<void> {
     const { outgoing, quiet } = this.app;
     const isQuiet = quiet.decoyActive;
     const running = { id: ++this.#lastId, chatId: contact.id, name, progress: 0, isQuiet, dropped: false };
-    // Taken now, or a text that is written meanwhile would get it.
-    const perms = outgoing.consumeSendPerms();
     let item: Item;
     this.#set([...this.#running, running]);
     try {
@@ -114,16 +147,19 @@ export class Handovers extends Family {
   }
 
   /** Waits for the history in which it began. */
-  async #whenOpen(running: Running): Promise<void> {
+  async #whenOpen(to: Destination): Promise<void> {
     const { ended, quiet, storeBoot } = this.app;
-    const isOver = () => ended.aborted || running.dropped;
-    await this.app.until(() => isOver() || (storeBoot.isOpen && quiet.decoyActive === running.isQuiet));
+    const isOver = () => ended.aborted || to.dropped;
+    await this.app.until(() => isOver() || (storeBoot.isOpen && quiet.decoyActive === to.isQuiet));
     if (isOver()) throw new PlatformError("aborted", "its chat is gone");
   }
 
   #in(chat: string): Running[] {
-    const { decoyActive } = this.app.quiet;
-    return this.#running.filter(({ chatId, isQuiet }) => chatId === chat && isQuiet === decoyActive);
+    return this.#running.filter((one) => this.#leadsTo(one, chat));
+  }
+
+  #leadsTo({ chatId, isQuiet }: Destination, chat: string): boolean {
+    return chatId === chat && isQuiet === this.app.quiet.decoyActive;
   }
 
   #set(running: readonly Running[]): void {

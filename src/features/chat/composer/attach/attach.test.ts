@@ -108,7 +108,7 @@ test("dropped files all get the caption, only the first one the reply, and odd o
     file("../../clip.mp4"),
     file("not.jpg"),
     file("bomb.png", png(9000, 9000)),
-    file("empty.txt", new Uint8Array()),
+    file("empty.mp4", new Uint8Array()),
     large(`${"ü/".repeat(300)}.zip`),
   ];
   const [video, rest] = await answer(sendDropped(gates, { files, folders: 1 }), undefined, plain("All"));
@@ -123,7 +123,7 @@ test("dropped files all get the caption, only the first one the reply, and odd o
     ["image", "image/gif", "All", "Well?"],
     ["file", "image/jpeg", "All", undefined],
     ["file", "image/png", "All", undefined],
-    ["file", "text/plain", "All", undefined],
+    ["file", "video/mp4", "All", undefined],
     ["file", "application/zip", "All", undefined],
   ]);
   const atB = chatOf(b, a).messages.filter(({ mine }) => !mine);
@@ -252,11 +252,40 @@ test("a copy that the lock interrupts leaves no plain bytes behind it, and goes 
   expect(await tmp()).toEqual([]);
 });
 
-test("a copy whose chat is deleted doesn't go into the next chat with that person", async () => {
-  const { a, app, b, choose, gates, sent, tmp, told, visit } = await user();
-  const { file: film, goOn } = slowly(large("film.mp4"));
-  choose(film);
-  const road = attachFromDevice(gates);
+test("files that were sent together all go, as protected as the first, past a broken one, a change of chat and the lock", async () => {
+  const { a, app, asked, b, choose, gates, told, visit } = await user();
+  const { file: zip, goOn } = slowly(large("a.zip"));
+  choose(
+    zip,
+    { ...file("moved.txt"), read: () => Promise.reject(new Error("gone")) },
+    file("b.txt"),
+    large("c.zip"),
+  );
+  app.outgoing.armNoSave = true;
+  const road = attachFileFromDevice(gates);
+  await asked().then(() => app.pages.stack.at(-1)?.close(plain()));
+  await vi.waitUntil(() => app.media.handovers.underWayIn(visit.conversation)[0]?.progress, 30_000);
+  visit.leave();
+  await lock(a);
+  goOn();
+  await app.appLock.unlock();
+  await road;
+  await a.clock.settle();
+  const arrived = chatOf(b, a).messages.filter(({ mine }) => !mine);
+  expect(arrived.map(({ mediaName, perms }) => `${mediaName} ${perms}`).sort()).toEqual([
+    "a.zip 7",
+    "b.txt 7",
+    "c.zip 7",
+  ]);
+  expect(told()).toBe("Could not attach files");
+});
+
+test("a copy whose chat is deleted doesn't go into the next chat with that person, nor do the files behind it", async () => {
+  const { a, app, asked, b, choose, gates, sent, tmp, told, visit } = await user();
+  const { file: zip, goOn } = slowly(large("a.zip"));
+  choose(zip, file("b.txt"));
+  const road = attachFileFromDevice(gates);
+  await asked().then(() => app.pages.stack.at(-1)?.close(plain()));
   await vi.waitUntil(() => app.media.handovers.underWayIn(visit.conversation)[0]?.progress, 30_000);
   await app.conversations.deleteConversation(visit.conversation);
   await say(b, a, "Still there?");

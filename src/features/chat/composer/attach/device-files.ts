@@ -13,7 +13,7 @@ import { readPictureHeader } from "#records/picture-header.ts";
 import type { Visit } from "../../visit.ts";
 import { briefly, orTell } from "../or-tell.ts";
 import { attachPickedVideo } from "./captured.ts";
-import type { Gates } from "./gates.ts";
+import type { Gates, Sent } from "./gates.ts";
 
 /** A file that was read, to be sent as it is. */
 export interface Item {
@@ -39,7 +39,7 @@ export async function sendDropped(gates: Gates, { files, folders }: Transferred)
 
 /** One message for each file: first the videos, each with a caption of its own, then all others under one. */
 export async function sendDeviceFiles(gates: Gates, files: readonly ChosenFile[]): Promise<void> {
-  const videos = files.filter(({ name }) => isVideoFile(name));
+  const videos = files.filter(({ name, size }) => isVideoFile({ name, size }));
   for (const video of videos) if (!gates.visit.isOver) await attachPickedVideo(gates, video);
   await sendAsTheyAre(
     gates,
@@ -56,11 +56,10 @@ export async function sendAsTheyAre(gates: Gates, files: readonly ChosenFile[]):
     files.length === 1 && !gates.isLarge(first) ? itemOf(first.name, await first.read()) : undefined;
   const caption = await gates.captionSheet({ count: files.length, preview: only?.picture });
   if (caption === undefined) return;
-  for (const file of files) {
-    if (visit.isOver) return;
-    if (await gates.largeItem(file, false, caption)) continue;
-    await sendItem(visit, only ?? itemOf(file.name, await file.read()), caption);
-  }
+  await visit.app.media.handovers.sendEach(visit.conversation, files, async (file, perms) => {
+    if (await gates.largeItem(file, false, { caption, perms })) return;
+    await sendItem(visit, only ?? itemOf(file.name, await file.read()), { caption, perms });
+  });
 }
 
 export function itemOf(name: string, bytes: Uint8Array, reportedType = ""): Item {
@@ -69,10 +68,10 @@ export function itemOf(name: string, bytes: Uint8Array, reportedType = ""): Item
   return { name, bytes, picture: isPicture ? admitPicture(bytes, "message") : undefined };
 }
 
-export async function sendItem(visit: Visit, { bytes, name, picture }: Item, caption: string): Promise<void> {
+export async function sendItem(visit: Visit, { bytes, name, picture }: Item, sent: Sent): Promise<void> {
   const { app, conversation, draft, list } = visit;
   const { sending } = app.media;
-  const options = { caption, reply: draft.oneShot.takeReply() };
+  const options = { ...sent, reply: draft.oneShot.takeReply() };
   const header = picture && readPictureHeader(picture);
   if (header)
     await sending.sendImage(conversation, bytes, isGifFile(name) ? "image/gif" : header.type, name, options);

@@ -26,7 +26,7 @@ export function attachFromDevice(gates: Gates): Promise<void> {
     const others: ChosenFile[] = [];
     for (const file of await desk.chooseFiles({ kinds: ["image/*", "video/*"], several: true })) {
       if (visit.isOver) return;
-      if (isVideoFile(file.name, file.type)) await attachPickedVideo(gates, file);
+      if (isVideoFile(file)) await attachPickedVideo(gates, file);
       else {
         const picture = await pictureIn(file);
         if (picture) photos.push({ file, isGif: readPictureHeader(picture)?.type === "image/gif" });

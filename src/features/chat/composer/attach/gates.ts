@@ -14,6 +14,12 @@ const assumedLimit = 20_000_000;
 
 type Asked = Pick<CaptionSheetProps, "count" | "isVideo" | "media" | "preview"> & { viewOnce?: boolean };
 
+/** What holds for a file from the moment at which the user tapped Send in its sheet. */
+export interface Sent {
+  readonly caption: string;
+  readonly perms?: number;
+}
+
 /** What every attachment passes on its way out of a chat: the caption sheet, the size check, and the way for large items. */
 export class Gates {
   constructor(
@@ -55,24 +61,24 @@ export class Gates {
 
   /**
    * Takes over what doesn't fit one request: sends it in parts, or says why not. False when the caller is to go on with it.
-   * `caption` is what a sheet gave; without one, the user hasn't been warned of what doesn't apply.
+   * Without `sent` there was no sheet, so the user hasn't been warned of what doesn't apply.
    */
-  async largeItem(file: ChosenFile, isVideo: boolean, caption?: string): Promise<boolean> {
+  async largeItem(file: ChosenFile, isVideo: boolean, sent?: Sent): Promise<boolean> {
     if (!this.isLarge(file)) return false;
     const { app, conversation, draft, list } = this.visit;
     const refusal = this.#refusalOf(file.size);
     if (refusal) this.#refuse(refusal);
-    else if (caption !== undefined || (await this.#goesAnyway(file))) {
+    else if (sent || (await this.#goesAnyway(file))) {
       const type = isVideo ? videoTypeOf(file) : contentTypeForExt(extOf(file.name));
       const reply = draft.oneShot.takeReply();
       list.scrollToBottom();
-      await app.media.handovers.sendCopy(conversation, file, (path, perms) =>
+      const send = (path: string, perms: number) =>
         app.media.sending.sendLargeItem(conversation, path, type, file.name, isVideo, {
-          caption,
+          ...sent,
           perms,
           reply,
-        }),
-      );
+        });
+      await app.media.handovers.sendCopy(conversation, file, send, sent?.perms);
     }
     return true;
   }
@@ -104,8 +110,9 @@ export class Gates {
     return undefined;
   }
 
+  /** Also when the user has left the chat: its turn may come long after Send. */
   #refuse(why: Words): void {
-    this.visit.snack(why, { kind: "error" });
+    this.visit.app.snacks.showVelmuraSnack(why, { kind: "error" });
   }
 }
 

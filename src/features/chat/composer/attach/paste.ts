@@ -17,14 +17,14 @@ export async function pasteMedia(gates: Gates, pasted?: Transferred): Promise<vo
     const file = pasted ? pasted.files[0] : await visit.app.program.platform.desk.clipboardFile();
     if (!file) return visit.snack("Nothing to paste — copy a photo or a file first", briefly);
     const { name, type } = file;
-    if (isVideoFile(name, type)) return attachPickedVideo(gates, file);
+    if (isVideoFile(file)) return attachPickedVideo(gates, file);
     if (await gates.largeItem(file, false)) return;
     const bytes = await file.read();
     const isBmp = type === "image/bmp" || /\.bmp$/i.test(name);
     const item = isBmp ? await asPng(visit, name, bytes) : itemOf(name, bytes, type);
     if (!item) return visit.snack("Could not read the pasted picture", briefly);
     const caption = await gates.captionSheet({ count: 1, preview: item.picture });
-    if (caption !== undefined) await sendItem(visit, item, caption);
+    if (caption !== undefined) await sendItem(visit, item, { caption });
   });
 }
 
