@@ -34,6 +34,11 @@ const looks = {
     line: "Opens in another app",
     sign: <Icon name="openInNew" size={28} />,
   },
+  offered: {
+    label: "Download voice note",
+    line: "Tap to download",
+    sign: <Icon name="download" size={28} />,
+  },
   playing: { label: "Pause voice note", line: undefined, sign: <Icon name="pauseCircle" size={34} /> },
   paused: { label: "Play voice note", line: undefined, sign: <Icon name="playCircle" size={34} /> },
 };
@@ -58,7 +63,7 @@ export function VoiceNote({ message, onRetry, onOpen, footer }: VoiceNoteProps) 
   }, [unplayable]);
 
   function lookOf(): keyof typeof looks {
-    if (file !== "local") return file === "coming" ? "coming" : "gone";
+    if (file !== "local") return file === "held" ? "offered" : file;
     if (unplayable) return "unplayable";
     return state.playing ? "playing" : "paused";
   }
@@ -66,9 +71,14 @@ export function VoiceNote({ message, onRetry, onOpen, footer }: VoiceNoteProps) 
   const look = lookOf();
   const { label, line, sign } = looks[look];
   const toggle = () => player.toggle();
-  const action = { gone: onRetry, coming: undefined, unplayable: onOpen, playing: toggle, paused: toggle }[
-    look
-  ];
+  const action = {
+    gone: onRetry,
+    offered: onRetry,
+    coming: undefined,
+    unplayable: onOpen,
+    playing: toggle,
+    paused: toggle,
+  }[look];
   const seek = (fraction: number) => player.playFrom(fraction);
   return (
     <div className={styles.card} data-look={look}>

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { b64u, toBase64 } from "#crypto/primitives/encoding.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
 import {
   digestOf,
   filesAt,
@@ -12,6 +13,7 @@ import {
   uploaded,
   uploadedInParts,
 } from "#test/media.ts";
+import { phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { sendPicture } from "#test/send-media.ts";
 
@@ -32,6 +34,28 @@ test("a photo arrives, lies sealed, shows after a restart, and leaves the relay 
   const [stored] = chatOf(b, a).messages;
   expect(stored && (await b.app.media.files.mediaPicture(stored))).toEqual(photo);
 });
+
+test.each(["accepted", "blocked and unblocked"])(
+  "a stranger's files take no room until they are tapped, or the stranger is %s",
+  async (answer) => {
+    const [a, b] = await phones(2, { registered: true });
+    await a.app.contacts.addContact("", "", idOf(b));
+    const blob = await uploadedInParts(a, noise(99));
+    for (const kind of ["image", "voice", "file"]) await receiveMedia(a, b, { kind, ...blob });
+    if (answer !== "accepted") await b.app.requests.blockRequest(chatOf(b, a));
+    await b.restart();
+    const [{ blocks, media, requests }, chat] = [b.app, chatOf(b, a)];
+    await b.app.chatHistory.loadWindow(chat);
+    const states = () => chat.messages.map((message) => media.downloads.stateOf(message)).join(" ");
+    expect([states(), await filesAt(b)]).toEqual(["offered offered offered", []]);
+    for (const tapped of chat.messages.slice(0, 1)) await media.downloads.ensureMediaLocal(chat, tapped);
+    expect(states()).toBe("local offered offered");
+    if (answer === "accepted") requests.acceptRequest(chat);
+    else await blocks.setBlocked(idOf(a), false);
+    await b.clock.settle();
+    expect(states()).toBe("local local local");
+  },
+);
 
 test("an album raises one notification, and a repeat no second message", async () => {
   const { a, b, atB } = await friends();

@@ -8,8 +8,11 @@ import type { Retriable } from "../transfers.ts";
 import { Download, type Outcome } from "./download.ts";
 import { Lane } from "./lane.ts";
 
-/** Why the file of a message isn't here, or that it is. "coming" is under way, queued, or waiting for a retry. */
-export type MediaState = "local" | "held" | "gone" | "coming";
+/**
+ * Why the file of a message isn't here, or that it is. "held" waits for a free link, and "offered" for the user to accept
+ * its sender. "coming" is under way, queued, or waiting for a retry.
+ */
+export type MediaState = "local" | "held" | "offered" | "gone" | "coming";
 
 interface Item {
   readonly conversation: Conversation;
@@ -42,22 +45,25 @@ export class Downloads extends Family implements Retriable {
     return this.storeClosed();
   }
 
-  /** For views. Whatever is "held" or "gone" is fetched by `ensureMediaLocal`. */
+  /** For views. Whatever is "held", "offered" or "gone" is fetched by `ensureMediaLocal`. */
   stateOf(message: Message): MediaState {
-    const { files, link } = this.app.media;
+    const { conversations, media } = this.app;
+    const { files, link } = media;
     const { blobId, mediaGone, mediaKey, mediaPath, mine, status } = message;
     if (files.isLocal(message)) return "local";
     const path = files.downloadPathsOf(message)?.whole ?? "";
     const isBeingSealed = mine && status === "sending" && !mediaPath;
     if (this.#running.has(path) || this.#waiting.has(path) || isBeingSealed) return "coming";
     if (mediaGone || mediaPath || !blobId || !mediaKey) return "gone";
+    if (conversations.all.some((chat) => this.#isUnwelcome(chat) && chat.messages.includes(message)))
+      return "offered";
     return link.mediaHeldOnData(message) ? "held" : "coming";
   }
 
   /** For what has arrived. It isn't waited for, and on a metered link it is held. */
   downloadMedia(conversation: Conversation, message: Message): void {
     const { log, media } = this.app;
-    if (!message.mediaKey || message.mediaPath) return;
+    if (!message.mediaKey || message.mediaPath || this.#isUnwelcome(conversation)) return;
     if (media.link.mediaHeldOnData(message))
       log("media", "held_on_data", { kind: message.mediaKind, sz: message.mediaSize ?? 0 });
     else this.app.aside("download_fail", this.#fetchArrival({ conversation, message }));
@@ -121,7 +127,8 @@ export class Downloads extends Family implements Retriable {
         const conversation = conversations.byId(id);
         const path = media.files.downloadPathsOf(message)?.whole ?? "";
         if (!conversation || this.#running.has(path) || this.#waiting.has(path)) return [];
-        return media.link.mediaHeldOnData(message) ? [] : this.#fetchMedia({ conversation, message });
+        const isHeld = this.#isUnwelcome(conversation) || media.link.mediaHeldOnData(message);
+        return isHeld ? [] : this.#fetchMedia({ conversation, message });
       });
       if (!next) return;
       await Promise.all(fetches);
@@ -195,6 +202,15 @@ export class Downloads extends Family implements Retriable {
       Object.assign(one, change);
       this.app.changed(one);
     }
+  }
+
+  /**
+   * Nothing is fetched unasked from a stranger, who could fill the disk and the gallery, and would see at the relay that
+   * the user is online. To block them doesn't make them a contact.
+   */
+  #isUnwelcome({ contact: { accountId }, group }: Conversation): boolean {
+    const { blocks, requests } = this.app;
+    return !group && (requests.isRequest(accountId) || blocks.isBlocked(accountId));
   }
 
   #isGone({ conversation, message }: Item): boolean {

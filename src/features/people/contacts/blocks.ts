@@ -83,6 +83,7 @@ export class Blocks extends Family {
     log("trust", event, fields);
     this.app.changed();
     this.app.outbox.wake();
+    this.app.media.downloads.drainHeldMedia();
     await Promise.all([
       secureStore.blocked.save(this.blockedPeers),
       secureStore.blockFlags.save(this.blockFlags),

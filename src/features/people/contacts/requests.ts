@@ -32,6 +32,7 @@ export class Requests extends Family {
     this.app.aside("requests_unsaved", this.#save());
     this.app.log("trust", "request_accepted", { from: shortId(accountId) });
     this.app.outbox.wake();
+    this.app.media.downloads.drainHeldMedia();
     this.app.profile.maybeSendAvatar(accountId);
     this.app.protection.inheritProtectDefault(conversation);
     this.app.aside("device_list_fail", this.app.devices.broadcastDeviceList({ toPeer: accountId }));
@@ -46,8 +47,9 @@ export class Requests extends Family {
   /** Blocks the sender, and keeps the chat. */
   async blockRequest({ contact: { accountId } }: Conversation): Promise<void> {
     if (!accountId) return;
-    await this.#forget(accountId);
+    // In this order, or they would count as accepted in between.
     if (!this.app.blocks.isBlocked(accountId)) await this.app.blocks.setBlocked(accountId, true);
+    await this.#forget(accountId);
     this.app.log("trust", "request_blocked", { from: shortId(accountId) });
     this.app.changed();
   }

@@ -23,6 +23,7 @@ export function FileBody({ conversation, message }: Item) {
   const onTap = {
     local: () => showDocumentActions(here, message),
     held: fetchIt,
+    offered: fetchIt,
     gone: fetchIt,
     coming: undefined,
   }[state];

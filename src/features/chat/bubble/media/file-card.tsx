@@ -7,7 +7,13 @@ import { Text } from "#ui/text/text.tsx";
 import styles from "./file-card.module.css";
 import { fileLine } from "./media-texts.ts";
 
-const signs = { local: "description", gone: "cloudOff", held: "download", coming: "downloading" } as const;
+const signs = {
+  local: "description",
+  gone: "cloudOff",
+  held: "download",
+  offered: "download",
+  coming: "downloading",
+} as const;
 
 interface FileCardProps {
   message: Message;

@@ -21,5 +21,6 @@ export function fileLine(
   }
   if (state === "local") return size;
   if (state === "gone") return "Unavailable · tap to retry";
+  if (state === "offered") return size ? `${size} · tap to download` : "Tap to download";
   return state === "held" ? heldLabel(mediaSize) : `Downloading… ${size}`;
 }
