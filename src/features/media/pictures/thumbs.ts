@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Message } from "#records/message.ts";
 import type { Picture } from "#records/picture.ts";
@@ -7,6 +8,7 @@ import { Lane } from "../receiving/lane.ts";
 
 /** A GIF or a WebP may move, and scaling would leave its first frame only. So up to this size it stays as it is. */
 const mostMovingPixels = 2_000_000;
+const largeFromPixels = 8_000_000;
 /** No tile shows more of a picture than three times its width. */
 const tallest = 3;
 
@@ -17,8 +19,10 @@ export class Thumbs extends Family {
    * a deletion or the lock as they do.
    */
   readonly #made = new WeakMap<Picture, Map<number, Picture>>();
-  /** The largest picture that is admitted takes 260 MB while it is scaled. */
-  readonly #lane = new Lane(2);
+  /** What was drawn last is the newest message of a chat, or what has just been scrolled to. */
+  readonly #lane = new Lane(4, "lastCome");
+  /** The largest picture that is admitted takes 260 MB while it is scaled, so large ones take turns. */
+  readonly #large = new Serial();
 
   /**
    * The picture of a message, or the poster of a video: about this wide, or without a width as it is. Nothing when it can't
@@ -46,11 +50,15 @@ export class Thumbs extends Family {
     if (!longest || made.has(width)) return made.get(width) ?? picture;
     try {
       const type = header.type === "image/jpeg" ? header.type : "image/webp";
-      const { bytes } = await this.app.program.platform.pictures.scaled(picture, {
-        longest,
-        quality: 88,
-        type,
-      });
+      const scale = () =>
+        this.app.program.platform.pictures.scaled(picture, {
+          longest,
+          quality: 88,
+          type,
+        });
+      const { bytes } = await (header.width * header.height < largeFromPixels
+        ? scale()
+        : this.#large.run(scale));
       this.#made.set(picture, made.set(width, bytes as Picture));
       return made.get(width);
     } catch (error) {

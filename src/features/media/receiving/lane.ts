@@ -1,9 +1,12 @@
-/** Lets only so many pieces of work run at a time, in the order in which they came. */
+/** Lets only so many pieces of work run at a time, in the order in which they came, or the last one first. */
 export class Lane {
   #running = 0;
   readonly #waiting = new Set<() => void>();
 
-  constructor(private readonly most: number) {}
+  constructor(
+    private readonly most: number,
+    private readonly order: "firstCome" | "lastCome" = "firstCome",
+  ) {}
 
   /** When one of the signals fires, the work starts at once, however many others run. */
   async run<T>(work: () => Promise<T>, ...skipQueue: AbortSignal[]): Promise<T> {
@@ -12,7 +15,7 @@ export class Lane {
       return await work();
     } finally {
       this.#running--;
-      const [next] = this.#waiting;
+      const [next] = this.order === "firstCome" ? this.#waiting : [...this.#waiting].slice(-1);
       if (this.#running < this.most) next?.();
     }
   }
