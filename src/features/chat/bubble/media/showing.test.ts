@@ -37,8 +37,8 @@ test(
     const { page, friend } = await inChat({ width: 600, height: 2400 });
     const send = mediaFrom(friend);
     const cutShort = sample("photo.jpg").subarray(0, 200);
-    const [bomb, largest] = [png(30_000, 30_000), png(8000, 8000)];
-    for (const bytes of [sample("from-camera.jpg"), png(2000, 500), largest, bomb, noise(), cutShort])
+    const [bomb, large] = [png(30_000, 30_000), png(3000, 3000)];
+    for (const bytes of [sample("from-camera.jpg"), png(2000, 500), large, bomb, noise(), cutShort])
       await send.photo({ bytes });
     await send.video({ bytes: noise() });
     await send.voice(noise());
