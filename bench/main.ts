@@ -26,6 +26,7 @@ import { benchSession } from "./session.ts";
 import { benchSettings } from "./settings.ts";
 import { benchStart } from "./start.ts";
 import { benchUpdate } from "./update.ts";
+import { benchWake } from "./wake.ts";
 
 /** What a measurement may use. Each gets its own, so that it measures the same alone as after the others. */
 interface Rig {
@@ -55,6 +56,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   chats: ({ relay, browser }) => benchChats(relay, browser),
   settings: ({ relay, browser }) => benchSettings(relay, browser),
   update: ({ browser, machine }) => benchUpdate(browser, machine.files.documents),
+  wake: ({ relay, browser, machine }) => benchWake(relay, browser, machine),
   conversation: ({ relay, browser, machine }) => benchConversation(relay, browser, machine),
   photos: ({ relay, browser }) => benchPhotos(relay, browser),
 };

@@ -17,10 +17,21 @@ export function backgroundOk({ wake }: DeliverySnapshot): boolean | undefined {
   return wake && !atRisk(wake);
 }
 
+/** What keeps a call from being seen. A page can't appear over other windows, so it needs notifications. */
+export function ringBlocker({ notificationsEnabled }: DeliverySnapshot): "overlay" | undefined {
+  return notificationsEnabled === false ? "overlay" : undefined;
+}
+
+/** What the user is asked while there is a `ringBlocker`. */
+export const ringAsk = {
+  title: "Turn on notifications for calls",
+  body: "Notifications are off for Velmura, so an incoming call cannot show on your screen; at most it rings with nothing to answer from.",
+  button: "Turn on",
+};
+
 export function toLog(snapshot: DeliverySnapshot): Fields {
   const notif = snapshot.notificationsEnabled ?? null;
-  // A page can't appear over other windows, so without notifications a call has no way to be seen.
-  return { notif, bg: backgroundOk(snapshot) ?? null, ...(notif === false && { ring_blocker: "overlay" }) };
+  return { notif, bg: backgroundOk(snapshot) ?? null, ring_blocker: ringBlocker(snapshot) };
 }
 
 /** For the report of the log. No computer has a maker's rules that stop a program to save its battery. */

@@ -75,7 +75,7 @@ export class Notices extends Door {
     }
     if (chatSettings.isMutedChat(contact.id) || !(contact.accountId || group)) return;
 
-    void program.push.cancelById(wakeId);
+    if (!this.#notices.has(chat)) void program.push.cancelById(wakeId);
     const readable = settings.showMessagePreviews && !requests.isRequest(contact.accountId);
     const line = { wireId, text: lineOf(program.lang, readable ? text : undefined, edit) };
     this.#update(conversation, withLine(this.#notices.get(chat), line, edit ? wireId : undefined));

@@ -16,6 +16,11 @@ const wakeCards: Record<WakeKind, Pick<Notice, "title" | "body" | "payload">> = 
   call: { title: "Velmura call", body: "Someone is calling — open to answer", payload: "wake:call" },
 };
 
+const messageActions: NoticeAction[] = [
+  { id: "msg_read", title: "Mark read" },
+  { id: "msg_reply", title: "Reply", input: "Reply" },
+];
+
 /** Each person has one notice of missed calls. */
 export function missedIdFor(peer: string | undefined): string {
   return peer ? `missed:${peer}` : "missed";
@@ -35,12 +40,7 @@ export class PushService {
 
   /** `stillWanted` is asked at the last moment. */
   showNewMessage(notice: Omit<Notice, "actions">, stillWanted: () => boolean): Promise<boolean> {
-    const reply = this.lang.tx("Reply");
-    const actions: NoticeAction[] = [
-      { id: "msg_read", title: this.lang.tx("Mark read") },
-      { id: "msg_reply", title: reply, input: reply },
-    ];
-    return this.showResilient("message", { ...notice, actions }, stillWanted);
+    return this.showResilient("message", { ...notice, actions: messageActions }, stillWanted);
   }
 
   showMissedCall(slot: string, title: string, peer: string | undefined, video: boolean): Promise<boolean> {

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
+import { groupChat, makeGroup, sayIn, shareChains } from "#test/groups.ts";
 import type { Phone } from "#test/phone.ts";
 
 const newMessage = "New message: Open Velmura to read it";
@@ -47,6 +48,17 @@ test("behind the lock one notice says that a message waits, without name or text
   await b.clock.settle();
   expect(b.log.join("\n")).toContain('"seen":"msg@42s msg@31s"');
   expect(b.log.join()).not.toContain((await b.app.secureStore.pushToken.read())?.slice(0, 6));
+});
+
+test("a message in a group wakes too, and leads into the group", async () => {
+  const { a, b } = await lockable();
+  const gid = await makeGroup(a, [b]);
+  await shareChains([a, b], gid);
+  await lock(b);
+  await sayIn(a, gid, "Ahoy");
+  expect(b.screen.texts).toEqual([newMessage]);
+  await tapAndUnlock(b);
+  expect(b.app.navigation.takeNavToConvo()).toBe(groupChat(b, gid));
 });
 
 test("a wake that stands for two chats opens neither", async () => {

@@ -36,6 +36,10 @@ test("texts reach the desktop as data, and a notice that has gone isn't taken fo
   expect(desktop.texts).toEqual(['Rent: &lt;img src="x"&gt; &amp;']);
   desktop.dismiss();
   await expect.poll(() => notices.isShown("ping:1")).toBe(false);
+  desktop.onShown = () => queueMicrotask(() => desktop.dismiss());
+  await notices.show(notice);
+  await expect.poll(() => notices.isShown("ping:1"), { message: "closed at once" }).toBe(false);
+  desktop.onShown = () => {};
 
   await notices.show(notice);
   desktop.tap();

@@ -103,7 +103,9 @@ export class DesktopNotices implements Notices {
       this.#bus = undefined;
       this.#shown.clear();
     };
-    const bus = await SessionBus.open(this.busPath, (message) => this.#hear(message), closed);
+    // In turn, since a desktop may close a notice before `show` has noted its number.
+    const heard = (message: BusMessage) => void this.#turns.run(() => this.#hear(message));
+    const bus = await SessionBus.open(this.busPath, heard, closed);
     try {
       await bus.hear(`sender='${service}',interface='${service}'`);
       await bus.hear(`sender='org.freedesktop.DBus',member='NameOwnerChanged',arg0='${service}'`);

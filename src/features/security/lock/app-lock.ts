@@ -46,11 +46,13 @@ export class AppLock extends Family {
 
   /** Without a PIN it can't be turned on. It closes with the next start, or when the user wants it to. */
   async setAppLockEnabled(on: boolean): Promise<void> {
-    const { log, secureStore, start } = this.app;
+    const { log, program, secureStore, start } = this.app;
     if (on && !this.hasAppPin) return;
     await secureStore.appLock.save(on);
     this.appLockEnabled = on;
-    if (!on) this.#setLocked(false);
+    // What the desktop shows outlives the window, and would still be there at the next, locked start.
+    if (on) void program.push.cancelAll();
+    else this.#setLocked(false);
     log("security", on ? "app_lock_on" : "app_lock_off");
     await start.rememberHint();
     this.app.changed();

@@ -1,6 +1,6 @@
 import { toBase64 } from "#crypto/primitives/encoding.ts";
 import type { HostNotices } from "../../bridge/surface.ts";
-import type { Notice, NoticeResponse, Notices } from "../../platform.ts";
+import { type Notice, type NoticeResponse, type Notices, PlatformError } from "../../platform.ts";
 import type { ChosenMessage, LeftMessage, NoticeData } from "./notice-worker.ts";
 import workerAddress from "./notice-worker.ts?worker&url";
 
@@ -24,7 +24,7 @@ export class PageNotices implements Notices {
     };
     navigator.serviceWorker.addEventListener("message", take, { signal });
     navigator.serviceWorker.startMessages();
-    window.addEventListener("pagehide", () => this.#leave(), { signal });
+    window.addEventListener("pagehide", () => this.stop(), { signal });
     // A browser that keeps no workers, as in a private window, has no notices either.
     this.#withdrawEarlier().catch(() => {});
   }
@@ -53,7 +53,7 @@ export class PageNotices implements Notices {
     actions = [],
   }: Notice): Promise<void> {
     const registration = await this.#register();
-    if (this.#end.signal.aborted) return;
+    if (this.#end.signal.aborted) throw new PlatformError("gone", "this page has ended");
     const typed = actions.filter(({ input }) => input).map(({ id }) => id);
     const options = {
       // Without `renotify`, a notification that replaces another one makes no sound and shows no banner.
@@ -88,7 +88,7 @@ export class PageNotices implements Notices {
     return this.host.follow(take);
   }
 
-  /** The page has lost its account. */
+  /** The page is being closed, or has lost its account. */
   stop(): void {
     this.#end.abort();
     this.#leave();
