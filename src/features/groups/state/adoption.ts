@@ -9,7 +9,7 @@ import { type Group, isAdmin, isMember, type SignedState } from "#records/group.
 import { clampSentAt } from "#records/message-clock.ts";
 import { silentDaysForClaim } from "../admin/admin-silence.ts";
 import type { GroupMark } from "./group-mark.ts";
-import { readState, type State } from "./state-form.ts";
+import { mayBeKept, readState, type State } from "./state-form.ts";
 import { noticeOfJoining, noticesOfChange } from "./state-notices.ts";
 import { groupFrom, rightOf, withAllOf, withPeopleOf } from "./state-rules.ts";
 
@@ -56,7 +56,8 @@ export class Adoption extends Family {
     // Before the turn, since the author's key may have to be fetched.
     const proof = await this.#verifyGroupMeta(sender, state, asText(sig));
     if (!proof) return;
-    const signed = proof === "sender" ? undefined : { e: mark.e, meta: state.meta, sig: proof.sig };
+    const signed =
+      proof === "sender" || !mayBeKept(state) ? undefined : { e: mark.e, meta: state.meta, sig: proof.sig };
     const offer = { ...mark, sender, state, signed, at: clampSentAt(clock.now(), relayAt, undefined) };
     await groups.inTurn(mark.id, async () => {
       const verdict = await this.#judge(offer);

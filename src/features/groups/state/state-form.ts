@@ -3,7 +3,7 @@ import { asObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { canonicalJson } from "#crypto/primitives/canonical-json.ts";
 import { cutTo, flag, listOf, maybe, upTo, wireId } from "#features/messaging/kinds/wire-fields.ts";
-import { echoMetaFromJson, echoMetaToWire, type Group } from "#records/group.ts";
+import { type EchoMeta, echoMetaFromJson, echoMetaToWire, type Group } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
 import { isAccountName } from "#records/wire-names.ts";
 
@@ -18,13 +18,20 @@ export const groupDescription = v.pipe(v.string(), v.trim(), cutTo(4096), v.trim
 
 /** Groups that only hold a call have no limit of their own. */
 const mostListed = 1024;
-/** A state is kept and passed on as it came, also with fields that mean nothing here. */
 const longestState = 200_000;
+const longestEcho = 8192;
+/** A full group's state has a fifth of these characters, and three levels. */
+const keptState = { longest: 50_000, deepest: 8 };
 
 const accounts = v.pipe(
   v.nullish(listOf(v.custom<string>(isAccountName), mostListed), []),
   v.transform((list) => [...new Set(list)]),
 );
+
+function readEcho(value: unknown): EchoMeta | undefined {
+  const echo = echoMetaFromJson(value);
+  return echo && JSON.stringify(echo).length <= longestEcho ? echo : undefined;
+}
 
 const stateForm = v.object({
   op: v.fallback(upTo(32), ""),
@@ -37,7 +44,7 @@ const stateForm = v.object({
   pins: maybe(listOf(wireId, 64)),
   flags: maybe(v.pipe(v.number(), v.safeInteger(), v.minValue(0))),
   av: maybe(v.object({ blobId: upTo(512), key: upTo(512) })),
-  echo: v.optional(v.pipe(v.unknown(), v.transform(echoMetaFromJson))),
+  echo: v.optional(v.pipe(v.unknown(), v.transform(readEcho))),
   hs: v.optional(v.pipe(v.unknown(), v.transform(asObject))),
   gid: v.optional(v.unknown()),
   e: v.optional(v.unknown()),
@@ -57,6 +64,19 @@ export function readState(value: unknown): State | undefined {
   if (!meta || signedText === undefined || signedText.length > longestState) return undefined;
   const { success, output } = v.safeParse(stateForm, meta);
   return success ? { ...output, meta, signedText } : undefined;
+}
+
+/**
+ * A state is kept as it came, also with fields that mean nothing here, so that it can be passed on. It is read with the
+ * list of chats, and one that is too deep for the bridge would fail the whole list.
+ */
+export function mayBeKept({ meta, signedText }: State): boolean {
+  return signedText.length <= keptState.longest && isWithin(meta, keptState.deepest);
+}
+
+function isWithin(value: unknown, levels: number): boolean {
+  if (typeof value !== "object" || value === null) return true;
+  return levels > 0 && Object.values(value).every((part) => isWithin(part, levels - 1));
 }
 
 /** It names its group and epoch itself, so that its signature is worth nothing under others. */
