@@ -5,7 +5,7 @@ import type { Frame } from "./bridge-end.ts";
 
 export const bridgeProtocol = "velmura";
 
-/** One call with all that it carries. A longer frame would end the connection. */
+/** What the host takes from a page in one frame. A longer one would end the connection. */
 export const longestFrame = 64 << 20;
 
 /** Closes the socket of a page when another window has taken over. */
@@ -46,8 +46,13 @@ extensionCodec.register({
   decode: (bytes) => Object.fromEntries(new Decoder(options).decode(bytes) as [string, unknown][]),
 });
 
+/** The host's answers have no limit: others decide how much the list of chats weighs, and a slow one is better than none. */
 export function pack(frame: Frame): Uint8Array<ArrayBuffer> {
-  const bytes = encoder.encode(frame);
+  return encoder.encode(frame);
+}
+
+export function packForHost(frame: Frame): Uint8Array<ArrayBuffer> {
+  const bytes = pack(frame);
   if (bytes.length > longestFrame) throw new PlatformError("failed", "too much for one call");
   return bytes;
 }

@@ -1,5 +1,5 @@
 import { BridgeEnd } from "../bridge/bridge-end.ts";
-import { type Admission, bridgeProtocol, pack, takenOver, unpack } from "../bridge/wire.ts";
+import { type Admission, bridgeProtocol, packForHost, takenOver, unpack } from "../bridge/wire.ts";
 import { logError } from "../log-error.ts";
 import type { Platform } from "../platform.ts";
 import { followFaults } from "./faults.ts";
@@ -50,7 +50,7 @@ function connect(admission: Admission): Promise<Connection | Apart> {
   return new Promise((resolve) => {
     socket.onopen = () => {
       const bridge = new BridgeEnd(
-        (frame) => socket.send(pack(frame)),
+        (frame) => socket.send(packForHost(frame)),
         (error) => logError(platform.log, "bridge", error),
       );
       const platform = pagePlatform(bridge, admission);
