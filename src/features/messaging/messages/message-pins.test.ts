@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { newGroup } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
 import { friends } from "#test/friends.ts";
 import { heard } from "#test/history.ts";
@@ -38,4 +39,29 @@ test("a pin is shown however much came after it, and no longer once its message 
   expect(await pinned()).toEqual(["old", "notice", "later99"]);
   await app.messageStore.deleteMessage(chat.contact.id, old.id, 1);
   expect(await pinned()).toEqual(["notice", "later99"]);
+});
+
+test("whoever reuses the wire id of a pinned message isn't pinned by that, and doesn't speak for the group", async () => {
+  const ann = heard("Ann's", 1, { senderId: "ann", wireId: "w1" });
+  const eve = heard("Eve's", 500, { senderId: "eve", wireId: "w1" });
+  const later = Array.from({ length: 100 }, (_, n) => heard(`later${n}`, 10 + n));
+  const [{ app }, chat] = await phoneWith([ann, ...later, eve]);
+  const { messagePins } = app;
+  chat.group = { ...newGroup("g", "Sailors", [], [], 1, "ann"), pins: ["w1"] };
+  await messagePins.readOlder(chat);
+  expect.soft(messagePins.pinnedPreview(chat, "w1")).toBe("Pinned message");
+
+  await messagePins.togglePin(chat, ann);
+  await messagePins.readOlder(chat);
+  expect(messagePins.pinnedIn(chat).map(({ text }) => text)).toEqual(["Ann's"]);
+});
+
+test("a pin that an earlier version kept by its wire id alone shows, and can be taken off", async () => {
+  const message = heard("one", 1, { wireId: "w1" });
+  const [{ app }, chat] = await phoneWith([message]);
+  await app.secureStore.pins.save(new Map([[chat.contact.id, new Set(["w1"])]]));
+  await app.messagePins.load();
+  expect(app.messagePins.isPinned(chat, message)).toBe(true);
+  await app.messagePins.togglePin(chat, message);
+  expect((await app.secureStore.pins.read()).size).toBe(0);
 });

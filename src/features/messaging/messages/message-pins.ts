@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import type { Conversation } from "#records/conversation.ts";
-import type { Message } from "#records/message.ts";
+import { byUser, type Message } from "#records/message.ts";
 import { compareMessages } from "#records/message-clock.ts";
 import { preview } from "../kinds/message-kinds.ts";
 
@@ -20,14 +20,14 @@ export class MessagePins extends Family {
   }
 
   isPinned({ contact }: Conversation, message: Message): boolean {
-    return this.#pins.get(contact.id)?.has(nameOf(message)) ?? false;
+    const pins = this.#pins.get(contact.id);
+    return pins !== undefined && namesOf(message).some((name) => pins.has(name));
   }
 
   async togglePin({ contact }: Conversation, message: Message): Promise<void> {
-    const name = nameOf(message);
     const pins = this.#pins.get(contact.id) ?? new Set();
-    const wasPinned = pins.delete(name);
-    if (!wasPinned) pins.add(name);
+    const wasPinned = namesOf(message).filter((name) => pins.delete(name)).length > 0;
+    if (!wasPinned) pins.add(nameOf(message));
     if (pins.size > 0) this.#pins.set(contact.id, pins);
     else this.#pins.delete(contact.id);
     this.app.log("msg", wasPinned ? "pin_remove" : "pin_add");
@@ -40,31 +40,40 @@ export class MessagePins extends Family {
     const { id } = conversation.contact;
     const names = new Set(this.#pins.get(id));
     if (names.size > 0) for (const message of conversation.messages) names.delete(nameOf(message));
-    if (names.size === 0 || conversation.historyComplete) return;
-    this.#older.set(conversation, await this.app.messageStore.messagesNamed(id, [...names]));
+    const wanted = new Set([...[...names].map(withoutAuthor), ...(conversation.group?.pins.slice(-1) ?? [])]);
+    if (wanted.size === 0 || conversation.historyComplete) return;
+    this.#older.set(conversation, await this.app.messageStore.messagesNamed(id, [...wanted]));
     this.app.changed();
   }
 
   /** In the order of the chat: the loaded ones, and those that `readOlder` has found. */
   pinnedIn(conversation: Conversation): Message[] {
     if (!this.#pins.has(conversation.contact.id)) return [];
-    const { chatHistory, clock } = this.app;
-    const { historyComplete, messages, removed } = conversation;
-    const loaded = messages.filter((message) => this.isPinned(conversation, message));
-    const older = (historyComplete ? [] : (this.#older.get(conversation) ?? [])).filter(
-      (message) =>
-        this.isPinned(conversation, message) &&
-        !removed.has(message.id) &&
-        !(message.expiresAt > 0 && message.expiresAt <= clock.now()) &&
-        !loaded.some(({ id }) => id === message.id),
+    return this.#find(conversation, (message) => this.isPinned(conversation, message)).sort((a, b) =>
+      compareMessages(a, b, this.app.chatHistory.messageOrder),
     );
-    return [...older, ...loaded].sort((a, b) => compareMessages(a, b, chatHistory.messageOrder));
   }
 
-  /** For what a whole group has pinned, which may not be loaded, or may be seen only once. */
-  pinnedPreview({ messages }: Conversation, wireId: string): string {
-    const message = messages.find((one) => one.wireId === wireId);
-    return message && !message.viewOnce ? preview(message) : "Pinned message";
+  /**
+   * For what a whole group has pinned, which may not be here, or may be seen only once. Such a pin names no author, so
+   * when several members have used its wire id, none of them is quoted.
+   */
+  pinnedPreview(conversation: Conversation, wireId: string): string {
+    const [message, another] = this.#find(conversation, (one) => one.wireId === wireId);
+    return message && !another && !message.viewOnce ? preview(message) : "Pinned message";
+  }
+
+  #find(conversation: Conversation, isMeant: (message: Message) => boolean): Message[] {
+    const { historyComplete, messages, removed } = conversation;
+    const loaded = messages.filter(isMeant);
+    const older = (historyComplete ? [] : (this.#older.get(conversation) ?? [])).filter(
+      (message) =>
+        isMeant(message) &&
+        !removed.has(message.id) &&
+        !(message.expiresAt > 0 && message.expiresAt <= this.app.clock.now()) &&
+        !loaded.some(({ id }) => id === message.id),
+    );
+    return [...older, ...loaded];
   }
 
   /** The chat was emptied, or is gone. */
@@ -77,7 +86,17 @@ export class MessagePins extends Family {
   }
 }
 
-/** On all devices the same, where the message has left this one. */
-function nameOf({ id, wireId }: Message): string {
-  return wireId ?? id;
+/** Anybody can reuse a wire id, so its author stands before it. In a chat of two, the other side is just "peer". */
+function nameOf({ id, mine, senderId = "peer", wireId }: Message): string {
+  return wireId === undefined ? id : `${mine ? byUser : senderId}|${wireId}`;
+}
+
+/** Earlier versions kept the wire id alone. One that looks like a name with an author would take over that pin. */
+function namesOf(message: Message): string[] {
+  const { wireId } = message;
+  return wireId === undefined || wireId.includes("|") ? [nameOf(message)] : [nameOf(message), wireId];
+}
+
+function withoutAuthor(name: string): string {
+  return name.slice(name.indexOf("|") + 1);
 }
