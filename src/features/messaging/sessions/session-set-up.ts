@@ -51,7 +51,7 @@ export class SessionSetUp {
       log("security", "official_pin_mismatch", { where: "initiate" });
       return undefined;
     }
-    if (!signed) return undefined;
+    if (!signed || !identityKey) return undefined;
     if (!peerKeys.admitsIdKey(peer, identityKey)) {
       peerKeys.refusePublishedIdKey(peer);
       return undefined;
@@ -67,7 +67,7 @@ export class SessionSetUp {
     if (!pq && upgrade) return undefined;
     if (!(await this.#takesSignedPrekey(peer, bundle))) return undefined;
     const keys = {
-      identity: fromBase64(identityKey ?? ""),
+      identity: fromBase64(identityKey),
       signed: fromBase64(signed.public_key ?? ""),
       oneTime: oneTime && { id: oneTime.key_id, pub: fromBase64(oneTime.public_key) },
       pq,
