@@ -2,6 +2,9 @@
 const accountForm = /^[a-z0-9-]{1,64}$/;
 const deviceForm = /^[\w-]{1,64}$/;
 
+/** Far more than any account has. Peers can invent devices, so no more are heard of or remembered for one. */
+export const mostDevices = 100;
+
 export function isAccountName(value: unknown): value is string {
   return typeof value === "string" && accountForm.test(value);
 }

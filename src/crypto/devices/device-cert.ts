@@ -5,6 +5,8 @@ import { sha256, shaHex } from "../primitives/primitives.ts";
 const certTag = "velmura.devcert.v1";
 const listTag = "velmura.devlist.v1";
 const certLifetime = 5_184_000;
+/** Each peer's list is kept as it came. This leaves room for a hundred devices, and a thousand revoked ones. */
+const longestList = 65_536;
 
 /** A holder keeps the twelve words; a linked device was let in by one. */
 export type DeviceRole = "holder" | "linked";
@@ -135,7 +137,7 @@ function parseCert(text: string): DeviceCertParts | undefined {
 /** Nothing for any other text. */
 function parseList(text: string): DeviceListParts | undefined {
   const fields = text.split("|");
-  if (fields.length !== 10 || fields[0] !== listTag) return undefined;
+  if (fields.length !== 10 || fields[0] !== listTag || text.length > longestList) return undefined;
   const [, account = "", , , , , arkX = "", arkKemHash = "", listed = "", removed = ""] = fields;
   const [seq, identityEpoch, issuedAt, arkEpoch] = fields.slice(2, 6).map(readInteger);
   if (seq === undefined || identityEpoch === undefined) return undefined;

@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { shortId } from "#platform/log-text.ts";
+import { mostDevices } from "#records/wire-names.ts";
 
 /** A preview beside the envelope, packed envelopes, sessions of their own, groups' chains; and where each is logged. */
 const logged = { pv3: "push", sb2: "crypto", x3v2: "crypto", gk1: "crypto" } as const;
@@ -21,7 +22,7 @@ export class CapableDevices {
     if (devices.has(device) === can) return;
     if (can) devices.add(device);
     else devices.delete(device);
-    this.#rows.set(peer, devices);
+    this.#rows.set(peer, new Set([...devices].slice(-mostDevices)));
     this.app.log(logged[this.cap], `${this.cap}_peer${can ? "" : "_off"}`, { peer: shortId(peer) });
   }
 

@@ -8,6 +8,7 @@ import { shaHex } from "#crypto/primitives/primitives.ts";
 import type { KeyBundle } from "#net/api/key-calls.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { PeerDevice, PeerDeviceList } from "#records/peer.ts";
+import { mostDevices } from "#records/wire-names.ts";
 import { sessionAddress } from "../sessions/session-address.ts";
 import { DeviceHints } from "./device-hints.ts";
 import { PeerBundles } from "./peer-bundles.ts";
@@ -74,7 +75,8 @@ export class PeerDevices extends Family {
       log("security", "device_spk_refused", { peer: shortId(peer), dev: shortId(device), why });
       return false;
     }
-    if (verdict === "signed") rows.peerSignedDevices.set(peer, new Set([...signed, device].sort()));
+    if (verdict === "signed" && !signed.has(device))
+      rows.peerSignedDevices.set(peer, new Set([...signed, device].slice(-mostDevices)));
     return true;
   }
 

@@ -3,7 +3,7 @@ import type { AppState } from "#core/hall.ts";
 import { asObject } from "#core/json.ts";
 import { shortId } from "#platform/log-text.ts";
 import { isAdmin } from "#records/group.ts";
-import { isDeviceName } from "#records/wire-names.ts";
+import { isDeviceName, mostDevices } from "#records/wire-names.ts";
 import { flag, listOf, maybe, seconds, upTo, wireId } from "../kinds/wire-fields.ts";
 import { answerRekey, answerRekeyPing } from "../sessions/session-controls.ts";
 import {
@@ -22,15 +22,13 @@ const switched = v.object({ on: flag });
 
 const deviceName = v.custom<string>(isDeviceName);
 
-/** In base64. Whoever takes one checks what it is. */
-const key = upTo(8192);
-
-/** Far more than any account has; each costs a check of its signature. */
-const mostDevices = 100;
+/** A key or a signature of a curve, in base64. Whoever takes one checks what it is. */
+const key = upTo(128);
+const kemKey = upTo(8192);
 
 const sealInfo = v.object({
   ik: maybe(key),
-  ek: key,
+  ek: kemKey,
   caps: maybe(listOf(upTo(64), 64)),
   dev: maybe(deviceName),
 });

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { deviceSpk } from "#crypto/devices/device-spk.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { type Json, newMessage } from "#records/message.ts";
 import { minutes } from "#test/clock.ts";
@@ -185,4 +186,43 @@ test("a malformed body is dropped at once and logged, and never tried again", as
   const count = (event: string) => user.log.filter((line) => line.includes(event)).length;
   expect([count("letter_malformed"), count("letter_fail")]).toEqual([malformed.length, 0]);
   expect(await stored(user, eve)).toEqual([]);
+});
+
+test("an edit doesn't rewrite a card, whose fields were checked when it came", async () => {
+  const { a: eve, b: user } = await friends();
+  await send(eve, user, { mid: "w1", cshare: { acc: idOf(eve) } }, { mid: "w2", pay: { vpa: "a@b", am: 5 } });
+  const before = await stored(user, eve);
+  await send(
+    eve,
+    user,
+    { ctl: { op: "edit", target: "w1", text: JSON.stringify({ acc: "../X", label: "x".repeat(9000) }) } },
+    { ctl: { op: "edit", target: "w2", text: JSON.stringify({ vpa: "a@b", am: "5000", paid: true }) } },
+  );
+  expect(await stored(user, eve)).toEqual(before);
+});
+
+test("whatever a peer says of its devices, and however often, little of it is kept", async () => {
+  const { a: eve, b: user } = await friends();
+  const sign = (bytes: Uint8Array) => toBase64(eve.app.identity?.sign(bytes) ?? new Uint8Array());
+  const [peer, { peerDevices, rows, sealing }] = [idOf(eve), user.app];
+  await peerDevices.ensurePeerDeviceBundles(peer);
+  // As for a peer who has published no list, and no post-quantum key to sign one with.
+  rows.peerDeviceLists.delete(peer);
+  rows.peerPqSigningKeys.delete(peer);
+  user.relay.test.answer(`/api/keys/${peer}`, 200, {});
+  const ek = toBase64(new Uint8Array(1568));
+  for (const [round, length] of [44, 44, 1000].entries()) {
+    const spk = "A".repeat(length);
+    const ids = Array.from({ length: 100 }, (_, n) => `d${round}-${n}`);
+    const devices = ids.map((id) => ({ id, spk, spk_sig: sign(deviceSpk.message(id, spk)) }));
+    await send(eve, user, { ctl: { op: "devlist", devices } });
+    for (const dev of ids) sealing.learnSealedCtl(peer, { ek, dev, caps: ["sb2"] });
+  }
+  const msg = `velmura.devlist.v1|${peer}|99|0|1|0|${"x".repeat(100_000)}|||`;
+  await send(eve, user, { profile: {}, dls: 99, dl: { msg, sig_ed: sign(utf8(msg)) } });
+
+  expect.soft(rows.peerDeviceLists.has(peer)).toBe(false);
+  expect.soft(JSON.stringify(rows.peerDevices.get(peer) ?? []).length).toBeLessThan(10_000);
+  expect.soft(rows.peerSignedDevices.get(peer)?.size).toBeLessThanOrEqual(100);
+  expect.soft(rows.sb2Devs.get(peer)?.size).toBeLessThanOrEqual(100);
 });

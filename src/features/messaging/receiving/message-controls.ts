@@ -4,6 +4,7 @@ import { readJsonObject } from "#core/json.ts";
 import { shortId } from "#platform/log-text.ts";
 import { byUser, isBy, type Message, putReaction } from "#records/message.ts";
 import { retractUnread } from "../chats/unread-count.ts";
+import { isWritten } from "../kinds/message-kinds.ts";
 import { linkCard, maybe, upTo, wireId } from "../kinds/wire-fields.ts";
 import { type ChatControl, type ControlKind, control, type ReceivedControl } from "./control.ts";
 
@@ -24,7 +25,8 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
     sparesOriginal: true,
     fromOwnDevices: true,
     async apply({ messageStore, notices }, message, { conversation, fields: { text } }) {
-      if (!text.trim() || message.deleted || message.viewOnce) return;
+      // The text of a card holds its fields, which its schema has checked.
+      if (!text.trim() || message.deleted || message.viewOnce || !isWritten(message)) return;
       message.text = text;
       message.edited = true;
       await messageStore.updateMessageText(conversation.contact.id, message.id, text);
