@@ -280,6 +280,18 @@ test("files that were sent together all go, as protected as the first, past a br
   expect(told()).toBe("Could not attach files");
 });
 
+test("whoever leaves while a large video is copied learns that the next one stayed behind", async () => {
+  const { app, choose, gates, sent, told, visit } = await user();
+  const { file: film, goOn } = slowly(large("first.mp4"));
+  choose(film, large("second.mp4"));
+  const road = attachFromDevice(gates);
+  await vi.waitUntil(() => app.media.handovers.underWayIn(visit.conversation)[0]?.progress, 30_000);
+  visit.leave();
+  goOn();
+  await road;
+  expect([sent().length, told()]).toEqual([1, "You left the chat, so the remaining items were not sent."]);
+});
+
 test("a copy whose chat is deleted doesn't go into the next chat with that person, nor do the files behind it", async () => {
   const { a, app, asked, b, choose, gates, sent, tmp, told, visit } = await user();
   const { file: zip, goOn } = slowly(large("a.zip"));

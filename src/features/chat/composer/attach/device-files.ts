@@ -40,7 +40,7 @@ export async function sendDropped(gates: Gates, { files, folders }: Transferred)
 /** One message for each file: first the videos, each with a caption of its own, then all others under one. */
 export async function sendDeviceFiles(gates: Gates, files: readonly ChosenFile[]): Promise<void> {
   const videos = files.filter(({ name, size }) => isVideoFile({ name, size }));
-  for (const video of videos) if (!gates.visit.isOver) await attachPickedVideo(gates, video);
+  for (const video of videos) if (gates.goesOn()) await attachPickedVideo(gates, video);
   await sendAsTheyAre(
     gates,
     files.filter((file) => !videos.includes(file)),

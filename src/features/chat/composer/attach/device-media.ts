@@ -25,7 +25,7 @@ export function attachFromDevice(gates: Gates): Promise<void> {
     const photos: Photo[] = [];
     const others: ChosenFile[] = [];
     for (const file of await desk.chooseFiles({ kinds: ["image/*", "video/*"], several: true })) {
-      if (visit.isOver) return;
+      if (!gates.goesOn()) return;
       if (isVideoFile(file)) await attachPickedVideo(gates, file);
       else {
         const picture = await pictureIn(file);

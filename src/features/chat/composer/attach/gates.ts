@@ -27,11 +27,19 @@ export class Gates {
     readonly visit: Visit,
   ) {}
 
+  /** Ask before the next item of a choice. Whoever left while an earlier one was prepared believes that all will go. */
+  goesOn(): boolean {
+    const { app, conversation, isOver } = this.visit;
+    if (isOver && !app.ended.aborted && app.conversations.has(conversation))
+      this.#refuse("You left the chat, so the remaining items were not sent.");
+    return !isOver;
+  }
+
   /** Gives the caption, or nothing when nothing is to be sent. What the user chose for view-once is armed only with Send. */
   async captionSheet({ viewOnce = false, ...asked }: Asked): Promise<string | undefined> {
     const { here, visit } = this;
     const { oneShot } = visit.draft;
-    if (visit.isOver) return undefined;
+    if (!this.goesOn()) return undefined;
     const answer = await showVelmuraModal(here, CaptionSheet, {
       ...asked,
       viewOnce: viewOnce || oneShot.armed.viewOnce,
