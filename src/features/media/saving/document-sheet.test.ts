@@ -26,6 +26,7 @@ test("a tap opens or saves a document, but never runs a program", { timeout: 180
 
   await receive("Bill\u202Efdp.desktop");
   await page.getByRole("heading", { name: "Bill_fdp.desktop" }).waitFor();
+  expect(await page.getByTestId("message-list").textContent()).not.toContain("\u202E");
   await page.getByTestId("doc-open").click();
   await page.getByRole("button", { name: "Save", exact: true }).click();
   await page.getByText("Saved Bill_fdp.desktop").waitFor();

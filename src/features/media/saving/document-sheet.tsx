@@ -5,7 +5,9 @@ import { attempt } from "#ui/attempt.ts";
 import type { Place } from "#ui/over/place.ts";
 import { SheetLine } from "#ui/over/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import styles from "./document-sheet.module.css";
 import { downloadDocumentToDevice, openDocument, openDocumentWith } from "./documents.ts";
+import { shortName } from "./file-types.ts";
 
 const actions = [
   { label: "Open", icon: "description", testId: "doc-open-default", run: openDocument },
@@ -17,7 +19,7 @@ type Action = (typeof actions)[number];
 
 /** What a tap on a document offers. The title is the name that it would be saved under, which can't hide its extension. */
 export async function showDocumentActions(here: Place, message: Message): Promise<void> {
-  const name = savedName(message.mediaName ?? "");
+  const name = shortName(savedName(message.mediaName ?? ""), 70);
   const action = await showVelmuraSheet<{ savable: boolean }, Action>(
     here,
     DocumentActions,
@@ -28,7 +30,7 @@ export async function showDocumentActions(here: Place, message: Message): Promis
 }
 
 function DocumentActions({ savable, close }: { savable: boolean } & PageProps<Action>) {
-  return actions.map((action) => {
+  const lines = actions.map((action) => {
     const { icon, label, run, testId } = action;
     const explains = !savable && run === downloadDocumentToDevice;
     return (
@@ -41,4 +43,5 @@ function DocumentActions({ savable, close }: { savable: boolean } & PageProps<Ac
       />
     );
   });
+  return <div className={styles.lines}>{lines}</div>;
 }

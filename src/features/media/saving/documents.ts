@@ -4,7 +4,7 @@ import { type Message, mayLeave } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { isSafeToOpen, textFileName } from "./file-types.ts";
+import { isSafeToOpen, shortName, textFileName } from "./file-types.ts";
 import { shareSealedMedia, tell } from "./media-actions.ts";
 import type { Saved } from "./saving.ts";
 
@@ -103,5 +103,5 @@ function tellSaved(here: Place, folder: UserFolder, saved: Saved | undefined, fa
   if (!saved) tell(here, failure, "error");
   // The user couldn't choose, and has to learn where it went.
   else if (folder === "downloads") tell(here, "Saved to Downloads", "success");
-  else tell(here, ["Saved {0}", saved.name], "success");
+  else tell(here, ["Saved {0}", shortName(saved.name, 70)], "success");
 }

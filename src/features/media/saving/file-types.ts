@@ -73,6 +73,14 @@ export function textFileName(wanted: string): string {
   return extensionOf(name) === "txt" ? name : `${name}.txt`;
 }
 
+/** A long name loses its middle, so that its extension stays in sight. */
+export function shortName(name: string, longest: number): string {
+  const letters = [...name];
+  return letters.length <= longest
+    ? name
+    : `${letters.slice(0, longest - 21).join("")}…${letters.slice(-20).join("")}`;
+}
+
 function extensionOf(name = ""): string {
   const dot = name.lastIndexOf(".");
   return dot < 0 ? "" : name.slice(dot + 1).toLowerCase();

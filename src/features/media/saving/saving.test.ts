@@ -1,4 +1,4 @@
-import { readdir, readFile } from "node:fs/promises";
+import { readdir, readFile, truncate } from "node:fs/promises";
 import { expect, test } from "vitest";
 import type { Message } from "#records/message.ts";
 import { friends } from "#test/friends.ts";
@@ -90,6 +90,18 @@ test("a document goes to the sharing sheet where no program takes it, and its na
   await openDocument(here, report);
   const [copy = ""] = await desktop.opened();
   expect([copy.endsWith("c.pdf"), digestOf(await readFile(copy))]).toEqual([true, digestOf(bytes)]);
+});
+
+test("a file too large for memory is saved when it is shared, whatever size its sender names", async () => {
+  const { app, b, desktop, here, receive, shared, told } = await receiver();
+  const [plain, mediaPath] = [
+    await app.storage.newScratchFile("plain"),
+    app.storage.sealedBlobPath("files", "large"),
+  ];
+  await truncate(plain, 65 << 20);
+  const mediaKey = await b.platform.jobs.sealFile({ plain, sealed: mediaPath });
+  await shareMediaMessage(here, { ...(await receive({ name: "All.zip" })), mediaPath, mediaKey });
+  expect([shared, told(), await desktop.saved()]).toEqual([[], "Saved to Downloads", ["Downloads/All.zip"]]);
 });
 
 test("what may not be saved, is view-once or was unsent leaves by no way", async () => {

@@ -10,6 +10,7 @@ import {
 } from "#records/message.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { clockTime, months } from "#ui/language/time-labels.ts";
+import { shortName } from "../saving/file-types.ts";
 import { fmtBytes } from "../size-text.ts";
 
 /** Both in the user's language already, since they are also copied and shared. */
@@ -163,5 +164,5 @@ function joined(parts: (string | false | undefined)[], lang: Lang): string {
 
 /** What the sender wrote must not pass for further rows of the copied text, nor turn the writing round. */
 function oneLine(text = ""): string {
-  return text.replace(/[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}]/gu, " ").trim();
+  return shortName(text.replace(/[\p{Cc}\p{Zl}\p{Zp}\p{Bidi_Control}]/gu, " ").trim(), 255);
 }

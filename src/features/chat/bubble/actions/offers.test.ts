@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type Message, noCopy } from "#records/message.ts";
+import { type Message, noCopy, noSave } from "#records/message.ts";
 import { chat, heard, person } from "#test/history.ts";
 import { phones } from "#test/phone.ts";
 import { Lang } from "#ui/language/lang.ts";
@@ -28,6 +28,19 @@ test("the menu and the swipe offer what applies to a message, and the menu nothi
       { mine: true, mediaKind: "image", text: " " },
       "reply pin info delete_me delete_peer delete_both | none",
     ],
+    [
+      { mediaKind: "image", mediaPath: "/a", text: "" },
+      "reply copy share pin info evidence delete_me | deleteForMe",
+    ],
+    [
+      { mediaKind: "file", mediaPath: "/a", text: "" },
+      "reply share download pin info evidence delete_me | deleteForMe",
+    ],
+    [
+      { mediaKind: "file", mediaPath: "/a", perms: noSave },
+      "reply copy pin info evidence delete_me | deleteForMe",
+    ],
+    [{ mediaKind: "file", mediaPath: "/a", viewOnce: true }, "reply info delete_me | deleteForMe"],
     [forgotten, "resend reply copy edit pin info delete_me delete_peer delete_both | edit"],
   ];
   for (const [message, offered] of cases) expect(offer(message)).toBe(offered);

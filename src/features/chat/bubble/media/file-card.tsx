@@ -25,7 +25,8 @@ interface FileCardProps {
 
 /** A file in a bubble. */
 export function FileCard({ message, state, progress, onTap }: FileCardProps) {
-  const { mediaName } = message;
+  // With a character that turns the writing round, "fdp.exe" would read "exe.pdf".
+  const mediaName = message.mediaName?.replace(/\p{Bidi_Control}/gu, "");
   const Card = onTap ? "button" : "div";
   return (
     <Card className={styles.card} {...(onTap && { type: "button", onClick: onTap })}>
