@@ -246,3 +246,15 @@ test("what arrives while the disk is full waits, and nothing of its sender overt
   await a.clock.skip(seconds(10));
   expect(await storedAt(b, a)).toMatchObject([{ text: "hello" }, { text: "helo again", reaction: "👍" }]);
 });
+
+test("an edit doesn't overtake its text when the program ends while that waits for room on the disk", async () => {
+  const { a, b, atA } = await friends();
+  await say(a, b, "hello");
+  b.disk.fill();
+  await a.app.messages.editMessage(atA, await say(a, b, "at five"), "at six");
+  await a.clock.settle();
+  b.disk.free();
+  await b.restart();
+  await a.clock.skip(minutes(1));
+  expect(await storedAt(b, a)).toMatchObject([{ text: "hello" }, { text: "at six" }]);
+});

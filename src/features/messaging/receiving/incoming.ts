@@ -122,6 +122,8 @@ export class Incoming extends Family {
   }
 
   async #openAndPlace({ open, relayId }: Arrival): Promise<Fate> {
+    // The end of the program stops an envelope that waits for the disk, and those behind it must not overtake it.
+    if (this.app.ended.aborted) return "later";
     const keep: KeepLetter = (letter) => this.#letters.rowFor(relayId, letter);
     const opened = await whenThereIsRoom(this.app, () => open(keep));
     if (typeof opened === "string") return this.#settle(relayId, opened);

@@ -49,7 +49,7 @@ export class Letters {
     const { conversations, ended, log, storeBoot } = this.app;
     await conversations.deletionsDone();
     // Behind the lock there are no chats, and a friend would be taken for a stranger.
-    if (!storeBoot.isOpen) return;
+    if (!storeBoot.isOpen || ended.aborted) return;
     try {
       await whenThereIsRoom(this.app, () => placeLetter(this.app, letter));
       // A history that the lock has closed meanwhile finds nothing and keeps nothing, without failing.
