@@ -20,7 +20,8 @@ export class Transfers extends Family {
   #retries = 0;
 
   get #retriable(): Retriable[] {
-    return [this.app.media.downloads, this.app.media.uploads];
+    const { chatPictures, downloads, uploads } = this.app.media;
+    return [downloads, uploads, chatPictures];
   }
 
   override joined(): void {

@@ -80,7 +80,7 @@ test("a picture that can't be sent changes nothing, and says so", async () => {
   expect([await widthAt(a, b), await widthAt(b, a), (await filesAt(a)).length]).toEqual([10, 10, 1]);
 });
 
-test("a picture whose download was cut off is fetched after the next start", async () => {
+test("a picture whose download was cut off is fetched a little later, or after the next start", async () => {
   const { a, b } = await friends(withBrowser);
   a.relay.test.answer("/api/b", 503, {}, { times: 1 });
   await set(a, b, 10);
@@ -89,6 +89,10 @@ test("a picture whose download was cut off is fetched after the next start", asy
   await b.kill();
   await b.start();
   expect(await widthAt(b, a)).toBe(10);
+  a.relay.test.answer("/api/b", 503, {}, { times: 2 });
+  await set(a, b, 20);
+  await a.clock.skip(minutes(1));
+  expect(await widthAt(b, a)).toBe(20);
 });
 
 test("a peer can neither show a picture that is too large to decode, nor keep theirs by dating it ahead", async () => {

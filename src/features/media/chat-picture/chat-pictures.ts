@@ -10,6 +10,7 @@ import type { Conversation } from "#records/conversation.ts";
 import type { Json } from "#records/message.ts";
 import { safeName } from "#storage/velmura-storage.ts";
 import { isPassing } from "../receiving/fetch-blob.ts";
+import type { Retriable } from "../transfers.ts";
 import { isShrunk, shrinkChatPicture } from "./shrink.ts";
 
 export const noPicture = "That file is not a picture Velmura can read.";
@@ -27,7 +28,7 @@ type SealedFile = Pick<ChatPicture, "key" | "path">;
 const noFile: SealedFile = { path: "", key: "" };
 
 /** The picture behind a chat of two. Either side can set it for both, and the later one stays. */
-export class ChatPictures extends Family {
+export class ChatPictures extends Family implements Retriable {
   /** By chat. Whatever changes a chat's picture or its files takes a turn. */
   readonly #turns = new SerialByName();
   readonly #fetching = new Set<AwaitedPicture>();
@@ -42,6 +43,14 @@ export class ChatPictures extends Family {
 
   override chatDeleted({ contact: { id } }: Conversation): Promise<void> {
     return this.#turns.run(id, () => this.#sweep(id));
+  }
+
+  get hasWaiting(): boolean {
+    return [...this.app.rows.awaitedChatPictures.all].some(([, awaited]) => !this.#fetching.has(awaited));
+  }
+
+  async retryWaiting(): Promise<void> {
+    this.#fetchAwaited();
   }
 
   chatPictureOf({ contact }: Conversation): ChatPicture | undefined {
@@ -128,9 +137,9 @@ export class ChatPictures extends Family {
     }
   }
 
-  /** One that can't be had for now stays awaited until the next connection. */
+  /** One that can't be had for now stays awaited, and is tried again. */
   async #fetch(chat: string, awaited: AwaitedPicture): Promise<void> {
-    const { program, relay, rows, storeBoot } = this.app;
+    const { media, program, relay, rows, storeBoot } = this.app;
     const isAwaited = () => rows.awaitedChatPictures.get(chat) === awaited;
     try {
       const bytes = await openMedia((await relay.downloadBlob(awaited.id)).ciphertext, awaited.key);
@@ -141,7 +150,8 @@ export class ChatPictures extends Family {
         await this.#apply(chat, { ...awaited, ...(await this.#write(chat, awaited.at, jpeg)) });
       });
     } catch (error) {
-      if (!isPassing(error) && isAwaited()) rows.awaitedChatPictures.delete(chat);
+      if (isPassing(error)) media.transfers.scheduleTransferRetry();
+      else if (isAwaited()) rows.awaitedChatPictures.delete(chat);
       throw error;
     }
   }
