@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { Message } from "#records/message.ts";
 import { minutes } from "#test/clock.ts";
 import { friends, storedAt } from "#test/friends.ts";
 import { filesAt } from "#test/media.ts";
@@ -58,4 +59,17 @@ test("a batch wakes its reader once, and one that may be seen once is no album",
   expect(atA.messages).toMatchObject(Array(3).fill({ viewOnce: true, status: "sent" }));
   expect(atA.messages.some(({ albumId }) => albumId)).toBe(false);
   expect(received.filter(({ wake }) => wake === "msg")).toHaveLength(1);
+});
+
+test("an album that is unsent while its pictures are still being read sends none of the rest", async () => {
+  const { a, b, atA } = await friends();
+  const items = [batchPicture(noise()), batchPicture(noise()), batchPicture(noise())];
+  const readBytes = async () => {
+    await a.app.messages.unsend(atA, atA.messages[0] as Message);
+    return noise();
+  };
+  items.splice(2, 0, { ...batchPicture(noise()), isVideo: false, readBytes });
+  await a.app.media.albums.sendMediaBatch(atA, items, "wrong chat");
+  await a.clock.skip(minutes(1));
+  expect([await storedAt(a, b), await storedAt(b, a), await filesAt(a)]).toEqual([[], [], []]);
 });

@@ -49,16 +49,25 @@ export class Albums extends Family {
     caption: string,
     { reply, ...options }: BatchOptions,
   ): Promise<void> {
-    const { ended, log, media, outgoing } = this.app;
+    const { ended, log, media, outgoing, redrive } = this.app;
     const batch = { id: MediaAlbum.newId(), perms: outgoing.consumeSendPerms() };
     const places = options.viewOnce ? [] : placesInAlbums(items.length);
-    let [sent, failed] = [0, 0];
+    const sent: Message[] = [];
+    // An unsend takes the items that are in the chat. Those of its album that are still being read must not follow.
+    const isTakenBack = (albumId: string | undefined) => {
+      const placed = sent.filter((message) => albumId && message.albumId === albumId);
+      return placed.length > 0 && placed.every(({ wireId = "" }) => redrive.isWithdrawn(wireId));
+    };
+    let failed = 0;
     for (const [index, item] of items.entries()) {
       // The user's words go with the first item that does go.
-      const words = sent === 0 && { caption, reply };
+      const words = sent.length === 0 && { caption, reply };
       const inBatch = { ...batch, album: places[index] };
       try {
-        if (await this.#sendOne(conversation, item, { ...options, ...words, inBatch })) sent++;
+        const send = await this.#read(conversation, item);
+        if (isTakenBack(inBatch.album?.albumId)) continue;
+        const message = await send({ ...options, ...words, inBatch });
+        if (message) sent.push(message);
       } catch (error) {
         if (ended.aborted) return;
         logError(log, "batch_prepare_fail", error);
@@ -69,17 +78,18 @@ export class Albums extends Family {
     log("media", "batch_sent", { n: items.length, album: places.some(Boolean) });
   }
 
-  async #sendOne(
+  /** Reading and scaling a picture takes a while. Gives what sends the item. */
+  async #read(
     conversation: Conversation,
     item: MediaBatchItem,
-    options: PictureOptions,
-  ): Promise<Message | undefined> {
+  ): Promise<(options: PictureOptions) => Promise<Message | undefined>> {
     const { sending } = this.app.media;
     const { contentType, name } = item;
-    if (item.isVideo) return sending.sendVideo(conversation, item.path, { ...options, contentType });
+    if (item.isVideo)
+      return (options) => sending.sendVideo(conversation, item.path, { ...options, contentType });
     const bytes = await item.readBytes();
     if (!bytes) throw new Error("the picture can't be read");
-    return sending.sendImage(conversation, bytes, contentType, name, options);
+    return (options) => sending.sendImage(conversation, bytes, contentType, name, options);
   }
 }
 
