@@ -3,6 +3,7 @@ import { mediaHolder } from "#crypto/media/media-holder.ts";
 import { decodeMediaKey, isMediaV2 } from "#crypto/media/media-key.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
+import { ttlLeft } from "#features/messaging/sending/resend-body.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -25,9 +26,11 @@ export class Upload {
   async run(): Promise<Json> {
     const { message, signal } = this;
     signal.throwIfAborted();
+    // Taken before the upload, or a slow one would leave the reader a second of a short timer.
+    const ttl = ttlLeft(message, this.app.clock.now());
     if (!message.blobId) await this.#toPartsIfTooLarge();
     const [, pst, pd] = await Promise.all([this.#upload(), this.#wirePoster(), this.#plainDigestOf()]);
-    return { pst, pd };
+    return { pst, pd, ttl };
   }
 
   get #file(): { path: string; key: string } {
@@ -39,7 +42,7 @@ export class Upload {
     const { message } = this;
     if (!message.blobId) {
       // In memory first: on a full disk the next try must not upload it all again.
-      message.blobId = await this.#uploadSealedFile();
+      message.blobId = await this.#uploadForAll();
       this.#logDone();
     }
     const { blobId } = message;
@@ -57,12 +60,18 @@ export class Upload {
     return poster && wirePosterFrom(program.platform.pictures, poster);
   }
 
-  async #uploadSealedFile(): Promise<string> {
+  /** Once more when the group has grown meanwhile: the relay would delete the file before the last member has it. */
+  async #uploadForAll(): Promise<string> {
+    const holders = this.#holders();
+    const blobId = await this.#uploadSealedFile(holders);
+    return holders && (this.#holders() ?? 0) > holders ? this.#uploadForAll() : blobId;
+  }
+
+  async #uploadSealedFile(holders: number | undefined): Promise<string> {
     const { log, media, relay } = this.app;
     const { message, signal } = this;
     const { path } = this.#file;
     const contentType = message.contentType || "application/octet-stream";
-    const holders = this.#holders();
     const length = await this.#sealedLength();
     const key = decodeMediaKey(this.#file.key);
     if (key) {

@@ -1,12 +1,15 @@
 import { expect, test } from "vitest";
 import type { AppState } from "#core/hall.ts";
+import type { Videos } from "#platform/platform.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { hours, minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
-import { filesAt } from "#test/media.ts";
+import { groupChat, trio, writtenAt } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import { digestOf, filesAt } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
-import { noise, plainFile, sendFile, sendLarge, sendPicture } from "#test/send-media.ts";
+import { noise, plainFile, sendFile, sendLarge, sendPicture, sendVideo } from "#test/send-media.ts";
 
 /** Three parts. */
 const film = noise(9 << 20);
@@ -198,4 +201,31 @@ test("a file that no longer fits one request is sealed anew in parts", async () 
   const got = await b.app.media.files.mediaBytes(atB.messages[0] as Message);
   expect(got && Buffer.compare(got, film)).toBe(0);
   expect(await filesAt(a)).toEqual([expect.stringMatching(/^local_.*_p\.pdf\.enc$/)]);
+});
+
+test("a member who is added during an upload doesn't use up the copy of one who is offline", async () => {
+  const { a, b, c, gid } = await trio();
+  const d = await a.beside();
+  await d.register();
+  c.wire.cut();
+  a.relay.test.withholdReply("/api/blobs/v2");
+  await sendLarge(a, groupChat(a, gid), { bytes: film });
+  const added = a.app.until(() => groupChat(a, gid).messages.some((one) => moments.uploading(a.app, one)));
+  void added.then(() => a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(d)]));
+  await a.clock.skip(minutes(1));
+  c.wire.mend();
+  await a.clock.skip(minutes(1));
+  for (const member of [b, c, d]) {
+    const [got] = (await writtenAt(member, gid)) as [Message];
+    expect(digestOf(await member.app.media.files.mediaBytes(got))).toBe(digestOf(film));
+  }
+});
+
+test("the time that an item needs to get ready isn't taken from its reader's timer", async () => {
+  const poster: Videos["poster"] = () => new Promise(() => {});
+  const { a, b, atB } = await friends({ parts: { videos: { poster } as Videos } });
+  await sendVideo(a, b, { msgTtlSec: 30 });
+  expect(atB.messages).toEqual([]);
+  await a.clock.skip(seconds(10));
+  expect(atB.messages[0]?.expiresAt).toBe(b.clock.now() + seconds(30));
 });
