@@ -328,3 +328,18 @@ test.each([
   await a.clock.settle();
   expect(chatOf(b, a).messages.map(({ mediaSize }) => mediaSize)).toContain(one.size);
 });
+
+test("in a chat with a timer, the user learns first that a document or a large video will stay", async () => {
+  const { answer, app, choose, gates, visit } = await user();
+  await app.disappearing.setDisappearing(visit.conversation, 3600);
+  const asked = [];
+  for (const one of [file("a.pdf"), large("film.mp4"), photo()]) {
+    choose(one);
+    asked.push(...(await answer(attachFileFromDevice(gates), undefined)));
+  }
+  expect(asked).toMatchObject([
+    { warning: expect.stringContaining("won’t disappear") },
+    { title: ["Send {0}?", "film.mp4"] },
+    { warning: undefined },
+  ]);
+});

@@ -54,7 +54,11 @@ export async function sendAsTheyAre(gates: Gates, files: readonly ChosenFile[]):
   if (!first) return;
   const only =
     files.length === 1 && !gates.isLarge(first) ? itemOf(first.name, await first.read()) : undefined;
-  const caption = await gates.captionSheet({ count: files.length, preview: only?.picture });
+  const caption = await gates.captionSheet({
+    count: files.length,
+    preview: only?.picture,
+    hasFiles: !only?.picture,
+  });
   if (caption === undefined) return;
   await visit.app.media.handovers.sendEach(visit.conversation, files, async (file, perms) => {
     if (await gates.largeItem(file, false, { caption, perms })) return;

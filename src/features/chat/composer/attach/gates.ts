@@ -12,7 +12,11 @@ const margin = 4096;
 /** For a relay that names no limit. */
 const assumedLimit = 20_000_000;
 
-type Asked = Pick<CaptionSheetProps, "count" | "isVideo" | "media" | "preview"> & { viewOnce?: boolean };
+type Asked = Pick<CaptionSheetProps, "count" | "isVideo" | "media" | "preview"> & {
+  viewOnce?: boolean;
+  /** Some of it goes as a file, which the chat's timer leaves alone. */
+  hasFiles?: boolean;
+};
 
 /** What holds for a file from the moment at which the user tapped Send in its sheet. */
 export interface Sent {
@@ -36,14 +40,14 @@ export class Gates {
   }
 
   /** Gives the caption, or nothing when nothing is to be sent. What the user chose for view-once is armed only with Send. */
-  async captionSheet({ viewOnce = false, ...asked }: Asked): Promise<string | undefined> {
+  async captionSheet({ hasFiles = false, viewOnce = false, ...asked }: Asked): Promise<string | undefined> {
     const { here, visit } = this;
     const { oneShot } = visit.draft;
     if (!this.goesOn()) return undefined;
     const answer = await showVelmuraModal(here, CaptionSheet, {
       ...asked,
       viewOnce: viewOnce || oneShot.armed.viewOnce,
-      warning: asked.media ? undefined : this.#notApplied(),
+      warning: asked.media ? undefined : this.#notApplied({ hasFiles }),
       until: visit.ended,
     });
     if (!answer || visit.isOver) return undefined;
@@ -101,7 +105,7 @@ export class Gates {
   }
 
   async #goesAnyway({ name }: ChosenFile): Promise<boolean> {
-    const body = this.#notApplied();
+    const body = this.#notApplied({ hasFiles: true });
     const title: Words = ["Send {0}?", name];
     const goes =
       !body || (await velmuraConfirm(this.here, { icon: "timer", title, body, confirmLabel: "Send anyway" }));
@@ -109,12 +113,15 @@ export class Gates {
   }
 
   /** The user expects the next item to vanish, and this one wouldn't. */
-  #notApplied(): string | undefined {
-    const { msgTtlSec, viewOnce } = this.visit.draft.oneShot.armed;
+  #notApplied({ hasFiles }: { hasFiles: boolean }): string | undefined {
+    const { app, conversation, draft } = this.visit;
+    const { msgTtlSec, viewOnce } = draft.oneShot.armed;
     if (viewOnce && msgTtlSec > 0)
       return "View once and the message timer don’t apply to this. They stay on for your next message.";
     if (viewOnce) return "View once doesn’t apply to this. It stays on for your next message.";
     if (msgTtlSec > 0) return "The message timer doesn’t apply to this. It stays on for your next message.";
+    if (hasFiles && app.disappearing.disappearForId(conversation.contact.id) > 0)
+      return "This chat’s timer doesn’t apply to documents and large files. They won’t disappear.";
     return undefined;
   }
 

@@ -23,7 +23,7 @@ export async function pasteMedia(gates: Gates, pasted?: Transferred): Promise<vo
     const isBmp = type === "image/bmp" || /\.bmp$/i.test(name);
     const item = isBmp ? await asPng(visit, name, bytes) : itemOf(name, bytes, type);
     if (!item) return visit.snack("Could not read the pasted picture", briefly);
-    const caption = await gates.captionSheet({ count: 1, preview: item.picture });
+    const caption = await gates.captionSheet({ count: 1, preview: item.picture, hasFiles: !item.picture });
     if (caption !== undefined) await sendItem(visit, item, { caption });
   });
 }
