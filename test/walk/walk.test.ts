@@ -4,7 +4,8 @@ import { minutes } from "../clock.ts";
 import { chatting } from "./chatting.ts";
 import { grouping, newGroupWorld } from "./grouping.ts";
 import { mishaps } from "./mishaps.ts";
-import { type Crowd, type Device, newWorld, type Subject } from "./world.ts";
+import { sharing } from "./sharing.ts";
+import { type Crowd, chatAt, type Device, newWorld, type Subject } from "./world.ts";
 
 /** A feature adds a file with its steps, and its name to one of these. */
 const walks: Record<string, (seed: number) => Promise<[Crowd, ...Subject[]]>> = {
@@ -15,6 +16,15 @@ const walks: Record<string, (seed: number) => Promise<[Crowd, ...Subject[]]>> = 
   async "a group"(seed) {
     const world = await newGroupWorld(seed);
     return [world, mishaps(world), grouping(world)];
+  },
+  async "files between two accounts"(seed) {
+    const world = await newWorld(seed);
+    await world.tablet.phone.app.contacts.addContact("", "", world.tablet.peer);
+    return [world, mishaps(world), sharing(world, chatAt)];
+  },
+  async "files in a group"(seed) {
+    const world = await newGroupWorld(seed);
+    return [world, mishaps(world), sharing(world, ({ phone }) => phone.app.groups.groupConvo(world.gid))];
   },
 };
 
