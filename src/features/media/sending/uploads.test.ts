@@ -208,10 +208,12 @@ test("a member who is added during an upload doesn't use up the copy of one who 
   const d = await a.beside();
   await d.register();
   c.wire.cut();
-  a.relay.test.withholdReply("/api/blobs/v2");
-  await sendLarge(a, groupChat(a, gid), { bytes: film });
-  const added = a.app.until(() => groupChat(a, gid).messages.some((one) => moments.uploading(a.app, one)));
-  void added.then(() => a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(d)]));
+  await filmUntil(a, groupChat(a, gid), "uploading");
+  // The next part waits for the clock, and then the same upload goes on.
+  a.wire.cut();
+  await a.clock.settle();
+  await a.app.groups.admin.groupAddMembers(groupChat(a, gid), [idOf(d)]);
+  a.wire.mend();
   await a.clock.skip(minutes(1));
   c.wire.mend();
   await a.clock.skip(minutes(1));
@@ -219,6 +221,7 @@ test("a member who is added during an upload doesn't use up the copy of one who 
     const [got] = (await writtenAt(member, gid)) as [Message];
     expect(digestOf(await member.app.media.files.mediaBytes(got))).toBe(digestOf(film));
   }
+  expect(a.log.join()).not.toContain("upload_fail");
 });
 
 test("the time that an item needs to get ready isn't taken from its reader's timer", async () => {
