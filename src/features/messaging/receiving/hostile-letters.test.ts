@@ -8,6 +8,7 @@ import { person } from "#test/history.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
+import { placeLetter } from "./letter-kinds.ts";
 
 /** Over the relay, as it stands: a text is the body itself. */
 async function send(from: Phone, to: Phone, ...bodies: (Json | string)[]): Promise<void> {
@@ -204,25 +205,27 @@ test("an edit doesn't rewrite a card, whose fields were checked when it came", a
 test("whatever a peer says of its devices, and however often, little of it is kept", async () => {
   const { a: eve, b: user } = await friends();
   const sign = (bytes: Uint8Array) => toBase64(eve.app.identity?.sign(bytes) ?? new Uint8Array());
-  const [peer, { peerDevices, rows, sealing }] = [idOf(eve), user.app];
+  const [peer, { peerDevices, rows }] = [idOf(eve), user.app];
   await peerDevices.ensurePeerDeviceBundles(peer);
   // As for a peer who has published no list, and no post-quantum key to sign one with.
   rows.peerDeviceLists.delete(peer);
   rows.peerPqSigningKeys.delete(peer);
   user.relay.test.answer(`/api/keys/${peer}`, 200, {});
+  const hear = (body: Json) => placeLetter(user.app, { from: peer, text: JSON.stringify(body) });
   const ek = toBase64(new Uint8Array(1568));
   for (const [round, length] of [44, 44, 1000].entries()) {
     const spk = "A".repeat(length);
     const ids = Array.from({ length: 100 }, (_, n) => `d${round}-${n}`);
     const devices = ids.map((id) => ({ id, spk, spk_sig: sign(deviceSpk.message(id, spk)) }));
-    await send(eve, user, { ctl: { op: "devlist", devices } });
-    for (const dev of ids) sealing.learnSealedCtl(peer, { ek, dev, caps: ["sb2"] });
+    await hear({ ctl: { op: "devlist", devices } });
+    for (const dev of ids) await hear({ ctl: { op: "sealed", ek, dev, caps: ["sb2"] } });
   }
+  expect.soft(JSON.stringify(rows.peerDevices.get(peer) ?? []).length).toBeLessThan(10_000);
   const msg = `velmura.devlist.v1|${peer}|99|0|1|0|${"x".repeat(100_000)}|||`;
-  await send(eve, user, { profile: {}, dls: 99, dl: { msg, sig_ed: sign(utf8(msg)) } });
+  await hear({ profile: {}, dls: 99, dl: { msg, sig_ed: sign(utf8(msg)) } });
+  await user.clock.settle();
 
   expect.soft(rows.peerDeviceLists.has(peer)).toBe(false);
-  expect.soft(JSON.stringify(rows.peerDevices.get(peer) ?? []).length).toBeLessThan(10_000);
   expect.soft(rows.peerSignedDevices.get(peer)?.size).toBeLessThanOrEqual(100);
   expect.soft(rows.sb2Devs.get(peer)?.size).toBeLessThanOrEqual(100);
 });
