@@ -79,6 +79,9 @@ test("nobody listens with an unknown or removed token, with none, or for another
   await write("msg");
   expect([await line.closed, line.heard]).toEqual([1008, [wake]]);
 
+  const tooLarge = 1009;
+  expect(await (await listen("x".repeat(2000))).closed).toBe(tooLarge);
+
   const silent = await listen();
   await clock.skip(minutes(1));
   await silent.closed;

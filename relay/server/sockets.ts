@@ -11,13 +11,17 @@ import { urlOf } from "./http.ts";
 import type { WatchedSocket } from "./watched-socket.ts";
 
 const largestFrame = 32 * 1024 * 1024;
+/** Anybody may open a wake line, and has nothing to say on it but a token. */
+const largestWakeFrame = 1024;
+const wakePath = "/push/websocket";
 const lookEvery = 30_000;
 /** How long the closing handshake may take. */
 const farewellMs = 300;
 
 /** Lets WebSockets in, and notices when nobody is there any more. */
 export class Sockets {
-  #server = new WebSocketServer({ noServer: true, maxPayload: largestFrame, perMessageDeflate: false });
+  #server = serverFor(largestFrame);
+  #wakeServer = serverFor(largestWakeFrame);
   #open = new Map<WebSocket, WatchedSocket>();
   #looks;
 
@@ -30,12 +34,14 @@ export class Sockets {
   open(request: IncomingMessage, raw: Duplex, head: Buffer): void {
     // The client may be gone before the refusal reaches it, and an unhandled socket error would end the process.
     raw.on("error", () => {});
-    const speak = this.#admit(urlOf(request));
+    const url = urlOf(request);
+    const speak = this.#admit(url);
     if (typeof speak === "number") {
       raw.end(`HTTP/1.1 ${speak} Refused\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
       return;
     }
-    this.#server.handleUpgrade(request, raw, head, (socket) => {
+    const server = url.pathname === wakePath ? this.#wakeServer : this.#server;
+    server.handleUpgrade(request, raw, head, (socket) => {
       this.#open.set(socket, speak(socket));
       socket.once("close", () => this.#open.delete(socket));
     });
@@ -65,7 +71,7 @@ export class Sockets {
     const staged = relay.test?.staged(pathname);
     if (staged) return staged.status;
     if (pathname === "/sealed/websocket") return (socket) => new SealedLane(relay, socket);
-    if (pathname === "/push/websocket") return (socket) => new WakeLine(relay, socket);
+    if (pathname === wakePath) return (socket) => new WakeLine(relay, socket);
     if (pathname !== "/socket/websocket") return 404;
     const caller = relay.tokens.find(searchParams.get("token") ?? "");
     if (!caller) return 401;
@@ -73,4 +79,8 @@ export class Sockets {
     if (relay.accounts.movedTo(caller.account)) return 403;
     return (socket) => new QueueSocket(relay, socket, caller);
   }
+}
+
+function serverFor(maxPayload: number): WebSocketServer {
+  return new WebSocketServer({ noServer: true, maxPayload, perMessageDeflate: false });
 }
