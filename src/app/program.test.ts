@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
+import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
-import { Program } from "./program.ts";
+import { Program, runAlone } from "./program.ts";
 
 test("an account that is left does nothing more, and doesn't hold up the next", async () => {
   const [phone] = await phones(1);
@@ -29,6 +30,20 @@ test("an account that is left does nothing more, and doesn't hold up the next", 
   ];
   await Promise.all(lateWrites.map((write) => expect(write).rejects.toMatchObject({ code: "gone" })));
   await program.app.messageStore.open("key", 0);
+});
+
+test("a task that only an older build knew is dropped, and opens no account", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { files, tasks } = phone.platform;
+  const task = { name: "pin_reset_ready", slot: "another", at: 0 };
+  await tasks.schedule(task);
+  await phone.clock.skip(1000);
+  expect(fromUtf8(await files.read(`${files.support}/tasks.json`))).not.toContain(task.name);
+
+  await phone.program.stop();
+  const messageStore = () => expect.unreachable("the history was opened");
+  const alone = { ...phone.platform, messageStore };
+  await runAlone(alone, phone.program.build, { ...task, slot: "" }, new AbortController().signal);
 });
 
 test("background work has the chats, also behind the lock, and the relay doesn't learn of it", async () => {

@@ -23,7 +23,7 @@ import { LangStore } from "#ui/language/lang-store.ts";
 import { eraseAccount } from "./accounts/erase-account.ts";
 import { AppState } from "./app-state.ts";
 import { BootHint } from "./start-up/boot-hint.ts";
-import { runMachineTask, runTask } from "./tasks.ts";
+import { accountTask, runMachineTask } from "./tasks.ts";
 import { showDueNotices } from "./unattended.ts";
 
 /** One running Velmura: what belongs to the process, and the application of the account that is open in it. */
@@ -101,8 +101,10 @@ export class Program extends ChangeNotifier {
         // The notice of an account that isn't open waits in its key store until it is.
         if (isNoticeTask(task)) return this.app.notices.showDueNotices();
         if (task.slot === noAccount) return runMachineTask(this, task);
+        const run = accountTask(task, this.platform.log);
+        if (!run) return;
         if (task.slot !== this.app.slot) throw new Error("its account isn't open");
-        await runTask(this.app, task);
+        await run(this.app);
       });
     });
   }
@@ -151,13 +153,15 @@ export async function runAlone(
 ): Promise<void> {
   if (task.slot === noAccount) return runMachineTask({ platform, build }, task);
   if (isNoticeTask(task)) return showDueNotices(platform, build);
+  const run = accountTask(task, platform.log);
+  if (!run) return;
   const program = await Program.open(platform, build, { slot: task.slot });
   const end = () => program.stop();
   stop.addEventListener("abort", end);
   try {
     stop.throwIfAborted();
     await program.app.start.loadAlone();
-    await runTask(program.app, task);
+    await run(program.app);
   } finally {
     stop.removeEventListener("abort", end);
     await program.stop();

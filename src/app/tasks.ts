@@ -1,10 +1,12 @@
 import type { Machine } from "#features/updates/machine.ts";
 import { QuietUpdate, quietUpdateTask } from "#features/updates/quiet-update.ts";
-import type { Task } from "#platform/platform.ts";
+import type { Platform, Task } from "#platform/platform.ts";
 import type { AppState } from "./app-state.ts";
 
+type AccountTask = (app: AppState) => Promise<void>;
+
 /** What is done in the background, by the name under which it is scheduled. A feature adds its row. */
-const tasks = new Map<string, (app: AppState) => Promise<void>>();
+const tasks = new Map<string, AccountTask>();
 
 /** The same for what needs no account, and is scheduled for `noAccount`. */
 const machineTasks = new Map<string, (machine: Machine) => Promise<void>>([
@@ -17,8 +19,9 @@ export async function runMachineTask(machine: Machine, { name }: Task): Promise<
   else machine.platform.log("error", "unknown_task", { name });
 }
 
-export async function runTask(app: AppState, { name }: Task): Promise<void> {
+/** Nothing for a task that only another build knows. It counts as done, and no account needs to be open for that. */
+export function accountTask({ name }: Task, log: Platform["log"]): AccountTask | undefined {
   const task = tasks.get(name);
-  if (task) await task(app);
-  else app.program.platform.log("error", "unknown_task", { name });
+  if (!task) log("error", "unknown_task", { name });
+  return task;
 }
