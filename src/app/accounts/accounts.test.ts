@@ -71,6 +71,17 @@ test("a wipe takes all of one account and nothing of another, without a relay an
   expect(phone.app.snacks.shown?.message).toContain("couldn't be deleted");
 });
 
+test("the program stops running without its window once the last account is wiped", async () => {
+  const { phone } = await withTwoAccounts();
+  const { background } = phone.platform;
+  await background.allow(true);
+  await phone.app.accounts.deleteIdentity();
+  expect(await background.status()).toMatchObject({ allowed: true });
+  await phone.app.accounts.switchToAccount("");
+  await phone.app.accounts.deleteIdentity();
+  expect(await background.status()).toMatchObject({ allowed: false });
+});
+
 test("a wipe on a full disk takes the keys too, once its deleted history has made room", async () => {
   const { phone, history, leftOnDisk } = await withTwoAccounts();
   const { files } = phone.platform;

@@ -39,6 +39,10 @@ async function eraseOnce(
     tasks: () => platform.tasks.cancelAll(slot),
     hint: () => bootHint.forget(slot),
     entry: () => accountSlots.forget(slot),
+    // Without an account nobody could reach the setting, and the program would never end with its window again.
+    background: async () => {
+      if (accountSlots.entries.length === 0) await platform.background.allow(false);
+    },
   };
   const failed: string[] = [];
   for (const [at, step] of Object.entries(steps)) {
