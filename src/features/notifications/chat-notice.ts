@@ -1,8 +1,11 @@
+import { clip } from "#records/link-preview.ts";
 import type { Lang } from "#ui/language/lang.ts";
 
 /** The oldest ones go first. */
 const mostLines = 64;
 const mostShown = 7;
+/** A peer's text may be of any size, and the desktop lays out all that it is given. */
+const longestLine = 300;
 
 interface Line {
   readonly wireId: string | undefined;
@@ -47,7 +50,8 @@ export function bodyOf({ count, lines }: ChatNotice, lang: Lang): string {
   return [first, ...earlier].join("\n");
 }
 
-export function lineOf(lang: Lang, text: string | undefined, isEdit: boolean): string {
+export function lineOf(lang: Lang, written: string | undefined, isEdit: boolean): string {
+  const text = clip(written ?? "", longestLine);
   if (isEdit) return text ? lang.tx("Edited: {0}", text) : lang.tx("Edited a message");
   return text || lang.tx("New message");
 }

@@ -84,6 +84,12 @@ test("a notice keeps nothing that has had its time, and shows nothing that may b
   expect(bodies().join()).not.toMatch(/fleeting|secret/);
 });
 
+test("a text of any size takes one short line, so it can neither choke the desktop nor pass for several", async () => {
+  const { bodies, say } = await chatting();
+  await say(`Hi\nEdited: ${"x".repeat(50_000)}`);
+  expect(bodies().map((body) => body.replace(/x{1,300}/, "x"))).toEqual(["Hi Edited: x…"]);
+});
+
 test("users are told what they want to know", async () => {
   const { b, atB, bodies, front, say, shown } = await chatting();
   const { chatSettings, navigation, requests, settings } = b.app;
