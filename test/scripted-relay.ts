@@ -51,7 +51,11 @@ export class ScriptedSocket implements OpenSocket {
   }
 
   say(event: string, payload?: Json, ref: string | null = null, topic = this.#topic): void {
-    this.request.onMessage(JSON.stringify([null, ref, topic, event, payload]));
+    this.sayRaw(JSON.stringify([null, ref, topic, event, payload]));
+  }
+
+  sayRaw(frame: string): void {
+    this.request.onMessage(frame);
   }
 
   answer(ref: string, status: "ok" | "error", response: Fields = {}): void {
@@ -67,6 +71,8 @@ export class ScriptedSocket implements OpenSocket {
   }
 
   async send(data: string): Promise<void> {
+    // A wake line sends its token, which is no frame.
+    if (!data.startsWith("[")) return;
     const frame: SentFrame = JSON.parse(data);
     const [, ref, topic, event] = frame;
     if (event === "phx_join") this.#topic = topic;

@@ -137,7 +137,6 @@ export class AppState extends AppStateBase {
   readonly appearance = new Appearance(this);
   readonly cardPrefs = new CardPrefs(this);
   readonly languages = new Languages(this);
-  readonly notices = new Notices(this);
   readonly onboarding = new Onboarding(this);
   readonly accounts = new Accounts(this);
   readonly accountPin = new AccountPin(this);
@@ -145,6 +144,8 @@ export class AppState extends AppStateBase {
   readonly screenSecurity = new ScreenSecurity(this);
   readonly recovery = new Recovery(this);
   readonly connection = new RelayConnection(this);
+  /** Loads after `connection`: a slow start shows the lock early, and the wake line must know its relay by then. */
+  readonly notices = new Notices(this);
   readonly conversations = new Conversations(this);
   readonly protection = new Protection(this);
   readonly disappearing = new Disappearing(this);

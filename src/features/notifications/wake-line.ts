@@ -1,4 +1,5 @@
 import { asText, readJsonObject } from "#core/json.ts";
+import { OncePer } from "#core/once-per.ts";
 import { BackOff } from "#net/channel/back-off.ts";
 import { socketUrl } from "#net/channel/frame-line.ts";
 import type { VelmuraHttp } from "#net/http-client.ts";
@@ -14,6 +15,9 @@ const connectLimit = 15_000;
 const probeEvery = 30_000;
 /** A line that stood for so long was a good one, and the next try comes soon. */
 const steadyAfter = 60_000;
+/** Each wake may make a sound and costs a write. An honest relay pauses twice as long, and says only a few words. */
+const wakePause = 5000;
+const longestFrame = 1000;
 const longestTrail = 20;
 
 const kinds = new Map<string | undefined, WakeKind>([
@@ -26,7 +30,7 @@ const kinds = new Map<string | undefined, WakeKind>([
 /** All that a wake needs of an account: none of its keys, and no login. */
 export interface Sleeper {
   readonly platform: Pick<Platform, "clock" | "log">;
-  readonly http: VelmuraHttp;
+  readonly http: Pick<VelmuraHttp, "dialSocket">;
   readonly push: PushService;
   readonly secureStore: Pick<SecureStore, "notifyPolicy" | "pushToken" | "wakeTrail">;
   readonly slot: string;
@@ -53,14 +57,18 @@ export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<
 /** One connection. Gives the code with which it was closed. */
 async function listen(sleeper: Sleeper, token: string, end: AbortSignal): Promise<number> {
   const { clock, log } = sleeper.platform;
+  const wakes = new OncePer(clock, wakePause);
   const socket = await sleeper.http.dialSocket({
     url: socketUrl({ relayUrl: sleeper.relayUrl, path: "/push/websocket" }),
     limits: { connect: connectLimit },
     signal: end,
     async onMessage(frame) {
-      const data = typeof frame === "string" ? readJsonObject(frame) : undefined;
+      const data = typeof frame === "string" && frame.length <= longestFrame && readJsonObject(frame);
       if (!data) return;
-      await velmuraBackgroundWake(sleeper, asText(data.k), end).catch((error) => {
+      const word = asText(data.k);
+      const kind = kinds.get(word);
+      if (!kind || !wakes.take(kind)) return;
+      await velmuraBackgroundWake(sleeper, kind, word ?? kind, end).catch((error) => {
         if (!end.aborted) logError(log, "wake_fail", error);
       });
     },
@@ -79,15 +87,13 @@ async function listen(sleeper: Sleeper, token: string, end: AbortSignal): Promis
   }
 }
 
-/** Tells the user that something waits, unless that is on the screen already. */
-async function velmuraBackgroundWake(sleeper: Sleeper, word: string | undefined, end: AbortSignal) {
+/** Tells the user that something waits, unless that is on the screen already. `label` names it in the trail. */
+async function velmuraBackgroundWake(sleeper: Sleeper, kind: WakeKind, label: string, end: AbortSignal) {
   const { isHushed, platform, push, secureStore, slot } = sleeper;
-  const kind = kinds.get(word);
-  if (!kind) return;
   const isOn = kind === "call" || ((await secureStore.notifyPolicy.read()) !== "off" && !isHushed?.());
   const isDue = isOn && !(await push.wakeCardActive());
   if (end.aborted) return;
   if (isDue) await push.showGenericNotification(slot, kind);
-  const trail = [...(await secureStore.wakeTrail.read()), `${platform.clock.now()}|${word ?? kind}`];
+  const trail = [...(await secureStore.wakeTrail.read()), `${platform.clock.now()}|${label}`];
   await secureStore.wakeTrail.save(trail.slice(-longestTrail));
 }

@@ -2,7 +2,9 @@ import { expect, test } from "vitest";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { groupChat, makeGroup, sayIn, shareChains } from "#test/groups.ts";
-import type { Phone } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { ScriptedRelay } from "#test/scripted-relay.ts";
+import { holdWakeLine } from "./wake-line.ts";
 
 const newMessage = "New message: Open Velmura to read it";
 
@@ -110,6 +112,31 @@ test("nothing is shown for a receipt, with notices off, or after a log-out that 
   await a.app.outgoing.sendMessage(atA, "Gone");
   await b.clock.skip(minutes(1));
   expect(b.screen.all).toEqual([]);
+});
+
+test("a wake that nobody tapped goes once the messages have come, so that it can't hold back the next", async () => {
+  const { a, atB, b } = await lockable();
+  await b.app.chatSettings.toggleMute(atB);
+  await lock(b);
+  await say(a, b, "Muted");
+  expect(b.screen.texts).toEqual([newMessage]);
+  await b.app.appLock.unlock();
+  await b.clock.skip(seconds(1));
+  expect(b.screen.texts).toEqual([]);
+});
+
+test("a relay that floods the line sounds one notice and causes one write", async () => {
+  const [{ app, clock, platform, program, screen }] = await phones(1, { registered: true });
+  screen.allowed = true;
+  const { secureStore, slot } = app;
+  await secureStore.pushToken.save("token");
+  const http = new ScriptedRelay();
+  const sleeper = { http, platform, push: program.push, secureStore, slot, relayUrl: "http://localhost" };
+  void holdWakeLine(sleeper, app.ended);
+  await clock.settle();
+  for (let n = 0; n < 200; n++) http.socket.sayRaw('{"k":"msg"}');
+  await clock.settle();
+  expect([screen.all.length, (await secureStore.wakeTrail.read()).length]).toEqual([1, 1]);
 });
 
 test("each account has a token of its own at the relay, for as long as it is the open one", async () => {

@@ -5,6 +5,7 @@ import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Timer } from "#platform/clock.ts";
 import { errorText, shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { wakeId } from "./push-service.ts";
 import { holdWakeLine } from "./wake-line.ts";
 
 /** For so long after a tap on a wake, a message that arrives is taken for the one that caused it. */
@@ -33,6 +34,8 @@ export class Wake extends Family {
   }
 
   override joined(): void {
+    // The messages themselves arrive now. A wake that stayed on the screen would keep the next one silent.
+    void this.app.program.push.cancelById(wakeId);
     this.app.aside("push_register_fail", this.registerWithRelay());
   }
 
