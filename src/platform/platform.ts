@@ -157,7 +157,10 @@ export interface Exports {
   chooseFolder(signal?: AbortSignal): Promise<UserFolder | undefined>;
   /** Copies it under the `savedName` of this name, numbered where that is taken, and gives where it lies. */
   save(path: string, folder: UserFolder, name: string): Promise<string>;
-  /** Gives it to the user's program for its extension, which may run it. False when none has taken it. */
+  /**
+   * Gives it to the user's program for its extension, which may run it. False when none has taken it. It must be a copy:
+   * it is deleted when the window ends.
+   */
   open(path: string): Promise<boolean>;
   /** The same, but the user chooses the program where the system lets them. */
   openWith(path: string): Promise<boolean>;

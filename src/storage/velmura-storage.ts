@@ -43,8 +43,8 @@ export class VelmuraStorage {
   /** Why files couldn't be opened in this run; each reason is logged once. */
   readonly sealedReadFailures = new Set<string>();
   #opened = new OpenedFiles();
-  /** The plain copies that nobody has disposed of yet. */
-  #copies = new Set<string>();
+  /** The plain copies that nobody has disposed of yet, each with the sealed file whose deletion takes it along. */
+  #copies = new Map<string, string | undefined>();
   #end = new AbortController();
 
   constructor(
@@ -129,20 +129,27 @@ export class VelmuraStorage {
     return { key: keyB64, path: await this.writeSealedBlob(folder, name, blob) };
   }
 
-  /** A copy that players and other programs can read. Whoever asked for it disposes of it. */
-  async tmpPlainCopy(path: string, key: string, name: string): Promise<string | undefined> {
+  /** A copy that players and other programs can read. Whoever asked for it disposes of it, or it goes with its file. */
+  async tmpPlainCopy(
+    path: string,
+    key: string,
+    name: string,
+    { outlivesFile = false } = {},
+  ): Promise<string | undefined> {
     this.#mustBeOpen();
     const { files, jobs } = this.platform;
     const inParts = decodeMediaKey(key) !== undefined;
     const plain = inParts ? undefined : await this.readSealed(path, key);
     if (!inParts && !plain) return undefined;
     const copy = await this.newScratchFile(name);
-    this.#copies.add(copy);
+    const source = outlivesFile ? undefined : resolveMedia(path, this);
+    this.#copies.set(copy, source);
     try {
       if (plain) await files.write(copy, plain);
       else await jobs.openFile({ sealed: path, plain: copy, key, signal: this.#end.signal });
-      // The account may have ended, or the lock have closed, while it was written.
-      if (this.#copies.has(copy) && !this.#end.signal.aborted) return copy;
+      // The file may have been deleted, the account have ended, or the lock have closed, while it was read and written.
+      const isDeleted = source !== undefined && !(await this.hasSealed(source));
+      if (!isDeleted && this.#copies.has(copy) && !this.#end.signal.aborted) return copy;
       await this.disposeTmp(copy);
       return undefined;
     } catch (error) {
@@ -179,10 +186,10 @@ export class VelmuraStorage {
   /** For the lock: nothing that was opened stays in memory, and no plain copy on the disk. */
   async forgetPlain(): Promise<void> {
     this.#opened.clear();
-    await Promise.all([...this.#copies].map((copy) => this.disposeTmp(copy)));
+    await Promise.all([...this.#copies.keys()].map((copy) => this.disposeTmp(copy)));
   }
 
-  /** Deletes the file and the still picture that belongs to it. */
+  /** Deletes the file, its plain copies and the still picture that belongs to it. */
   async deleteSealed(stored: string | undefined): Promise<void> {
     if (!stored || this.#end.signal.aborted) return;
     const path = resolveMedia(stored, this);
@@ -190,6 +197,7 @@ export class VelmuraStorage {
       await this.platform.files.remove(one).catch(() => {});
       this.evict(one);
     }
+    for (const [copy, source] of this.#copies) if (source === path) await this.disposeTmp(copy);
   }
 
   evict(path: string): void {

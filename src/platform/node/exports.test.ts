@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { mkdir, symlink, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -48,11 +49,12 @@ test("a full disk leaves no half file, and its error doesn't carry the name into
   expect(await desktop.saved()).toEqual([]);
 });
 
-test("the end of a window closes its dialog and takes back a half file", async () => {
+test("the end of a window closes its dialog and takes back a half file and what it had opened", async () => {
   const { desktop, exports, path } = await machine(5 << 20);
-  await desktop.hesitates();
+  await Promise.all([desktop.hesitates(), desktop.installOpener()]);
+  await exports.open(path);
   const results = Promise.allSettled([exports.chooseFolder(), exports.save(path, "downloads", "a")]);
   await exports.stop();
   expect(await results).toMatchObject([{ value: undefined }, { status: "rejected" }]);
-  expect(await desktop.saved()).toEqual([]);
+  expect([await desktop.saved(), (await desktop.opened()).map(existsSync)]).toEqual([[], [false]]);
 });

@@ -12,6 +12,8 @@ export class NodeExports implements Exports {
   /** Nothing is written into any other folder, but for the usual ones. */
   readonly #chosen = new Set<string>();
   readonly #saving = new Set<Promise<unknown>>();
+  /** The plain copies that other programs were given. A window that is closed can't delete them any more. */
+  readonly #lent = new Set<string>();
   readonly #end = new AbortController();
 
   constructor(
@@ -41,17 +43,17 @@ export class NodeExports implements Exports {
   }
 
   async open(path: string): Promise<boolean> {
-    return this.desktop.open(this.#place(path));
+    return this.desktop.open(this.#lend(path));
   }
 
   async openWith(path: string): Promise<boolean> {
-    return this.desktop.openWith(this.#place(path));
+    return this.desktop.openWith(this.#lend(path));
   }
 
-  /** Closes an open dialog, and takes back what is only half saved. */
+  /** Closes an open dialog, and takes back what is only half saved and what other programs were given. */
   async stop(): Promise<void> {
     this.#end.abort();
-    await Promise.allSettled(this.#saving);
+    await Promise.allSettled([...this.#saving, ...[...this.#lent].map((place) => fs.rm(place))]);
   }
 
   async #save(path: string, folder: UserFolder, wanted: string): Promise<string> {
@@ -84,6 +86,12 @@ export class NodeExports implements Exports {
     const path = await this.desktop.folderOf(usual);
     await fs.mkdir(path, { recursive: true });
     return path;
+  }
+
+  #lend(path: string): string {
+    const place = this.#place(path);
+    this.#lent.add(place);
+    return place;
   }
 
   #place(path: string): string {

@@ -13,6 +13,10 @@ export class MediaFiles extends Family {
     await this.app.storage.forgetPlain();
   }
 
+  override stop(): Promise<void> {
+    return this.storeClosed();
+  }
+
   /** Whoever still holds a message then has its key, and must not leave its content behind. */
   get #isLocked(): boolean {
     return this.app.appLock.locked && !this.app.storeBoot.isOpen;

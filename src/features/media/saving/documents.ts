@@ -19,7 +19,7 @@ export function openDocumentWith(here: Place, message: Message): Promise<void> {
   return openBy("openWith", here, message);
 }
 
-/** The copy that another program has taken stays in "tmp" until the lock, or the next sweep. */
+/** The copy that another program has taken stays in "tmp" until its message goes, the lock closes or the window ends. */
 async function openBy(how: "open" | "openWith", here: Place, message: Message): Promise<void> {
   const { log, media, program, storage } = here.app;
   if (!mayLeave(message)) return tell(here, refusal, "info");

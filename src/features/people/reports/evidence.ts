@@ -66,7 +66,8 @@ export class Evidence extends Family {
     try {
       const mediaPath = await media.downloads.ensureMediaLocal(conversation, message);
       if (!mediaPath || !mediaKey) return undefined;
-      path = await storage.tmpPlainCopy(mediaPath, mediaKey, mediaName);
+      // Whoever is being reported must not be able to take it back by an unsend.
+      path = await storage.tmpPlainCopy(mediaPath, mediaKey, mediaName, { outlivesFile: true });
       return path ? { path, sha256: await program.platform.jobs.digestFile({ path }) } : undefined;
     } catch (error) {
       logError(log, "evidence_copy", error);
