@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
+import type { Message } from "#records/message.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { holdTimers, inChat } from "#test/at-home.ts";
 import { digestOf, noise } from "#test/media.ts";
 import { UserHome } from "#test/user-home.ts";
+import { gone } from "#test/window.ts";
 
 test("a tap opens or saves a document, but never runs a program", { timeout: 180_000 }, async () => {
   const { friend, page, velmura } = await inChat({ width: 360, height: 700 });
@@ -37,4 +39,8 @@ test("a tap opens or saves a document, but never runs a program", { timeout: 180
   await page.getByText("The sender turned off saving for this").waitFor();
   expect(await page.locator("[data-testid^=doc-]:disabled").count()).toBe(3);
   expect(await accessibilityFaults(page)).toEqual([]);
+
+  // The sheet has its name as the title.
+  await friend.app.messages.unsend(friend.chat, friend.chat.messages.at(-1) as Message);
+  await gone(page.getByText("Secret.pdf"));
 });

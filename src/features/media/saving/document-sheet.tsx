@@ -1,6 +1,9 @@
+import { useEffect } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { savedName } from "#platform/saved-name.ts";
+import { type Conversation, isGone } from "#records/conversation.ts";
 import { type Message, mayLeave } from "#records/message.ts";
+import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import type { Place } from "#ui/over/place.ts";
 import { SheetLine } from "#ui/over/sheet-line.tsx";
@@ -17,19 +20,33 @@ const actions = [
 
 type Action = (typeof actions)[number];
 
+interface DocumentProps {
+  conversation: Conversation;
+  message: Message;
+}
+
 /** What a tap on a document offers. The title is the name that it would be saved under, which can't hide its extension. */
-export async function showDocumentActions(here: Place, message: Message): Promise<void> {
+export async function showDocumentActions(
+  here: Place,
+  conversation: Conversation,
+  message: Message,
+): Promise<void> {
   const name = shortName(savedName(message.mediaName ?? ""), 70);
-  const action = await showVelmuraSheet<{ savable: boolean }, Action>(
+  const action = await showVelmuraSheet<DocumentProps, Action>(
     here,
     DocumentActions,
-    { savable: mayLeave(message) },
+    { conversation, message },
     { title: name ? ["{0}", name] : "Document", menu: true },
   );
   if (action) await attempt(here, () => action.run(here, message));
 }
 
-function DocumentActions({ savable, close }: { savable: boolean } & PageProps<Action>) {
+function DocumentActions({ conversation, message, close }: DocumentProps & PageProps<Action>) {
+  const savable = mayLeave(message);
+  const gone = useApp(() => isGone(conversation, message));
+  useEffect(() => {
+    if (gone) close();
+  }, [gone, close]);
   const lines = actions.map((action) => {
     const { icon, label, run, testId } = action;
     const explains = !savable && run === downloadDocumentToDevice;

@@ -21,7 +21,7 @@ export function FileBody({ conversation, message }: Item) {
   }));
   const fetchIt = () => fetchMedia(here, conversation, message);
   const onTap = {
-    local: () => showDocumentActions(here, message),
+    local: () => showDocumentActions(here, conversation, message),
     held: fetchIt,
     offered: fetchIt,
     gone: fetchIt,
