@@ -11,6 +11,8 @@ test.each([
   ["photo\u202Egpj.exe", "photo_gpj.exe"],
   ["a\0b\n.txt:stream", "a_b_.txt_stream"],
   ["run.exe. .", "run.exe"],
+  ["a.pdf\u2028.exe", "a.pdf_.exe"],
+  ["com¹.txt", "_com¹.txt"],
   ["NUL.txt", "_NUL.txt"],
   [`${"😀".repeat(5000)}.pdf`, `${"😀".repeat(59)}.pdf`],
   // Cutting it short must not leave an extension that it didn't have.

@@ -4,9 +4,9 @@ import { utf8 } from "#crypto/primitives/encoding.ts";
 const mostBytes = 240;
 const longestExtension = 20;
 
-/** Control characters, those that turn the writing round so that "fdp.exe" reads "exe.pdf", and what Windows refuses. */
-const unfit = /[\p{Cc}\p{Cs}\p{Bidi_Control}<>:"|?*]/gu;
-const windowsDevice = /^(con|prn|aux|nul|com\d|lpt\d) *(\.|$)/i;
+/** What breaks the line, what turns the writing round so that "fdp.exe" reads "exe.pdf", and what Windows refuses. */
+const unfit = /[\p{Cc}\p{Cs}\p{Zl}\p{Zp}\p{Bidi_Control}<>:"|?*]/gu;
+const windowsDevice = /^(con|prn|aux|nul|(com|lpt)[\d¹²³]|con(in|out)\$) *(\.|$)/i;
 
 /** Makes a name from anybody one that stays inside its folder on every system. Empty when nothing is left of it. */
 export function savedName(wanted: string): string {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { MediaKind } from "#records/message.ts";
-import { galleryName, isSafeToOpen, mediaMimeFor, textFileName } from "./file-types.ts";
+import { isSafeToOpen, mediaMimeFor, outsideName, textFileName } from "./file-types.ts";
 
 test.each<[string | undefined, MediaKind, string]>([
   ["Report.PDF", "file", "application/pdf"],
@@ -36,9 +36,11 @@ test.each<[string, MediaKind, string | undefined, string]>([
   ["page.svg", "image", "image/svg+xml", "page.svg.jpg"],
   [".directory", "image", undefined, "_directory.jpg"],
   ["film.exe", "video", "text/html", "film.exe.mp4"],
+  ["run.exe", "sticker", "image/webp", "run.exe.webp"],
+  ["Song.mp3", "file", "audio/mpeg", "Song.mp3"],
   ["film.webm", "video", undefined, "film.webm"],
-])("%s reaches the gallery as nothing but a picture or a video", (name, mediaKind, contentType, saved) => {
-  expect(galleryName(name, { mediaKind, contentType })).toBe(saved);
+])("%s leaves as nothing but what it is shown as", (mediaName, mediaKind, contentType, saved) => {
+  expect(outsideName({ mediaName, mediaKind, contentType }, "")).toBe(saved);
 });
 
 test("an exported text has a plain name that ends in .txt, once", () => {

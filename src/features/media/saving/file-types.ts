@@ -1,5 +1,5 @@
 import { savedName } from "#platform/saved-name.ts";
-import { isAudioNote } from "#records/audio-note.ts";
+import { audioNoteName, isAudioNote } from "#records/audio-note.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 
 const office = "application/vnd.openxmlformats-officedocument";
@@ -31,8 +31,8 @@ const typesByExtension = new Map([
   ["pptx", `${office}.presentationml.presentation`],
 ]);
 
-/** What a photo or a video may be called in the gallery. */
-const galleryTypes = [...typesByExtension, ["webm", "video/webm"], ["mkv", "video/x-matroska"]] as const;
+/** What a photo or a video may be called outside Velmura. */
+const shownTypes = [...typesByExtension, ["webm", "video/webm"], ["mkv", "video/x-matroska"]] as const;
 
 const typesByKind: Partial<Record<MediaKind, string>> = {
   image: "image/jpeg",
@@ -57,10 +57,18 @@ export function isPhotoOrVideo({ mediaKind }: Pick<Message, "mediaKind">): boole
   return mediaKind === "image" || mediaKind === "video";
 }
 
-/** Photos may reach the gallery unseen, so their sender must not be able to put a program or a hidden file there. */
-export function galleryName(wanted: string, message: Named & Pick<Message, "contentType">): string {
-  const { contentType, mediaKind } = message;
-  const fitting = galleryTypes.filter(([, type]) => type.startsWith(`${mediaKind}/`));
+/**
+ * The name under which it is saved or shared. The user sees only that of a document, so whatever else they save must end
+ * like what it is shown as, and not be a program or a hidden file.
+ */
+export function outsideName(message: Named & Pick<Message, "contentType">, fallback: string): string {
+  const { contentType, mediaKind, mediaName = "" } = message;
+  const wanted = savedName(mediaName) || savedName(fallback);
+  if (mediaKind === "file" && !isAudioNote(contentType, mediaName)) return wanted;
+  if (mediaKind === "file" || mediaKind === "voice") return audioNoteName(wanted, contentType);
+  const fitting = shownTypes.filter(([, type]) =>
+    type.startsWith(mediaKind === "video" ? "video/" : "image/"),
+  );
   const name = wanted.replace(/^\./, "_");
   if (fitting.some(([extension]) => extension === extensionOf(name))) return name;
   const [extension] = fitting.find(([, type]) => type === contentType) ?? fitting[0] ?? [];

@@ -1,11 +1,10 @@
 import { logError } from "#platform/log-error.ts";
 import type { HandedFile } from "#platform/platform.ts";
-import { savedName } from "#platform/saved-name.ts";
 import { type Message, mayLeave } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
 import { type SnackKind, showVelmuraSnack } from "#ui/over/snacks.ts";
-import { mediaMimeFor } from "./file-types.ts";
+import { mediaMimeFor, outsideName } from "./file-types.ts";
 
 /** The sharing sheet takes files from memory. */
 const largestShared = 64 << 20;
@@ -55,8 +54,11 @@ export async function shareSealedMedia(
     return downloadSealedMedia(here, message);
   }
   const bytes = await media.files.mediaBytes(message);
-  const name = savedName(message.mediaName ?? "") || "Velmura";
-  await handOver(here, bytes ? [...beside, { name, type: mediaMimeFor(message), bytes }] : beside);
+  const name = outsideName(message, "Velmura");
+  await handOver(
+    here,
+    bytes ? [...beside, { name, type: mediaMimeFor({ ...message, mediaName: name }), bytes }] : beside,
+  );
 }
 
 /** For a message's menu, where the user is told when there is nothing to share. */

@@ -1,9 +1,12 @@
 import { readdir, readFile, truncate } from "node:fs/promises";
 import { expect, test } from "vitest";
 import type { Message } from "#records/message.ts";
+import { minutes } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
+import { groupChat, makeGroup } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { armLock, digestOf, noise, receiveMedia, uploaded, uploadedInParts } from "#test/media.ts";
+import { phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { UserHome } from "#test/user-home.ts";
 import { partsOf } from "#ui/language/lang.ts";
@@ -169,6 +172,67 @@ test("the lock closes the dialog for folders, and takes the copy that another pr
     undefined,
     [],
   ]);
+});
+
+test("the copy that another program was given goes with its message and its chat", async () => {
+  const { a, app, atA, atB, b, copies, desktop, here, receive } = await receiver();
+  await desktop.installOpener();
+  const opened = async (name: string, more = {}) => {
+    const message = await receive({ name, ...more });
+    await openDocument(here, message);
+    return message;
+  };
+  const left = async () => (await copies()).map((name) => name.replace(/^\d+_/, "")).sort();
+  await opened("kept.pdf");
+  await opened("timed.pdf", { ttl: 60 });
+  const { wireId } = await opened("unsent.pdf");
+  await a.app.controls.queue(atA, { op: "unsend", target: wireId });
+  await b.clock.settle();
+  expect(await left()).toEqual(["kept.pdf", "timed.pdf"]);
+  await b.clock.skip(minutes(2));
+  expect(await left()).toEqual(["kept.pdf"]);
+
+  await app.conversations.deleteConversation(atB);
+  expect(await left()).toEqual([]);
+});
+
+test("leaving the account leaves no copy that another program was given", async () => {
+  const { app, copies, desktop, here, receive } = await receiver();
+  await desktop.installOpener();
+  await openDocument(here, await receive({ name: "a.pdf" }));
+  await app.close();
+  expect(await copies()).toEqual([]);
+});
+
+test("a photo, a video or a note shows no name, and so never leaves under that of a program", async () => {
+  const { desktop, here, receive, shared } = await receiver();
+  for (const looks of [
+    { kind: "image" },
+    { kind: "video" },
+    { kind: "voice" },
+    { contentType: "audio/ogg" },
+  ]) {
+    const message = await receive({ ...looks, name: "run.bat" });
+    await shareMediaMessage(here, message);
+    await downloadSealedMedia(here, message);
+  }
+  const names = ["run.bat.jpg", "run.bat.mp4", "voice.m4a", "voice.ogg"];
+  expect([shared, await desktop.saved()]).toEqual([names, names.map((name) => `Downloads/${name}`)]);
+});
+
+test("a stranger can't fill the gallery by putting the user into a group", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  await b.app.settings.set("saveToGallery", true);
+  const gid = await makeGroup(a, [b]);
+  const send = async (name: string) => {
+    await a.app.media.sending.sendImage(groupChat(a, gid), png(4, 3), "image/png", name);
+    await b.clock.settle();
+  };
+  await send("stranger.png");
+  await b.app.contacts.addContact("", "", idOf(a));
+  await send("friend.png");
+  expect(groupChat(b, gid).messages.filter(({ mediaKey }) => mediaKey)).toHaveLength(2);
+  expect(await new UserHome(b).saved()).toEqual(["Pictures/friend.png"]);
 });
 
 test("arrivals reach the gallery only where the user wants it and the sender allows it", async () => {

@@ -2,10 +2,9 @@ import { Family } from "#core/family.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { logError } from "#platform/log-error.ts";
 import { PlatformError, type UserFolder } from "#platform/platform.ts";
-import { savedName } from "#platform/saved-name.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Message, mayLeave } from "#records/message.ts";
-import { galleryName, isPhotoOrVideo } from "./file-types.ts";
+import { isPhotoOrVideo, outsideName } from "./file-types.ts";
 
 export interface Saved {
   readonly path: string;
@@ -45,18 +44,17 @@ export class MediaSaving extends Family {
   async saveMediaToGallery(message: Message): Promise<boolean> {
     if (!isPhotoOrVideo(message)) return false;
     const folder = message.mediaKind === "video" ? "videos" : "pictures";
-    const saved = await this.#save(message, folder, "gallery_save_fail", (name) =>
-      galleryName(name, message),
-    );
+    const saved = await this.#save(message, folder, "gallery_save_fail");
     if (saved) this.app.log("media", "gallery_save_ok");
     return saved !== undefined;
   }
 
   /** For what has just been fetched. */
-  async autoSaveIfWanted({ contact: { accountId } }: Conversation, message: Message): Promise<void> {
+  async autoSaveIfWanted({ contact: { accountId }, group }: Conversation, message: Message): Promise<void> {
     const { chatSettings, log, protection } = this.app;
     if (message.mine || message.system || !mayLeave(message) || !isPhotoOrVideo(message)) return;
     if (!chatSettings.savesToGallery(accountId) || protection.protectedByMe.has(accountId)) return;
+    if (!this.#isAccepted(group ? message.senderId : accountId)) return;
     log("media", "auto_gallery", { ok: await this.saveMediaToGallery(message), kind: message.mediaKind });
   }
 
@@ -85,18 +83,19 @@ export class MediaSaving extends Family {
     }
   }
 
-  async #save(
-    message: Message,
-    folder: UserFolder,
-    failure: string,
-    rename = (name: string) => name,
-  ): Promise<Saved | undefined> {
+  /** Anybody can put the user into a group, so being in one with them doesn't count. */
+  #isAccepted(sender = ""): boolean {
+    const { blocks, contacts, requests } = this.app;
+    return contacts.hasContact(sender) && !requests.isRequest(sender) && !blocks.isBlocked(sender);
+  }
+
+  async #save(message: Message, folder: UserFolder, failure: string): Promise<Saved | undefined> {
     const { log, media, program, storage } = this.app;
     let copy: string | undefined;
     try {
       copy = await media.files.mediaTmpPlain(message);
       if (!copy) return undefined;
-      const name = rename(savedName(message.mediaName ?? "") || savedName(copy));
+      const name = outsideName(message, copy);
       return { name, path: await program.platform.exports.save(copy, folder, name) };
     } catch (error) {
       logError(log, failure, error);

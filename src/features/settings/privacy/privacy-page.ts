@@ -19,7 +19,7 @@ export const privacyPage: SettingsPage = {
       title: "Download media to gallery",
       subtitle:
         "Photos and videos that arrive are saved to your gallery as they arrive. Off, they stay sealed inside Velmura until you save one yourself. Never for a photo the sender marked “Don’t allow saving”, a view-once photo, or a chat you protect. A :Handle’s own page can say otherwise for that chat.",
-      note: "On this computer, the gallery is your folders for pictures and videos.",
+      note: "On this computer, the gallery is your folders for pictures and videos. Only what your contacts send is saved there by itself, in groups too.",
       testId: "privacy-save-to-gallery",
     },
     ViewOnceRevealCard,
