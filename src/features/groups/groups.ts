@@ -13,6 +13,7 @@ import { GroupEnvelopes } from "./receiving/group-envelopes.ts";
 import { GroupLetters } from "./receiving/group-letters.ts";
 import { GroupSending } from "./sending/group-sending.ts";
 import { Adoption } from "./state/adoption.ts";
+import { Crossings } from "./state/crossings.ts";
 import { GroupPhotos } from "./state/group-photos.ts";
 import { GroupStates } from "./state/group-states.ts";
 import { KnownGroups } from "./state/known-groups.ts";
@@ -22,6 +23,7 @@ export class Groups extends Door {
   readonly known = new KnownGroups(this.app);
   readonly states = new GroupStates(this.app);
   readonly adoption = new Adoption(this.app);
+  readonly crossings = new Crossings(this.app);
   readonly admin = new GroupAdmin(this.app);
   readonly silence = new AdminSilence(this.app);
   readonly photos = new GroupPhotos(this.app);

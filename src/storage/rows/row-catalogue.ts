@@ -6,6 +6,7 @@ import {
   chatPictureFromJson,
   chatPictureToJson,
 } from "#records/chat-picture.ts";
+import { groupLeavesFromJson } from "#records/group.ts";
 import {
   type PeerRotation,
   readDeviceSeen,
@@ -85,6 +86,7 @@ export abstract class RowCatalogue extends Family {
   // Groups
   /** When each admin last wrote there. Their messages may have disappeared since. */
   readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger));
+  readonly groupLeaves = this.byChat("velmura.group_leaves", { read: groupLeavesFromJson });
 
   protected abstract keeperOf(table: RowTable): RowKeeper;
 

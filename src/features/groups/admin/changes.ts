@@ -10,6 +10,7 @@ import {
   newGroup,
   noExplicitMedia,
   othersExcept,
+  peopleWithout,
   pollsAdminsOnly,
 } from "#records/group.ts";
 import { readAccountName } from "#records/wire-names.ts";
@@ -120,13 +121,11 @@ export function demote({ group, label, me }: Acting, admin: string): Outcome {
   };
 }
 
-/** The last admin leaves the group to the first of its members. */
 export function leave({ group, me }: Acting): Outcome {
   if (!isMember(group, me)) return undefined;
-  const [members, admins] = [othersExcept(group, me), adminsExcept(group, me)];
   return {
     op: "leave",
-    fields: { members, admins: admins.length > 0 ? admins : members.slice(0, 1) },
+    fields: peopleWithout(group, me),
     notices: [group.echo ? `You unfollowed :::${group.echo.hd}` : "You left the group"],
     logged: group.echo ? { echo: true } : {},
   };

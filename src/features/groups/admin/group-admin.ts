@@ -160,7 +160,8 @@ export class GroupAdmin extends Family {
   async #make(group: Group, outcome: Outcome): Promise<Outcome> {
     if (typeof outcome !== "object") return outcome;
     const { event, fields, logged, notices, op } = outcome;
-    const epoch = group.epoch + 1;
+    // Or an admin could lock the members in by using up the epochs. A leave counts also under the present one.
+    const epoch = op === "leave" ? Math.min(group.epoch + 1, Number.MAX_SAFE_INTEGER) : group.epoch + 1;
     if (!Number.isSafeInteger(epoch)) throw new Error("the epoch can't be raised");
     await this.app.groups.states.broadcastGroupMeta({ ...group, ...fields, epoch }, op, notices);
     this.app.log("group", event ?? op, { ...logged, e: epoch });

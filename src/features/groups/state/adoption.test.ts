@@ -197,6 +197,60 @@ test("a new admin's change counts although it overtook their promotion", async (
   expect(groupAt(b, gid)).toMatchObject({ name: "Pirates", epoch: 3 });
 });
 
+test.for([
+  ["two members", 1, 2, [0, 3]],
+  ["the admin and their successor", 0, 1, [2, 3]],
+] as const)("when %s leave at once, both are out", async ([, one, other, staying]) => {
+  const all = await phones(4, { registered: true });
+  const gid = await makeGroup(all[0], all.slice(1));
+  const leavers = [all[one], all[other]];
+  for (const { wire } of leavers) wire.cut();
+  for (const phone of leavers) await phone.app.groups.admin.groupLeave(groupChat(phone, gid));
+  for (const { wire } of leavers) wire.mend();
+  await all[0].clock.skip(seconds(60));
+  const members = staying.map((place) => idOf(all[place]));
+  for (const place of staying)
+    expect(groupAt(all[place], gid)).toMatchObject({ members, admins: [members[0]] });
+});
+
+test.for([
+  ["at the same time", 2],
+  ["after it", 4],
+  ["with a leap", 1001],
+] as const)("an admin's changes count although a leave %s came first", async ([, epoch]) => {
+  const [a, b, c, d] = await phones(4, { registered: true });
+  const gid = await makeGroup(a, [b, c, d]);
+  const group = groupAt(a, gid);
+  const without = (gone: Phone) => group.members.filter((member) => member !== idOf(gone));
+  await sendBody(c, b, stateBody(c, { ...group, members: without(c), epoch }, "leave"));
+  await b.restart();
+  await b.clock.settle();
+  const removal = stateBody(a, { ...group, name: "Pirates", members: without(d), epoch: 2 }, "remove");
+  for (const body of [removal, removal, stateBody(a, group, "create")]) await sendBody(a, b, body);
+  await sendBody(d, b, stateBody(d, { ...group, admins: [idOf(d)], epoch }, "add"));
+  expect(groupAt(b, gid)).toMatchObject({ name: "Pirates", members: [idOf(a), idOf(b)], epoch });
+  expect(await noticesAt(b, gid)).toHaveLength(3);
+});
+
+test("an admin who has used up the epochs can't keep a member from leaving", async () => {
+  const { a, b, c, gid } = await trio();
+  const last = stateBody(a, { ...groupAt(a, gid), epoch: Number.MAX_SAFE_INTEGER }, "rename");
+  for (const to of [b, c]) await sendBody(a, to, last);
+  expect(await b.app.groups.admin.groupLeave(groupChat(b, gid))).toBe(true);
+  await b.clock.settle();
+  expect(groupAt(c, gid).members).toEqual([idOf(a), idOf(c)]);
+});
+
+test("a former member is let in again by an admin of whose promotion they never heard", async () => {
+  const { a, b, c, gid } = await trio();
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(c));
+  await a.app.groups.admin.groupPromote(groupChat(a, gid), idOf(b));
+  await a.clock.settle();
+  await b.app.groups.admin.groupAddMembers(groupChat(b, gid), [idOf(c)]);
+  await b.clock.settle();
+  expect(groupAt(c, gid)).toEqual(groupAt(b, gid));
+});
+
 test.for(["behind", "ahead"])(
   "a member who missed a change gets it from another, once: the writer is %s",
   async (how) => {

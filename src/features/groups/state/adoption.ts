@@ -5,13 +5,13 @@ import { toBase64 } from "#crypto/primitives/encoding.ts";
 import { signedBy } from "#crypto/primitives/signed-by.ts";
 import { isReservedName } from "#features/people/handles/reserved-names.ts";
 import { shortId } from "#platform/log-text.ts";
-import { type Group, isAdmin, isMember, type SignedState } from "#records/group.ts";
+import { type Group, isAdmin, isMember, peopleWithout, type SignedState } from "#records/group.ts";
 import { clampSentAt } from "#records/message-clock.ts";
 import { silentDaysForClaim } from "../admin/admin-silence.ts";
 import type { GroupMark } from "./group-mark.ts";
 import { mayBeKept, readState, type State } from "./state-form.ts";
 import { noticeOfJoining, noticesOfChange } from "./state-notices.ts";
-import { groupFrom, rightOf, withAllOf, withPeopleOf } from "./state-rules.ts";
+import { groupFrom, isLetInAgain, rightOf, withAllOf, withPeopleOf } from "./state-rules.ts";
 
 /** A state as it came. */
 interface Told {
@@ -52,7 +52,7 @@ export class Adoption extends Family {
     if (!state) return log("group", "adopt_reject", { why: "malformed", from: shortId(sender) });
     const { gid = mark.id, e = mark.e, op } = state;
     if (gid !== mark.id || e !== mark.e) return log("group", "adopt_reject", { why: "moved", op });
-    if (mark.e <= (groups.groupOf(mark.id)?.epoch ?? -1)) return;
+    if (this.#isOutdated(groups.groupOf(mark.id), { ...mark, sender, state })) return;
     // Before the turn, since the author's key may have to be fetched.
     const proof = await this.#verifyGroupMeta(sender, state, asText(sig));
     if (!proof) return;
@@ -68,6 +68,15 @@ export class Adoption extends Family {
 
   forget(): void {
     this.#refused.clear();
+  }
+
+  #isOutdated(
+    group: Group | undefined,
+    { e, sender, state }: Pick<Offer, "e" | "sender" | "state">,
+  ): boolean {
+    const { crossings } = this.app.groups;
+    if (!group || e > group.epoch) return false;
+    return !crossings.isTiedLeave(group, state, e, sender) && !crossings.overtaken(group, state, e);
   }
 
   #read(meta: unknown): State | undefined {
@@ -121,7 +130,21 @@ export class Adoption extends Family {
     if (!storeBoot.isOpen) throw new Error("the history is closed");
     const { e, id, sender, state } = offer;
     const group = groups.groupOf(id);
-    if (!me || (group && e <= group.epoch)) return "void";
+    if (!me || this.#isOutdated(group, offer)) return "void";
+    if (!group || e > group.epoch) return this.#apply(group, offer, me);
+    if (groups.crossings.isTiedLeave(group, state, e, sender)) return this.#leftMeanwhile(group, offer, me);
+    const overtaken = groups.crossings.overtaken(group, state, e) ?? state;
+    const verdict = await this.#apply(
+      group,
+      { ...offer, e: group.epoch, signed: undefined, state: overtaken },
+      me,
+    );
+    if (verdict === "adopted") groups.crossings.noteCaughtUp(group, e);
+    return verdict;
+  }
+
+  async #apply(group: Group | undefined, offer: Offer, me: string): Promise<Verdict> {
+    const { sender, state } = offer;
     const isOwnLeave = state.op === "leave" && state.by === me;
     const lacksUser = !state.members.includes(me) && (state.members.length > 0 || isOwnLeave);
     if (!group) return lacksUser ? "void" : this.#begin(offer, me);
@@ -152,9 +175,10 @@ export class Adoption extends Family {
 
   async #update(before: Group, offer: Offer, me: string): Promise<Verdict> {
     const { contacts, groups, log } = this.app;
-    const { e, signed = before.signed, state } = offer;
+    const { e, sender, signed = before.signed, state } = offer;
     const { by, op } = state;
-    const right = rightOf(before, state, e);
+    const from = before.epoch;
+    const right = isLetInAgain(before, state, [me, sender]) ? "admin" : rightOf(before, state, e);
     if (!right || (right === "claim" && !(await this.#isDeserted(before))))
       return this.#refuse(offer, "unauthorized");
     const after = { ...(right === "admin" ? withAllOf : withPeopleOf)(before, state, e), signed };
@@ -163,6 +187,20 @@ export class Adoption extends Family {
       at: offer.at,
       notices: noticesOfChange(op, { after, before, by, label, me }),
     });
+    if (right === "leave") groups.crossings.noteLeave(before.id, by, from, e);
+    log("group", "adopt_update", { e, n: after.members.length, op });
+    return "adopted";
+  }
+
+  /** The author hadn't heard of the other change, so all that counts is that they are out. */
+  async #leftMeanwhile(before: Group, { at, e, state: { by, op } }: Offer, me: string): Promise<Verdict> {
+    const { contacts, groups, log } = this.app;
+    const after = { ...before, ...peopleWithout(before, by) };
+    const label = (account: string) => contacts.groupSenderLabel(account);
+    const notices =
+      by === me ? ["You left the group"] : noticesOfChange(op, { after, before, by, label, me });
+    await groups.known.keep(after, { at, notices });
+    groups.crossings.noteLeave(before.id, by, e, e);
     log("group", "adopt_update", { e, n: after.members.length, op });
     return "adopted";
   }

@@ -20,6 +20,15 @@ export function rightOf(group: Group, state: State, epoch: number): Right | unde
   return op === "claim" && isMereClaim(group, state) ? "claim" : undefined;
 }
 
+/** A former member can't know who has become an admin since, so they take the author's word, as for a new group. */
+export function isLetInAgain(
+  group: Group,
+  { admins, by, op }: State,
+  [me, sender]: [me: string, sender: string],
+): boolean {
+  return !isMember(group, me) && op === "add" && by === sender && admins.includes(by);
+}
+
 function isMereLeave(group: Group, { admins, by, members }: State): boolean {
   if (
     !sameSet(
