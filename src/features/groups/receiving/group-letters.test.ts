@@ -29,6 +29,19 @@ test("a newcomer's first words and their edit count although they overtook the a
   expect([await textsAt(b, gid), await b.app.messageStore.loadEarly()]).toEqual([["Hi all"], []]);
 });
 
+test("whoever was away reads all that a member wrote before being removed", async () => {
+  const { a, b, c, gid } = await chainedTrio();
+  const texts = Array.from({ length: 10 }, (_, n) => `Text ${n}`);
+  b.wire.cut();
+  for (const text of texts) await sayIn(c, gid, text);
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(c));
+  await a.clock.settle();
+  b.wire.mend();
+  await b.clock.skip(seconds(60));
+  expect(await textsAt(b, gid)).toEqual(texts);
+  expect(groupChat(b, gid).group.members).not.toContain(idOf(c));
+});
+
 test("a reaction counts although it overtook its text", async () => {
   const { a, b, c, gid } = await chainedTrio();
   b.relay.test.reorder(idOf(b));

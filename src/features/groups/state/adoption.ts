@@ -11,7 +11,7 @@ import { silentDaysForClaim } from "../admin/admin-silence.ts";
 import type { GroupMark } from "./group-mark.ts";
 import { mayBeKept, readState, type State } from "./state-form.ts";
 import { noticeOfJoining, noticesOfChange } from "./state-notices.ts";
-import { groupFrom, isLetInAgain, rightOf, withAllOf, withPeopleOf } from "./state-rules.ts";
+import { groupFrom, isLetInAgain, losingRights, rightOf, withAllOf, withPeopleOf } from "./state-rules.ts";
 
 /** A state as it came. */
 interface Told {
@@ -59,6 +59,9 @@ export class Adoption extends Family {
     const signed =
       proof === "sender" || !mayBeKept(state) ? undefined : { e: mark.e, meta: state.meta, sig: proof.sig };
     const offer = { ...mark, sender, state, signed, at: clampSentAt(clock.now(), relayAt, undefined) };
+    // Whoever was away would lose what these wrote while they still could.
+    const losers = losingRights(groups.groupOf(mark.id), state);
+    if (losers.length > 0) await this.app.incoming.afterEarlierOf(losers, sender);
     await groups.inTurn(mark.id, async () => {
       const verdict = await this.#judge(offer);
       if (verdict === "refused") this.#refused.set(`${mark.id}|${mark.e}|${state.by}`, offer);

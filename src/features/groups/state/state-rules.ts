@@ -29,6 +29,12 @@ export function isLetInAgain(
   return !isMember(group, me) && op === "add" && by === sender && admins.includes(by);
 }
 
+/** Those whom the state takes out of the group, or out of its admins. */
+export function losingRights(group: Group | undefined, { admins, members }: State): string[] {
+  const loses = (one: string) => !members.includes(one) || (isAdmin(group, one) && !admins.includes(one));
+  return group?.members.filter(loses) ?? [];
+}
+
 function isMereLeave(group: Group, { admins, by, members }: State): boolean {
   if (
     !sameSet(

@@ -52,6 +52,8 @@ export class Incoming extends Family {
   readonly #sealers = new RecentMap<true>(500);
   readonly #unsealing = new Serial();
   readonly #senders = new SerialByName();
+  /** What the senders' turns have yet to finish, in the order in which it came. */
+  readonly #unfinished = new Map<Promise<unknown>, string>();
   readonly #letters = new Letters(this.app);
   readonly #unreadable = new UnreadableEnvelopes(this.app);
   /** Many may have piled up, and the window has to stay alive. */
@@ -97,6 +99,16 @@ export class Incoming extends Family {
     );
   }
 
+  /** Within a turn of `sender`. Done once what `others` have sent before that letter is dealt with. */
+  async afterEarlierOf(others: readonly string[], sender: string): Promise<void> {
+    const earlier: Promise<unknown>[] = [];
+    for (const [turn, from] of this.#unfinished) {
+      if (from === sender) break;
+      if (others.includes(from)) earlier.push(turn);
+    }
+    await Promise.allSettled(earlier);
+  }
+
   async #take(payload: Json, relayId: string | undefined): Promise<Fate> {
     // In an object, so that the next envelope is unsealed while this one waits for its sender's turn.
     const { fate } = await this.#unsealing.run(async () => {
@@ -133,9 +145,14 @@ export class Incoming extends Family {
   }
 
   #inTurnOf<T>(sender: string, work: () => Promise<T>): Promise<T> {
-    return this.#senders.run(sender, () =>
-      work().finally(() => this.#letters.settlePlaced({ moreFollow: this.#senders.lengthOf(sender) > 1 })),
+    const turn: Promise<T> = this.#senders.run(sender, () =>
+      work().finally(() => {
+        this.#unfinished.delete(turn);
+        return this.#letters.settlePlaced({ moreFollow: this.#senders.lengthOf(sender) > 1 });
+      }),
     );
+    this.#unfinished.set(turn, sender);
+    return turn;
   }
 
   async #unseal(
