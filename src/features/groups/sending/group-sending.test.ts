@@ -115,11 +115,15 @@ test("a text that waited while a member was removed isn't addressed to them, nor
   expect((await noticesAt(c, gid)).at(-1)).toBe("You are no longer a member of this group.");
 });
 
-test("a text that still waited when the user left shows as not sent", async () => {
+test("a text that still waited when the user was removed shows as not sent", async () => {
   const { a, b, gid } = await trio();
   b.wire.cut();
   const message = await sayIn(b, gid, "Bye");
-  await b.app.groups.admin.groupLeave(groupChat(b, gid));
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(b));
+  const { epoch: e, signed } = groupChat(a, gid).group;
+  // As if the state had come just before the wire broke.
+  const told = { meta: signed?.meta, sig: signed?.sig, relayAt: undefined };
+  await b.app.groups.adoption.adoptGroupMeta(idOf(a), { id: gid, e }, told);
   b.wire.mend();
   await b.clock.skip(minutes(1));
   expect([b.app.outbox.outboxStuck(message), await textsAt(a, gid)]).toEqual([true, []]);

@@ -6,6 +6,7 @@ import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import type { Answer } from "#net/channel/relay-answer.ts";
 import { type Group, groupConversationId, isMember, othersExcept } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
+import { wholeGroup } from "#records/outbox-item.ts";
 import { groupMark } from "../state/group-mark.ts";
 import { planGroupSend } from "./send-plan.ts";
 
@@ -48,7 +49,10 @@ export class GroupSending extends Family {
     return groups.inTurn(groupId, async () => {
       const group = groups.groupOf(groupId);
       if (!this.app.storeBoot.isOpen || parcel.options?.isWanted?.() === false) return undefined;
-      if (!group || this.refusalFor(group)) return { answer: Promise.resolve<Answer>("no_recipient") };
+      // What the user wrote before leaving or ending the group still goes out.
+      const isOver =
+        group && this.refusalFor(group) && !outbox.hasWaiting(chat, wholeGroup, "lastGroupState");
+      if (!group || isOver) return { answer: Promise.resolve<Answer>("no_recipient") };
       const { text, sealed, pairwise } = await this.#seal(group, parcel.body, isFree);
       log("group", "gk_send", { group: sealed.length, pairwise: pairwise.length });
       return { answer: this.#deliver(text, sealed, parcel.options), singly: pairwise };

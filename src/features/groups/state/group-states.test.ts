@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
-import { groupChat, makeGroup, noticesAt, trio } from "#test/groups.ts";
+import { chainedTrio, groupChat, makeGroup, noticesAt, sayIn, textsAt, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
@@ -51,6 +51,23 @@ test("whoever was away reads what has changed where it happened, not below all t
     expect.stringMatching(/^You were added/),
     "Ahoy",
   ]);
+});
+
+test.for([
+  ["groupLeave", / left$/],
+  ["groupDissolve", / ended the group$/],
+] as const)("last words that were written offline arrive before %s", async ([operation, notice]) => {
+  const { a, b, gid } = await chainedTrio();
+  a.wire.cut();
+  await sayIn(a, gid, "Goodbye");
+  await a.app.groups.admin[operation](groupChat(a, gid));
+  await a.kill();
+  a.wire.mend();
+  await a.start();
+  await a.clock.skip(seconds(60));
+  expect(await textsAt(b, gid)).toEqual(["Goodbye"]);
+  expect(await noticesAt(b, gid)).toContainEqual(expect.stringMatching(notice));
+  expect(await a.app.messageStore.loadOutbox()).toEqual([]);
 });
 
 test("a change that the disk refuses is none, here and elsewhere", async () => {

@@ -7,6 +7,7 @@ import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Group, groupConversationId, isMember } from "#records/group.ts";
 import type { Json } from "#records/message.ts";
+import { wholeGroup } from "#records/outbox-item.ts";
 import { type GroupMark, groupMark } from "./group-mark.ts";
 import { type GroupOp, signedTextOf, writeState } from "./state-form.ts";
 
@@ -33,8 +34,11 @@ export class GroupStates extends Family {
     const concerned = new Set([...next.members, ...(groups.groupOf(next.id)?.members ?? [])]);
     // Whoever is blocked is told nothing, and hears of it from the other members.
     const recipients = [...concerned].filter((account) => account !== me && !blocks.isBlocked(account));
+    const followsLastWords = (op === "leave" || op === "dissolve") && outbox.hasWaiting(chat, wholeGroup);
     const items = [
-      ...recipients.map((to) => newItem("groupState", { chat, to }, body)),
+      ...(followsLastWords
+        ? [newItem("lastGroupState", { chat, to: wholeGroup }, { body, recipients })]
+        : recipients.map((to) => newItem("groupState", { chat, to }, body))),
       ...outbox.copyOf({ chat, to: "" }, { grp, meta, sig }),
     ];
     const signed = sig === undefined ? next.signed : { e: next.epoch, meta, sig };

@@ -77,6 +77,12 @@ export const outboxKinds: Readonly<Record<OutboxItem["kind"], OutboxKind>> = {
   },
   /** The content is the body: a group's state after one change. The members have to learn that the user left. */
   groupState: { pack: (_, { content }) => ({ body: content }), exception: "groupItem", outlivesChat: true },
+  /** The user's leave or their end of a group, behind their last words. The content has the "body" and its "recipients". */
+  lastGroupState: {
+    pack: (_, { content }) => ({ body: asObject(content.body) ?? {} }),
+    exception: "groupItem",
+    outlivesChat: true,
+  },
 };
 
 /** Whom a chat's items are for; nobody in a notebook. */

@@ -124,8 +124,9 @@ export class Outbox extends Family {
   }
 
   /** Something of this chat has yet to leave for this account. */
-  hasWaiting(chat: string, to: string): boolean {
-    return this.#lines?.get(nameOf({ chat, to }))?.isEmpty === false;
+  hasWaiting(chat: string, to: string, kind?: OutboxItem["kind"]): boolean {
+    const line = this.#lines?.get(nameOf({ chat, to }));
+    return line !== undefined && (kind ? line.items.some((item) => item.kind === kind) : !line.isEmpty);
   }
 
   /** Done once a group's members have what was queued for them singly. Those whose last try failed aren't waited for. */

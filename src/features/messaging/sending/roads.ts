@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { asTexts } from "#core/json.ts";
 import type { Answer } from "#net/channel/relay-answer.ts";
 import { groupIdOf } from "#records/group.ts";
 import { type OutboxItem, wholeGroup } from "#records/outbox-item.ts";
@@ -28,6 +29,7 @@ export interface Road {
 
 export function roadOf({ chat, kind, to }: OutboxItem): Road {
   if (groupIdOf(chat) === undefined || kind === "copy" || kind === "groupState") return toAccount;
+  if (kind === "lastGroupState") return to === wholeGroup ? toEachRecipient : toAccount;
   return to === wholeGroup ? toGroup : toMember;
 }
 
@@ -48,6 +50,13 @@ const toGroup: Road = {
       ahead.flatMap(({ singly = [] }) => singly),
     ),
   nobodyThere: "no_recipient",
+};
+
+/** It only keeps its place in the group's line. */
+const toEachRecipient: Road = {
+  admits: () => true,
+  post: async (_, { content }) => ({ answer: Promise.resolve("taken"), singly: asTexts(content.recipients) }),
+  nobodyThere: "taken",
 };
 
 /** One member who is gone, removed or blocked doesn't count against the others. */
