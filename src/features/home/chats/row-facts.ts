@@ -42,8 +42,6 @@ export function line2(last: Message | undefined, lang: Lang): string {
 }
 
 function wordsOf(message: Message, lang: Lang): string {
-  // A view-once text must not stay readable in the list.
-  if (message.viewOnce && !message.deleted) return lang.tx("View once");
   return previewIsLabel(message) ? lang.tx(preview(message)) : asLine(preview(message));
 }
 

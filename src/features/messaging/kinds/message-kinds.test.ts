@@ -10,7 +10,7 @@ test("each kind of message has its one line", () => {
     [{ mediaKind: "image", contentType: "image/gif" }, " ", "🎞 GIF", true],
     [{ mediaKind: "file", mediaName: "a.pdf" }, "", "📎 a.pdf", true],
     [{ mediaKind: "image", ...album }, "", "📷 4 photos", true],
-    [{ mediaKind: "image", ...album, viewOnce: true }, "", "📷 Photo", true],
+    [{ mediaKind: "image", ...album, viewOnce: true }, "a secret", "View once", true],
     [{ mediaKind: "image", ...album, albumN: 1 }, "", "📷 Photo", true],
     [{ mediaKind: "callLog" }, '{"video":true}', "🎥 Video call", true],
     [{ mediaKind: "voice" }, "hi", "🎤 Voice note", true],

@@ -30,13 +30,14 @@ export function isWritten(message: Pick<Message, "mediaKind">): boolean {
   return kindOf(message).text === "written";
 }
 
-/** One line for the list of chats and for pins. */
+/** One line for the list of chats and for pins. It gives away nothing of what may be seen only once. */
 export function preview(message: Message): string {
-  return message.deleted ? "This message was deleted" : kindOf(message).preview(message);
+  if (message.deleted) return "This message was deleted";
+  return message.viewOnce ? "View once" : kindOf(message).preview(message);
 }
 
 /** True when the preview is the application's word, which is translated, and not the author's. */
 export function previewIsLabel(message: Message): boolean {
-  if (message.deleted || message.system || !isWritten(message)) return true;
+  if (message.deleted || message.viewOnce || message.system || !isWritten(message)) return true;
   return message.mediaKind !== "none" && message.text.trim() === "";
 }
