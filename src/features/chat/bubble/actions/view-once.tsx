@@ -1,4 +1,5 @@
 import { useCloseWhenGone, useRevealTime } from "#features/media/pictures/use-closing.ts";
+import { isGone } from "#records/conversation.ts";
 import type { MediaKind } from "#records/message.ts";
 import { attempt } from "#ui/attempt.ts";
 import { tr } from "#ui/language/tr.ts";
@@ -44,7 +45,7 @@ async function revealText(here: Place, item: Item): Promise<void> {
 async function revealPhoto(here: Place, { conversation, message }: Item): Promise<void> {
   const { media, messages, pages, storeBoot } = here.app;
   const bytes = (await fetched(here, { conversation, message })) && (await media.files.mediaBytes(message));
-  if (isTooLate(here, message)) return;
+  if (isTooLate(here, { conversation, message })) return;
   if (!bytes)
     return showVelmuraSnack(here, "Could not load the photo — check your connection and try again.", {
       kind: "error",
@@ -59,14 +60,14 @@ async function revealPhoto(here: Place, { conversation, message }: Item): Promis
 async function revealVideo(here: Place, { conversation, message }: Item): Promise<void> {
   const { messages, pages, storage, storeBoot } = here.app;
   const isHere = await fetched(here, { conversation, message });
-  if (isTooLate(here, message)) return;
+  if (isTooLate(here, { conversation, message })) return;
   if (!isHere)
     return showVelmuraSnack(here, "Could not load the video — check your connection and try again.", {
       kind: "error",
     });
   const mediaPath = await storage.newScratchFile("once.enc");
   try {
-    if (isTooLate(here, message)) return;
+    if (isTooLate(here, { conversation, message })) return;
     const remains = { ...message, blobId: undefined, mediaPath };
     await messages.burnViewOnce(conversation, message, { moveFileTo: mediaPath });
     if (storeBoot.isOpen)
@@ -83,9 +84,9 @@ async function fetched(here: Place, { conversation, message }: Item): Promise<bo
   return (await showBusy(here, downloads.ensureMediaLocal(conversation, message))) !== undefined;
 }
 
-/** While it was being loaded, the user left, the sender took it back, or a second tap opened it. */
-function isTooLate(here: Place, { deleted, viewed }: Item["message"]): boolean {
-  return here.gone || deleted || viewed;
+/** While it was being loaded, the user left, it was unsent or expired, or a second tap opened it. */
+function isTooLate(here: Place, { conversation, message }: Item): boolean {
+  return here.gone || isGone(conversation, message) || message.viewed;
 }
 
 /** Closes its dialog when the message is gone, or the time that the user allows is up. */
