@@ -1,10 +1,9 @@
 import { Icon } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { Text } from "#ui/text/text.tsx";
 import type { BubbleProps } from "../bubble-props.ts";
 import { albumTiles } from "./album-layout.ts";
 import styles from "./tiles.module.css";
-import { Tile } from "./tiles.tsx";
+import { More, Tile } from "./tiles.tsx";
 
 /** Photos and videos that were sent in one go, as a square of up to four tiles. */
 export function AlbumGrid({ album = [], albumCount, conversation }: BubbleProps) {
@@ -12,7 +11,6 @@ export function AlbumGrid({ album = [], albumCount, conversation }: BubbleProps)
   return (
     <div className={styles.album} data-testid="album-grid">
       {albumTiles(album, albumCount).map(({ area, member, more }) => {
-        const count = more > 0 && <Text verbatim className={styles.more}>{`+${more}`}</Text>;
         const style = { gridArea: area };
         return member ? (
           <Tile
@@ -21,13 +19,12 @@ export function AlbumGrid({ album = [], albumCount, conversation }: BubbleProps)
             message={member}
             style={style}
             decodeWidth={420}
+            more={more}
             compact
-          >
-            {count}
-          </Tile>
+          />
         ) : (
           <div key={area} className={styles.tile} style={style}>
-            {count || <Icon name="hourglassBottom" label={lang.tx("Waiting")} />}
+            {more > 0 ? <More count={more} /> : <Icon name="hourglassBottom" label={lang.tx("Waiting")} />}
           </div>
         );
       })}

@@ -23,11 +23,16 @@ export function canOpen({ media }: AppState, message: Message): boolean {
   return media.files.isLocal(message) || media.stream.canStream(message);
 }
 
-/** In the pager, among the chat's other photos and videos. A video of an album has a page to itself. */
-export function openMedia(here: Place, conversation: Conversation, message: Message, inAlbum = false): void {
+/** In the pager, among the chat's other photos and videos. With `videoAlone`, a video has a page to itself. */
+export function openMedia(
+  here: Place,
+  conversation: Conversation,
+  message: Message,
+  videoAlone = false,
+): void {
   const { app, layer } = here;
   if (!canOpen(app, message)) return;
-  if (inAlbum && message.mediaKind === "video")
+  if (videoAlone && message.mediaKind === "video")
     app.pages.open(VideoPlayerScreen, { conversation, message }, { layer });
   else
     attempt(here, () =>

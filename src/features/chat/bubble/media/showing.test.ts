@@ -2,9 +2,10 @@ import { readdir } from "node:fs/promises";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
+import type { Json } from "#records/message.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { type Friend, holdTimers, inChat, inWindow } from "#test/at-home.ts";
-import { uploadedInParts } from "#test/media.ts";
+import { uploaded, uploadedInParts } from "#test/media.ts";
 import { png } from "#test/pictures.ts";
 import { clipOfSize, sample } from "#test/samples.ts";
 import { noise } from "#test/send-media.ts";
@@ -20,6 +21,10 @@ const sounds = (page: Page, count: number) => expect.poll(() => sounding(page), 
 async function filesOf(page: Page): Promise<() => Promise<string[]>> {
   const folders = await inWindow(page, ({ storage }) => [storage.dirFor("media"), storage.dirFor("tmp")]);
   return async () => (await Promise.all(folders.map((folder) => readdir(folder)))).flat();
+}
+
+async function sendMap({ app, chat }: Friend, media: Json, mid?: string): Promise<void> {
+  await app.fanOut.pass(chat.contact.accountId ?? "", utf8(JSON.stringify({ mid, media })));
 }
 
 function lastStored(page: Page, { chatId }: Friend) {
@@ -169,7 +174,7 @@ test("a view-once video is burnt before it plays, plays through, and leaves no f
 
   // Our own sender never sends one in parts, but another may.
   const media = { kind: "video", vo: true, ...(await uploadedInParts(friend, clipOfSize(3_000_000))) };
-  await friend.app.fanOut.pass(friend.chat.contact.accountId ?? "", utf8(JSON.stringify({ media })));
+  await sendMap(friend, media);
   await inWindow(page, ({ settings }) => settings.setViewOnceRevealSec(1));
   await page.evaluate(() => {
     const note = ({ target }: Event) =>
@@ -184,6 +189,40 @@ test("a view-once video is burnt before it plays, plays through, and leaves no f
   expect(Number(await page.locator("body").getAttribute("data-seen"))).toBeGreaterThan(2);
   await expect.poll(files, patiently).toEqual([]);
 });
+
+test("a view-once photo that is unsent while it loads isn't blamed on the connection", slow, async () => {
+  const { page, friend, relay } = await inChat();
+  const blob = await uploaded(friend, sample("photo.jpg"));
+  relay.test.withholdReply(`/api/b/${blob.blobId}`);
+  await sendMap(friend, { kind: "image", vo: true, ...blob }, "once");
+  await button(page, "Tap to view once").click();
+  await page.getByRole("progressbar").waitFor();
+  await friend.app.controls.queue(friend.chat, { op: "unsend", target: "once" });
+  await gone(page.getByRole("progressbar"));
+  await mediaFrom(friend).photo();
+  await button(page, "Open photo").waitFor();
+  expect(await page.getByText("Could not load the photo").count()).toBe(0);
+});
+
+test(
+  "the last tile of an album takes a tap when it is gone, and leads to the videos without a tile",
+  slow,
+  async () => {
+    const { page, friend, relay } = await inChat();
+    const member = async (ai: number) => ({
+      ...{ kind: "video", ab: "album", ai, an: 5 },
+      ...(await uploaded(friend, sample("clip.mp4"))),
+    });
+    const [fourth, fifth] = [await member(3), await member(4)];
+    relay.test.answer("/api/b", 404, {}, { times: 3 });
+    await sendMap(friend, fourth);
+    await button(page, "Tap to download").click();
+    await sendMap(friend, fifth);
+    await expect.poll(async () => (await lastStored(page, friend))?.albumIdx, patiently).toBe(4);
+    await button(page, "Play video").click();
+    await page.getByTestId("pager-counter").getByText("1/2").waitFor();
+  },
+);
 
 test("what may not be saved takes a hold only while it is in sight", slow, async () => {
   const { page, friend } = await inChat();

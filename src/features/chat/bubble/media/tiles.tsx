@@ -1,4 +1,4 @@
-import { type CSSProperties, type ReactNode, useEffect, useState } from "react";
+import { type CSSProperties, useEffect, useState } from "react";
 import { SealedImage } from "#features/media/pictures/sealed-image.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
@@ -45,8 +45,8 @@ interface TileProps extends Item {
   onSize?: (size: Size) => void;
   /** One of an album: its marks are smaller, and a tap anywhere on it fetches what is held or gone. */
   compact?: boolean;
-  /** Lies over the picture. */
-  children?: ReactNode;
+  /** How many items of its album have no tile. It says so in place of its mark, and leads to them. */
+  more?: number;
 }
 
 /** The picture or the poster of a message, with the mark of its state. */
@@ -58,7 +58,7 @@ export function Tile({
   style,
   onSize,
   compact = false,
-  children,
+  more = 0,
 }: TileProps) {
   const here = useChatPlace();
   const lang = useLang();
@@ -72,7 +72,9 @@ export function Tile({
     if (isVideo && state === "local") here.app.media.posters.ensureVideoPoster(message);
   }, [here, isVideo, message, state]);
 
-  const open = () => openMedia(here, conversation, message, compact);
+  // Only the pager leads on to the items without a tile.
+  const open = () => openMedia(here, conversation, message, compact && more === 0);
+  const fetchIt = () => fetchMedia(here, conversation, message);
   const broken = <Icon name="brokenImage" label={lang.tx("Could not open this item.")} />;
   return (
     <div
@@ -93,16 +95,20 @@ export function Tile({
           onClick={open}
         />
       )}
-      {state !== "local" && !children && (
+      {!opens && more > 0 && state !== "coming" && (
+        <button
+          type="button"
+          className={styles.open}
+          aria-label={lang.tx("Tap to download")}
+          onClick={fetchIt}
+        />
+      )}
+      {state !== "local" && more === 0 && (
         <span className={styles.mark}>
-          <PendingOrGone
-            state={state}
-            size={message.mediaSize}
-            onFetch={() => fetchMedia(here, conversation, message)}
-          />
+          <PendingOrGone state={state} size={message.mediaSize} onFetch={fetchIt} />
         </span>
       )}
-      {state === "local" && isVideo && !children && (
+      {state === "local" && isVideo && more === 0 && (
         <span className={styles.play}>
           <Icon name="playArrow" size={0.6 * (compact ? 34 : 54)} />
         </span>
@@ -110,9 +116,13 @@ export function Tile({
       {progress !== undefined && (
         <Text verbatim className={styles.progress}>{`${Math.floor(progress * 100)}%`}</Text>
       )}
-      {children}
+      {more > 0 && <More count={more} />}
     </div>
   );
+}
+
+export function More({ count }: { count: number }) {
+  return <Text verbatim className={styles.more}>{`+${count}`}</Text>;
 }
 
 export function Sticker({ conversation, message }: Item) {
