@@ -19,6 +19,8 @@ export class Desktop {
   readonly shown = new Map<number, string>();
   /** Called with each notice as it comes. */
   onShown = () => {};
+  /** As where the service is started on demand: the bus announces it when it is next asked something. */
+  asleep = false;
   readonly #clients = new Set<Socket>();
   readonly #server = createServer((socket) => this.#greet(socket));
   #serial = 0;
@@ -81,6 +83,10 @@ export class Desktop {
 
   #answer({ member, body = [] }: Message): BusMessage {
     if (member === "Hello") return { signature: "s", body: [":1.1"] };
+    if (member === "GetCapabilities" && this.asleep) {
+      this.asleep = false;
+      this.#signal("NameOwnerChanged", "sss", ["org.freedesktop.Notifications", "", ":1.2"]);
+    }
     if (member === "GetCapabilities") return { signature: "as", body: [["actions", "body", "body-markup"]] };
     if (member === "CloseNotification") this.shown.delete(Number(body[0]));
     if (member !== "Notify") return {};

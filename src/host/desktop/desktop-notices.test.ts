@@ -50,6 +50,15 @@ test("texts reach the desktop as data, and a notice that has gone isn't taken fo
   expect(desktop.texts).toEqual([]);
 });
 
+test("a notice that first has to start the desktop's service can be withdrawn all the same", async () => {
+  const desktop = await desktopIn(await emptyFolder());
+  const notices = new DesktopNotices(desktop.path, () => true);
+  desktop.asleep = true;
+  await notices.show({ id: "ping:1", slot: "a", payload: "ping:1", title: "Rent", body: "Pay Ada" });
+  await notices.stop();
+  expect(desktop.texts).toEqual([]);
+});
+
 test("with background delivery allowed, a message is told of without a window, and a tap leads into its chat", {
   timeout: 120_000,
 }, async () => {

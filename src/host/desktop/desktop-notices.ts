@@ -78,8 +78,6 @@ export class DesktopNotices implements Notices {
   }
 
   #hear({ member, body: [number] = [] }: BusMessage): void {
-    // The service has ended, and its notices with it.
-    if (member === "NameOwnerChanged") this.#shown.clear();
     const [id, shown] = [...this.#shown].find(([, one]) => one.number === number) ?? [];
     if (!id || !shown) return;
     if (member === "NotificationClosed") this.#shown.delete(id);
@@ -103,8 +101,12 @@ export class DesktopNotices implements Notices {
       this.#bus = undefined;
       this.#shown.clear();
     };
-    // In turn, since a desktop may close a notice before `show` has noted its number.
-    const heard = (message: BusMessage) => void this.#turns.run(() => this.#hear(message));
+    const heard = (message: BusMessage) => {
+      // The service has ended or begun, so no earlier notice is left. At once: `show` itself may be starting it.
+      if (message.member === "NameOwnerChanged") this.#shown.clear();
+      // In turn, since a desktop may close a notice before `show` has noted its number.
+      else void this.#turns.run(() => this.#hear(message));
+    };
     const bus = await SessionBus.open(this.busPath, heard, closed);
     try {
       await bus.hear(`sender='${service}',interface='${service}'`);
