@@ -1,3 +1,4 @@
+import type { Page } from "playwright-core";
 import type { Notice, NoticeResponse, Notices } from "#platform/platform.ts";
 
 /** The screen of a phone: the test sees its notices and taps them, once it has set `allowed`. */
@@ -72,4 +73,19 @@ export function allowNotices(): void {
       return found.map((notice) => ({ ...notice, close: () => shown.delete(notice.tag) }));
     },
   });
+}
+
+/** Hands a tap on the notice with this data to the page's service worker, as the browser would. */
+export async function tapInWindow(
+  page: Page,
+  data: unknown,
+  action = "",
+  reply: string | null = null,
+): Promise<void> {
+  const worker = page.context().serviceWorkers()[0] ?? (await page.context().waitForEvent("serviceworker"));
+  await worker.evaluate(`new Promise((done) => onnotificationclick({
+    ...${JSON.stringify({ action, reply })},
+    notification: { close() {}, data: ${JSON.stringify(data)} },
+    waitUntil: (work) => work.then(done, done),
+  }))`);
 }

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { atHome, friendOf, inChat, inWindow } from "#test/at-home.ts";
+import { allowNotices, tapInWindow } from "#test/notices.ts";
 import { gone } from "#test/window.ts";
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -103,25 +104,12 @@ test("once the tour has asked for notices a message brings one, and a tap on it 
   const home = await atHome();
   const { page } = home;
   const friend = await friendOf(home);
-  // A browser without a desktop shows none, and nobody could tap them.
-  const notices = await page.evaluateHandle(() => {
-    const shown: Notice[] = [];
-    class Notice {
-      static permission = "default";
-      static async requestPermission() {
-        Notice.permission = "granted";
-      }
-      onclick = () => {};
-      constructor(
-        readonly title: string,
-        readonly options: NotificationOptions,
-      ) {
-        shown.push(this);
-      }
-      close() {}
-    }
-    Object.assign(window, { Notification: Notice });
-    return shown;
+  await page.evaluate(allowNotices);
+  await page.evaluate(() => {
+    const set = (value: string) =>
+      Object.defineProperty(Notification, "permission", { value, configurable: true });
+    set("default");
+    Notification.requestPermission = async () => set("granted").permission;
   });
   await page.getByTestId("rail-tab-2").click();
   await inWindow(page, ({ onboarding }) => onboarding.replayTour());
@@ -130,9 +118,9 @@ test("once the tour has asked for notices a message brings one, and a tap on it 
   await page.getByTestId("tour").waitFor({ state: "detached" });
 
   friend.say("Lunch?");
-  const told = () => notices.evaluate((all) => all.map(({ title, options }) => [title, options.body]));
-  await expect.poll(told).toEqual([[":Bea", "Lunch?"]]);
-  await notices.evaluate(([notice]) => notice?.onclick());
+  const shown = () => page.evaluate(() => [...window.shownNotices.values()]);
+  await expect.poll(shown).toMatchObject([{ title: ":Bea", body: "Lunch?" }]);
+  await tapInWindow(page, (await shown())[0]?.data);
   await page.getByTestId(`pane-${friend.chatId}`).getByText("Lunch?").waitFor();
 });
 

@@ -5,6 +5,7 @@ import type { Json } from "#records/message.ts";
 import { atHome, friendOf } from "#test/at-home.ts";
 import { seconds } from "#test/clock.ts";
 import { friends } from "#test/friends.ts";
+import { tapInWindow } from "#test/notices.ts";
 import { png } from "#test/pictures.ts";
 import { Lang } from "#ui/language/lang.ts";
 import { bodyOf, type ChatNotice, withLine } from "./chat-notice.ts";
@@ -244,13 +245,8 @@ test("a browser shows a notice with picture and buttons, and its worker brings b
   const actions = [{ title: "Mark read" }, { title: "Reply", type: "text" }];
   expect(notice).toMatchObject({ title: ":Ada", body: "Tea?", actions });
 
-  const worker = page.context().serviceWorkers()[0] ?? (await page.context().waitForEvent("serviceworker"));
   const choose = (action: string, reply: string | null, data = notice?.data) =>
-    worker.evaluate(`new Promise((done) => onnotificationclick({
-      ...${JSON.stringify({ action, reply })},
-      notification: { close() {}, data: ${JSON.stringify(data)} },
-      waitUntil: (work) => work.then(done, done),
-    }))`);
+    tapInWindow(page, data, action, reply);
   await choose("msg_reply", "From a page that has ended", { ...notice?.data, page: "another" });
   await choose("msg_reply", "Gladly");
   // A system without a text field.

@@ -6,7 +6,7 @@ import { atHome, friendOf, inWindow } from "#test/at-home.ts";
 import { hours } from "#test/clock.ts";
 import { heard } from "#test/history.ts";
 import { png } from "#test/pictures.ts";
-import { gone } from "#test/window.ts";
+import { gone, showIn } from "#test/window.ts";
 
 vi.setConfig({ testTimeout: 180_000 });
 
@@ -19,9 +19,9 @@ function press(page: Page, name: string | RegExp): Promise<void> {
 
 async function look(page: Page, name: string): Promise<void> {
   for (const colorScheme of ["dark", "light"] as const) {
-    await page.emulateMedia({ colorScheme });
-    await page.waitForTimeout(400);
+    await showIn(page, colorScheme);
     await page.screenshot({
+      animations: "disabled",
       path: `test-results/group-${name}-${page.viewportSize()?.width}-${colorScheme}.png`,
     });
   }
@@ -31,6 +31,8 @@ async function look(page: Page, name: string): Promise<void> {
 test.for([360, 1280])("a group is made, run and left in a window of %i", async (width) => {
   const home = await atHome({ width, height: 760 });
   const { page } = home;
+  // Colours are checked, and a theme that is fading in has others.
+  await page.emulateMedia({ reducedMotion: "reduce" });
   const [bea, cem, dan] = [
     await friendOf(home, "Bea"),
     await friendOf(home, "Cem"),

@@ -37,7 +37,7 @@ test("a tap opens or saves a document, but never runs a program", { timeout: 180
   friend.app.outgoing.armNoSave = true;
   await receive("Secret.pdf");
   await page.getByText("The sender turned off saving for this").waitFor();
-  expect(await page.locator("[data-testid^=doc-]:disabled").count()).toBe(3);
+  await expect.poll(() => page.locator("[data-testid^=doc-]:disabled").count()).toBe(3);
   expect(await accessibilityFaults(page)).toEqual([]);
 
   // The sheet has its name as the title.

@@ -120,7 +120,7 @@ test("the pager's menu saves, copies, describes and deletes the item in sight", 
   });
   await choose("Copy");
   await page.getByText("Photo copied").waitFor();
-  expect(await page.locator("body").getAttribute("data-copied")).toBe("800");
+  await expect.poll(() => page.locator("body").getAttribute("data-copied"), patient).toBe("800");
 
   await button("Media info").press("Enter");
   await page.getByText("800 × 600 px").waitFor();
@@ -171,7 +171,7 @@ test("an open pager shows nothing that was unsent, has expired or lies behind th
 
   const holds = () => inWindow(page, ({ screenSecurity }) => screenSecurity.holds);
   await button("Media actions").click();
-  expect(await page.getByRole("menuitem").allInnerTexts()).toEqual(["Delete"]);
+  await expect.poll(() => page.getByRole("menuitem").allInnerTexts(), patient).toEqual(["Delete"]);
   const held = await holds();
   await page.keyboard.press("Escape");
   await gone(page.getByRole("menu"));

@@ -42,7 +42,7 @@ export class Disappearing extends Family {
       await this.app.aside("disappear_fail", this.put(id, before));
       throw error;
     }
-    outgoing.insertSystemNotice(conversation, `You ${change(sec)}`);
+    outgoing.insertSystemNotice(conversation, `You ${change(this.disappearForId(id))}`);
     this.app.log("msg", "disappear_set", { sec: seconds });
     this.app.changed(conversation);
     return undefined;

@@ -157,17 +157,16 @@ async function takeBack(
   const { clock, conversations, media, messageStore } = app;
   const chat = conversation.contact.id;
   await retractUnread(app, conversation, message);
-  if (fields.mode === "stone") {
-    Object.assign(message, { deleted: true, text: "", reaction: undefined });
-    // It may have left an album by that.
-    app.changed(conversation);
-    await messageStore.markDeleted(chat, message.id);
-  } else {
+  const leavesMark = fields.mode === "stone";
+  if (leavesMark) Object.assign(message, { deleted: true, text: "", reaction: undefined });
+  else {
     conversations.takeOut(conversation, ({ id }) => id === message.id);
     // A search may hold one that isn't loaded.
     conversation.removed.add(message.id);
-    app.changed(conversation);
-    await messageStore.deleteMessage(chat, message.id, clock.now());
   }
+  app.changed(conversation);
+  // The file goes before its row: after an end in between, the unsend is placed again and still finds the message.
   await media.files.erase(message);
+  if (leavesMark) await messageStore.markDeleted(chat, message.id);
+  else await messageStore.deleteMessage(chat, message.id, clock.now());
 }

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { bip39Words } from "#crypto/identity/recovery-words.ts";
 import { openWindow } from "#test/window.ts";
 
 const unknown = `${"abandon ".repeat(11)}about`;
@@ -41,8 +42,11 @@ test("a newcomer has an account with one tap, and comes back to it with the word
   await page.getByText("Check your words and try again").waitFor();
 
   await tap("Clear");
-  await box(1).pressSequentially(`${words[0]} ${words[1]?.slice(0, 3)}`);
-  await page.getByRole("button", { name: words[1] ?? "", exact: true }).click();
+  // The words are random, and not each is among the suggestions for its first letters: "dry" is whole by then.
+  const second = words[1] ?? "";
+  const isSuggested = bip39Words.suggest(second.slice(0, 3)).includes(second);
+  await box(1).pressSequentially(`${words[0]} ${isSuggested ? second.slice(0, 3) : second}`);
+  if (isSuggested) await page.getByRole("button", { name: second, exact: true }).click();
   await paste(
     words
       .slice(2, 11)

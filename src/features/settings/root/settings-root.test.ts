@@ -78,7 +78,7 @@ test("a new :Handle and Veze reach a friend, and a cleared Veze is one tap away"
   await page.getByTestId("veze-edit").click();
   // It is offered as an earlier one, and no second time as a suggestion.
   await page.getByRole("dialog").getByRole("button", { name: "Free to talk" }).click();
-  expect(await page.getByRole("textbox", { name: "Veze" }).inputValue()).toBe("Free to talk");
+  await expect.poll(() => page.getByRole("textbox", { name: "Veze" }).inputValue()).toBe("Free to talk");
 
   await inWindow(page, ({ pages }) => pages.closeAll());
   await page.getByRole("button", { name: "Account and settings" }).first().click();

@@ -164,7 +164,7 @@ test(
     ] as const;
     for (const [name, key, shown] of moves) {
       await page.getByRole("slider", { name }).press(key);
-      expect(await hex.inputValue(), `${name} ${key}`).toBe(shown);
+      await expect.poll(() => hex.inputValue(), { message: `${name} ${key}` }).toBe(shown);
     }
     expect(await inWindow(page, ({ secureStore }) => secureStore.chatSkin.read())).toBeUndefined();
 
@@ -193,9 +193,9 @@ test(
     }
     await page.getByRole("switch", { name: "Bubble shadow" }).click();
     await page.getByText("Your choice · off").waitFor();
-    expect(await page.getByText("Hard to read").allInnerTexts()).toEqual([
-      "Hard to read on this bubble (1.1:1)",
-    ]);
+    await expect
+      .poll(() => page.getByText("Hard to read").allInnerTexts())
+      .toEqual(["Hard to read on this bubble (1.1:1)"]);
 
     await page.getByTestId("bubble-editor-auto").click();
     await page.getByText("The theme's own · on").waitFor();
