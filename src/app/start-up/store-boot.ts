@@ -4,7 +4,7 @@ import { Serial } from "#core/serial.ts";
 import { deriveDbKey } from "#crypto/identity/word-keys.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
-import type { Opening } from "#storage/history/opening.ts";
+import type { Opening } from "#storage/history/schema/opening.ts";
 
 /** How long the start waits for the history before it shows itself without. */
 const patience = 12_000;

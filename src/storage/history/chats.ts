@@ -3,7 +3,7 @@ import type { Database } from "#platform/database.ts";
 import { type Conversation, newConversation, type Place } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { loadGroups } from "./group-rows.ts";
-import { findMessages, findPage, messagesOf, type Page } from "./message-rows.ts";
+import { findMessages, findPage, messagesOf, type Page } from "./messages/message-rows.ts";
 
 /** Messages of a chat, the oldest first: 80, or fewer when they are heavy. */
 export interface ChatPage {

@@ -2,8 +2,8 @@ import { closed, type Database, type Databases, type SqlValue } from "#platform/
 import type { Message } from "#records/message.ts";
 import { setUnread } from "./contact-rows.ts";
 import { deleteGroup } from "./group-rows.ts";
-import { insertMessage } from "./message-changes.ts";
-import { openFile, openHistory } from "./opening.ts";
+import { insertMessage } from "./messages/message-changes.ts";
+import { openFile, openHistory } from "./schema/opening.ts";
 
 /**
  * The second history, which the quiet session shows: chosen chats are copied into it as they go on. Whatever fails

@@ -2,8 +2,8 @@ import type { Database } from "#platform/database.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { otherChatOf, writeContact } from "./contact-rows.ts";
-import { foldContactRows } from "./fold-chats.ts";
-import { writeMessage } from "./message-rows.ts";
+import { writeMessage } from "./messages/message-rows.ts";
+import { foldContactRows } from "./schema/fold-chats.ts";
 
 /** Fills an empty history with the chats that are in memory. */
 export function seedAll(db: Database, conversations: Conversation[]): void {

@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-import type { PageEnd } from "#storage/history/media-rows.ts";
+import type { PageEnd } from "#storage/history/messages/media-rows.ts";
 
 export interface MediaIndexPage {
   readonly items: [Message, Contact][];

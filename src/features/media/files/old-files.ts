@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import { sealMedia, sealMediaWithKey } from "#crypto/media/media.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Message } from "#records/message.ts";
-import type { PageEnd } from "#storage/history/media-rows.ts";
+import type { PageEnd } from "#storage/history/messages/media-rows.ts";
 import { folderOf } from "./file-names.ts";
 
 /** Files that lie elsewhere than new ones would: the data folder was moved, or an early version left them unsealed. */

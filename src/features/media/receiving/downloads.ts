@@ -3,7 +3,7 @@ import { Rounds } from "#core/serial.ts";
 import { isMediaV2 } from "#crypto/media/media-key.ts";
 import { type Conversation, isGone } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-import type { PageEnd } from "#storage/history/media-rows.ts";
+import type { PageEnd } from "#storage/history/messages/media-rows.ts";
 import type { Retriable } from "../transfers.ts";
 import { Download, type Outcome } from "./download.ts";
 import { Lane } from "./lane.ts";

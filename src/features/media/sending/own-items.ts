@@ -4,7 +4,7 @@ import { addresseeOf } from "#features/messaging/sending/outbox-kinds.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Message, newMessage } from "#records/message.ts";
-import type { MediaPlace } from "#storage/history/message-changes.ts";
+import type { MediaPlace } from "#storage/history/messages/message-changes.ts";
 import { folderOf } from "../files/file-names.ts";
 
 /** An item that the user sends, before it is a message. */

@@ -9,7 +9,7 @@ import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { isMember } from "#records/group.ts";
 import { isAlbumItem, type Json, type Message } from "#records/message.ts";
-import type { MediaPlace } from "#storage/history/message-changes.ts";
+import type { MediaPlace } from "#storage/history/messages/message-changes.ts";
 import { extOf, folderOf } from "../files/file-names.ts";
 import { wirePosterFrom } from "./wire-poster.ts";
 

@@ -4,7 +4,7 @@ import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { compareMessages, keyOf, type MessageOrder } from "#records/message-clock.ts";
-import type { Found } from "#storage/history/message-search.ts";
+import type { Found } from "#storage/history/messages/message-search.ts";
 import { kindOf } from "../kinds/message-kinds.ts";
 
 /** How many messages a page of a chat has at most. */

@@ -1,8 +1,8 @@
 import { asObject, asText, readJsonObject } from "#core/json.ts";
 import type { Database } from "#platform/database.ts";
-import { keepLetter, settleLetters } from "./letter-rows.ts";
-import { addToOutbox } from "./outbox-rows.ts";
-import { deleteSession, loadSessionsByPrefix } from "./session-rows.ts";
+import { keepLetter, settleLetters } from "../letter-rows.ts";
+import { addToOutbox } from "../outbox-rows.ts";
+import { deleteSession, loadSessionsByPrefix } from "../session-rows.ts";
 
 /**
  * Earlier versions kept letters and unsent controls among the sessions, told apart by a prefix, and knew an unsent

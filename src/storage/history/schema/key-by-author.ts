@@ -1,5 +1,5 @@
 import type { Database } from "#platform/database.ts";
-import { authorOfMessage } from "./authors.ts";
+import { authorOfMessage } from "../messages/authors.ts";
 
 /**
  * Proofs and the marks of deletions were kept by a wire id without its author, so that whoever guessed one replaced

@@ -1,9 +1,9 @@
 import type { Database, SqlValue } from "#platform/database.ts";
 import type { Message } from "#records/message.ts";
-import { type MediaRoots, resolveMedia } from "../moved-paths.ts";
+import { type MediaRoots, resolveMedia } from "../../moved-paths.ts";
+import { unfetched } from "../schema/schema.ts";
 import { findMessages, findPage } from "./message-rows.ts";
 import type { Found } from "./message-search.ts";
-import { unfetched } from "./schema.ts";
 
 /** The last message of a page. The next page begins after it. */
 export interface PageEnd {

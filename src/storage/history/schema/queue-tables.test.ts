@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { newMessage } from "#records/message.ts";
 import { history, historyKey, person } from "#test/history.ts";
-import { historyNames } from "./names.ts";
+import { historyNames } from "../names.ts";
 
 test("what an earlier version had under way is taken over once, in its order", async () => {
   const { databases, store } = await history();

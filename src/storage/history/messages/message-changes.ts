@@ -1,9 +1,9 @@
 import type { Database } from "#platform/database.ts";
 import { type LinkPreview, linkPreviewToJson } from "#records/link-preview.ts";
 import { type Message, type MessageStatus, messageStatuses, noSave, putReaction } from "#records/message.ts";
+import { flag, listText, mapOf, mapText } from "../columns.ts";
+import { ofAccount, setUnread } from "../contact-rows.ts";
 import { byWire } from "./authors.ts";
-import { flag, listText, mapOf, mapText } from "./columns.ts";
-import { ofAccount, setUnread } from "./contact-rows.ts";
 import { changeMessages, writeMessage } from "./message-rows.ts";
 import { dropFranks, dropProofs } from "./proofs.ts";
 

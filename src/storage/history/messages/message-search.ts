@@ -1,9 +1,9 @@
 import type { Database, SqlValue } from "#platform/database.ts";
 import { type MediaKind, type Message, mediaKinds } from "#records/message.ts";
+import { listOf } from "../columns.ts";
+import { idNumber, idWord } from "../schema/schema.ts";
 import { byWire } from "./authors.ts";
-import { listOf } from "./columns.ts";
 import { findInChats, findMessages, findPage, messagesOf } from "./message-rows.ts";
-import { idNumber, idWord } from "./schema.ts";
 import { holdsText, likeLiteral } from "./text-match.ts";
 
 /** A message with the id of its chat. */

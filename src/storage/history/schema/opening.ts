@@ -1,6 +1,6 @@
 import { closed, type Database, type Databases } from "#platform/database.ts";
 import { PlatformError } from "#platform/platform.ts";
-import type { Report } from "./report.ts";
+import type { Report } from "../report.ts";
 import { bringUp, SchemaFromFuture, schemaVersion } from "./schema.ts";
 
 /** A database consists of several files. What happens to one happens to all. */

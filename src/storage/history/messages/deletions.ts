@@ -1,8 +1,8 @@
 import type { Database, SqlValue } from "#platform/database.ts";
 import { syncKeyFor } from "#records/conversation.ts";
+import { accountIdOfContact } from "../contact-rows.ts";
+import { deleteGroup } from "../group-rows.ts";
 import { authorOfMessage } from "./authors.ts";
-import { accountIdOfContact } from "./contact-rows.ts";
-import { deleteGroup } from "./group-rows.ts";
 import { dropProofs } from "./proofs.ts";
 
 export function deleteMessage(db: Database, conversation: string, id: string, now: number): void {

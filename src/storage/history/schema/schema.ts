@@ -1,6 +1,6 @@
 import type { Database } from "#platform/database.ts";
+import { attempt, type Report } from "../report.ts";
 import { foldContactRows } from "./fold-chats.ts";
-import { attempt, type Report } from "./report.ts";
 import { steps as allSteps, stepsDue, takeSteps } from "./steps.ts";
 
 /** What other readers of the file see. Our own changes beyond it are counted in `steps.ts`. */

@@ -5,7 +5,7 @@ import type { Databases } from "#platform/database.ts";
 import { databasesIn } from "#platform/node/database.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { chat, heard, history, historyKey, person } from "#test/history.ts";
-import { MessageStore } from "../message-store.ts";
+import { MessageStore } from "../../message-store.ts";
 import { bringUp } from "./schema.ts";
 
 const file = "velmura_messages.db";

@@ -9,7 +9,7 @@ import {
   newMessage,
   statusOfIndex,
 } from "#records/message.ts";
-import { flag, listOf, listText, mapOf, mapText } from "./columns.ts";
+import { flag, listOf, listText, mapOf, mapText } from "../columns.ts";
 
 /** What a message fills the columns of its row with. */
 function columnsOf(conversation: string, message: Message) {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { Place } from "#records/conversation.ts";
 import { newMessage } from "#records/message.ts";
 import { chat, heard, history, person } from "#test/history.ts";
-import { wholeChat } from "./whole-chat.ts";
+import { wholeChat } from "../whole-chat.ts";
 
 test("paging back from a place shows every message once, whatever came late", async () => {
   const { store } = await history();
