@@ -25,7 +25,9 @@ async function look(page: Page, name: string): Promise<void> {
       path: `test-results/group-${name}-${page.viewportSize()?.width}-${colorScheme}.png`,
     });
   }
-  expect(await accessibilityFaults(page, "html", { rules: { region: { enabled: false } } })).toEqual([]);
+  // What a closing menu has covered comes back a frame later.
+  const faults = () => accessibilityFaults(page, "html", { rules: { region: { enabled: false } } });
+  await expect.poll(faults, patiently).toEqual([]);
 }
 
 test.for([360, 1280])("a group is made, run and left in a window of %i", async (width) => {

@@ -24,6 +24,7 @@ function partsOf(page: Page) {
     async choose(verb: string) {
       await button("Media actions").press("Enter");
       await page.getByRole("menuitem", { name: verb }).press("Enter");
+      await gone(page.getByRole("menu"));
     },
   };
 }

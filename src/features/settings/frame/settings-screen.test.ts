@@ -4,7 +4,7 @@ import { programFolder } from "#platform/node/thread.ts";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, inWindow } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
-import { showIn } from "#test/window.ts";
+import { gone, showIn } from "#test/window.ts";
 import { rootPage } from "../root/root-page.ts";
 import type { SettingsPage } from "./rows.ts";
 
@@ -31,7 +31,7 @@ test.for([360, 1280])(
 
     async function look(title: string, part: string): Promise<void> {
       await page.getByRole("heading", { name: title, exact: true }).waitFor();
-      await page.getByRole("progressbar").waitFor({ state: "detached" });
+      await gone(page.getByRole("progressbar"));
       for (const colorScheme of ["light", "dark"] as const) {
         await showIn(page, colorScheme);
         const name = `settings-${title.replace(/\W+/g, "-")}-${width}-${colorScheme}.png`;

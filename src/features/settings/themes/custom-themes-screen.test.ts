@@ -7,7 +7,7 @@ import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, inChat, inWindow } from "#test/at-home.ts";
 import { goToSettings, settingsRow } from "#test/in-settings.ts";
 import { png } from "#test/pictures.ts";
-import { launched, showIn } from "#test/window.ts";
+import { gone, launched, showIn } from "#test/window.ts";
 
 const slow = { timeout: 240_000 };
 const eventually = <T>(read: () => Promise<T>) => expect.poll(read, { timeout: 30_000 });
@@ -47,7 +47,7 @@ test(
       await page.getByRole("button", { name: "Account and settings" }).first().click();
       const menuBorder = await styleOf(page.getByRole("menu"), "border-top-color");
       await page.keyboard.press("Escape");
-      await page.getByRole("menu").waitFor({ state: "detached" });
+      await gone(page.getByRole("menu"));
       return {
         brand: await styleOf(bubble, "--brand"),
         bubble: await styleOf(bubble, "background-color"),
@@ -133,13 +133,14 @@ test("what is no picture, no colour or can't be stored is refused, and nothing c
   }
   await page.getByRole("button", { name: "Theme's own wallpaper", pressed: true }).waitFor();
   await page.keyboard.press("Escape");
+  await gone(page.getByRole("dialog"));
 
   await settingsRow(page, "Buttons").click();
   await page.getByRole("textbox", { name: "Hex code" }).fill("abcd");
   await page.getByRole("alert").getByText("Six letters or numbers").waitFor();
   await page.getByRole("button", { name: "Use #96BE37" }).waitFor();
   await page.keyboard.press("Escape");
-  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await gone(page.getByRole("dialog"));
   expect(await inWindow(page, ({ appearance }) => appearance.isDefault)).toBe(true);
 });
 
