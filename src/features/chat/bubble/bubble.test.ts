@@ -72,7 +72,9 @@ test("bubbles show what may be seen, follow their messages, and stay in shape", 
   await place(
     items.map((item, albumIdx) => ({ ...item, id: `item${albumIdx}`, albumId: "a", albumIdx, albumN: 3 })),
   );
-  await page.getByTestId("album-grid").getByRole("img", { name: "Waiting" }).waitFor();
+  await expect
+    .poll(() => page.getByTestId("album-grid").getByRole("img", { name: "Waiting" }).count())
+    .toBe(1);
 
   const linkPreview = { url: "https://a.example", host: "a.example", title: "Hidden", description: "" };
   const hidden = { text: "Hidden", mediaKind: "none", linkPreview } as const;
