@@ -45,6 +45,7 @@ import { Handles } from "#features/people/handles/handles.ts";
 import { Invites } from "#features/people/invites/invites.ts";
 import { Evidence } from "#features/people/reports/evidence.ts";
 import { Website } from "#features/people/website/website.ts";
+import { VerifyPrompts } from "#features/security/alerts/verify-prompts.ts";
 import { ScreenSecurity } from "#features/security/capture/screen-security.ts";
 import { AppLock } from "#features/security/lock/app-lock.ts";
 import { QuietSession } from "#features/security/lock/quiet-session.ts";
@@ -140,6 +141,7 @@ export class AppState extends AppStateBase {
   readonly onboarding = new Onboarding(this);
   readonly accounts = new Accounts(this);
   readonly accountPin = new AccountPin(this);
+  readonly verifyPrompts = new VerifyPrompts(this);
   readonly appLock = new AppLock(this);
   readonly screenSecurity = new ScreenSecurity(this);
   readonly recovery = new Recovery(this);

@@ -1,0 +1,21 @@
+import { Family } from "#core/family.ts";
+import { readTime } from "#core/json.ts";
+
+/** How long a prompt lasts when the relay doesn't say. */
+const usualLife = 600_000;
+/** Clocks differ, so a prompt is remembered for a while after its end. */
+const afterEnd = 3_600_000;
+
+/** Remembers which codes and sign-ins the user was shown, since the relay may send one more than once. */
+export class VerifyPrompts extends Family {
+  /** True the first time, false for a repeat. `until` is the prompt's end, as the relay wrote it. */
+  noteVerifySeen(ticket: string, code: string, until: unknown): boolean {
+    const { verifySeen } = this.app.rows;
+    const now = this.app.clock.now();
+    for (const [key, kept] of verifySeen.all) if (kept < now) verifySeen.delete(key);
+    const key = `${ticket}|${code}`;
+    if (verifySeen.has(key)) return false;
+    verifySeen.set(key, (readTime(until) ?? now + usualLife) + afterEnd);
+    return true;
+  }
+}
