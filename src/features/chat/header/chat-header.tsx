@@ -4,19 +4,20 @@ import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
 import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { HandleName } from "#ui/avatars/handle-name.tsx";
 import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
-import { usePlace } from "#ui/over/place-scope.tsx";
 import { Fitted } from "#ui/text/fitted.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useTwoPane } from "#ui/two-pane.tsx";
 import { useSetting } from "#ui/use-setting.ts";
 import { ChatMenuButton } from "../menu/chat-menu-button.tsx";
-import { useVisitState } from "../visit-scope.tsx";
+import { useChatPlace, useVisitState } from "../visit-scope.tsx";
 import styles from "./chat-header.module.css";
+import { openContactDetail } from "./open-contact-detail.ts";
 import { subtitleOf } from "./subtitle.ts";
 
 /** Whom the chat is with, and its menu. */
@@ -66,7 +67,7 @@ function Title({ conversation }: { conversation: Conversation }) {
   return (
     <span className={styles.title}>
       <InitialsAvatar size={36} official={official} {...avatar} />
-      <Lines conversation={conversation}>
+      <Lines>
         <span className={styles.nameLine}>
           <HandleName {...{ verified, starred, official }} size={15} gap={5}>
             <Text verbatim maxLines={1} className={styles.name} data-official={official}>
@@ -94,19 +95,21 @@ function Title({ conversation }: { conversation: Conversation }) {
   );
 }
 
-/** The name and what stands below it. In a group they lead to its info. */
-function Lines({ conversation, children }: { conversation: Conversation; children: ReactNode }) {
-  const here = usePlace();
-  const tip = useLang().tx("Group info");
-  if (!conversation.group) return <span className={styles.lines}>{children}</span>;
+/** The name and what stands below it. They lead to the info of a group, or else to the contact's page. */
+function Lines({ children }: { children: ReactNode }) {
+  const here = useChatPlace();
+  const visit = useVisitState();
+  const { conversation } = visit;
+  const open = () =>
+    conversation.group ? showGroupInfoSheet(here, conversation) : openContactDetail(here, visit);
   return (
     <button
       type="button"
       className={styles.opens}
-      aria-haspopup="dialog"
-      aria-description={tip}
+      aria-haspopup={conversation.group && "dialog"}
+      aria-description={useLang().tx(conversation.group ? "Group info" : "Contact info")}
       data-testid="chat-header-name"
-      onClick={() => showGroupInfoSheet(here, conversation)}
+      onClick={() => attempt(here, open)}
     >
       {children}
     </button>

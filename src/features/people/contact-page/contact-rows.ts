@@ -1,0 +1,138 @@
+import type { AppState } from "#core/hall.ts";
+import type { MenuAction } from "#features/chat/menu/on-menu.ts";
+import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
+import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
+import type { IconName } from "#ui/elements/icon.tsx";
+import type { Words } from "#ui/language/lang.ts";
+
+/** Whom the page is about. */
+export interface Partner {
+  app: AppState;
+  conversation: Conversation;
+  /** None for groups, notebooks and contacts that were added by name alone. */
+  account: string | undefined;
+  /** The same, but none for the official account either. */
+  person: string | undefined;
+  official: boolean;
+}
+
+/** A button or a row of the page. A tap closes the page with its key, and the conversation does the rest. */
+export interface ContactRow {
+  key: MenuAction;
+  icon: IconName;
+  title: string;
+  subtitle?: Words | undefined;
+  /** For a row that shows whether something is on. */
+  on?: boolean;
+  danger?: boolean;
+}
+
+/** Gives nothing where the row isn't offered. */
+type Offer = (partner: Partner) => ContactRow | false | "" | undefined;
+
+/** The buttons below the name. */
+const actions: Offer[] = [
+  ({ conversation }) => ({
+    key: "search",
+    icon: "search",
+    title: isFocus(conversation.contact) ? "Search Reruv" : "Search",
+  }),
+];
+
+const settings: Offer[] = [
+  ({ app, conversation }) =>
+    app.chatSettings.isStarred(conversation.contact.id)
+      ? { key: "star", icon: "star", title: "Unstar" }
+      : { key: "star", icon: "starOutline", title: "Star" },
+
+  ({ official }) => !official && { key: "rename", icon: "edit", title: "Edit name" },
+
+  ({ app, person }) =>
+    person &&
+    (app.protection.protectedByMe.has(person)
+      ? { key: "protect", icon: "shield", title: "Enable Screen Shot" }
+      : { key: "protect", icon: "shieldOutlined", title: "Disable Screen Shot" }),
+
+  disappearRow,
+
+  ({ app, conversation, person }) =>
+    person && {
+      key: "chat_bg",
+      icon: "wallpaper",
+      title: "Chat background",
+      subtitle: backgroundLine(app.media.chatPictures.chatPictureOf(conversation)),
+    },
+
+  ({ app, conversation, account }) =>
+    account &&
+    (app.chatSettings.isMutedChat(conversation.contact.id)
+      ? { key: "mute", icon: "notificationsActive", title: "Unmute notifications" }
+      : { key: "mute", icon: "notificationsOff", title: "Mute notifications" }),
+
+  deleteEditRow,
+
+  galleryRow,
+];
+
+const dangers: Offer[] = [
+  ({ conversation }) => ({
+    key: "clear",
+    icon: "cleaningServices",
+    title: isFocus(conversation.contact) ? "Clear Reruv" : "Clear chat",
+  }),
+
+  ({ app, person }) =>
+    person &&
+    (app.blocks.isBlocked(person)
+      ? { key: "block", icon: "block", title: "Unblock" }
+      : { key: "block", icon: "block", title: "Block", danger: true }),
+
+  ({ official }) => !official && { key: "delete", icon: "deleteOutline", title: "Delete chat", danger: true },
+];
+
+/** What the page of a chat offers, card by card. */
+export function contactRows(app: AppState, conversation: Conversation) {
+  const { contact } = conversation;
+  const account = isGroup(contact) ? undefined : contact.accountId;
+  const official = app.contacts.isOfficial(account);
+  const partner = { app, conversation, account, official, person: official ? undefined : account };
+  const offered = (offers: Offer[]) => offers.flatMap((offer) => offer(partner) || []);
+  return { actions: offered(actions), settings: offered(settings), dangers: offered(dangers) };
+}
+
+function disappearRow({ app, conversation, account }: Partner): ContactRow | undefined {
+  if (!account && !app.groups.admin.groupCanSetDisappear(conversation)) return undefined;
+  const seconds = app.disappearing.disappearForId(conversation.contact.id);
+  const on = seconds > 0;
+  return {
+    key: "disappear",
+    icon: on ? "timer" : "timerOutlined",
+    title: "Disappearing messages",
+    subtitle: on ? disappearLabel(seconds) : undefined,
+    on,
+  };
+}
+
+function backgroundLine(picture: { byMe: boolean } | undefined): string {
+  if (!picture) return "Set a picture for both of you";
+  return picture.byMe ? "Your picture, for both of you" : "Their picture, for both of you";
+}
+
+function deleteEditRow({ app, person }: Partner): ContactRow | undefined {
+  if (!person) return undefined;
+  const on = !app.originals.keepsOriginalsFrom(person);
+  const subtitle = on
+    ? "On · when they delete or edit a message, your copy changes too"
+    : "Off · you keep the original of what they send you, and they are told";
+  return { key: "delete_edit", icon: "publishedWithChanges", title: "Delete & Edit", subtitle, on };
+}
+
+function galleryRow({ app: { chatSettings }, person }: Partner): ContactRow | undefined {
+  if (!person) return undefined;
+  const on = chatSettings.savesToGallery(person);
+  const [whenOn, whenOff] = chatSettings.galleryOverriddenFor(person)
+    ? ["On for this chat · set here", "Off for this chat · set here"]
+    : ["On · as in Settings → Privacy", "Off · as in Settings → Privacy"];
+  const subtitle = on ? whenOn : whenOff;
+  return { key: "gallery", icon: "photoLibrary", title: "Download media to gallery", subtitle, on };
+}
