@@ -505,6 +505,20 @@ export interface Pictures {
    * Fails with "damaged" when it can't be decoded.
    */
   scaled(picture: Picture, how: Scaling): Promise<ScaledPicture>;
+  /** Encodes this part of the upright picture anew, in the same way. It keeps its own size unless it is given one. */
+  cropped(picture: Picture, part: Rectangle, how: Cropping): Promise<Uint8Array>;
+}
+
+/** In pixels, which needn't be whole. */
+export interface Rectangle {
+  readonly x: number;
+  readonly y: number;
+  readonly width: number;
+  readonly height: number;
+}
+
+export interface Cropping extends Omit<Scaling, "longest"> {
+  readonly size?: Pick<Rectangle, "width" | "height">;
 }
 
 export interface Scaling {

@@ -21,6 +21,7 @@ function desk() {
         await waiting;
         return picture;
       },
+      cropped: () => Promise.reject(new Error("not needed here")),
       scaled: () => Promise.reject(new Error("not needed here")),
     },
   };

@@ -13,6 +13,7 @@ async function web(answer: RequestListener) {
     // The larger one comes out too heavy.
     thumbnail: async (_: Uint8Array, size: number) =>
       size === 144 ? new Uint8Array(65_537) : png(size, size),
+    cropped: () => Promise.reject(new Error("not needed here")),
     scaled: () => Promise.reject(new Error("not needed here")),
   };
   const [phone] = await phones(1, { build: { dialler }, parts: { pictures } });

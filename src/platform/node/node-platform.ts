@@ -95,7 +95,7 @@ export class NodePlatform implements Platform {
     chooseFiles: noWindow,
     open: noWindow,
   };
-  readonly pictures: Pictures = { thumbnail: noWindow, scaled: noWindow };
+  readonly pictures: Pictures = { thumbnail: noWindow, scaled: noWindow, cropped: noWindow };
   readonly videos: Videos = { measure: noWindow, poster: noWindow, frames: noWindow, trim: noWindow };
   readonly microphone: Microphone = { record: noWindow };
   readonly power: Power = { read: async () => undefined };

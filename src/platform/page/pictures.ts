@@ -22,4 +22,5 @@ export const pagePictures: Pictures = {
   },
 
   scaled: (picture, how) => pictureJob("scaled", [picture, how]),
+  cropped: (picture, part, how) => pictureJob("cropped", [picture, part, how]),
 };

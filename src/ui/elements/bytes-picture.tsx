@@ -15,11 +15,12 @@ export interface BytesPictureProps {
   broken?: ReactNode;
   /** Told its size in pixels, as it is shown upright. */
   onSize?: ((size: Size) => void) | undefined;
+  onBroken?: () => void;
   testId?: string;
 }
 
 /** A picture that is in memory. It fills what it lies in. */
-export function BytesPicture({ bytes, fit, broken, onSize, testId }: BytesPictureProps) {
+export function BytesPicture({ bytes, fit, broken, onSize, onBroken, testId }: BytesPictureProps) {
   const [address, setAddress] = useState<string>();
   const [failed, setFailed] = useState<string>();
   useEffect(() => {
@@ -40,7 +41,10 @@ export function BytesPicture({ bytes, fit, broken, onSize, testId }: BytesPictur
       onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) =>
         onSize?.({ width, height })
       }
-      onError={() => setFailed(address)}
+      onError={() => {
+        setFailed(address);
+        onBroken?.();
+      }}
     />
   );
 }

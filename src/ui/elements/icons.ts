@@ -63,6 +63,7 @@ export { default as compress } from "@material-design-icons/svg/round/compress.s
 export { default as contentCopy } from "@material-design-icons/svg/round/content_copy.svg?raw";
 export { default as contentPaste } from "@material-design-icons/svg/round/content_paste.svg?raw";
 export { default as contrast } from "@material-design-icons/svg/round/contrast.svg?raw";
+export { default as crop } from "@material-design-icons/svg/round/crop.svg?raw";
 export { default as currencyFranc } from "@material-design-icons/svg/round/currency_franc.svg?raw";
 export { default as currencyLira } from "@material-design-icons/svg/round/currency_lira.svg?raw";
 export { default as currencyPound } from "@material-design-icons/svg/round/currency_pound.svg?raw";

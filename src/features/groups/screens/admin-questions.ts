@@ -1,14 +1,16 @@
+import { showAvatarCropper } from "#features/media/cropping/croppers.ts";
+import { pickOnePhoto } from "#features/media/cropping/pick-one-photo.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { choosePicture } from "#ui/choose-picture.ts";
+import { admitPicture } from "#records/picture.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { velmuraPrompt } from "#ui/over/prompt.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { showOutcome } from "./group-questions.ts";
 
-/** It is only ever shown small, and every member fetches it. */
-const photoScaling = { longest: 800, quality: 90, type: "image/jpeg" } as const;
+/** Every member fetches it, and a JPEG is a fraction of the cropper's PNG. */
+const photoScaling = { longest: 512, quality: 90, type: "image/jpeg" } as const;
 
 export async function showGroupDescription(here: Place, conversation: Conversation): Promise<void> {
   const text = await velmuraPrompt(here, {
@@ -25,11 +27,22 @@ export async function showGroupDescription(here: Place, conversation: Conversati
 }
 
 export async function pickGroupAvatar(here: Place, conversation: Conversation): Promise<void> {
-  const jpeg = await choosePicture(here, photoScaling).catch((error) => {
+  const photo = await pickOnePhoto(here, { title: "Group photo" }).catch((error) => {
     logError(here.app.log, "grp_avatar_pick_fail", error);
     if (!here.gone) showVelmuraSnack(here, "Could not open the photo picker", { kind: "error" });
   });
-  if (!jpeg) return;
+  if (photo && !here.gone) await cropGroupAvatar(here, conversation, photo);
+}
+
+/** Makes the part of the photo that the user chooses the group's own. */
+export async function cropGroupAvatar(
+  here: Place,
+  conversation: Conversation,
+  photo: Uint8Array,
+): Promise<void> {
+  const square = admitPicture(await showAvatarCropper(here, photo, { title: "Group photo" }), "avatar");
+  if (!square || here.gone) return;
+  const { bytes: jpeg } = await here.app.program.platform.pictures.scaled(square, photoScaling);
   const outcomes = { done: "Group photo updated", failed: "Could not set the photo" };
   await showOutcome(here, (admin) => admin.groupSetAvatar(conversation, jpeg), outcomes);
 }

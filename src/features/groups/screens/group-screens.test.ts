@@ -94,6 +94,7 @@ test.for([360, 1280])("a group is made, run and left in a window of %i", async (
   await page.getByRole("switch", { name: "No explicit media" }).click();
   const [chooser] = await Promise.all([page.waitForEvent("filechooser"), press(page, "Group photo")]);
   await chooser.setFiles({ name: "flag.png", mimeType: "image/png", buffer: Buffer.from(png(90, 60)) });
+  await press(page, "Use photo");
   await page.getByTestId("group-info-scroll").locator("img").waitFor();
   await press(page, "Add");
   await page.getByRole("checkbox", { name: ":Dan" }).click();

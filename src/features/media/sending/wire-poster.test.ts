@@ -35,6 +35,7 @@ test("a video's poster travels in its message, unless the video may be seen once
 test("a poster gets smaller until it fits, and one that never does is left out", async () => {
   const tried: number[] = [];
   const browser = (bytesPerPixel: number): Pictures => ({
+    cropped: () => Promise.reject(new Error("not needed")),
     thumbnail: () => Promise.reject(new Error("not needed")),
     async scaled(_, { longest }) {
       tried.push(longest);
