@@ -11,8 +11,8 @@ async function sleeping() {
     who.call("POST /api/push_token", { platform: "android", token, device_id });
   expect((await register()).body).toEqual({ fcm: "ok" });
   const line = await ada.connect();
-  const write = async (wake: string | null) => {
-    await line.push("message:send", { to: bea.account.id, ciphertext: "sealed", wake });
+  const write = async (wake: string | null, marks = {}) => {
+    await line.push("message:send", { to: bea.account.id, ciphertext: "sealed", wake, ...marks });
     await clock.settle();
   };
   const listen = async (token?: string) => {
@@ -32,7 +32,11 @@ async function sleeping() {
       await once(socket, "pong");
       return heard;
     };
-    return { closed, heard, said };
+    const close = async () => {
+      socket.close();
+      await closed;
+    };
+    return { close, closed, heard, said };
   };
   return { ada, bea, clock, listen, register, write };
 }
@@ -85,4 +89,41 @@ test("nobody listens with an unknown or removed token, with none, or for another
   const silent = await listen();
   await clock.skip(minutes(1));
   await silent.closed;
+});
+
+const [one, two] = ["1".repeat(16), "2".repeat(16)];
+const ring = (cid: string) => JSON.stringify({ k: "ring", cid });
+const ringEnd = (cid: string) => JSON.stringify({ k: "ring_end", cid });
+
+test("only an offer rings, a second one after the pause, and only a ring that was said is ended", async () => {
+  const { clock, listen, write } = await sleeping();
+  const line = await listen("bea's");
+  await write("call");
+  await write("call", { ring: true, cid: "<b>not an id</b>" });
+  await write("call", { ring_end: true, cid: "3".repeat(16) });
+  expect(await line.said()).toEqual([]);
+
+  await write("call", { ring: true, cid: one });
+  await write("call", { ring_end: true, cid: one });
+  await write("call", { ring_end: true, cid: one });
+  await write("call", { ring: true, cid: two });
+  expect(await line.said()).toEqual([ring(one), ringEnd(one)]);
+  await clock.skip(seconds(10));
+  expect(await line.said()).toEqual([ring(one), ringEnd(one), ring(two)]);
+});
+
+test("a new line hears of a call that still rings, of the end that the last line missed, and of no old call", async () => {
+  const { clock, listen, write } = await sleeping();
+  await write("call", { ring: true, cid: one });
+  const first = await listen("bea's");
+  expect(await first.said()).toEqual([ring(one)]);
+  await first.close();
+  await write("call", { ring_end: true, cid: one });
+  const second = await listen("bea's");
+  expect(await second.said()).toEqual([ringEnd(one)]);
+  await second.close();
+
+  await write("call", { ring: true, cid: two });
+  await clock.skip(seconds(45));
+  expect(await (await listen("bea's")).said()).toEqual([]);
 });

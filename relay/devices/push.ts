@@ -1,7 +1,9 @@
+import { ringLasts } from "../queues/envelopes.ts";
 import type { Relay } from "../relay.ts";
 import type { Calls } from "../server/calls.ts";
 import { digestOf } from "../server/digest.ts";
 import { Refusal } from "../server/refusal.ts";
+import { ShortLived } from "../server/short-lived.ts";
 import type { WakeLine } from "./wake-line.ts";
 
 /** The device that a push token belongs to. */
@@ -10,12 +12,16 @@ export interface Sleeper {
   device: string;
 }
 
-/** Tells a device that isn't joined that a message waits for it, and nothing else. */
+/** Tells a device that isn't joined that a message waits for it or that a call rings, and nothing else. */
 export class Push {
   /** By account and device. */
   readonly #lines = new Map<string, WakeLine>();
+  /** The call that each device was last told of. It outlives the line, whose successor must hear of the end. */
+  readonly #rung: ShortLived<string>;
 
-  constructor(private readonly relay: Relay) {}
+  constructor(private readonly relay: Relay) {
+    this.#rung = new ShortLived(relay.clock, ringLasts);
+  }
 
   readonly calls: Calls = {
     "POST /api/push_token": (call) => {
@@ -70,6 +76,27 @@ export class Push {
   wakeIfWaiting(sleeper: Sleeper): void {
     const line = this.#lineOf(sleeper);
     if (line && this.relay.envelopes.waitsToWake(sleeper.account, sleeper.device)) line.wake();
+    this.ring(sleeper);
+  }
+
+  /** Tells a device that the call that it rings for has ended, and of the call that waits for it. */
+  ring(sleeper: Sleeper): void {
+    const { envelopes } = this.relay;
+    const { account, device } = sleeper;
+    const line = this.#lineOf(sleeper);
+    if (!line) return;
+    const rung = this.#rung.get(nameOf(sleeper));
+    if (rung && envelopes.ringEndWaits(account, device, rung)) {
+      this.ringDone(sleeper, rung);
+      line.endRing(rung);
+    }
+    const cid = envelopes.waitingRing(account, device);
+    if (cid && line.ring(cid)) this.#rung.set(nameOf(sleeper), cid);
+  }
+
+  /** The device no longer rings for this call. */
+  ringDone(sleeper: Sleeper, cid: string): void {
+    if (this.#rung.get(nameOf(sleeper)) === cid) this.#rung.take(nameOf(sleeper));
   }
 
   /** None while the device is joined: then it gets the message itself. */

@@ -1,4 +1,5 @@
 import type { WebSocket } from "ws";
+import type { Timer } from "#platform/clock.ts";
 import type { Relay } from "../relay.ts";
 import { digestOf } from "../server/digest.ts";
 import { WatchedSocket } from "../server/watched-socket.ts";
@@ -12,6 +13,8 @@ const unknownToken = 1008;
 export class WakeLine extends WatchedSocket {
   #known: (Sleeper & { digest: Uint8Array }) | undefined;
   #wokenAt = Number.NEGATIVE_INFINITY;
+  #lastRing: { cid: string; at: number } | undefined;
+  #afterPause: Timer | undefined;
   #looked = false;
 
   constructor(
@@ -20,23 +23,37 @@ export class WakeLine extends WatchedSocket {
   ) {
     super(socket);
     socket.once("message", (token) => this.#admit(digestOf(String(token))));
-    socket.once("close", () => this.#known && relay.push.remove(this.#known, this));
+    socket.once("close", () => {
+      this.#afterPause?.stop();
+      if (this.#known) relay.push.remove(this.#known, this);
+    });
   }
 
   async wake(): Promise<void> {
-    const { clock, push, store } = this.relay;
-    const known = this.#known;
-    if (!known || clock.steady() - this.#wokenAt < wakePause) return;
-    const now = push.sleeperOf(known.digest);
-    if (now?.account !== known.account || now.device !== known.device) return this.socket.close(unknownToken);
+    const { clock } = this.relay;
+    if (clock.steady() - this.#wokenAt < wakePause) return;
     this.#wokenAt = clock.steady();
-    try {
-      await store.onDisk();
-      this.socket.send(JSON.stringify({ k: "msg" }));
-    } catch {
-      // The message wasn't kept, and its sender will send it again.
-      this.#wokenAt = Number.NEGATIVE_INFINITY;
+    // A message that wasn't kept is sent again, and must wake then.
+    if (!(await this.#say({ k: "msg" }))) this.#wokenAt = Number.NEGATIVE_INFINITY;
+  }
+
+  /** Gives whether it is said now. A call that comes during the pause is said after it, if it still rings. */
+  ring(cid: string): boolean {
+    const { clock } = this.relay;
+    if (cid === this.#lastRing?.cid) return false;
+    const pause = this.#lastRing ? this.#lastRing.at + wakePause - clock.steady() : 0;
+    if (pause > 0) {
+      this.#afterPause?.stop();
+      this.#afterPause = clock.after(pause, () => this.#known && this.relay.push.ring(this.#known));
+      return false;
     }
+    this.#lastRing = { cid, at: clock.steady() };
+    void this.#say({ k: "ring", cid });
+    return true;
+  }
+
+  endRing(cid: string): void {
+    void this.#say({ k: "ring_end", cid });
   }
 
   /** Also ends a connection that never says whose it is. */
@@ -44,6 +61,26 @@ export class WakeLine extends WatchedSocket {
     if (this.#looked && !this.#known) this.socket.terminate();
     else super.look();
     this.#looked = true;
+  }
+
+  /** Once what it is about is on the disk. Gives whether it was said. */
+  async #say(word: { k: string; cid?: string }): Promise<boolean> {
+    const { push, store } = this.relay;
+    const known = this.#known;
+    if (!known) return false;
+    try {
+      const now = push.sleeperOf(known.digest);
+      if (now?.account !== known.account || now.device !== known.device) {
+        this.socket.close(unknownToken);
+        return false;
+      }
+      await store.onDisk();
+      this.socket.send(JSON.stringify(word));
+      return true;
+    } catch {
+      // The store has reported its failure.
+      return false;
+    }
   }
 
   #admit(digest: Uint8Array): void {

@@ -16,6 +16,8 @@ interface Envelope {
 
 /** How long the relay keeps what nobody fetches. */
 const retention = 30 * day;
+/** After so long a caller gives up. */
+export const ringLasts = 45_000;
 
 /** One queue for each device. What it accepted stays until the device says that it has it. */
 export class Envelopes {
@@ -68,6 +70,22 @@ export class Envelopes {
     return this.relay.store.get(sql, account, device) !== undefined;
   }
 
+  /** The latest call that waits for a device and still rings. */
+  waitingRing(account: string, device: string): string | undefined {
+    const rings = this.relay.store.all<{ ring: string }>(
+      `SELECT ring FROM envelopes JOIN letters ON letters.id = letter
+       WHERE account = ? AND device = ? AND ring IS NOT NULL AND at > ? ORDER BY envelopes.id DESC LIMIT 8`,
+      ...[account, device, this.relay.clock.now() - ringLasts],
+    );
+    return rings.find(({ ring }) => !this.ringEndWaits(account, device, ring))?.ring;
+  }
+
+  ringEndWaits(account: string, device: string, cid: string): boolean {
+    const sql =
+      "SELECT 1 FROM envelopes JOIN letters ON letters.id = letter WHERE account = ? AND device = ? AND ring_end = ?";
+    return this.relay.store.get(sql, account, device, cid) !== undefined;
+  }
+
   /** A device has it, and nobody needs it any more. It may say so twice. */
   acknowledge(account: string, device: string, id: string): void {
     this.relay.store.run(
@@ -97,6 +115,7 @@ export class Envelopes {
     const type = item.maybeText("type") ?? "seal";
     const ciphertext = item.text("ciphertext", limits.envelopeLength);
     const wakes = item.maybeText("wake") === "msg";
+    const [ring, ringEnd] = [callNamed(item, "ring"), callNamed(item, "ring_end")];
     const at = clock.now();
     test?.received.push({ to, dev, type, ciphertext, from: sender, wake: item.maybeText("wake") });
 
@@ -108,8 +127,8 @@ export class Envelopes {
       return;
     }
     const letter = store.run(
-      "INSERT INTO letters (ciphertext, type, sender, at, wakes) VALUES (?, ?, ?, ?, ?)",
-      ...[ciphertext, type, sender ?? null, at, wakes ? 1 : 0],
+      "INSERT INTO letters (ciphertext, type, sender, at, wakes, ring, ring_end) VALUES (?, ?, ?, ?, ?, ?, ?)",
+      ...[ciphertext, type, sender ?? null, at, wakes ? 1 : 0, ring, ringEnd],
     );
     for (const { account, device } of copies) {
       store.run(
@@ -117,7 +136,9 @@ export class Envelopes {
         ...[letter.lastId, account, device, dev ? 1 : 0],
       );
       this.#socket(account, device)?.deliver();
-      if (wakes && device !== null) push.wake({ account, device });
+      if (device === null) continue;
+      if (wakes) push.wake({ account, device });
+      if (ring || ringEnd) push.ring({ account, device });
     }
   }
 
@@ -131,6 +152,12 @@ export class Envelopes {
   #socket(account: string, device: string | null) {
     return device === null ? undefined : this.relay.online.device(account, device);
   }
+}
+
+/** The id of the call that an item with this mark belongs to. It is passed on to devices, so nothing else counts as one. */
+function callNamed(item: Given, mark: "ring" | "ring_end"): string | null {
+  const cid = item.flag(mark) ? item.maybeText("cid") : undefined;
+  return cid && /^[0-9a-f]{16}$/.test(cid) ? cid : null;
 }
 
 export function shown({ id, ciphertext, type, sender, at, device, to_device }: Envelope): Fields {

@@ -107,7 +107,7 @@ export class QueueSocket extends FrameSocket {
   }
 
   protected push(event: string, given: Given): void {
-    const { envelopes, online } = this.relay;
+    const { envelopes, online, push } = this.relay;
     switch (event) {
       case "message:send":
       case "message:send_batch":
@@ -130,7 +130,7 @@ export class QueueSocket extends FrameSocket {
         });
         return;
       case "ring:done":
-        // This relay sends no push for calls, so there is no ringing to end.
+        if (this.device) push.ringDone({ account: this.account, device: this.device }, given.text("cid"));
         return;
       case "presence:mode":
         this.hidden = given.flag("private");

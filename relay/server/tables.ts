@@ -216,5 +216,11 @@ CREATE TABLE push_tokens (
 ALTER TABLE letters ADD COLUMN wakes INTEGER NOT NULL DEFAULT 0;
 `;
 
+const rings = `
+-- The call that the sender said it begins to ring for, or ends the ringing of.
+ALTER TABLE letters ADD COLUMN ring TEXT;
+ALTER TABLE letters ADD COLUMN ring_end TEXT;
+`;
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
-export const steps: readonly string[] = [tables, codes, wakes];
+export const steps: readonly string[] = [tables, codes, wakes, rings];
