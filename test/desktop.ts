@@ -37,10 +37,10 @@ export class Desktop {
     return [...this.shown.values()];
   }
 
-  /** Taps the oldest. */
-  tap(): void {
+  /** Taps the oldest, or one of its buttons. */
+  tap(action = "default"): void {
     const [number] = this.shown.keys();
-    this.#signal("ActionInvoked", "us", [number, "default"]);
+    this.#signal("ActionInvoked", "us", [number, action]);
   }
 
   /** The user wipes them all away. */

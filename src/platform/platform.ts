@@ -382,14 +382,18 @@ export interface Notice {
   /** Shown beside the text. */
   picture?: Uint8Array | undefined;
   silent?: boolean;
+  /** It doesn't leave the screen by itself. */
+  stays?: boolean;
   /** At most two. */
   actions?: readonly NoticeAction[];
 }
 
-/** A button on a notice. It withdraws the notice, and leaves the window where it is. */
+/** A button on a notice. It withdraws the notice. */
 export interface NoticeAction {
   id: string;
   title: string;
+  /** It brings the window to the front, as a tap does. Other buttons leave it where it is. */
+  opens?: boolean;
   /** The label of a text field. Where the system has none, the button counts as a tap on the notice. */
   input?: string;
 }
@@ -401,6 +405,8 @@ export interface NoticeResponse extends Pick<Notice, "payload" | "slot"> {
   input?: string | undefined;
   /** There was no window, and this opened one. */
   launched?: boolean;
+  /** When it was done, where it may have had to wait for a window. */
+  at?: number;
 }
 
 /** Those of a page end with it. */

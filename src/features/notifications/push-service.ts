@@ -21,6 +21,19 @@ const messageActions: NoticeAction[] = [
   { id: "msg_reply", title: "Reply", input: "Reply" },
 ];
 
+/** A ringing call's notice. Its id is its payload too, so whatever is done on it applies to that call alone. */
+const ringIdFor = (cid: string) => `ring:${cid}`;
+
+export interface RingCard {
+  /** The relay's name of the call. */
+  readonly cid: string;
+  /** The caller's name, where it may be shown. */
+  readonly name?: string | undefined;
+  readonly video?: boolean;
+  /** A page plays the ringtone. */
+  readonly silent?: boolean;
+}
+
 /** Each person has one notice of missed calls. */
 export function missedIdFor(peer: string | undefined): string {
   return peer ? `missed:${peer}` : "missed";
@@ -41,6 +54,24 @@ export class PushService {
   /** `stillWanted` is asked at the last moment. */
   showNewMessage(notice: Omit<Notice, "actions">, stillWanted: () => boolean): Promise<boolean> {
     return this.showResilient("message", { ...notice, actions: messageActions }, stillWanted);
+  }
+
+  showIncomingCall(slot: string, { cid, name, video, silent = false }: RingCard): Promise<boolean> {
+    const { lang } = this;
+    const id = ringIdFor(cid);
+    return this.showResilient("ring", {
+      ...{ id, slot, payload: id, silent, stays: true },
+      title: name ?? lang.tx("Velmura call"),
+      body: lang.tx(video ? "Incoming video call" : "Incoming call"),
+      actions: [
+        { id: "decline", title: lang.tx("Decline") },
+        { id: "answer", title: lang.tx("Accept"), opens: true },
+      ],
+    });
+  }
+
+  cancelIncomingCall(cid: string): Promise<void> {
+    return this.cancelById(ringIdFor(cid));
   }
 
   showMissedCall(slot: string, title: string, peer: string | undefined, video: boolean): Promise<boolean> {

@@ -7,6 +7,7 @@ import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
 import type { SecureStore } from "#storage/secure-store.ts";
 import type { PushService, WakeKind } from "./push-service.ts";
+import { type Ringer, WakeRing } from "./wake-ring.ts";
 
 /** The relay closes the line with this code when it doesn't know the token. */
 const unknownToken = 1008;
@@ -37,6 +38,8 @@ export interface Sleeper {
   readonly relayUrl: string;
   /** The user needn't be told of a message right now, whatever they have chosen. */
   readonly isHushed?: () => boolean;
+  /** What rings for a call. Without it, that is a notice alone. */
+  readonly ringer?: Ringer;
 }
 
 /** Holds a socket on which the relay says that something waits, until the end or until the relay disowns the token. */
@@ -44,20 +47,39 @@ export async function holdWakeLine(sleeper: Sleeper, end: AbortSignal): Promise<
   const { clock, log } = sleeper.platform;
   const token = await sleeper.secureStore.pushToken.read();
   const backOff = new BackOff();
+  const ring = new WakeRing(clock, sleeper.ringer ?? noticeRinger(sleeper), end);
   while (token && !end.aborted) {
     const began = clock.steady();
     // A relay that can't be reached is tried again like one that has closed the line.
-    const code = await listen(sleeper, token, end).catch(() => undefined);
+    const code = await listen(sleeper, token, ring, end).catch(() => undefined);
     if (code === unknownToken) return log("push", "wake_line_refused");
     if (clock.steady() - began > steadyAfter) backOff.reset();
     await clock.sleep(backOff.next({ slowly: true }).ms, end).catch(() => {});
   }
 }
 
+function noticeRinger({ push, slot }: Sleeper): Ringer {
+  return {
+    raise: (cid) => void push.showIncomingCall(slot, { cid }),
+    lower: (cid) => void push.cancelIncomingCall(cid),
+  };
+}
+
 /** One connection. Gives the code with which it was closed. */
-async function listen(sleeper: Sleeper, token: string, end: AbortSignal): Promise<number> {
+async function listen(sleeper: Sleeper, token: string, ring: WakeRing, end: AbortSignal): Promise<number> {
   const { clock, log } = sleeper.platform;
   const wakes = new OncePer(clock, wakePause);
+  async function hear(word: string | undefined, cid = ""): Promise<void> {
+    const kind = kinds.get(word);
+    if (word === "ring_end") {
+      if (!ring.end(cid)) return;
+    } else if (word === "ring") {
+      if (!ring.isNew(cid) || !wakes.take(word)) return;
+      ring.begin(cid);
+    } else if (!kind || !wakes.take(kind)) return;
+    else if (kind !== "call" || !ring.isActive) await velmuraBackgroundWake(sleeper, kind, end);
+    if (!end.aborted) await noteInTrail(sleeper, word ?? "unknown");
+  }
   const socket = await sleeper.http.dialSocket({
     url: socketUrl({ relayUrl: sleeper.relayUrl, path: "/push/websocket" }),
     limits: { connect: connectLimit },
@@ -65,10 +87,7 @@ async function listen(sleeper: Sleeper, token: string, end: AbortSignal): Promis
     async onMessage(frame) {
       const data = typeof frame === "string" && frame.length <= longestFrame && readJsonObject(frame);
       if (!data) return;
-      const word = asText(data.k);
-      const kind = kinds.get(word);
-      if (!kind || !wakes.take(kind)) return;
-      await velmuraBackgroundWake(sleeper, kind, word ?? kind, end).catch((error) => {
+      await hear(asText(data.k), asText(data.cid)).catch((error) => {
         if (!end.aborted) logError(log, "wake_fail", error);
       });
     },
@@ -87,13 +106,16 @@ async function listen(sleeper: Sleeper, token: string, end: AbortSignal): Promis
   }
 }
 
-/** Tells the user that something waits, unless that is on the screen already. `label` names it in the trail. */
-async function velmuraBackgroundWake(sleeper: Sleeper, kind: WakeKind, label: string, end: AbortSignal) {
-  const { isHushed, platform, push, secureStore, slot } = sleeper;
+/** Tells the user that something waits, unless that is on the screen already. */
+async function velmuraBackgroundWake(sleeper: Sleeper, kind: WakeKind, end: AbortSignal): Promise<void> {
+  const { isHushed, push, secureStore, slot } = sleeper;
   const isOn = kind === "call" || ((await secureStore.notifyPolicy.read()) !== "off" && !isHushed?.());
   const isDue = isOn && !(await push.wakeCardActive());
-  if (end.aborted) return;
-  if (isDue) await push.showGenericNotification(slot, kind);
-  const trail = [...(await secureStore.wakeTrail.read()), `${platform.clock.now()}|${label}`];
+  if (isDue && !end.aborted) await push.showGenericNotification(slot, kind);
+}
+
+/** For the log, which the account reads when it is next open. */
+async function noteInTrail({ platform, secureStore }: Sleeper, word: string): Promise<void> {
+  const trail = [...(await secureStore.wakeTrail.read()), `${platform.clock.now()}|${word}`];
   await secureStore.wakeTrail.save(trail.slice(-longestTrail));
 }

@@ -4,16 +4,19 @@ import { WaitingForWindow } from "../waiting-for-window.ts";
 import { type BusMessage, SessionBus } from "./session-bus.ts";
 
 const service = "org.freedesktop.Notifications";
-const desktopsOwnTime = -1;
+/** How long a notice is shown. */
+const [desktopsOwnTime, untilWithdrawn] = [-1, 0];
+/** The action of a tap on the notice itself. */
+const tap = "default";
 
-/** Notices while no page is there, through the desktop's own service. They have no buttons: only a page could answer those. */
+/** Notices while no page is there, through the desktop's own service. What the user does with them waits for a page. */
 export class DesktopNotices implements Notices {
   /** A desktop doesn't ask the user. Where it has no service, showing fails. */
   readonly allowed = true;
   readonly refused = false;
   readonly taps = new WaitingForWindow<NoticeResponse>();
   /** By our id. `number` is the desktop's. */
-  readonly #shown = new Map<string, { number: number; response: NoticeResponse }>();
+  readonly #shown = new Map<string, { number: number; notice: Notice }>();
   readonly #turns = new Serial();
   #bus: Promise<SessionBus> | undefined;
 
@@ -34,15 +37,25 @@ export class DesktopNotices implements Notices {
     );
   }
 
-  show({ id, slot, payload, title, body }: Notice): Promise<void> {
+  show(notice: Notice): Promise<void> {
+    const { id, title, body, stays, actions = [] } = notice;
     return this.#turns.run(async () => {
       const abilities = await this.#call("GetCapabilities");
       const readsMarkup = Array.isArray(abilities) && abilities.includes("body-markup");
       const replaced = this.#shown.get(id)?.number ?? 0;
       const texts = [title, readsMarkup ? escaped(body) : body].map((text) => text.replaceAll("\0", ""));
-      const values = ["Velmura", replaced, "", ...texts, ["default", "Velmura"], [], desktopsOwnTime];
+      const buttons = [tap, "Velmura", ...actions.flatMap(({ id, title }) => [id, title])];
+      const values = [
+        "Velmura",
+        replaced,
+        "",
+        ...texts,
+        buttons,
+        [],
+        stays ? untilWithdrawn : desktopsOwnTime,
+      ];
       const number = Number(await this.#call("Notify", "susssasa{sv}i", values));
-      this.#shown.set(id, { number, response: { slot, payload } });
+      this.#shown.set(id, { number, notice });
     });
   }
 
@@ -77,13 +90,16 @@ export class DesktopNotices implements Notices {
     if (shown) await this.#call("CloseNotification", "u", [shown.number]).catch(() => {});
   }
 
-  #hear({ member, body: [number] = [] }: BusMessage): void {
+  #hear({ member, body: [number, chosen] = [] }: BusMessage): void {
     const [id, shown] = [...this.#shown].find(([, one]) => one.number === number) ?? [];
     if (!id || !shown) return;
     if (member === "NotificationClosed") this.#shown.delete(id);
     if (member !== "ActionInvoked") return;
     void this.#close(id);
-    this.taps.add({ ...shown.response, launched: this.reveal() });
+    const { slot, payload, actions } = shown.notice;
+    const button = actions?.find(({ id }) => id === chosen);
+    const launched = (!button || button.opens === true) && this.reveal();
+    this.taps.add({ slot, payload, launched, ...(button && { action: button.id, at: Date.now() }) });
   }
 
   async #call(member: string, signature?: string, body?: unknown[]): Promise<unknown> {

@@ -7,6 +7,8 @@ export interface NoticeData extends Pick<NoticeResponse, "payload" | "slot"> {
   page: string;
   /** The actions that take a text. */
   typed: string[];
+  /** The actions that bring the window to the front. */
+  opening: string[];
 }
 
 export type ChosenMessage = NoticeResponse & Pick<NoticeData, "page">;
@@ -46,14 +48,14 @@ worker.onmessage = (event) => event.waitUntil(withdraw(event.data.left));
 
 async function handOver({ action, notification, reply }: Click): Promise<void> {
   notification.close();
-  const { typed, ...about }: NoticeData = notification.data;
+  const { typed, opening, ...about }: NoticeData = notification.data;
   // Where the system has no text field, the button that asks for a text does what a tap does.
   const isTap = !action || (typed.includes(action) && typeof reply !== "string");
   const message: ChosenMessage = isTap ? about : { ...about, action, input: reply ?? undefined };
   const windows = await worker.clients.matchAll({ type: "window", includeUncontrolled: true });
   for (const window of windows) window.postMessage(message);
   // The first is the one that was used last.
-  if (isTap) await windows[0]?.focus();
+  if (isTap || opening.includes(action)) await windows[0]?.focus();
 }
 
 async function withdraw(page: string): Promise<void> {

@@ -50,16 +50,18 @@ export class PageNotices implements Notices {
     body,
     picture,
     silent = false,
+    stays = false,
     actions = [],
   }: Notice): Promise<void> {
     const registration = await this.#register();
     if (this.#end.signal.aborted) throw new PlatformError("gone", "this page has ended");
     const typed = actions.filter(({ input }) => input).map(({ id }) => id);
+    const opening = actions.filter(({ opens }) => opens).map(({ id }) => id);
     const options = {
       // Without `renotify`, a notification that replaces another one makes no sound and shows no banner.
-      ...{ tag: id, body, silent, renotify: !silent },
+      ...{ tag: id, body, silent, renotify: !silent, requireInteraction: stays },
       ...(picture && { icon: `data:image/png;base64,${toBase64(picture)}` }),
-      data: { page: this.#page, payload, slot, typed } satisfies NoticeData,
+      data: { page: this.#page, payload, slot, typed, opening } satisfies NoticeData,
       actions: actions.map(({ id, title, input }) => ({
         ...{ action: id, title },
         ...(input && { type: "text", placeholder: input }),

@@ -1,0 +1,55 @@
+import type { Clock, Timer } from "#platform/clock.ts";
+
+/** After so long a caller gives up. */
+const ringLasts = 45_000;
+
+/** Shows and sounds a call of which nothing is known but the relay's name for it. */
+export interface Ringer {
+  raise(cid: string): void;
+  /** `isOver` when the caller has ended it. Otherwise its offer may yet be answered, once the account is open. */
+  lower(cid: string, isOver: boolean): void;
+}
+
+/** The one call that rings by the wake line. It outlasts a broken connection, but neither its time nor the line's end. */
+export class WakeRing {
+  #ringing: { cid: string; timeOut: Timer } | undefined;
+
+  constructor(
+    private readonly clock: Clock,
+    private readonly ringer: Ringer,
+    private readonly lineEnded: AbortSignal,
+  ) {
+    lineEnded.addEventListener("abort", () => this.#lower(false), { once: true });
+  }
+
+  get isActive(): boolean {
+    return this.#ringing !== undefined;
+  }
+
+  /** It is the id of a call, and of another than the one that rings. The relay repeats that one on each new connection. */
+  isNew(cid: string): boolean {
+    return /^[0-9a-f]{16}$/.test(cid) && cid !== this.#ringing?.cid;
+  }
+
+  begin(cid: string): void {
+    if (this.lineEnded.aborted) return;
+    this.#lower(false);
+    this.#ringing = { cid, timeOut: this.clock.after(ringLasts, () => this.#lower(false)) };
+    this.ringer.raise(cid);
+  }
+
+  /** Gives whether it was the call that rings. */
+  end(cid: string): boolean {
+    const rings = cid === this.#ringing?.cid;
+    if (rings) this.#lower(true);
+    return rings;
+  }
+
+  #lower(isOver: boolean): void {
+    const ringing = this.#ringing;
+    if (!ringing) return;
+    this.#ringing = undefined;
+    ringing.timeOut.stop();
+    this.ringer.lower(ringing.cid, isOver);
+  }
+}
