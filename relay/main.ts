@@ -1,15 +1,22 @@
+import { readFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { relayPort } from "#build";
+import { orNone } from "#core/or-none.ts";
 import { dataHome } from "#platform/node/data-home.ts";
 import { Relay } from "./relay.ts";
+import type { TurnService } from "./turn/turn.ts";
 
 const usage = `npm run relay -- [options]
 
   --port PORT    listen on this port
   --host HOST    listen on this address. Velmura speaks to other computers only through TLS, so something that
                  does has to stand in front, on this machine, and to say in x-forwarded-for who asks
+  --turn-address HOST
+                 where callers reach this machine by UDP, when that isn't --host
+  --turn URL --turn-secret FILE
+                 send callers to this TURN server in place of the relay's own; see relay/turn/README.md
   --data DIR     keep everything in this folder
   --work BITS    let strangers prove so much work before they register or send`;
 
@@ -18,6 +25,9 @@ const { values } = parseArgs({
     port: { type: "string", default: String(relayPort) },
     host: { type: "string", default: "127.0.0.1" },
     data: { type: "string", default: join(dataHome(), "velmura-relay") },
+    "turn-address": { type: "string" },
+    turn: { type: "string", multiple: true },
+    "turn-secret": { type: "string" },
     work: { type: "string", default: "0" },
     // Beside an application: takes over as soon as the relay that has the port ends.
     "stand-by": { type: "boolean", default: false },
@@ -42,7 +52,8 @@ async function run(): Promise<void> {
 
 async function start(): Promise<Relay> {
   const folder = resolve(values.data);
-  const options = { port: Number(values.port), host: values.host, folder };
+  const turn = { turnAddress: values["turn-address"], turnService: namedTurnService() };
+  const options = { port: Number(values.port), host: values.host, folder, ...turn };
   for (;;) {
     try {
       return await Relay.start({ ...options, limits: { workBits: Number(values.work) } });
@@ -55,6 +66,16 @@ async function start(): Promise<Relay> {
       else throw error;
     }
   }
+}
+
+/** The secret comes in a file, since everybody on a machine can read a program's arguments. */
+function namedTurnService(): TurnService | undefined {
+  const { turn: urls, "turn-secret": file } = values;
+  if (!urls && !file) return undefined;
+  if (!urls || !file) giveUp("--turn and --turn-secret go together.");
+  if (!urls.every((url) => /^turns?:/.test(url))) giveUp("--turn takes a URL such as turn:example.org:3478.");
+  const secret = orNone(() => readFileSync(file, "utf8").trim());
+  return secret ? { urls, secret } : giveUp(`There is no secret in ${file}.`);
 }
 
 function giveUp(why: string): never {

@@ -33,6 +33,7 @@ import { Switches } from "./server/switches.ts";
 import { steps } from "./server/tables.ts";
 import { hour, minute } from "./server/times.ts";
 import { Work } from "./server/work.ts";
+import { Turn, type TurnService } from "./turn/turn.ts";
 
 export interface RelayOptions {
   /** 0 takes a free one. */
@@ -40,6 +41,10 @@ export interface RelayOptions {
   host?: string;
   /** Everything that the relay keeps lies in here. */
   folder: string;
+  /** Where callers reach this machine's TURN server, when that isn't `host`. */
+  turnAddress?: string | undefined;
+  /** A TURN server in place of the relay's own. */
+  turnService?: TurnService | undefined;
   clock?: Clock;
   limits?: Partial<Limits>;
   /** Adds the switches by which tests stage faults. */
@@ -105,6 +110,7 @@ export class Relay extends RelayBase {
   readonly codes = new Codes(this);
   readonly push = new Push(this);
   readonly blobs = new Blobs(this);
+  readonly turn = new Turn(this);
   readonly envelopes = new Envelopes(this);
   readonly published = new PublishedFiles(join(this.options.folder, "published"));
   /** Only there for tests. */
@@ -133,6 +139,7 @@ export class Relay extends RelayBase {
       this.lost.calls,
       this.codes.calls,
       this.push.calls,
+      this.turn.calls,
       this.blobs.calls,
     ]);
     server.on("request", (request, response) => door.answer(request, response));
@@ -153,7 +160,9 @@ export class Relay extends RelayBase {
     });
     try {
       // Opens the database only once it has the port: another relay that has the port has the file too.
-      return new Relay(server, options);
+      const relay = new Relay(server, options);
+      await relay.turn.start(options);
+      return relay;
     } catch (error) {
       server.close();
       throw error;
@@ -187,6 +196,7 @@ export class Relay extends RelayBase {
 
   async stop(): Promise<void> {
     this.#sweeps.stop();
+    this.turn.stop();
     const closed = new Promise((resolve) => this.server.close(resolve));
     await this.#sockets.stop();
     this.server.closeAllConnections();

@@ -45,6 +45,8 @@ export interface Build extends Source {
   readonly official: { readonly accountId: string; readonly identityKey: string };
   /** Pages that answer wherever there is an internet. They tell whether it is the relay alone that is away. */
   readonly connectivityChecks: readonly string[];
+  /** Public STUN servers, on port 19302. Only a call whose relay has never named a server of its own asks them. */
+  readonly stunHosts: readonly string[];
   readonly dialler: DiallerTable;
   /** Addresses of the relay's front ends, by its host: the way in when its name can't be looked up. */
   readonly frontends: Readonly<Record<string, readonly string[]>>;
@@ -78,6 +80,7 @@ export const build: Build = {
     "https://connectivitycheck.gstatic.com/generate_204",
     "https://www.cloudflare.com/cdn-cgi/trace",
   ],
+  stunHosts: ["stun.l.google.com", "stun1.l.google.com"],
   dialler: {},
   frontends: {},
   testing: false,

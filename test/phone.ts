@@ -59,7 +59,7 @@ export class Phone {
   }
 
   async start(): Promise<void> {
-    const thisBuild = { ...build, relay: await this.wire.url(), ...this.options.build };
+    const thisBuild = { ...build, stunHosts: [], relay: await this.wire.url(), ...this.options.build };
     const life = new Life(this.clock);
     this.#life = life;
     const { clock } = life;

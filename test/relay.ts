@@ -1,5 +1,5 @@
 import { onTestFinished } from "vitest";
-import { Relay, type TestRelay } from "#relay/relay.ts";
+import { Relay, type RelayOptions, type TestRelay } from "#relay/relay.ts";
 import type { Limits } from "#relay/server/limits.ts";
 import { TestClock } from "./clock.ts";
 import { emptyFolder } from "./folder.ts";
@@ -13,12 +13,10 @@ export async function relayAlone(limits: Partial<Limits> = {}) {
   return { relay, clock, device };
 }
 
-export async function startRelay(
-  options: Pick<Parameters<typeof Relay.start>[0], "clock" | "folder" | "limits">,
-): Promise<TestRelay> {
+export async function startRelay(options: Omit<RelayOptions, "port">): Promise<TestRelay> {
   const faults: string[] = [];
   const log = (what: string, error: unknown) => faults.push(`${what}: ${error}`);
-  const relay = await Relay.start({ port: 0, testing: true, log, ...options });
+  const relay = await Relay.start({ port: 0, log, ...options, testing: true });
   onTestFinished(async () => {
     await relay.stop();
     if (faults.length > 0) throw new Error(`the relay failed:\n${faults.join("\n")}`);

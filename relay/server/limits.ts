@@ -14,6 +14,10 @@ export interface Limits {
   /** By account, and by address for everybody who has none. */
   callsPerMinute: number;
   linksPerMinute: number;
+  turnCredentialsPerMinute: number;
+  /** Ports that the TURN server holds for callers, in all and for each account. */
+  turnAllocations: number;
+  turnAllocationsEach: number;
   /** Proof of work that strangers have to do, in zero bits. */
   workBits: number;
 }
@@ -29,5 +33,8 @@ export const usualLimits: Limits = {
   envelopesPerMinute: 120_000,
   callsPerMinute: 3000,
   linksPerMinute: 10,
+  turnCredentialsPerMinute: 60,
+  turnAllocations: 2000,
+  turnAllocationsEach: 100,
   workBits: 0,
 };

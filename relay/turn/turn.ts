@@ -1,0 +1,89 @@
+import { createHmac, randomBytes } from "node:crypto";
+import { lookup } from "node:dns/promises";
+import { readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Relay, RelayOptions } from "../relay.ts";
+import type { Calls } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+import { day, hour } from "../server/times.ts";
+import { credentialsFor } from "./credentials.ts";
+import { isLoopback, machineAddresses } from "./peer-rules.ts";
+import { nameOf } from "./stun.ts";
+import { TurnServer } from "./turn-server.ts";
+
+/** A TURN server that accepts credentials made with this secret. */
+export interface TurnService {
+  readonly urls: readonly string[];
+  readonly secret: string;
+}
+
+const credentialsLife = hour;
+
+/** Gives callers the way to a TURN server: the relay's own, or one that its settings name. */
+export class Turn {
+  #service: TurnService | undefined;
+  #server: TurnServer | undefined;
+  readonly #holderKey = randomBytes(32);
+
+  constructor(private readonly relay: Relay) {}
+
+  readonly calls: Calls = {
+    "GET /api/turn": (call) => {
+      const { clock, limits, rates, tokens } = this.relay;
+      const { account } = tokens.caller(call);
+      rates.count(`turn ${account}`, limits.turnCredentialsPerMinute);
+      // Whoever comes through a proxy is on another machine, and would look for a loopback address on their own.
+      const isOutOfReach =
+        "x-forwarded-for" in call.headers && isLoopback(this.#server?.endpoint.address ?? "");
+      if (!this.#service || isOutOfReach) throw new Refusal(503, "turn_unavailable");
+      const { urls, secret } = this.#service;
+      const credentials = credentialsFor(secret, this.#holderOf(account), clock.now() + credentialsLife);
+      return { ttl: credentialsLife / 1000, servers: [{ urls: [...urls], ...credentials }] };
+    },
+  };
+
+  /** Listens on the UDP port that has the number of the relay's own. Where it can't, the relay goes on without it. */
+  async start({ turnService, turnAddress, host = "127.0.0.1", port, folder }: RelayOptions): Promise<void> {
+    this.#service = turnService;
+    if (turnService) return;
+    try {
+      const secret = await ownSecret(folder);
+      const address = await addressOf(turnAddress ?? host);
+      this.#server = await TurnServer.start(this.relay, { address, port }, secret);
+      this.#service = { urls: [`turn:${nameOf(this.#server.endpoint)}?transport=udp`], secret };
+    } catch (error) {
+      this.relay.failed("turn", error);
+    }
+  }
+
+  stop(): void {
+    this.#server?.stop();
+    this.#server = undefined;
+    this.#service = undefined;
+  }
+
+  /** User names travel in the clear. This lets a server count an account's allocations, and means nothing a day later. */
+  #holderOf(account: string): string {
+    const about = `${account} ${Math.floor(this.relay.clock.now() / day)}`;
+    return createHmac("sha256", this.#holderKey).update(about).digest("hex").slice(0, 16);
+  }
+}
+
+/** Kept on disk, so that the credentials which callers hold outlive a restart of the relay. */
+async function ownSecret(folder: string): Promise<string> {
+  const path = join(folder, "turn-secret");
+  const kept = await readFile(path, "utf8").catch(() => "");
+  if (kept) return kept;
+  const secret = randomBytes(32).toString("hex");
+  await writeFile(path, secret, { mode: 0o600 });
+  return secret;
+}
+
+/** A relay that listens everywhere is taken to be reached on its first interface that leads outside. */
+async function addressOf(host: string): Promise<string> {
+  if (host === "0.0.0.0" || host === "::")
+    return machineAddresses().find((address) => !isLoopback(address)) ?? "127.0.0.1";
+  const { address, family } = await lookup(host, { family: 4 });
+  if (family !== 4) throw new Error(`${host} is no IPv4 address`);
+  return address;
+}
