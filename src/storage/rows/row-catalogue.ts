@@ -15,90 +15,103 @@ import {
   readSealInfo,
   writePeerDeviceList,
 } from "#records/peer.ts";
+import type { QuietView } from "../quiet-view.ts";
 import { LargeRows } from "./large-rows.ts";
 import type { RowTable } from "./row-file.ts";
 import { integer, mapOf, mark, type RowForm, text, textSet } from "./row-forms.ts";
 import { type RowKeeper, Rows } from "./rows.ts";
+
+type RowView = Extract<QuietView, "chosen" | "nothing">;
 
 /**
  * Everything that an account keeps for each person or each chat, one line for each table:
  *
  *     app.rows.peerStatuses.set(account, "at the sea");
  *
- * What the key store has under a table's name is taken over, so a key moves here with its line.
+ * What the key store has under a table's name is taken over, so a key moves here with its line. The last word of
+ * a line says whether the quiet session has the rows of its own chats and their people. In doubt, "nothing".
  */
 export abstract class RowCatalogue extends Family {
   protected readonly tables = new Map<RowTable, Rows<unknown> | LargeRows<unknown>>();
   protected readonly chatTables: Rows<unknown>[] = [];
+  protected readonly quietTables = new Map<string, Rows<unknown>>();
 
   // Peers' keys
-  readonly peerIdKeys = this.byPerson("velmura.peer_idkeys", text);
-  readonly peerSigningKeys = this.byPerson("velmura.peer_signkeys", text);
+  readonly peerIdKeys = this.byPerson("velmura.peer_idkeys", text, "nothing");
+  readonly peerSigningKeys = this.byPerson("velmura.peer_signkeys", text, "nothing");
   readonly peerPqSigningKeys = this.large("velmura.peer_pqsignkeys", text);
-  readonly peerPqPinned = this.byPerson("velmura.peer_pqpinned", mark);
-  readonly peerRotations = this.byPerson<PeerRotation>("velmura.peer_rotations", { read: asObject });
-  readonly peerKeymaps = this.byPerson("velmura.peer_keymaps", integer);
+  readonly peerPqPinned = this.byPerson("velmura.peer_pqpinned", mark, "nothing");
+  readonly peerRotations = this.byPerson<PeerRotation>(
+    "velmura.peer_rotations",
+    { read: asObject },
+    "nothing",
+  );
+  readonly peerKeymaps = this.byPerson("velmura.peer_keymaps", integer, "nothing");
   /** Kept with the keys that were compared, so that it can't outlast them. */
-  readonly verified = this.byPerson("velmura.verified", mark);
-  readonly verifySeen = this.byPerson("velmura.verify_seen", integer);
+  readonly verified = this.byPerson("velmura.verified", mark, "chosen");
+  readonly verifySeen = this.byPerson("velmura.verify_seen", integer, "nothing");
 
   // Peers' devices
-  readonly peerDevices = this.byPerson("velmura.peer_devices", { read: readPeerDevices });
-  readonly peerDeviceSpk = this.byPerson("velmura.peer_device_spk", mapOf(asText));
-  readonly peerSignedDevices = this.byPerson("velmura.peer_signed_devices", textSet);
-  readonly peerDevSeen = this.byPerson("velmura.peer_dev_seen", mapOf(readDeviceSeen));
-  readonly peerDeviceLists = this.byPerson("velmura.peer_devlists", {
-    read: readPeerDeviceList,
-    write: writePeerDeviceList,
-  });
+  readonly peerDevices = this.byPerson("velmura.peer_devices", { read: readPeerDevices }, "nothing");
+  readonly peerDeviceSpk = this.byPerson("velmura.peer_device_spk", mapOf(asText), "nothing");
+  readonly peerSignedDevices = this.byPerson("velmura.peer_signed_devices", textSet, "nothing");
+  readonly peerDevSeen = this.byPerson("velmura.peer_dev_seen", mapOf(readDeviceSeen), "nothing");
+  readonly peerDeviceLists = this.byPerson(
+    "velmura.peer_devlists",
+    { read: readPeerDeviceList, write: writePeerDeviceList },
+    "nothing",
+  );
   /** ML-KEM-1024, by the address of a device. */
   readonly peerDeviceKems = this.large("velmura.peer_device_kems", text);
 
   // Sealing
-  readonly peerSeal = this.byPerson("velmura.peer_seal", { read: readSealInfo });
+  readonly peerSeal = this.byPerson("velmura.peer_seal", { read: readSealInfo }, "nothing");
   /** ML-KEM-1024. */
   readonly peerSealKems = this.large("velmura.peer_seal_kems", text);
-  readonly x3v2Devs = this.byPerson("velmura.x3v2_devs", textSet);
-  readonly sb2Devs = this.byPerson("velmura.sb2_devs", textSet);
-  readonly pv3Devs = this.byPerson("velmura.pv3_devs", textSet);
-  readonly gk1Devs = this.byPerson("velmura.gk1_devs", textSet);
-  readonly peerNpks = this.byPerson("velmura.peer_npks", text);
+  readonly x3v2Devs = this.byPerson("velmura.x3v2_devs", textSet, "nothing");
+  readonly sb2Devs = this.byPerson("velmura.sb2_devs", textSet, "nothing");
+  readonly pv3Devs = this.byPerson("velmura.pv3_devs", textSet, "nothing");
+  readonly gk1Devs = this.byPerson("velmura.gk1_devs", textSet, "nothing");
+  readonly peerNpks = this.byPerson("velmura.peer_npks", text, "nothing");
   /** The number of the build that told them how to seal to this account. */
-  readonly sealAnnounced = this.byPerson("velmura.sealed_announced", integer);
+  readonly sealAnnounced = this.byPerson("velmura.sealed_announced", integer, "nothing");
 
   // Names and profiles
-  readonly peerHandles = this.byPerson("velmura.peer_handles", text);
-  readonly peerStatuses = this.byPerson("velmura.peer_statuses", text);
+  readonly peerHandles = this.byPerson("velmura.peer_handles", text, "chosen");
+  readonly peerStatuses = this.byPerson("velmura.peer_statuses", text, "chosen");
   /** Which profile of the user they have. */
-  readonly avatarSent = this.byPerson("velmura.avatar_sent", text);
-  readonly renamedContacts = this.byChat("velmura.renamed_contacts", mark);
+  readonly avatarSent = this.byPerson("velmura.avatar_sent", text, "nothing");
+  readonly renamedContacts = this.byChat("velmura.renamed_contacts", mark, "chosen");
 
   // The pictures behind chats
-  readonly chatPictures = this.byChat<ChatPicture>("velmura.chat_pictures", {
-    read: chatPictureFromJson,
-    write: chatPictureToJson,
-  });
-  readonly awaitedChatPictures = this.byChat<AwaitedPicture>("velmura.chat_pictures_awaited", {
-    read: chatPictureFromJson,
-    write: chatPictureToJson,
-  });
+  readonly chatPictures = this.byChat<ChatPicture>(
+    "velmura.chat_pictures",
+    { read: chatPictureFromJson, write: chatPictureToJson },
+    "chosen",
+  );
+  readonly awaitedChatPictures = this.byChat<AwaitedPicture>(
+    "velmura.chat_pictures_awaited",
+    { read: chatPictureFromJson, write: chatPictureToJson },
+    "nothing",
+  );
 
   // Groups
   /** When each admin last wrote there. Their messages may have disappeared since. */
-  readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger));
-  readonly groupLeaves = this.byChat("velmura.group_leaves", { read: groupLeavesFromJson });
+  readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger), "nothing");
+  readonly groupLeaves = this.byChat("velmura.group_leaves", { read: groupLeavesFromJson }, "nothing");
 
   protected abstract keeperOf(table: RowTable): RowKeeper;
 
   /** By the id of an account. They stay when the chat with that person is deleted. */
-  private byPerson<Value>(name: string, form: RowForm<Value>): Rows<Value> {
+  private byPerson<Value>(name: string, form: RowForm<Value>, view: RowView): Rows<Value> {
     const table = { name, large: false };
     const rows = new Rows(form, this.keeperOf(table));
+    if (view === "chosen") this.quietTables.set(name, rows);
     this.tables.set(table, rows);
     return rows;
   }
 
-  /** The same for values of a kilobyte and more, which are read when they are needed. */
+  /** The same for values of a kilobyte and more, which are read when they are needed. The quiet session has none. */
   private large<Value>(name: string, form: RowForm<Value>): LargeRows<Value> {
     const table = { name, large: true };
     const rows = new LargeRows(form, this.keeperOf(table));
@@ -107,8 +120,8 @@ export abstract class RowCatalogue extends Family {
   }
 
   /** By the id of a chat's contact. A row goes with its chat. */
-  private byChat<Value>(name: string, form: RowForm<Value>): Rows<Value> {
-    const rows = this.byPerson(name, form);
+  private byChat<Value>(name: string, form: RowForm<Value>, view: RowView): Rows<Value> {
+    const rows = this.byPerson(name, form, view);
     this.chatTables.push(rows);
     return rows;
   }
