@@ -17,6 +17,7 @@ const types: Record<string, string> = {
   ".wasm": "application/wasm",
   ".ogg": "audio/ogg",
   ".mp3": "audio/mpeg",
+  ".wav": "audio/wav",
   ".txt": "text/plain; charset=utf-8",
 };
 

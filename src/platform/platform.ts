@@ -29,6 +29,7 @@ export interface Platform {
   readonly pictures: Pictures;
   readonly videos: Videos;
   readonly microphone: Microphone;
+  readonly speaker: Speaker;
   readonly power: Power;
   readonly front: Front;
   readonly deepLinks: DeepLinks;
@@ -568,6 +569,17 @@ export interface VideoRange {
   readonly startMs: number;
   readonly endMs: number;
 }
+
+/** Plays what has no player on the screen, such as a ringtone. */
+export interface Speaker {
+  /** A browser stays silent until the user has touched its page. */
+  readonly allowed: boolean;
+  /** Settles when it has ended or was stopped. Fails with "refused" while it isn't allowed, else with "damaged". */
+  play(sound: Sound, how?: { loop?: boolean; signal?: AbortSignal }): Promise<void>;
+}
+
+/** One of Velmura's own, as "audio/ringback.wav", or whatever this window's players can load. */
+export type Sound = { readonly asset: string } | { readonly address: string };
 
 export interface Microphone {
   /** Records into memory, without gain control or any filter. Nothing when the user doesn't allow it. */

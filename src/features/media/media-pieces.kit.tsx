@@ -5,7 +5,7 @@ import { ScanCloseButton } from "#ui/elements/scan-close-button.tsx";
 import kit from "#ui/kit/kit.module.css";
 import { type CameraFlashChoice, flashChoices } from "./camera-choices.ts";
 import { RecPill } from "./rec-pill.tsx";
-import { SoundRow } from "./sound-row.tsx";
+import { SoundRow } from "./sounds/sound-row.tsx";
 
 export function OnACamera() {
   const { clock } = useAppState();

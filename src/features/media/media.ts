@@ -18,6 +18,7 @@ import { Albums } from "./sending/albums.ts";
 import { MediaLimits } from "./sending/limits.ts";
 import { MediaSending } from "./sending/sending.ts";
 import { Uploads } from "./sending/uploads.ts";
+import { Sounds } from "./sounds/sounds.ts";
 import { Transfers } from "./transfers.ts";
 
 /** Pictures, videos, files and voice notes: how they travel, where they lie, and how they reach a view. */
@@ -27,6 +28,7 @@ export class Media extends Door {
   readonly posters = new Posters(this.app);
   readonly thumbs = new Thumbs(this.app);
   readonly playback = new PlaybackArbiter(this.app);
+  readonly sounds = new Sounds(this.app);
   readonly lengths = new AudioLengths(this.app);
   readonly stream = new MediaStream(this.app);
   readonly lists = new MediaLists(this.app);

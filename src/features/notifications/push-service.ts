@@ -2,6 +2,7 @@ import { Serial } from "#core/serial.ts";
 import { errorText } from "#platform/log-text.ts";
 import type { Notice, NoticeAction, Platform } from "#platform/platform.ts";
 import type { Lang } from "#ui/language/lang.ts";
+import { SoundChoice } from "./sound-choice.ts";
 
 /** What a wake says is waiting. */
 export type WakeKind = "unknown" | "message" | "call";
@@ -34,6 +35,9 @@ export interface RingCard {
   readonly silent?: boolean;
 }
 
+/** The kinds of notices that come with the user's notification sound. */
+const buzzing = new Set(["message", "wake", "scheduled"]);
+
 /** Each person has one notice of missed calls. */
 export function missedIdFor(peer: string | undefined): string {
   return peer ? `missed:${peer}` : "missed";
@@ -45,11 +49,17 @@ export function missedIdFor(peer: string | undefined): string {
  */
 export class PushService {
   readonly #turns = new Serial();
+  #notifySound = "velmura";
 
   constructor(
-    private readonly platform: Pick<Platform, "log" | "notices">,
+    private readonly platform: Pick<Platform, "log" | "notices" | "speaker">,
     private readonly lang: Lang,
   ) {}
+
+  /** What the open account has chosen, as a `SoundChoice`. */
+  soundLike(choice: string): void {
+    this.#notifySound = choice;
+  }
 
   /** `stillWanted` is asked at the last moment. */
   showNewMessage(notice: Omit<Notice, "actions">, stillWanted: () => boolean): Promise<boolean> {
@@ -97,14 +107,18 @@ export class PushService {
 
   /** Gives whether it was shown. `tag` names the kind of notice in the log. */
   showResilient(tag: string, notice: Notice, stillWanted = () => true): Promise<boolean> {
-    const { log, notices } = this.platform;
+    const { log, notices, speaker } = this.platform;
     return this.#try(tag, async () => {
       if (!notices.allowed) return false;
       if (!stillWanted()) {
         log("notif", "msg_stale_skip", { at: "post" });
         return false;
       }
-      await notices.show(notice);
+      // A browser's notice can't bring a sound of its own. Where the page can't play one either, the system's is heard.
+      const buzzes = buzzing.has(tag) && !notice.silent && this.#notifySound === "velmura" && speaker.allowed;
+      await notices.show(buzzes ? { ...notice, silent: true } : notice);
+      if (buzzes)
+        speaker.play({ asset: SoundChoice.buzz }).catch((error) => this.reportError("sound", error));
       return true;
     });
   }

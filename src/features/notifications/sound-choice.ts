@@ -54,6 +54,8 @@ function javaHash(text: string): number {
 
 /** A ringtone or a notification's sound, as it is stored: "phone", a tune's id, "sys:id|label" or "file:path|label". */
 export const SoundChoice = {
+  /** What "velmura" sounds like on a notice. */
+  buzz: "audio/notify_buzz.wav",
   channel,
   file,
   isFile,

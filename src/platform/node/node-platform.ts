@@ -20,6 +20,7 @@ import {
   PlatformError,
   type Power,
   type Remote,
+  type Speaker,
   type Videos,
 } from "../platform.ts";
 import { nodeBackground } from "./background.ts";
@@ -98,6 +99,7 @@ export class NodePlatform implements Platform {
   readonly pictures: Pictures = { thumbnail: noWindow, scaled: noWindow, cropped: noWindow };
   readonly videos: Videos = { measure: noWindow, poster: noWindow, frames: noWindow, trim: noWindow };
   readonly microphone: Microphone = { record: noWindow };
+  readonly speaker: Speaker = { allowed: false, play: noWindow };
   readonly power: Power = { read: async () => undefined };
   readonly deepLinks: DeepLinks = { follow: async () => {} };
   readonly front: Front = { inFront: false, visible: false, follow: () => () => {} };

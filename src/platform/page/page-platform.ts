@@ -13,6 +13,7 @@ import { pageFront } from "./front.ts";
 import { PageNotices } from "./notices/page-notices.ts";
 import { pagePictures } from "./pictures.ts";
 import { pagePower } from "./power.ts";
+import { pageSpeaker } from "./speaker.ts";
 import { workerTicks } from "./ticks.ts";
 
 /** The machine as a page has it: what a browser does well, and the host's answers for the rest. */
@@ -56,6 +57,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     pictures: pagePictures,
     videos: pageVideos,
     microphone: pageMicrophone,
+    speaker: pageSpeaker,
     power: pagePower,
     front: pageFront,
     messageStore: (slot) => soon("messageStore", stores.of(slot)),

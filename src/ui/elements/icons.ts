@@ -124,6 +124,7 @@ export { default as iosShare } from "@material-design-icons/svg/round/ios_share.
 export { default as key } from "@material-design-icons/svg/round/key.svg?raw";
 export { default as language } from "@material-design-icons/svg/round/language.svg?raw";
 export { default as layers } from "@material-design-icons/svg/round/layers.svg?raw";
+export { default as libraryMusic } from "@material-design-icons/svg/round/library_music.svg?raw";
 export { default as lightMode } from "@material-design-icons/svg/round/light_mode.svg?raw";
 export { default as link } from "@material-design-icons/svg/round/link.svg?raw";
 export { default as localFireDepartment } from "@material-design-icons/svg/round/local_fire_department.svg?raw";

@@ -4,6 +4,7 @@ import { logError } from "#platform/log-error.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { CropArea, useCrop } from "./crop-area.tsx";
@@ -46,9 +47,9 @@ export function AvatarCropScreen({
   });
   const isUseless = hasFailed || !picture;
   return (
-    <div className={styles.page}>
+    <div className={styles.page} role="dialog" aria-label={useLang().tx(title)}>
       <VelmuraAppBar title={title} home={false} style={{ background: "black", color: "white" }} />
-      <main className={styles.middle}>
+      <div className={styles.middle}>
         {badge && (
           <Text className={styles.badge} data-testid="crop-badge">
             {badge}
@@ -60,7 +61,7 @@ export function AvatarCropScreen({
         <Text as="p" className={styles.hint} role="status" data-error={isUseless}>
           {isUseless ? "Could not use that photo — try another one." : hint}
         </Text>
-      </main>
+      </div>
       <div className={styles.buttons}>
         <VelmuraButtonBar>
           <VelmuraButton label={useLabel} busy={done.busy} onPressed={rect && done.run} />

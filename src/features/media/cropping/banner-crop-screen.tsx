@@ -3,6 +3,7 @@ import type { Rectangle } from "#platform/platform.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { CropArea, useCrop } from "./crop-area.tsx";
 import styles from "./croppers.module.css";
@@ -11,11 +12,11 @@ export function BannerCropScreen({ bytes, close }: { bytes: Uint8Array } & PageP
   const crop = useCrop(bytes);
   const { picture, rect } = crop;
   return (
-    <div className={styles.page} data-banner>
+    <div className={styles.page} data-banner role="dialog" aria-label={useLang().tx("Crop image")}>
       <Text as="h1" className={styles.title}>
         Crop image
       </Text>
-      <main className={styles.middle}>
+      <div className={styles.middle}>
         {picture ? (
           <CropArea crop={crop} className={styles.wide} testId="banner-crop-area">
             {rect ? <span className={styles.outline} /> : <ProgressRing size={28} label="Loading…" />}
@@ -31,7 +32,7 @@ export function BannerCropScreen({ bytes, close }: { bytes: Uint8Array } & PageP
             <Text verbatim>10:3</Text>
           </span>
         )}
-      </main>
+      </div>
       <Text as="p" className={styles.hint}>
         Drag to place it, pinch to zoom. What is inside the frame is the banner.
       </Text>

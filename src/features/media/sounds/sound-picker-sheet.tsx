@@ -1,0 +1,129 @@
+import { useId, useState } from "react";
+import { SoundChoice, tunes } from "#features/notifications/sound-choice.ts";
+import { logError } from "#platform/log-error.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { Icon } from "#ui/elements/icon.tsx";
+import type { Words } from "#ui/language/lang.ts";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { scrollable } from "#ui/scrollable.ts";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import styles from "./sound-picker-sheet.module.css";
+import { SoundRow, TrackPickRow } from "./sound-row.tsx";
+import type { SoundKind } from "./sounds.ts";
+
+export interface SoundPickerProps {
+  kind: SoundKind;
+  current: string;
+  subtitle: string;
+  /** Told each choice at once. The sheet stays open. */
+  onChosen: (choice: string) => unknown;
+  /** For a contact's ringtone: the name of the general one. */
+  defaultLabel?: string;
+}
+
+const titles = { ringtone: "Ringtone", notification: "Notification sound", callerTune: "My caller tune" };
+
+export function SoundPickerSheet({
+  kind,
+  current: first,
+  subtitle,
+  onChosen,
+  defaultLabel,
+}: SoundPickerProps) {
+  const here = usePlace();
+  const lang = useLang();
+  const { log, media, program } = here.app;
+  const group = useId();
+  const [current, setCurrent] = useState(first);
+  const playingId = useApp(() => media.sounds.playingId);
+  const hasTrack = SoundChoice.isFile(current);
+
+  async function choose(choice: string): Promise<void> {
+    setCurrent(choice);
+    await attempt(here, () => onChosen(choice));
+  }
+
+  function refuse(event: string, error: unknown): void {
+    logError(log, event, error);
+    if (!here.gone) showVelmuraSnack(here, "Could not read that track.");
+  }
+
+  const pickTrack = useAction(async () => {
+    try {
+      const [file] = await program.platform.desk.chooseFiles({ kinds: ["audio/*"] });
+      if (file && !here.gone) await choose(await media.sounds.keepRingTrack(file));
+    } catch (error) {
+      refuse("ring_track_fail", error);
+    }
+  });
+
+  const row = (choice: string, testId: string, label: Words, line?: Words) => (
+    <SoundRow
+      key={choice}
+      {...{ group, label, testId }}
+      subtitle={line}
+      selected={choice === current}
+      playing={choice === playingId}
+      onTap={() => choose(choice)}
+      onPlay={
+        choice === "default"
+          ? undefined
+          : () => media.sounds.togglePreview(choice, kind).catch((error) => refuse("preview_fail", error))
+      }
+    />
+  );
+
+  return (
+    <div className={styles.sheet}>
+      <h2 className={styles.title}>
+        <Icon name={kind === "notification" ? "notifications" : "musicNote"} size={20} />
+        <Text>{titles[kind]}</Text>
+      </h2>
+      <Text as="p" className={styles.subtitle}>
+        {subtitle}
+      </Text>
+      <div ref={scrollable} className={styles.list}>
+        {kind === "callerTune" &&
+          row("default", "sound-ringback", "Standard ringback", "The ringing tone every phone plays")}
+        {defaultLabel &&
+          row("default", "sound-default", "Default", [
+            "The ringtone in Settings: {0}",
+            lang.tx(defaultLabel),
+          ])}
+        <Heading>{kind === "notification" ? "VELMURA" : "VELMURA’S TUNES"}</Heading>
+        {kind === "notification"
+          ? row("velmura", "sound-pulse", "Velmu Buzz", "Velmura’s own notification sound")
+          : [...tunes].map(([id, label]) => row(id, `sound-${id}`, label))}
+        {kind === "ringtone" && (
+          <>
+            <Heading>A TRACK OF YOUR OWN</Heading>
+            {hasTrack &&
+              row(
+                current,
+                "sound-track",
+                ["{0}", SoundChoice.label(current)],
+                "Kept in Velmura; the original may be moved or deleted",
+              )}
+            <TrackPickRow
+              label={hasTrack ? "Choose another track…" : "Choose a track…"}
+              busy={pickTrack.busy}
+              onTap={pickTrack.run}
+            />
+          </>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function Heading({ children }: { children: string }) {
+  return (
+    <Text as="h3" className={styles.heading}>
+      {children}
+    </Text>
+  );
+}
