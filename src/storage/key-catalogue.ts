@@ -142,8 +142,6 @@ export abstract class KeyCatalogue implements Texts {
   readonly muted = this.value("velmura.muted", textSet, "chosen");
   readonly pins = this.value("velmura.pins", textSetMap, "chosen");
   readonly starred = this.value("velmura.starred", textSet, "chosen");
-  readonly circles = this.value("velmura.circles", text, "nothing");
-  readonly circleOf = this.value("velmura.circle_of", textMap, "nothing");
   readonly disappearing = this.value("velmura.disappearing", integerMap, "chosen");
   readonly noSave = this.value("velmura.nosave", textSet, "nothing");
   readonly keepOriginals = this.value("velmura.keep_originals", textSet, "chosen");

@@ -28,12 +28,21 @@ export function useApp<T>(select: (app: AppState) => T): T {
   return useSelected(subscribe, () => select(app));
 }
 
-/** The same for anything else that tells of its changes. */
-export function useSelected<T>(subscribe: Scope["subscribe"], select: () => T): T {
+/**
+ * For lists of rows and the like, which `select` makes anew each time: they are compared all the way down. Plain values
+ * only, no records.
+ */
+export function useAppData<T>(select: (app: AppState) => T): T {
+  const { app, subscribe } = useScope();
+  return useSelected(subscribe, () => select(app), sameData);
+}
+
+/** The same as `useApp` for anything else that tells of its changes. */
+export function useSelected<T>(subscribe: Scope["subscribe"], select: () => T, same = sameValues): T {
   const last = useRef<{ value: T }>(undefined);
   return useSyncExternalStore(subscribe, () => {
     const value = select();
-    if (!last.current || !sameValues(last.current.value, value)) last.current = { value };
+    if (!last.current || !same(last.current.value, value)) last.current = { value };
     return last.current.value;
   });
 }
@@ -78,13 +87,17 @@ function inFrames(app: AppState): Scope["subscribe"] {
   };
 }
 
-function sameValues(a: unknown, b: unknown): boolean {
+function sameData(a: unknown, b: unknown): boolean {
+  return sameValues(a, b, sameData);
+}
+
+function sameValues(a: unknown, b: unknown, sameField = Object.is): boolean {
   if (Object.is(a, b)) return true;
   if (!isFlat(a) || !isFlat(b)) return false;
   const [left, right] = [Object.entries(a), b as Record<string, unknown>];
   return (
     left.length === Object.keys(right).length &&
-    left.every(([key, value]) => Object.hasOwn(right, key) && Object.is(value, right[key]))
+    left.every(([key, value]) => Object.hasOwn(right, key) && sameField(value, right[key]))
   );
 }
 

@@ -6,6 +6,7 @@ import {
   chatPictureFromJson,
   chatPictureToJson,
 } from "#records/chat-picture.ts";
+import { circleFromJson, circleToJson } from "#records/circle.ts";
 import { groupLeavesFromJson } from "#records/group.ts";
 import {
   type PeerRotation,
@@ -82,6 +83,14 @@ export abstract class RowCatalogue extends Family {
   /** Which profile of the user they have. */
   readonly avatarSent = this.byPerson("velmura.avatar_sent", text, "nothing");
   readonly renamedContacts = this.byChat("velmura.renamed_contacts", mark, "chosen");
+
+  // Circles. They are rows, by their own ids, so that one and its members change in one transaction.
+  readonly circles = this.byPerson(
+    "velmura.circles",
+    { read: circleFromJson, write: circleToJson },
+    "nothing",
+  );
+  readonly circleOf = this.byChat("velmura.circle_of", text, "nothing");
 
   // The pictures behind chats
   readonly chatPictures = this.byChat<ChatPicture>(

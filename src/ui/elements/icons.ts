@@ -1,6 +1,7 @@
 // The icons in use, by the names of their files in camel case. Whoever needs another adds its line.
 
 export { default as callOutlined } from "@material-design-icons/svg/outlined/call.svg?raw";
+export { default as contactsOutlined } from "@material-design-icons/svg/outlined/contacts.svg?raw";
 export { default as deleteSweepOutlined } from "@material-design-icons/svg/outlined/delete_sweep.svg?raw";
 export { default as expandCircleDownOutlined } from "@material-design-icons/svg/outlined/expand_circle_down.svg?raw";
 export { default as forumOutlined } from "@material-design-icons/svg/outlined/forum.svg?raw";
@@ -14,6 +15,7 @@ export { default as shieldOutlined } from "@material-design-icons/svg/outlined/s
 export { default as shoppingCartOutlined } from "@material-design-icons/svg/outlined/shopping_cart.svg?raw";
 export { default as storageOutlined } from "@material-design-icons/svg/outlined/storage.svg?raw";
 export { default as timerOutlined } from "@material-design-icons/svg/outlined/timer.svg?raw";
+export { default as workspacesOutlined } from "@material-design-icons/svg/outlined/workspaces.svg?raw";
 export { default as add } from "@material-design-icons/svg/round/add.svg?raw";
 export { default as addComment } from "@material-design-icons/svg/round/add_comment.svg?raw";
 export { default as addPhotoAlternate } from "@material-design-icons/svg/round/add_photo_alternate.svg?raw";
@@ -57,6 +59,7 @@ export { default as cleaningServices } from "@material-design-icons/svg/round/cl
 export { default as close } from "@material-design-icons/svg/round/close.svg?raw";
 export { default as cloudOff } from "@material-design-icons/svg/round/cloud_off.svg?raw";
 export { default as cloudQueue } from "@material-design-icons/svg/round/cloud_queue.svg?raw";
+export { default as cloudSync } from "@material-design-icons/svg/round/cloud_sync.svg?raw";
 export { default as code } from "@material-design-icons/svg/round/code.svg?raw";
 export { default as colorize } from "@material-design-icons/svg/round/colorize.svg?raw";
 export { default as compress } from "@material-design-icons/svg/round/compress.svg?raw";
@@ -111,6 +114,7 @@ export { default as gavel } from "@material-design-icons/svg/round/gavel.svg?raw
 export { default as gppMaybe } from "@material-design-icons/svg/round/gpp_maybe.svg?raw";
 export { default as graphicEq } from "@material-design-icons/svg/round/graphic_eq.svg?raw";
 export { default as groupAdd } from "@material-design-icons/svg/round/group_add.svg?raw";
+export { default as groupRemove } from "@material-design-icons/svg/round/group_remove.svg?raw";
 export { default as groups } from "@material-design-icons/svg/round/groups.svg?raw";
 export { default as hd } from "@material-design-icons/svg/round/hd.svg?raw";
 export { default as healthAndSafety } from "@material-design-icons/svg/round/health_and_safety.svg?raw";
@@ -167,6 +171,7 @@ export { default as qrCodeScanner } from "@material-design-icons/svg/round/qr_co
 export { default as radioButtonUnchecked } from "@material-design-icons/svg/round/radio_button_unchecked.svg?raw";
 export { default as recordVoiceOver } from "@material-design-icons/svg/round/record_voice_over.svg?raw";
 export { default as refresh } from "@material-design-icons/svg/round/refresh.svg?raw";
+export { default as removeCircleOutline } from "@material-design-icons/svg/round/remove_circle_outline.svg?raw";
 export { default as replay } from "@material-design-icons/svg/round/replay.svg?raw";
 export { default as reply } from "@material-design-icons/svg/round/reply.svg?raw";
 export { default as restartAlt } from "@material-design-icons/svg/round/restart_alt.svg?raw";
@@ -207,3 +212,4 @@ export { default as vpnKey } from "@material-design-icons/svg/round/vpn_key.svg?
 export { default as wallpaper } from "@material-design-icons/svg/round/wallpaper.svg?raw";
 export { default as warning } from "@material-design-icons/svg/round/warning.svg?raw";
 export { default as webAsset } from "@material-design-icons/svg/round/web_asset.svg?raw";
+export { default as workspaces } from "@material-design-icons/svg/round/workspaces.svg?raw";

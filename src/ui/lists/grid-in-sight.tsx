@@ -53,7 +53,7 @@ export function GridInSight<Item>({
       ref={grid}
       className={styles.grid}
       style={{ height: totalHeight }}
-      aria-label={lang.tx(name)}
+      aria-label={lang.say(name)}
       {...listProps(steps, (index) => reveal(lineOf(index)))}
     >
       {drawn.flatMap(({ line, top }) =>

@@ -36,7 +36,7 @@ export function RowsInSight<Item>({ name, items, keyOf, dividerIndent, children 
       ref={list}
       className={styles.rows}
       style={{ height: totalHeight, "--divider-indent": `${dividerIndent ?? 0}px` } as CSSProperties}
-      aria-label={lang.tx(name)}
+      aria-label={lang.say(name)}
       data-divided={dividerIndent !== undefined}
       {...listProps({ ArrowDown: 1, ArrowUp: -1, PageDown: page, PageUp: -page }, reveal)}
     >

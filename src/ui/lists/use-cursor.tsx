@@ -9,11 +9,12 @@ import {
   useState,
 } from "react";
 import { flushSync } from "react-dom";
+import type { Words } from "../language/lang.ts";
 
 /** What lists and grids have in common. */
 export interface ItemsProps<Item> {
   /** The list's name for screen readers. */
-  name: string;
+  name: Words;
   items: readonly Item[];
   keyOf: (item: Item) => string;
   /** Each item gives `tabIndex` to its buttons. */

@@ -1,6 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import { confirmLeaveGroup, showGroupRename } from "#features/groups/screens/group-questions.ts";
 import { showGroupInfoSheet } from "#features/groups/screens/show-group-screens.ts";
+import { showCirclePicker } from "#features/people/circles/show-circles.ts";
 import { showBlockSheet } from "#features/people/contacts/block-sheet.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -31,6 +32,7 @@ export const chatActions = {
     conversation.group
       ? showGroupRename(here, conversation, "Renamed to ::{0} — every member sees it")
       : showRenameDialog(here, conversation),
+  circle: ({ here, conversation }) => showCirclePicker(here, conversation),
   group_info: ({ here, conversation }) => showGroupInfoSheet(here, conversation),
   leave: ({ here, conversation }) => confirmLeaveGroup(here, conversation),
   block: withAccount(({ here }, accountId) => showBlockSheet(here, accountId)),

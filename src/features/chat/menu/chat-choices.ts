@@ -1,5 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
+import { circleChoice } from "#features/people/circles/show-circles.ts";
 import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
 import { isMember } from "#records/group.ts";
 import { tr } from "#ui/language/tr.ts";
@@ -18,11 +19,12 @@ export function rowChoices(app: AppState, conversation: Conversation): Choice<Ro
   const star: Choice<RowAction> = chatSettings.isStarred(id)
     ? { value: "star", icon: "star", label: "Unstar" }
     : { value: "star", icon: "starOutline", label: "Star" };
+  const circle = circleChoice(app, conversation);
   const mute = muteChoice(app, conversation);
   const remove = { value: "delete", icon: "deleteOutline", label: "Delete chat", danger: true } as const;
   if (isGroup(conversation.contact)) {
     const leave = isMember(conversation.group, app.relayAccountId) && { ...leaveGroup, danger: true };
-    return offered<Choice<RowAction>>([groupInfo, star, mute, leave, remove]);
+    return offered<Choice<RowAction>>([groupInfo, star, circle, mute, leave, remove]);
   }
   if (!accountId) return [];
 
@@ -33,6 +35,7 @@ export function rowChoices(app: AppState, conversation: Conversation): Choice<Ro
     conversation.unread > 0 && { value: "read", icon: "doneAll", label: "Mark as read" },
     star,
     !official && { value: "rename", icon: "edit", label: "Edit name" },
+    circle,
     mute,
     !blocked && !archived && !official && { value: "archive", icon: "archive", label: "Archive" },
     !blocked && archived && { value: "unarchive", icon: "unarchive", label: "Unarchive" },
@@ -49,6 +52,7 @@ export function menuEntries(app: AppState, conversation: Conversation): MenuItem
   const inGroup = isGroup(contact);
   const isPerson = accountId !== undefined && !app.contacts.isOfficial(accountId);
   return offered<MenuItem<MenuAction>>([
+    circleChoice(app, conversation),
     { value: "search", icon: "search", label: isFocus(contact) ? "Search Reruv" : "Search chat" },
     { value: "scrollto", icon: "today", label: "Scroll To" },
     isPerson && protectEntry(app, accountId),

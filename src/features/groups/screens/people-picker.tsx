@@ -1,10 +1,9 @@
+import type { ComponentProps } from "react";
 import type { Contact } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
-import { Icon } from "#ui/elements/icon.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
-import { Text } from "#ui/text/text.tsx";
-import styles from "./people-picker.module.css";
+import { TickRow } from "#ui/lists/tick-row.tsx";
 
 interface PeoplePickerProps {
   people: readonly Contact[];
@@ -23,35 +22,29 @@ export function PeoplePicker({ people, picked, onChanged, full = false, avatarSi
       {(contact, tabIndex) => {
         const { accountId = "" } = contact;
         const on = picked.includes(accountId);
-        const isBarred = full && !on;
-        const toggle = () =>
-          onChanged(on ? picked.filter((one) => one !== accountId) : [...picked, accountId]);
         return (
-          <label className={styles.person} data-barred={isBarred}>
-            <InitialsAvatar size={avatarSize} />
-            <Name contact={contact} />
-            {/* Not `disabled`, or the arrows couldn't pass it. */}
-            <input
-              type="checkbox"
-              checked={on}
-              aria-disabled={isBarred}
-              tabIndex={tabIndex}
-              onChange={() => isBarred || toggle()}
-            />
-            <span className={styles.check}>{on && <Icon name="check" size={16} />}</span>
-          </label>
+          <Person
+            {...{ contact, avatarSize, tabIndex }}
+            ticked={on}
+            barred={full && !on}
+            onToggle={() =>
+              onChanged(on ? picked.filter((one) => one !== accountId) : [...picked, accountId])
+            }
+          />
         );
       }}
     </RowsInSight>
   );
 }
 
-function Name({ contact }: { contact: Contact }) {
-  return (
-    <Text verbatim maxLines={1} className={styles.name}>
-      {useApp(({ contacts }) => contacts.contactDisplay(contact))}
-    </Text>
-  );
+type PersonProps = Omit<ComponentProps<typeof TickRow>, "leading" | "name"> & {
+  contact: Contact;
+  avatarSize: number;
+};
+
+function Person({ contact, avatarSize, ...row }: PersonProps) {
+  const name = useApp(({ contacts }) => contacts.contactDisplay(contact));
+  return <TickRow {...row} name={name} leading={<InitialsAvatar size={avatarSize} />} />;
 }
 
 function idOf({ id }: Contact): string {

@@ -3,7 +3,7 @@ import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { ActivityOrder } from "./activity-order.ts";
 import { ContentSearch, stillIn } from "./content-search.ts";
-import { allChats, type QuickView } from "./quick-views.ts";
+import { allChats, oneCircle, type QuickView } from "./quick-views.ts";
 
 export type Section = "requests" | "main" | "archived" | "blocked";
 
@@ -81,6 +81,7 @@ export class ChatList {
 
   #list(before: Listing | undefined): Listing {
     const { app } = this;
+    this.#followCircle();
     const chats = app.conversations.chatConversations;
     const sections: Record<Section, Conversation[]> = { requests: [], main: [], archived: [], blocked: [] };
     let listed = 0;
@@ -103,6 +104,14 @@ export class ChatList {
       ),
       vacancy: this.#vacancy(chats, listed + matches.length),
     };
+  }
+
+  /** The circle that is shown can be renamed or deleted. */
+  #followCircle(): void {
+    const shown = this.#quick.circle;
+    if (shown?.id === undefined) return;
+    const circle = this.app.circles.circle(shown.id);
+    if (circle?.name !== shown.name) this.#quick = circle ? oneCircle(circle) : allChats;
   }
 
   #passes(chat: Conversation, quick: QuickView): boolean {

@@ -1,6 +1,7 @@
 import { memo } from "react";
 import { showChatActions } from "#features/chat/menu/chat-actions-sheet.tsx";
 import { useOpenChat } from "#features/chat/open-chat.ts";
+import { CircleTag } from "#features/people/circles/circle-tag.tsx";
 import { type Conversation, isFocus } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -21,10 +22,16 @@ interface ChatRowProps {
   chat: Conversation;
   section: Section;
   tabIndex: number;
+  showCircleTag?: boolean;
 }
 
 /** One chat: who it is with, and how it stands. */
-export const ChatRow = memo(function ChatRow({ chat, section, tabIndex }: ChatRowProps) {
+export const ChatRow = memo(function ChatRow({
+  chat,
+  section,
+  tabIndex,
+  showCircleTag = true,
+}: ChatRowProps) {
   const here = usePlace();
   const lang = useLang();
   const openChat = useOpenChat();
@@ -74,6 +81,7 @@ export const ChatRow = memo(function ChatRow({ chat, section, tabIndex }: ChatRo
             <Text verbatim maxLines={1} className={styles.said} data-testid={`chat-line2-${row.id}`}>
               {row.line2}
             </Text>
+            {showCircleTag && row.circle !== undefined && <CircleTag name={row.circle} size={10.5} />}
             {unread > 0 && <Count of={unread} label="{0} unread" />}
             {row.muted && <Icon name="notificationsOff" size={15} label={lang.tx("Muted")} />}
           </span>

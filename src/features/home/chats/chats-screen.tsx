@@ -6,6 +6,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { ChatList } from "./chat-list.ts";
 import styles from "./chats-screen.module.css";
+import { CircleCapsuleRow } from "./circle-capsule-row.tsx";
 import { showComposeMenu } from "./compose-menu.tsx";
 import { EmptyState, LoadingState } from "./empty-states.tsx";
 import { RequestsSection } from "./requests-section.tsx";
@@ -43,8 +44,16 @@ export function ChatsScreen() {
       <div ref={scroller} className={styles.scroller} data-scrolls data-testid="chats-list">
         <div className={styles.content}>
           <StatusCards />
+          {quick.circle && <CircleCapsuleRow list={list} quick={quick} />}
           {requests.length > 0 && <RequestsSection chats={requests} />}
-          <HandlesSection section="main" icon={quick.icon} title={quick.title} chats={main} unread={unread} />
+          <HandlesSection
+            section="main"
+            icon={quick.icon}
+            title={quick.title}
+            chats={main}
+            unread={unread}
+            showCircleTag={quick.circle?.id === undefined}
+          />
           {vacancy && (vacancy === "loading" ? <LoadingState /> : <EmptyState why={vacancy} />)}
           {matches.length > 0 && <MatchesSection matches={matches} />}
           {archived.length > 0 && (

@@ -1,10 +1,13 @@
 import type { AppState } from "#core/hall.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { IconName } from "#ui/elements/icon.tsx";
+import type { Words } from "#ui/language/lang.ts";
 
 export interface QuickView {
   icon: IconName;
-  title: string;
+  title: Words;
+  /** Where it shows circles: one, or without an id all of them. */
+  circle?: { id?: string; name?: string };
   shows(chat: Conversation, app: AppState): boolean;
 }
 
@@ -21,3 +24,19 @@ export const quickViews: readonly QuickView[] = [
     shows: ({ contact }, { chatSettings }) => chatSettings.isStarred(contact.id),
   },
 ];
+
+export const allCircles: QuickView = {
+  icon: "workspaces",
+  title: "All from Circles",
+  circle: {},
+  shows: ({ contact }, { circles }) => circles.circleForContact(contact.id) !== undefined,
+};
+
+export function oneCircle(circle: { id: string; name: string }): QuickView {
+  return {
+    icon: "workspaces",
+    title: ["{0} :Handles", circle.name],
+    circle,
+    shows: ({ contact }, { circles }) => circles.circleForContact(contact.id)?.id === circle.id,
+  };
+}

@@ -26,6 +26,7 @@ export function rowFacts(app: AppState, chat: Conversation, lang: Lang) {
     official,
     verified: peerKeys.isVerified(accountId),
     starred: chatSettings.isStarred(id),
+    circle: app.circles.circleForContact(id)?.name,
     muted: chatSettings.isMutedChat(id),
     time: last && formatTime(last.ts, clock.now(), lang),
     line2: markSaysAll || isUnloaded ? "" : line2(last, lang),

@@ -1,10 +1,11 @@
 import { memo, type ReactNode } from "react";
 import type { Conversation } from "#records/conversation.ts";
 import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
-import { Text } from "#ui/text/text.tsx";
+import { Text, worded } from "#ui/text/text.tsx";
 import type { Match, Section } from "./chat-list.ts";
 import { ChatRow, ContentHitRow } from "./chat-row.tsx";
 import styles from "./sections.module.css";
@@ -12,9 +13,10 @@ import styles from "./sections.module.css";
 interface HandlesSectionProps {
   section: Section;
   icon: IconName;
-  title: string;
+  title: Words;
   chats: readonly Conversation[];
   unread?: number;
+  showCircleTag?: boolean;
 }
 
 /** Chats under a heading that counts them. */
@@ -24,15 +26,14 @@ export const HandlesSection = memo(function HandlesSection({
   title,
   chats,
   unread = 0,
+  showCircleTag = true,
 }: HandlesSectionProps) {
   const lang = useLang();
   return (
     <section className={styles.section} data-section={section}>
       <div className={styles.heading}>
         <Icon name={icon} size={18} />
-        <Text as="h2" maxLines={1}>
-          {title}
-        </Text>
+        <Text {...worded(title)} as="h2" maxLines={1} />
         <span className={styles.count}>{chats.length}</span>
         {unread > 0 && (
           <span className={styles.unread}>
@@ -44,7 +45,7 @@ export const HandlesSection = memo(function HandlesSection({
       {chats.length > 0 && (
         <Panel>
           <RowsInSight name={title} items={chats} keyOf={idOf}>
-            {(chat, tabIndex) => <ChatRow {...{ chat, section, tabIndex }} />}
+            {(chat, tabIndex) => <ChatRow {...{ chat, section, tabIndex, showCircleTag }} />}
           </RowsInSight>
         </Panel>
       )}

@@ -4,6 +4,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
+import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -13,7 +14,7 @@ import { Text } from "#ui/text/text.tsx";
 import { useTwoPane } from "#ui/two-pane.tsx";
 import { HeaderAvatarMenu } from "../header-avatar-menu.tsx";
 import type { ChatList } from "./chat-list.ts";
-import { allChats, type QuickView, quickViews } from "./quick-views.ts";
+import { allChats, allCircles, type QuickView, quickViews } from "./quick-views.ts";
 import styles from "./top-bar.module.css";
 
 interface TopBarProps {
@@ -33,15 +34,19 @@ export const TopBar = memo(function TopBar({ list, quick, anyUnread }: TopBarPro
   const filtered = quick !== allChats;
 
   async function chooseView(below: HTMLElement): Promise<void> {
-    const entries = quickViews.map((view, index) => ({
+    const entryOf = (view: QuickView, label: Words, chosen: boolean, testId: string) => ({
       value: view,
-      label: view.title,
+      label,
       icon: view.icon,
-      chosen: view === quick,
-      weight: view === quick ? 700 : 500,
+      chosen,
+      weight: chosen ? 700 : 500,
       after: <span className={styles.count}>{list.countOf(view)}</span>,
-      testId: `view-quick-${index}`,
-    }));
+      testId,
+    });
+    const entries = [
+      ...quickViews.map((view, index) => entryOf(view, view.title, view === quick, `view-quick-${index}`)),
+      entryOf(allCircles, "Circles", quick.circle !== undefined, "view-circles"),
+    ];
     const chosen = await openMenu(below, { name: "View", entries, className: styles.views });
     if (chosen) list.choose(chosen);
   }
@@ -78,7 +83,7 @@ export const TopBar = memo(function TopBar({ list, quick, anyUnread }: TopBarPro
       {filtered && (
         <Action
           icon="filterAltOff"
-          label={allChats.title}
+          label="All :Handles"
           data-testid="chats-filter-reset"
           onClick={() => list.choose(allChats)}
         />

@@ -2,7 +2,7 @@ import { useEffect } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
-import { useApp } from "#ui/app-scope.tsx";
+import { useApp, useAppData } from "#ui/app-scope.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { GradientIcon } from "#ui/elements/gradient.tsx";
 import { SheetLine } from "#ui/over/sheet-line.tsx";
@@ -19,7 +19,7 @@ export function ContactDetailScreen({
   conversation,
   close,
 }: { conversation: Conversation } & PageProps<Key>) {
-  const { actions, settings, dangers } = useApp((app) => contactRows(app, conversation));
+  const { actions, settings, dangers } = useAppData((app) => contactRows(app, conversation));
   const deleted = useApp(({ conversations }) => !conversations.has(conversation));
   useEffect(() => {
     if (deleted) close();

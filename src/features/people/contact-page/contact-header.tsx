@@ -5,15 +5,17 @@ import { HandleName } from "#ui/avatars/handle-name.tsx";
 import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
 import { AccountIdCard } from "#ui/elements/account-id-card.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
+import { CircleTag } from "../circles/circle-tag.tsx";
 import { displayHandle } from "../handles/display-handle.ts";
 import styles from "./contact-header.module.css";
 
 /** The top of a contact's page: their picture, their name and what is known of them. */
 export function ContactHeader({ conversation }: { conversation: Conversation }) {
   const { contact } = conversation;
-  const { name, veze, ...badges } = useApp((app) => ({
+  const { name, veze, circle, ...badges } = useApp((app) => ({
     name: app.contacts.contactDisplay(conversation.contact),
     veze: app.handles.statusOf(contact.accountId),
+    circle: app.circles.circleForContact(contact.id)?.name,
     official: app.contacts.isOfficial(contact.accountId),
     verified: app.peerKeys.isVerified(contact.accountId),
     starred: app.chatSettings.isStarred(contact.id),
@@ -35,6 +37,7 @@ export function ContactHeader({ conversation }: { conversation: Conversation }) 
         </HandleName>
       </div>
       {!isGroup(contact) && <Address accountId={contact.accountId} handle={contact.handle} />}
+      {circle !== undefined && <CircleTag name={circle} size={12} />}
       {standing && <Text {...worded(standing)} className={styles.small} />}
       {veze && (
         <p className={styles.veze}>

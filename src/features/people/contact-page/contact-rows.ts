@@ -72,6 +72,19 @@ const settings: Offer[] = [
   deleteEditRow,
 
   galleryRow,
+
+  ({ app: { circles }, conversation }) => {
+    const name = circles.circleForContact(conversation.contact.id)?.name;
+    const subtitle: Words = name === undefined ? "Not in a circle" : ["{0}", name];
+    return (
+      circles.circleEligible(conversation) && {
+        key: "circle",
+        icon: "workspacesOutlined",
+        title: "Circle",
+        subtitle,
+      }
+    );
+  },
 ];
 
 const dangers: Offer[] = [

@@ -7,6 +7,7 @@ import type { SettingsPage } from "../frame/rows.ts";
 import { notificationsPage } from "../notifications/notifications-page.ts";
 import { privacyPage } from "../privacy/privacy-page.ts";
 import { securityPage } from "../security/security-page.ts";
+import { backupPage } from "../storage/backup-page.ts";
 
 export const rootPage: SettingsPage = {
   title: tr("nav_settings"),
@@ -30,6 +31,7 @@ export const rootPage: SettingsPage = {
       icon: "notifications",
       subtitle: "Delivery health, alerts, and what a notification may reveal",
     },
+    { page: backupPage, icon: "cloudSync", subtitle: "Encrypted backups, restore, storage on this device" },
     {
       page: privacyPage,
       icon: "visibilityOff",

@@ -1,0 +1,124 @@
+import { useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp } from "#ui/app-scope.tsx";
+import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { GradientButton } from "#ui/elements/buttons.tsx";
+import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
+import { TickRow } from "#ui/lists/tick-row.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { VelmuraSearchField } from "#ui/text/search-field.tsx";
+import { Text, worded } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import styles from "./circle-screens.module.css";
+import { byLowerCase } from "./circles.ts";
+
+/** Sets all the chats of one circle at once. Nothing changes before "Save". */
+export function CircleMembersScreen({ id, close }: { id: string } & PageProps) {
+  const { app } = usePlace();
+  const name = useApp(({ circles }) => circles.circle(id)?.name);
+  const candidates = useApp(({ circles, contacts, conversations }) =>
+    conversations.chatConversations
+      .filter((chat) => circles.circleEligible(chat))
+      .sort((a, b) => byLowerCase(contacts.contactDisplay(a.contact), contacts.contactDisplay(b.contact))),
+  );
+  const [selected, setSelected] = useState<ReadonlySet<string>>(
+    () => new Set(app.circles.circleMembers(id, candidates).map(idOf)),
+  );
+  const [query, setQuery] = useState("");
+  const needle = query.trim().toLowerCase();
+  const shown = candidates.filter(({ contact }) =>
+    app.contacts.contactDisplay(contact).toLowerCase().includes(needle),
+  );
+  const save = useAction(async () => {
+    await app.circles.setCircleMembers(id, selected);
+    close();
+  });
+
+  function toggle(chatId: string): void {
+    const next = new Set(selected);
+    if (!next.delete(chatId)) next.add(chatId);
+    setSelected(next);
+  }
+
+  if (name === undefined)
+    return (
+      <PageScaffold appBar={<VelmuraAppBar title="Circles" />}>
+        <Text as="p" className={styles.empty}>
+          This circle no longer exists.
+        </Text>
+      </PageScaffold>
+    );
+
+  const search = (
+    <div className={styles.search}>
+      <VelmuraSearchField hint="Search :Handles and groups" value={query} onChange={setQuery} />
+      <Text as="p" role="status" {...worded(["{0} selected", selected.size])} />
+    </div>
+  );
+  const button = (
+    <footer className={styles.bottom}>
+      <GradientButton label="Save" icon="check" busy={save.busy} onTap={save.run} />
+    </footer>
+  );
+  return (
+    <PageScaffold
+      appBar={<VelmuraAppBar title={["{0} :Handles", name]} bottom={search} />}
+      bottomBar={button}
+    >
+      <div className={styles.column}>
+        {candidates.length === 0 && (
+          <Text as="p" className={styles.empty}>
+            Add a :Handle or make a group first — then put them in circles here.
+          </Text>
+        )}
+        {shown.length > 0 && (
+          <RowsInSight name="Chats" items={shown} keyOf={idOf} dividerIndent={72}>
+            {(chat, tabIndex) => (
+              <MemberRow
+                {...{ chat, tabIndex }}
+                circleId={id}
+                ticked={selected.has(idOf(chat))}
+                onToggle={() => toggle(idOf(chat))}
+              />
+            )}
+          </RowsInSight>
+        )}
+      </div>
+    </PageScaffold>
+  );
+}
+
+interface MemberRowProps {
+  chat: Conversation;
+  circleId: string;
+  ticked: boolean;
+  tabIndex: number;
+  onToggle: () => void;
+}
+
+function MemberRow({ chat, circleId, ...row }: MemberRowProps) {
+  const { name, elsewhere } = useApp(({ circles, contacts }) => {
+    const circle = circles.circleForContact(idOf(chat));
+    return {
+      name: contacts.contactDisplay(chat.contact),
+      elsewhere: circle?.id === circleId ? undefined : circle?.name,
+    };
+  });
+  return (
+    <TickRow
+      {...row}
+      leading={
+        <InitialsAvatar size={42} group={chat.group !== undefined} avatarPath={chat.group?.avatarPath} />
+      }
+      name={name}
+      note={elsewhere === undefined ? undefined : [row.ticked ? "Moves here from {0}" : "In {0}", elsewhere]}
+    />
+  );
+}
+
+function idOf({ contact }: Conversation): string {
+  return contact.id;
+}

@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import { fromUtf8 } from "#crypto/primitives/encoding.ts";
+import { phones } from "#test/phone.ts";
+import { decodeContacts, encodeContacts } from "./contacts-portable.ts";
+
+const [ann, bea, cy, dan] = ["a", "b", "c", "d"].map((digit) =>
+  "xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx".replaceAll("x", digit),
+) as [string, string, string, string];
+
+test("the file has neither blocked people nor strangers, and no short id comes back as a chosen name", async () => {
+  const [{ app }, { app: other }] = await phones(2, { registered: true });
+  await app.contacts.addContact("Ann", "", ann);
+  for (const account of [bea, cy, dan]) await app.contacts.addContact("", "", account);
+  await app.blocks.setBlocked(cy, true);
+  app.requests.quarantine(dan);
+
+  const text = fromUtf8(app.contactsFile.exportContactsToFile().bytes);
+  expect(await other.contactsFile.importContactsFromText(text)).toEqual({ added: 2, skipped: 0 });
+  other.handles.learnHandle(bea, "beatrice");
+  const people = other.conversations.all.filter((chat) => other.contacts.isPickable(chat));
+  expect(people.map(({ contact }) => other.contacts.contactDisplay(contact)).sort()).toEqual([
+    ":Ann",
+    ":beatrice",
+  ]);
+});
+
+test("whoever is known, blocked, the user or no account at all is skipped, and a file that is cut off adds nobody", async () => {
+  const [{ app }] = await phones(1, { registered: true });
+  await app.contacts.addContact("Ann", "", ann);
+  await app.blocks.setBlocked(cy, true);
+  const accounts = [app.relayAccountId ?? "", ann.toUpperCase(), bea, bea, cy, "../x", "  "];
+  const text = encodeContacts(
+    accounts.map((acct) => ({ name: "", handle: "", acct })),
+    0,
+  );
+
+  expect(await app.contactsFile.importContactsFromText(text.slice(0, -5))).toBeUndefined();
+  expect(app.contacts.hasContact(bea)).toBe(false);
+  expect(await app.contactsFile.importContactsFromText(text)).toEqual({ added: 1, skipped: 5 });
+});
+
+test.each([
+  '{"velmura_contacts":2,"contacts":[]}',
+  '{"velmura_contacts":"1","contacts":[]}',
+  '{"velmura_contacts":1}',
+  "[]",
+])("%s is no contacts file", (text) => expect(decodeContacts(text)).toBeUndefined());

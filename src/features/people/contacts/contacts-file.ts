@@ -1,0 +1,56 @@
+import { Family } from "#core/family.ts";
+import { utf8 } from "#crypto/primitives/encoding.ts";
+import type { HandedFile } from "#platform/platform.ts";
+import { isValidAccountId } from "#records/contact-card.ts";
+import {
+  contactsFileName,
+  decodeContacts,
+  encodeContacts,
+  type PortableContact,
+} from "./contacts-portable.ts";
+
+/** Carries the user's people to another account or device: names, handles and account ids, and nothing secret. */
+export class ContactsFile extends Family {
+  /** Blocked people and unanswered strangers are left out, or they would come back as contacts. */
+  exportContactsToFile(): HandedFile {
+    const { blocks, clock, contacts, conversations, log, requests } = this.app;
+    const people = conversations.all.flatMap(({ contact, group }): PortableContact[] => {
+      const { accountId: acct, handle, nickname } = contact;
+      if (group || !acct || contacts.isOfficial(acct)) return [];
+      if (blocks.isBlocked(acct) || requests.isRequest(acct)) return [];
+      return [{ name: chosenName(nickname, acct), handle, acct }];
+    });
+    log("contact", "export", { n: people.length });
+    const bytes = utf8(encodeContacts(people, clock.now()));
+    return { name: contactsFileName, type: "application/json", bytes };
+  }
+
+  /** Gives nothing for a text that is no contacts file. Whoever was added before a failure stays. */
+  async importContactsFromText(text: string): Promise<{ added: number; skipped: number } | undefined> {
+    const { log } = this.app;
+    const people = decodeContacts(text);
+    if (!people) {
+      log("contact", "import_fail", { why: "not_a_contacts_file" });
+      return undefined;
+    }
+    let added = 0;
+    for (const person of people) if (await this.#add(person)) added++;
+    const counts = { added, skipped: people.length - added };
+    log("contact", "import", counts);
+    return counts;
+  }
+
+  async #add({ name, handle, acct }: PortableContact): Promise<boolean> {
+    const { blocks, contacts, relayAccountId, storeBoot } = this.app;
+    const id = acct.toLowerCase();
+    // Behind the lock no chat is listed, so everybody would look new.
+    if (!storeBoot.isOpen || !isValidAccountId(id) || id === relayAccountId) return false;
+    if (contacts.hasContact(id) || contacts.isOfficial(id) || blocks.isBlocked(id)) return false;
+    return (await contacts.addContact(chosenName(name, id), handle, id)) === undefined;
+  }
+}
+
+/** The short id stands in for a name that nobody gave. Taken for a chosen one, it would hide the person's handle. */
+function chosenName(name: string, accountId: string): string {
+  return name.toLowerCase() === accountId.slice(0, 6) ? "" : name;
+}

@@ -1,0 +1,65 @@
+import { fromUtf8 } from "#crypto/primitives/encoding.ts";
+import type { ChosenFile } from "#platform/platform.ts";
+import type { Words } from "#ui/language/lang.ts";
+import type { Place } from "#ui/over/place.ts";
+import { type SnackKind, showVelmuraSnack } from "#ui/over/snacks.ts";
+import type { SettingsPage } from "../frame/rows.ts";
+
+/** Room for some 100,000 people. A film that was picked by mistake isn't read into memory. */
+const largestContactsFile = 16_000_000;
+
+export const backupPage: SettingsPage = {
+  title: "Back-Up & Storage",
+  rows: [
+    {
+      run: exportContacts,
+      icon: "contactsOutlined",
+      title: "Export contacts",
+      subtitle:
+        "Save a small file of your :Handles — names and Account IDs only, no messages — to keep or bring to another account",
+    },
+    {
+      run: importContacts,
+      icon: "personAdd",
+      title: "Import contacts",
+      subtitle: "Add the :Handles from a Velmura contacts file; ones you already have are skipped",
+    },
+  ],
+};
+
+async function exportContacts(here: Place): Promise<void> {
+  const { contactsFile, log, program } = here.app;
+  const file = contactsFile.exportContactsToFile();
+  try {
+    if (await program.platform.desk.handOver([file]))
+      say(here, ["Contacts saved to {0} ✓", file.name], "success");
+  } catch (error) {
+    log("contact", "export_fail", { err: error instanceof Error ? error.name : "unknown" });
+    say(here, "Could not save the contacts file there.", "error");
+  }
+}
+
+async function importContacts(here: Place): Promise<void> {
+  const { contactsFile, program } = here.app;
+  const [file] = await program.platform.desk.chooseFiles({ kinds: [".json"] });
+  if (!file || here.gone) return;
+  const text = file.size > largestContactsFile ? "" : await textOf(file);
+  if (text === undefined) return say(here, "That file could not be read.", "error");
+  const counts = await contactsFile.importContactsFromText(text);
+  if (!counts) return say(here, "That is not a Velmura contacts file.", "error");
+  const { added, skipped } = counts;
+  if (added > 0) say(here, ["Added {0} :Handles ({1} skipped).", added, skipped], "success");
+  else say(here, ["Nothing new to add — {0} already here or not usable.", skipped], "info");
+}
+
+/** Without the byte-order mark that some editors put in front. */
+function textOf(file: ChosenFile): Promise<string | undefined> {
+  return file
+    .read()
+    .then((bytes) => fromUtf8(bytes).replace(/^\uFEFF/, ""))
+    .catch(() => undefined);
+}
+
+function say(here: Place, words: Words, kind: SnackKind): void {
+  if (!here.gone) showVelmuraSnack(here, words, { kind });
+}

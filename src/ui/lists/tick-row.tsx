@@ -1,0 +1,41 @@
+import type { ReactNode } from "react";
+import { Icon } from "../elements/icon.tsx";
+import type { Words } from "../language/lang.ts";
+import { Text, worded } from "../text/text.tsx";
+import styles from "./tick-row.module.css";
+
+interface TickRowProps {
+  leading: ReactNode;
+  /** Shown as it is written. */
+  name: string;
+  note?: Words | undefined;
+  ticked: boolean;
+  /** It can't be ticked now. */
+  barred?: boolean;
+  tabIndex: number;
+  onToggle: () => void;
+}
+
+/** One of many that the user can tick. */
+export function TickRow({ leading, name, note, ticked, barred = false, tabIndex, onToggle }: TickRowProps) {
+  return (
+    <label className={styles.row} data-barred={barred}>
+      {leading}
+      <span className={styles.texts}>
+        <Text verbatim maxLines={1} className={styles.name}>
+          {name}
+        </Text>
+        {note && <Text {...worded(note)} maxLines={1} className={styles.note} />}
+      </span>
+      {/* Not `disabled`, or the arrows couldn't pass it. */}
+      <input
+        type="checkbox"
+        checked={ticked}
+        aria-disabled={barred}
+        tabIndex={tabIndex}
+        onChange={() => barred || onToggle()}
+      />
+      <span className={styles.check}>{ticked && <Icon name="check" size={16} />}</span>
+    </label>
+  );
+}
