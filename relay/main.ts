@@ -5,6 +5,7 @@ import { parseArgs } from "node:util";
 import { relayPort } from "#build";
 import { orNone } from "#core/or-none.ts";
 import { dataHome } from "#platform/node/data-home.ts";
+import { printBoard } from "./board/print-board.ts";
 import { Relay } from "./relay.ts";
 import type { TurnService } from "./turn/turn.ts";
 
@@ -18,7 +19,9 @@ const usage = `npm run relay -- [options]
   --turn URL --turn-secret FILE
                  send callers to this TURN server in place of the relay's own; see relay/turn/README.md
   --data DIR     keep everything in this folder
-  --work BITS    let strangers prove so much work before they register or send`;
+  --work BITS    let strangers prove so much work before they register or send
+  --name NAME    what the ticket screen calls this relay's support board
+  --board        print the board's tickets, reviews and reports, and end. The relay may be running`;
 
 const { values } = parseArgs({
   options: {
@@ -29,6 +32,8 @@ const { values } = parseArgs({
     turn: { type: "string", multiple: true },
     "turn-secret": { type: "string" },
     work: { type: "string", default: "0" },
+    name: { type: "string", default: "local" },
+    board: { type: "boolean", default: false },
     // Beside an application: takes over as soon as the relay that has the port ends.
     "stand-by": { type: "boolean", default: false },
     help: { type: "boolean", default: false },
@@ -36,6 +41,7 @@ const { values } = parseArgs({
 });
 
 if (values.help) console.log(usage);
+else if (values.board) for (const line of printBoard(resolve(values.data))) console.log(line);
 else await run();
 
 async function run(): Promise<void> {
@@ -53,7 +59,7 @@ async function run(): Promise<void> {
 async function start(): Promise<Relay> {
   const folder = resolve(values.data);
   const turn = { turnAddress: values["turn-address"], turnService: namedTurnService() };
-  const options = { port: Number(values.port), host: values.host, folder, ...turn };
+  const options = { port: Number(values.port), host: values.host, folder, boardName: values.name, ...turn };
   for (;;) {
     try {
       return await Relay.start({ ...options, limits: { workBits: Number(values.work) } });

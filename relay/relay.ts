@@ -15,6 +15,7 @@ import { Recoveries } from "./accounts/recoveries.ts";
 import { SignIn } from "./accounts/sign-in.ts";
 import { Tokens } from "./accounts/tokens.ts";
 import { Blobs } from "./blobs/blobs.ts";
+import { Board } from "./board/board.ts";
 import { Approvals } from "./devices/approvals.ts";
 import { DeviceLists } from "./devices/device-lists.ts";
 import { Devices } from "./devices/devices.ts";
@@ -45,6 +46,8 @@ export interface RelayOptions {
   turnAddress?: string | undefined;
   /** A TURN server in place of the relay's own. */
   turnService?: TurnService | undefined;
+  /** What the ticket screen calls this relay's support board. */
+  boardName?: string;
   clock?: Clock;
   limits?: Partial<Limits>;
   /** Adds the switches by which tests stage faults. */
@@ -112,6 +115,7 @@ export class Relay extends RelayBase {
   readonly blobs = new Blobs(this);
   readonly turn = new Turn(this);
   readonly envelopes = new Envelopes(this);
+  readonly board = new Board(this, this.options.folder, this.options.boardName);
   readonly published = new PublishedFiles(join(this.options.folder, "published"));
   /** Only there for tests. */
   readonly test: Switches | undefined = this.options.testing ? new Switches(this) : undefined;
@@ -141,6 +145,7 @@ export class Relay extends RelayBase {
       this.push.calls,
       this.turn.calls,
       this.blobs.calls,
+      this.board.calls,
     ]);
     server.on("request", (request, response) => door.answer(request, response));
     server.on("upgrade", (request, socket, head) => this.#sockets.open(request, socket, head));
@@ -202,6 +207,7 @@ export class Relay extends RelayBase {
     this.server.closeAllConnections();
     await closed;
     await this.store.close();
+    this.board.close();
   }
 
   async #sweep(): Promise<void> {
@@ -210,5 +216,6 @@ export class Relay extends RelayBase {
       for (const group of [blobs, blocks, envelopes, linking, notices, pins]) group.sweep();
     });
     this.store.shrink();
+    this.board.sweep();
   }
 }

@@ -15,6 +15,8 @@ export class Call {
     readonly query: URLSearchParams,
     readonly headers: IncomingHttpHeaders,
     readonly bytes: Uint8Array,
+    /** Of whoever asks. It is for limits, and is never kept. */
+    readonly address: string,
   ) {}
 
   get body(): Given {

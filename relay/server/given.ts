@@ -27,6 +27,17 @@ export class Given {
     return this.has(name) ? this.text(name, most) : undefined;
   }
 
+  /** For callers that have refusals of their own: any text, and an empty one for whatever else there is. */
+  textOrEmpty(name: string): string {
+    const value = this.#fields.get(name);
+    return typeof value === "string" ? value : "";
+  }
+
+  /** Nothing when it is none of these. */
+  oneOf<Choice>(name: string, choices: readonly Choice[]): Choice | undefined {
+    return choices.find((choice) => choice === this.#fields.get(name));
+  }
+
   /** Base64 of so many bytes, as the text that it is. */
   key(name: string, bytes: number): string {
     const text = this.text(name, 10_000);

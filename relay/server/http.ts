@@ -50,7 +50,7 @@ export class HttpDoor {
     const pieces: Buffer[] = [];
     try {
       await this.#read(request, most, pieces);
-      const call = new Call(found.parts, query, request.headers, Buffer.concat(pieces));
+      const call = new Call(found.parts, query, request.headers, Buffer.concat(pieces), addressOf(request));
       const answer = await this.relay.carryOut(() => found.run(call));
       return answer instanceof Answer ? answer : new Answer(200, answer);
     } finally {
@@ -58,13 +58,14 @@ export class HttpDoor {
     }
   }
 
-  /** The largest body that this request may have. Only a signed-in account may send a large one. */
+  /** The largest body that this request may have. Only files and what goes to the board may be large. */
   #mayBring(request: IncomingMessage, path: string): number {
-    const { limits, rates, tokens } = this.relay;
+    const { board, limits, rates, tokens } = this.relay;
     const caller = tokens.find(tokens.of(request.headers) ?? "");
     rates.count(`calls ${caller?.account ?? addressOf(request)}`, limits.callsPerMinute);
     // A file may come inside JSON, which makes it longer.
-    return caller && path.startsWith("/api/blobs") ? limits.oneRequestBytes * 1.5 : limits.callBytes;
+    if (caller && path.startsWith("/api/blobs")) return limits.oneRequestBytes * 1.5;
+    return board.admit(request.method ?? "", path, addressOf(request)) ?? limits.callBytes;
   }
 
   async #read(request: IncomingMessage, most: number, pieces: Buffer[]): Promise<void> {

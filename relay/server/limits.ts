@@ -3,6 +3,8 @@ export interface Limits {
   /** The largest item that can be sent at all, and in one request. */
   mediaBytes: number;
   oneRequestBytes: number;
+  /** The largest report of abuse. */
+  reportBytes: number;
   /** The largest body of any other request. */
   callBytes: number;
   envelopeLength: number;
@@ -18,6 +20,8 @@ export interface Limits {
   /** Ports that the TURN server holds for callers, in all and for each account. */
   turnAllocations: number;
   turnAllocationsEach: number;
+  /** By address: whatever is sent to the support board. */
+  boardPostsPerMinute: number;
   /** Proof of work that strangers have to do, in zero bits. */
   workBits: number;
 }
@@ -25,6 +29,7 @@ export interface Limits {
 export const usualLimits: Limits = {
   mediaBytes: 2_000_000_000,
   oneRequestBytes: 50_000_000,
+  reportBytes: 50_000_000,
   callBytes: 1_000_000,
   envelopeLength: 1_000_000,
   batchSize: 600,
@@ -36,5 +41,6 @@ export const usualLimits: Limits = {
   turnCredentialsPerMinute: 60,
   turnAllocations: 2000,
   turnAllocationsEach: 100,
+  boardPostsPerMinute: 20,
   workBits: 0,
 };

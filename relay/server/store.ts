@@ -1,6 +1,6 @@
-import { closeSync, mkdirSync, openSync } from "node:fs";
 import { join } from "node:path";
-import Sqlite from "better-sqlite3-multiple-ciphers";
+import type Sqlite from "better-sqlite3-multiple-ciphers";
+import { openDatabase } from "./database.ts";
 
 export type SqlValue = string | number | Uint8Array | null;
 
@@ -12,9 +12,6 @@ const largestGroup = 200;
 
 /** `shrink` frees at most 400 MB at a time, since it blocks all calls meanwhile. */
 const pagesAtOnce = 100_000;
-
-/** How long a relay waits for the one before it to let go of the file. */
-const handoverMs = 10_000;
 
 /** What reaches the disk together. */
 interface Group {
@@ -34,27 +31,12 @@ export class Store {
   #depth = 0;
 
   constructor(folder: string, steps: readonly string[]) {
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
-    const file = join(folder, "relay.db");
-    // The folder may be one that others can read.
-    closeSync(openSync(file, "a", 0o600));
-    this.#db = new Sqlite(file, { timeout: handoverMs });
-    // Two relays on one file would each miss what the other was given.
-    for (const setting of [
+    this.#db = openDatabase(join(folder, "relay.db"), steps, [
+      // Two relays on one file would each miss what the other was given.
       "locking_mode = EXCLUSIVE",
       "auto_vacuum = INCREMENTAL",
-      "journal_mode = WAL",
-      "synchronous = FULL",
       "foreign_keys = ON",
-      "secure_delete = ON",
-    ]) {
-      this.#db.pragma(setting);
-    }
-    const done = Number(this.#db.pragma("user_version", { simple: true }));
-    this.#db.transaction(() => {
-      for (const step of steps.slice(done)) this.#db.exec(step);
-      this.#db.pragma(`user_version = ${steps.length}`);
-    })();
+    ]);
   }
 
   run(sql: string, ...values: SqlValue[]): { changes: number; lastId: number } {

@@ -2,7 +2,7 @@ import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
 import { hmacSha256, randomBytes, sha256 } from "#crypto/primitives/primitives.ts";
 import { leadingZeroBits } from "#crypto/primitives/proof-of-work.ts";
 import type { Relay } from "../relay.ts";
-import type { Calls } from "./calls.ts";
+import type { Calls, Fields } from "./calls.ts";
 import type { Given } from "./given.ts";
 import { Refusal } from "./refusal.ts";
 import { ShortLived } from "./short-lived.ts";
@@ -19,12 +19,12 @@ export class Work {
     this.#used = new ShortLived(relay.clock, lifetime);
   }
 
-  readonly calls: Calls = {
-    "GET /api/pow": () => {
-      const challenge = `${this.relay.clock.now() + lifetime}.${b64u(randomBytes(18))}`;
-      return { challenge, bits: this.relay.limits.workBits, sig: this.#sign(challenge) };
-    },
-  };
+  readonly calls: Calls = { "GET /api/pow": () => this.challenge() };
+
+  challenge(): Fields {
+    const challenge = `${this.relay.clock.now() + lifetime}.${b64u(randomBytes(18))}`;
+    return { challenge, bits: this.relay.limits.workBits, sig: this.#sign(challenge) };
+  }
 
   /** Refuses whoever hasn't done it. A solution counts once. */
   expect(solution: Given | undefined): void {

@@ -6,6 +6,7 @@ import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { Devices } from "#features/devices/devices.ts";
 import { SelfSync } from "#features/devices/self-sync.ts";
 import { Groups } from "#features/groups/groups.ts";
+import { Help } from "#features/help/help.ts";
 import { Home } from "#features/home/home.ts";
 import { Media } from "#features/media/media.ts";
 import { ChatExport } from "#features/messaging/chats/chat-export.ts";
@@ -45,6 +46,7 @@ import { OfficialChat } from "#features/people/contacts/official-chat.ts";
 import { Requests } from "#features/people/contacts/requests.ts";
 import { Handles } from "#features/people/handles/handles.ts";
 import { Invites } from "#features/people/invites/invites.ts";
+import { AbuseKeys } from "#features/people/reports/abuse-keys.ts";
 import { Evidence } from "#features/people/reports/evidence.ts";
 import { Website } from "#features/people/website/website.ts";
 import { VerifyPrompts } from "#features/security/alerts/verify-prompts.ts";
@@ -59,6 +61,7 @@ import { CardPrefs } from "#features/settings/card-prefs.ts";
 import { StorageUse } from "#features/settings/storage/storage-use.ts";
 import { StoreUpkeep } from "#features/settings/storage/store-upkeep.ts";
 import { Appearance } from "#features/settings/themes/appearance.ts";
+import type { BoardApi } from "#net/api/board-api.ts";
 import type { RelayApi } from "#net/api/relay-api.ts";
 import type { RelayChannel } from "#net/channel/relay-channel.ts";
 import { AccountClock, type Clock } from "#platform/clock.ts";
@@ -71,7 +74,7 @@ import { Languages } from "#ui/language/languages.ts";
 import { Snacks } from "#ui/over/snacks.ts";
 import { Accounts } from "./accounts/accounts.ts";
 import type { Program } from "./program.ts";
-import { relayOf } from "./relay.ts";
+import { boardOf, relayOf } from "./relay.ts";
 import { Launch } from "./start-up/launch.ts";
 import { Start } from "./start-up/start.ts";
 import { StoreBoot } from "./start-up/store-boot.ts";
@@ -118,6 +121,7 @@ export class AppState extends AppStateBase {
   readonly storage = new VelmuraStorage(this.program.platform, this.slot);
   readonly messageStore = this.program.platform.messageStore(this.slot);
   readonly relay: RelayApi = relayOf(this);
+  readonly board: BoardApi = boardOf(this);
   /** None before there is an account. */
   identity: VelmuraIdentity | undefined;
   /** The name that the relay gave the account. */
@@ -185,6 +189,7 @@ export class AppState extends AppStateBase {
   readonly circles = new Circles(this);
   readonly requests = new Requests(this);
   readonly blocks = new Blocks(this);
+  readonly abuseKeys = new AbuseKeys(this);
   readonly evidence = new Evidence(this);
   readonly officialChat = new OfficialChat(this);
   readonly invites = new Invites(this);
@@ -192,6 +197,7 @@ export class AppState extends AppStateBase {
   readonly website = new Website(this);
   readonly profile = new Profile(this);
   readonly media = new Media(this);
+  readonly help = new Help(this);
   readonly storageUse = new StorageUse(this);
   readonly quiet = new QuietSession(this);
   readonly storeBoot = new StoreBoot(this);

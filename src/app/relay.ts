@@ -1,3 +1,5 @@
+import { websiteOf } from "#build";
+import { BoardApi } from "#net/api/board-api.ts";
 import { type RelayApi, relayApi } from "#net/api/relay-api.ts";
 import type { AppState } from "./app-state.ts";
 
@@ -14,4 +16,12 @@ export function relayOf(app: AppState, relayUrl?: string): RelayApi {
     token: () => secureStore.token.read(),
     deviceToken: () => secureStore.deviceToken.read(),
   });
+}
+
+/** The support board. Until there is a website, it is the one on the account's relay. */
+export function boardOf(app: AppState): BoardApi {
+  const { clock, ended, program } = app;
+  const site = websiteOf(program.build);
+  const origin = () => (site ? `https://${site}` : app.connection.relayUrl);
+  return new BoardApi({ client: program.http, clock, ended, origin, powSolver: program.powSolver });
 }

@@ -88,6 +88,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly preAuth = this.value("velmura.preauth", text, "nothing");
   readonly corpus = this.value("velmura.corpus", text, "nothing");
   readonly frontends = this.value("velmura.frontends", textListMap, "nothing");
+  /** The support board's public key, with the board's address. */
+  readonly abuseKey = this.value("velmura.abuse_key", textMap, "same");
 
   // PIN, app lock and duress
   readonly appPin = this.value("velmura.app_pin", text, "same");

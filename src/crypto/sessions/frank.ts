@@ -1,7 +1,14 @@
 import { asObject, readJsonObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { readBase64, toBase64, utf8 } from "../primitives/encoding.ts";
-import { concatBytes, hkdf, hmacSha256, type KeyPair, x25519Shared } from "../primitives/primitives.ts";
+import {
+  concatBytes,
+  hkdf,
+  hmacSha256,
+  type KeyPair,
+  sameBytes,
+  x25519Shared,
+} from "../primitives/primitives.ts";
 
 const label = "velmura/frank/v2";
 
@@ -15,22 +22,25 @@ export interface FrankMaterial {
   readonly s: string;
 }
 
+/** To whom a commitment is bound. */
+interface Parties {
+  readonly abuseKeyId: string;
+  readonly from: string;
+  readonly to: string;
+}
+
 /**
  * Lets a recipient prove what a sender wrote, and nobody else. The sender commits to each body with a fresh key, and
  * binds the commitment to both accounts.
  */
-export const frank = { bindKey, bindTag, committed, material, holds };
+export const frank = { bindKey, bindTag, committed, material, holds, proves };
 
 /** The desk derives the same key from its own secret and the sender's identity key. */
 function bindKey(identity: KeyPair, abusePub: Uint8Array, abuseKeyId: string): Uint8Array {
   return hkdf(x25519Shared(identity.secret, abusePub), label, 32, utf8(abuseKeyId));
 }
 
-function bindTag(
-  key: Uint8Array,
-  { abuseKeyId, from, to }: { abuseKeyId: string; from: string; to: string },
-  commitment: Uint8Array,
-): Uint8Array {
+function bindTag(key: Uint8Array, { abuseKeyId, from, to }: Parties, commitment: Uint8Array): Uint8Array {
   return hmacSha256(key, concatBytes(utf8(`${label}|${abuseKeyId}|${from}|${to}|`), commitment));
 }
 
@@ -67,4 +77,12 @@ function holds(body: string): boolean | undefined {
   const key = readBase64(k);
   if (!key || typeof t !== "string") return undefined;
   return orNone(() => toBase64(hmacSha256(key, utf8(committed(body)))) === t);
+}
+
+/** The desk's check: whether the holder of this bind key has sent this very body to this recipient. */
+function proves({ p, k, t, b, s }: FrankMaterial, key: Uint8Array, parties: Parties): boolean {
+  const [ownKey, tag] = [readBase64(k), readBase64(s)];
+  if (!ownKey || !tag || b !== parties.abuseKeyId) return false;
+  const commitment = hmacSha256(ownKey, utf8(p));
+  return toBase64(commitment) === t && sameBytes(bindTag(key, parties, commitment), tag);
 }

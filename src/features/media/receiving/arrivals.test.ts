@@ -147,7 +147,6 @@ test("a name with a way out of the folder stays inside, and what may not be save
 
 test("evidence of a photo that was held back comes with its proof and its file", async () => {
   const { a, b, atB } = await friendsOnMobileData();
-  a.app.outgoing.stamps.abuseKey = { kid: "k1", pub: noise(32) };
   await sendPicture(a, b);
   const [photo] = atB.messages;
   expect(photo && b.app.media.downloads.stateOf(photo)).toBe("held");

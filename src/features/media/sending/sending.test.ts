@@ -125,7 +125,7 @@ test("a body has the keys that other devices read, and no others", () => {
 test("the note of who first sent an item is bound to its plain bytes", async () => {
   const { a, b, atB } = await friends();
   const { pub } = x25519Pair();
-  Object.assign(a.app.outgoing.stamps, { abuseKey: { kid: "k1", pub }, escrowPub: pub, originTagsOn: true });
+  Object.assign(a.app.outgoing.stamps, { escrowPub: pub, originTagsOn: true });
   for (const send of [sendFile, sendLarge]) {
     const bytes = noise();
     const { wireId = "" } = await send(a, b, { bytes });

@@ -256,6 +256,7 @@ export class RelayConnection extends Family {
     lane.connect();
     channel.connect();
     this.app.aside("device_record_fail", devices.ensureDeviceRecord());
+    void this.app.abuseKeys.ensureAbuseKey();
   }
 
   async #take(event: RelayEvent): Promise<void> {

@@ -35,6 +35,8 @@ export async function takeRelayEvent(app: AppState, event: RelayEvent): Promise<
       return showTyping(app, withSender(event.data));
     case "receipt":
       return takeReceipt(app, withSender(event.data));
+    case "verifyCode":
+      return app.help.codes.onVerifyCode(event.data);
     case "securityNotice":
       await accountPin.refreshAccountControl("live");
       await devices.refreshDevices();

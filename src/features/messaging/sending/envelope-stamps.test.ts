@@ -3,11 +3,14 @@ import { fromBase64, fromUtf8, toBase64 } from "#crypto/primitives/encoding.ts";
 import { hmacSha256, x25519Pair } from "#crypto/primitives/primitives.ts";
 import { frank } from "#crypto/sessions/frank.ts";
 import type { Json } from "#records/message.ts";
+import { minutes } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { bodyBytes } from "./wire-body.ts";
 
 test("a stamp proves what was sent, and names where it began", async () => {
-  const [phone] = await phones(1, { registered: true });
+  const [phone] = await phones(1);
+  phone.relay.test.answer("/api/board/abuse/key", 503);
+  await phone.register();
   const { outgoing, relayAccountId: me = "" } = phone.app;
   const stamped = async (body: Json, peer = "peer") =>
     fromUtf8(await outgoing.stampEnvelope(bodyBytes(body), peer));
@@ -19,8 +22,10 @@ test("a stamp proves what was sent, and names where it began", async () => {
   expect(frank.material(plain)).toBeUndefined();
 
   const desk = x25519Pair();
+  phone.relay.test.answer("/api/board/abuse/key", 200, { kid: "k1", pub: toBase64(desk.pub) });
+  await phone.clock.skip(minutes(10));
+  await phone.app.abuseKeys.ensureAbuseKey();
   Object.assign(outgoing.stamps, {
-    abuseKey: { kid: "k1", pub: desk.pub },
     escrowPub: x25519Pair().pub,
     originTagsOn: true,
   });

@@ -5,18 +5,13 @@ import { fromUtf8, toBase64 } from "#crypto/primitives/encoding.ts";
 import { hmacSha256, randomBytes } from "#crypto/primitives/primitives.ts";
 import { frank } from "#crypto/sessions/frank.ts";
 import { originTag } from "#crypto/sessions/origin-tag.ts";
+import type { AbuseKey } from "#net/api/board-api.ts";
 import { logError } from "#platform/log-error.ts";
 import { forwardHopsOfWire } from "#records/forward-hops.ts";
 import { byUser, type Json } from "#records/message.ts";
 import { bodyBytes } from "./wire-body.ts";
 
 const mostOrigins = 2000;
-
-/** Of the desk that takes reports of abuse. */
-export interface AbuseKey {
-  readonly kid: string;
-  readonly pub: Uint8Array;
-}
 
 /** What binds a body to both sides, so that its reader can report it. */
 interface Binding {
@@ -31,13 +26,11 @@ interface Binding {
  * its reader, and nobody else, can prove what was sent.
  */
 export class EnvelopeStamps {
-  /** None until it has been fetched; bodies can't be reported without it. */
-  abuseKey: AbuseKey | undefined;
   /** For notes of origin, which are made when the relay asks for them. */
   escrowPub: Uint8Array | undefined;
   originTagsOn = false;
   /** They go with the identity, which the lock takes out of memory. */
-  readonly #bindKeys = new WeakMap<VelmuraIdentity, { kid: string; key: Uint8Array }>();
+  readonly #bindKeys = new WeakMap<VelmuraIdentity, { desk: AbuseKey; key: Uint8Array }>();
   /** By wire id, since all copies of a message carry the same note. */
   #origins = new Map<string, string>();
 
@@ -60,12 +53,14 @@ export class EnvelopeStamps {
 
   /** Nothing while there is no desk to report to, or nobody to report. */
   #bindingTo(to: string): Binding | undefined {
-    const { identity, relayAccountId: from } = this.app;
-    if (!identity || !from || !this.abuseKey || !this.#isSomebodyElse(to)) return undefined;
-    const { kid, pub } = this.abuseKey;
+    const { abuseKeys, identity, relayAccountId: from } = this.app;
+    if (!identity || !from || !this.#isSomebodyElse(to)) return undefined;
+    const desk = abuseKeys.current;
+    if (!desk) return void abuseKeys.ensureAbuseKey();
+    const { kid, pub } = desk;
     const known = this.#bindKeys.get(identity);
     const bind =
-      known?.kid === kid ? known : { kid, key: frank.bindKey(identity.identityKeyPair(), pub, kid) };
+      known?.desk === desk ? known : { desk, key: frank.bindKey(identity.identityKeyPair(), pub, kid) };
     this.#bindKeys.set(identity, bind);
     return { key: bind.key, abuseKeyId: kid, from, to };
   }

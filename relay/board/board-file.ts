@@ -1,0 +1,59 @@
+import { join } from "node:path";
+import type Sqlite from "better-sqlite3-multiple-ciphers";
+import { openDatabase } from "../server/database.ts";
+
+/** Everything that the board keeps. Only a report names accounts. */
+const tables = `
+-- Senders bind their proofs to this key. Without it, no earlier message could be verified.
+CREATE TABLE abuse_key (secret BLOB NOT NULL) STRICT;
+
+CREATE TABLE passes (
+  digest BLOB PRIMARY KEY,
+  uses INTEGER NOT NULL,
+  until INTEGER NOT NULL
+) STRICT, WITHOUT ROWID;
+
+CREATE TABLE tickets (
+  code TEXT NOT NULL UNIQUE,
+  at INTEGER NOT NULL,
+  category TEXT NOT NULL,
+  title TEXT NOT NULL,
+  body TEXT NOT NULL,
+  build TEXT NOT NULL,
+  log TEXT
+) STRICT;
+
+-- Only the day is kept: the minute could be matched with the time at which a device was last seen.
+CREATE TABLE reviews (
+  day INTEGER NOT NULL,
+  rating INTEGER NOT NULL,
+  feedback TEXT NOT NULL,
+  platform TEXT NOT NULL,
+  build TEXT NOT NULL
+) STRICT;
+
+-- entries: a JSON list of \`ReportEntry\`.
+CREATE TABLE reports (
+  id TEXT NOT NULL UNIQUE,
+  at INTEGER NOT NULL,
+  reporter TEXT NOT NULL,
+  about TEXT NOT NULL,
+  reason TEXT NOT NULL,
+  scope TEXT NOT NULL,
+  entries TEXT NOT NULL
+) STRICT;
+`;
+
+export type BoardFile = Sqlite.Database;
+
+/**
+ * The board has a file of its own: the relay's store holds no plain text, and is locked while the relay runs, whereas
+ * this one can be read meanwhile. Writes are rare, so each is on disk when it returns.
+ */
+export function openBoardFile(folder: string): BoardFile {
+  return openDatabase(boardFileIn(folder), [tables]);
+}
+
+export function boardFileIn(folder: string): string {
+  return join(folder, "board.db");
+}

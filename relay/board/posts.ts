@@ -1,0 +1,74 @@
+import { randomLetters } from "#crypto/primitives/primitives.ts";
+import { boardCategories, mostInPost } from "#records/board.ts";
+import type { Relay } from "../relay.ts";
+import type { Calls, Fields } from "../server/calls.ts";
+import type { Given } from "../server/given.ts";
+import { Refusal } from "../server/refusal.ts";
+import { day } from "../server/times.ts";
+import type { BoardFile } from "./board-file.ts";
+import type { Passes } from "./passes.ts";
+
+/** None of them is easily taken for another. Twelve make 59 bits. */
+const codeLetters = "23456789ABCDEFGHJKMNPQRSTVWXYZ";
+
+/** Tickets and reviews. Neither is kept with an account, a pass or an address. */
+export class Posts {
+  constructor(
+    private readonly relay: Relay,
+    private readonly file: BoardFile,
+    private readonly passes: Passes,
+  ) {}
+
+  readonly calls: Calls = {
+    "POST /api/board/post": ({ body }) => this.#fileTicket(body),
+    "POST /api/board/log": ({ body }) => this.#attachLog(body),
+    "POST /api/board/review": ({ body }) => this.#review(body),
+  };
+
+  #fileTicket(body: Given): Fields {
+    const { clock, work } = this.relay;
+    work.expect(body.maybeObject("pow"));
+    const title = body.textOrEmpty("title").trim();
+    const text = body.textOrEmpty("body").trim();
+    const category = body.textOrEmpty("category");
+    if (!title) throw new Refusal(400, "title_required");
+    if (title.length > mostInPost.title) throw new Refusal(400, "title_too_long");
+    if (!text) throw new Refusal(400, "bad_body");
+    if (text.length > mostInPost.body) throw new Refusal(400, "body_too_long");
+    if (!boardCategories.includes(category)) throw new Refusal(400, "bad_category");
+    const build = body.maybeText("app_build") ?? "";
+
+    const code = Array.from({ length: 3 }, () => randomLetters(codeLetters, 4)).join("-");
+    const insert = this.file.prepare("INSERT INTO tickets VALUES (?, ?, ?, ?, ?, ?, NULL)");
+    this.passes.spendOn(body, () => insert.run(code, clock.now(), category, title, text, build));
+    return { code };
+  }
+
+  #attachLog(body: Given): Fields {
+    const code = body.text("code");
+    const log = body.textOrEmpty("blob");
+    if (Buffer.byteLength(log) > mostInPost.logBytes) throw new Refusal(413, "too_large");
+    if (!this.file.prepare("SELECT 1 FROM tickets WHERE code = ?").get(code))
+      throw new Refusal(404, "not_found");
+    const attach = this.file.prepare("UPDATE tickets SET log = ? WHERE code = ? AND log IS NULL");
+    if (attach.run(log, code).changes === 0) throw new Refusal(409, "has_log");
+    return {};
+  }
+
+  #review(body: Given): Fields {
+    const { clock, work } = this.relay;
+    work.expect(body.maybeObject("pow"));
+    const rating = body.oneOf("rating", [1, 2, 3, 4, 5]);
+    if (!rating) throw new Refusal(400, "bad_rating");
+    const feedback = body.textOrEmpty("feedback").trim();
+    if (feedback.length > mostInPost.feedback) throw new Refusal(400, "feedback_too_long");
+    const [platform = "", build = ""] = [body.maybeText("platform"), body.maybeText("app_build")];
+
+    const today = Math.floor(clock.now() / day) * day;
+    const insert = this.file.prepare("INSERT INTO reviews VALUES (?, ?, ?, ?, ?)");
+    const keep = () => insert.run(today, rating, feedback, platform, build);
+    if (feedback) this.passes.spendOn(body, keep);
+    else keep();
+    return {};
+  }
+}

@@ -1,0 +1,75 @@
+import { existsSync } from "node:fs";
+import { asText, readJsonObject } from "#core/json.ts";
+import { iso } from "../server/times.ts";
+import { type BoardFile, boardFileIn, openBoardFile } from "./board-file.ts";
+import type { ReportEntry } from "./report.ts";
+
+type Row<Texts extends string, Numbers extends string> = Record<Texts, string> & Record<Numbers, number>;
+type Ticket = Row<"code" | "category" | "title" | "body" | "build", "at"> & { log: string | null };
+type Review = Row<"feedback" | "platform" | "build", "day" | "rating">;
+type KeptReport = Row<"id" | "reporter" | "about" | "reason" | "scope" | "entries", "at">;
+
+/** What could steer a terminal, begin a line or turn the direction of writing. */
+const steering = /[\p{Cc}\p{Zl}\p{Zp}\u202a-\u202e\u2066-\u2069]/gu;
+
+/** The lines that show the board in this folder to whoever runs it. The relay may be running meanwhile. */
+export function* printBoard(folder: string): Generator<string> {
+  if (!existsSync(boardFileIn(folder))) return yield `There is no board in ${folder}.`;
+  const file = openBoardFile(folder);
+  try {
+    yield* section(file, "tickets", ticketLines);
+    yield* section(file, "reviews", reviewLines);
+    yield* section(file, "reports", reportLines);
+  } finally {
+    file.close();
+  }
+}
+
+function* section<Kept>(file: BoardFile, table: string, linesOf: (row: Kept) => string[]): Generator<string> {
+  yield `== ${file.prepare(`SELECT count(*) FROM ${table}`).pluck().get()} ${table} ==`;
+  for (const row of file.prepare<[], Kept>(`SELECT * FROM ${table} ORDER BY rowid`).iterate()) {
+    yield "";
+    for (const line of linesOf(row)) yield line.replace(steering, escaped);
+  }
+  yield "";
+}
+
+function ticketLines({ at, body, build, category, code, log, title }: Ticket): string[] {
+  const attached = log === null ? [] : ["  log:", ...quoted(log)];
+  return [
+    `Ticket ${code} · ${iso(at)} · ${category} · ${build}`,
+    ...quoted(`${title}\n\n${body}`),
+    ...attached,
+  ];
+}
+
+function reviewLines({ build, day, feedback, platform, rating }: Review): string[] {
+  return [`Review ${rating}/5 · ${iso(day).slice(0, 10)} · ${platform} · ${build}`, ...quoted(feedback)];
+}
+
+function reportLines({ about, at, entries, id, reason, reporter, scope }: KeptReport): string[] {
+  const messages: ReportEntry[] = JSON.parse(entries);
+  const isProved = messages.some((entry) => "verified" in entry && entry.verified);
+  return [
+    `Report ${id} · ${iso(at)} · ${scope}`,
+    `  about: ${about}`,
+    `  ${isProved ? "from" : "UNPROVED, said to be from"}: ${reporter}`,
+    `  reason: ${reason}`,
+    ...messages.flatMap(entryLines),
+  ];
+}
+
+function entryLines(entry: ReportEntry): string[] {
+  if ("dir" in entry) return [`  UNPROVED (${entry.dir}, ${entry.kind}):`, ...quoted(entry.text)];
+  const text = asText(readJsonObject(entry.p)?.text) ?? entry.p;
+  return [entry.verified ? "  verified:" : "  UNPROVED (its proof doesn't hold):", ...quoted(text)];
+}
+
+/** Every line that somebody wrote stands behind a bar, so that none can pass for one of ours. */
+function quoted(text: string): string[] {
+  return text ? text.split("\n").map((line) => `  | ${line}`) : [];
+}
+
+function escaped(character: string): string {
+  return `\\u${character.charCodeAt(0).toString(16).padStart(4, "0")}`;
+}

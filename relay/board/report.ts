@@ -1,0 +1,62 @@
+import { orNone } from "#core/or-none.ts";
+import { type FrankMaterial, frank } from "#crypto/sessions/frank.ts";
+import { mostInReport } from "#records/board.ts";
+import type { Given } from "../server/given.ts";
+
+/** A message that the reported account is said to have sent, with its proof. The proof doesn't cover the time. */
+type Item = FrankMaterial & { readonly at: number };
+
+/** A message for which there is only the reporter's word. */
+interface Context {
+  readonly dir: string;
+  readonly kind: string;
+  readonly text: string;
+  readonly at: number;
+}
+
+export interface Report {
+  readonly reporter: string;
+  readonly about: string;
+  readonly reason: string;
+  readonly scope: string;
+  readonly items: readonly Item[];
+  readonly context: readonly Context[];
+}
+
+type CheckedItem = Item & { readonly verified: boolean };
+
+/** One message of a report that is kept. Only one that is `verified` is evidence. */
+export type ReportEntry = CheckedItem | Context;
+
+/** Nothing for a body that hasn't the form of a report. */
+export function readReport(body: Given): Report | undefined {
+  return orNone(() => {
+    const scope = body.oneOf("scope", ["chat", "selected"]);
+    const items = body.objects("items", mostInReport.messages).map(readItem);
+    const context = body.objects("context", mostInReport.messages - items.length).map(readContext);
+    if (body.whole("v") !== 1 || !scope || items.length + context.length === 0) return undefined;
+    const [reporter, about, reason] = [body.text("reporter"), body.text("about"), body.text("reason")];
+    return { reporter, about, reason, scope, items, context };
+  });
+}
+
+/** An item is verified when the reported account has bound this very body to the reporter and to the board's key. */
+export function checkItems(
+  { about, items, reporter }: Report,
+  abuseKeyId: string,
+  bindKey: Uint8Array | undefined,
+): CheckedItem[] {
+  const binding = { abuseKeyId, from: about, to: reporter };
+  return items.map((item) => ({ ...item, verified: !!bindKey && frank.proves(item, bindKey, binding) }));
+}
+
+/** The sender wrote these fields. However odd they are, they only cost that item its proof, not the whole report. */
+function readItem(item: Given): Item {
+  const field = (name: string) => item.textOrEmpty(name);
+  return { p: field("p"), k: field("k"), t: field("t"), b: field("b"), s: field("s"), at: item.whole("at") };
+}
+
+function readContext(entry: Given): Context {
+  const text = entry.textOrEmpty("text").slice(0, mostInReport.text);
+  return { dir: entry.text("dir"), kind: entry.text("kind"), text, at: entry.whole("at") };
+}

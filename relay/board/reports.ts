@@ -1,0 +1,64 @@
+import { randomUUID } from "node:crypto";
+import { orNone } from "#core/or-none.ts";
+import { fromBase64, toBase64, toHex } from "#crypto/primitives/encoding.ts";
+import { type KeyPair, sha256, x25519Pair } from "#crypto/primitives/primitives.ts";
+import { frank } from "#crypto/sessions/frank.ts";
+import type { Relay } from "../relay.ts";
+import type { Call, Calls, Fields } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+import { day } from "../server/times.ts";
+import type { BoardFile } from "./board-file.ts";
+import { checkItems, type Report, readReport } from "./report.ts";
+
+/** The report sheet promises this. */
+const keptFor = 90 * day;
+
+/** Takes reports of abuse, and checks the proofs that come with them. */
+export class Reports {
+  readonly #key: KeyPair;
+  readonly #keyId: string;
+
+  constructor(
+    private readonly relay: Relay,
+    private readonly file: BoardFile,
+  ) {
+    const kept = file.prepare<[], { secret: Uint8Array }>("SELECT secret FROM abuse_key").get();
+    this.#key = x25519Pair(kept?.secret);
+    if (!kept) file.prepare("INSERT INTO abuse_key VALUES (?)").run(this.#key.secret);
+    this.#keyId = toHex(sha256(this.#key.pub).subarray(0, 4));
+  }
+
+  readonly calls: Calls = {
+    "GET /api/board/abuse/key": () => ({ kid: this.#keyId, pub: toBase64(this.#key.pub) }),
+    "POST /api/board/abuse/report": (call) => this.#take(call),
+  };
+
+  sweep(): void {
+    this.file.prepare("DELETE FROM reports WHERE at <= ?").run(this.relay.clock.now() - keptFor);
+  }
+
+  #take({ body }: Call): Fields {
+    const { accounts, clock, work } = this.relay;
+    work.expect(body.maybeObject("pow"));
+    const report = readReport(body);
+    if (!report || !accounts.has(report.about)) throw new Refusal(400, "bad_report");
+    const { about, context, reason, reporter, scope } = report;
+    const items = checkItems(report, this.#keyId, this.#bindKeyOf(report));
+    const verified = items.filter((item) => item.verified).length;
+    const counts = { ok: true, total: items.length, context: context.length, verified };
+    if (items.length > 0 && verified === 0) return counts;
+
+    const id = randomUUID();
+    const entries = JSON.stringify([...items, ...context].sort((a, b) => a.at - b.at));
+    this.file
+      .prepare("INSERT INTO reports VALUES (?, ?, ?, ?, ?, ?, ?)")
+      .run(id, clock.now(), reporter, about, reason, scope, entries);
+    return { ...counts, id };
+  }
+
+  /** The key with which the reported account binds its proofs. None when its identity key is no usable point. */
+  #bindKeyOf({ about }: Report): Uint8Array | undefined {
+    const { identityKey } = this.relay.keys.of(about);
+    return orNone(() => frank.bindKey(this.#key, fromBase64(identityKey), this.#keyId));
+  }
+}
