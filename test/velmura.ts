@@ -12,8 +12,8 @@ import { findChromium, staysAwake } from "#host/browser.ts";
 import { InstalledBuilds } from "#host/installer/installed-builds.ts";
 import { writeRunning } from "#host/running.ts";
 import { programFolder } from "#platform/node/thread.ts";
-import { waitForAnyMatch } from "./any-match.ts";
 import { Disk } from "./disk.ts";
+import { makeLocatorsPatient } from "./patient-locators.ts";
 import { preloads } from "./preloads.ts";
 
 /** The headless shell opens a page in half the time. Any other Chromium works too. */
@@ -104,7 +104,7 @@ export class Velmura {
     if (process.env.VELMURA_LATE_FRAMES) await context.addInitScript(drawLate);
     const page = await context.newPage();
     page.on("pageerror", (error) => this.#faults.push(error));
-    waitForAnyMatch(page);
+    makeLocatorsPatient(page);
     // A busy machine takes its time; how long is up to the test.
     await page.goto(address, { timeout: 0 });
     return page;

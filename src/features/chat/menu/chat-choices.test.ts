@@ -13,7 +13,7 @@ test("a row offers what fits the state of its chat", async () => {
   const chat = chatWith("c1", "bea");
   const offered = () => labels(rowChoices(app, chat));
   expect(offered()).toBe(
-    "Star | Edit name | Mute notifications | Archive | Export chat | Block | Delete chat",
+    "Star | Edit name | Add to circle | Mute notifications | Archive | Export chat | Block | Delete chat",
   );
 
   chat.unread = 2;
@@ -21,15 +21,15 @@ test("a row offers what fits the state of its chat", async () => {
   await app.chatSettings.toggleMute(chat);
   await app.chatSettings.setArchived("bea", true);
   expect(offered()).toBe(
-    "Mark as read | Unstar | Edit name | Unmute notifications | Unarchive | Export chat | Block | Delete chat",
+    "Mark as read | Unstar | Edit name | Add to circle | Unmute notifications | Unarchive | Export chat | Block | Delete chat",
   );
 
   await app.blocks.setBlocked("bea", true);
   expect(offered()).toBe(
-    "Mark as read | Unstar | Edit name | Unmute notifications | Blocked · options | Delete chat",
+    "Mark as read | Unstar | Edit name | Add to circle | Unmute notifications | Blocked · options | Delete chat",
   );
   expect(labels(rowChoices(app, chatWith("g:1")))).toBe(
-    "Group info | Star | Mute notifications | Delete chat",
+    "Group info | Star | Add to circle | Mute notifications | Delete chat",
   );
   expect(rowChoices(app, chatWith("f:1"))).toEqual([]);
 });
@@ -52,13 +52,16 @@ test("the menu of a chat fits its kind", async () => {
   });
   await app.disappearing.put("g:1", 3600);
   await app.protection.protectedByMe.put("cem", true);
-  const always = "Search chat | Scroll To";
+  const always = "Add to circle | Search chat | Scroll To";
   const ofGroups = "Clear chat | Group info | Mute notifications | Leave group | Delete conversation";
   for (const [chat, expected] of [
     [chatWith("c1", "bea"), `${always} | Disable Screen Shot | Chat background | Mute notifications`],
     [chatWith("c2", "cem"), `${always} | Enable Screen Shot | Chat background | Mute notifications`],
     [chatWith("c3"), always],
-    [chatWith("official", app.program.build.official.accountId), `${always} | Mute notifications`],
+    [
+      chatWith("official", app.program.build.official.accountId),
+      "Search chat | Scroll To | Mute notifications",
+    ],
     [chatWith("f:1"), "Search Reruv | Scroll To"],
     [groupLedBy("bea"), `${always} | ${ofGroups}`],
     [groupLedBy(me), `${always} | Disappearing: 1 hour | ${ofGroups}`],

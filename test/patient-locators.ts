@@ -1,0 +1,46 @@
+import { setTimeout } from "node:timers/promises";
+import type { Locator, Page } from "playwright-core";
+
+const patience = 10_000;
+const made = new WeakSet<object>();
+
+/**
+ * As they come, locators fail at once when they happen to look while two elements match: a sheet that is fading out and
+ * its successor, or the tiles of an album that fills up. Whether they do depends on the machine's speed. From now on:
+ *
+ * - `waitFor` waits for any match to come, or for all of them to go. A test that cares how many there are polls `count()`.
+ * - Whatever needs a single element waits until there is only one, and fails when two stay.
+ */
+export function makeLocatorsPatient(page: Page): void {
+  const locators = Object.getPrototypeOf(page.locator("*"));
+  if (made.has(locators)) return;
+  made.add(locators);
+
+  const waitFor: Locator["waitFor"] = locators.waitFor;
+  locators.waitFor = function (this: Locator, options: Parameters<Locator["waitFor"]>[0] = {}) {
+    const { state = "visible" } = options;
+    const matches = state === "visible" || state === "hidden" ? this.filter({ visible: true }) : this;
+    return waitFor.call(matches.first(), options);
+  };
+
+  for (const name of Object.getOwnPropertyNames(locators)) {
+    const action = locators[name];
+    if (action[Symbol.toStringTag] !== "AsyncFunction") continue;
+    locators[name] = function (this: Locator, ...given: unknown[]) {
+      return onceUnambiguous(() => action.apply(this, given));
+    };
+  }
+}
+
+/** An ambiguous locator is refused before anything is done, so it is safe to try again. */
+async function onceUnambiguous(action: () => Promise<unknown>): Promise<unknown> {
+  const until = performance.now() + patience;
+  for (;;) {
+    try {
+      return await action();
+    } catch (error) {
+      if (!String(error).includes("strict mode violation") || performance.now() > until) throw error;
+      await setTimeout(50);
+    }
+  }
+}
