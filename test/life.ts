@@ -25,6 +25,7 @@ export class Life {
       machine;
     return {
       ...{ can, device, notices, desk, pictures, videos, microphone, power, front, deepLinks, eventLog },
+      cameras: machine.cameras,
       speaker: machine.speaker,
       clock: this.clock,
       log: (...event) => void (this.#ended || machine.log(...event)),

@@ -28,6 +28,7 @@ export interface Platform {
   readonly desk: Desk;
   readonly pictures: Pictures;
   readonly videos: Videos;
+  readonly cameras: Cameras;
   readonly microphone: Microphone;
   readonly speaker: Speaker;
   readonly power: Power;
@@ -556,6 +557,8 @@ export interface Videos {
   frames(address: string, count: number, signal?: AbortSignal): Promise<Uint8Array[]>;
   /** An MP4 of this range, encoded anew: it holds nothing of what was cut, and none of the file's tags. */
   trim(address: string, range: VideoRange, signal?: AbortSignal): Promise<Uint8Array>;
+  /** What a camera recorded, as an MP4 that every device plays: H.264 and AAC, with its length in front. */
+  portable(recorded: Blob, audioBitRate: number, signal?: AbortSignal): Promise<Uint8Array>;
 }
 
 /** As it is shown, so upright. */
@@ -568,6 +571,51 @@ export interface VideoMeasures {
 export interface VideoRange {
   readonly startMs: number;
   readonly endMs: number;
+}
+
+export interface Cameras {
+  /** Until the user has allowed one, a browser names at most one, without id or direction. */
+  list(): Promise<CameraFacts[]>;
+  /** Without an id, the browser chooses by the direction. `onLost` is told when it is unplugged or taken away. */
+  open(camera: CameraFacts, preset: CameraPreset, onLost: () => void): Promise<OpenCamera>;
+}
+
+export interface CameraFacts {
+  readonly id: string;
+  /** A webcam is "external". */
+  readonly direction: "front" | "back" | "external";
+}
+
+/** The most that it has, 1080 lines, or 720. */
+export type CameraPreset = "maximum" | "veryHigh" | "high";
+
+export interface OpenCamera {
+  readonly id: string;
+  /** The `srcObject` of a `<video>`. */
+  readonly preview: object;
+  /** 1 is the lens's natural view. Both are 1 for one that can't zoom. */
+  readonly zoomRange: { readonly min: number; readonly max: number };
+  readonly hasTorch: boolean;
+  setZoom(zoom: number): Promise<void>;
+  setTorch(on: boolean): Promise<void>;
+  /** A frame of the preview, as a JPEG. */
+  takePhoto(flash: "auto" | "on" | "off"): Promise<ScaledPicture>;
+  /** Records into memory. Only now does it ask for the microphone, and without one there is no sound. */
+  record(how: FilmFormat): Promise<Filming>;
+  /** Frees the camera and the microphone at once. */
+  close(): void;
+}
+
+export interface FilmFormat {
+  readonly videoBitRate: number;
+  readonly audioBitRate: number;
+  /** Told about every second how many bytes there are. */
+  readonly onGrown: (bytes: number) => void;
+}
+
+export interface Filming {
+  /** In the browser's own format. The camera may be closed while this is awaited. */
+  stop(): Promise<Blob>;
 }
 
 /** Plays what has no player on the screen, such as a ringtone. */

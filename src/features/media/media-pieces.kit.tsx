@@ -3,8 +3,8 @@ import { useAppState } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { ScanCloseButton } from "#ui/elements/scan-close-button.tsx";
 import kit from "#ui/kit/kit.module.css";
-import { type CameraFlashChoice, flashChoices } from "./camera-choices.ts";
-import { RecPill } from "./rec-pill.tsx";
+import { type CameraFlashChoice, flashChoices } from "./camera/camera-choices.ts";
+import { RecPill } from "./camera/rec-pill.tsx";
 import { SoundRow } from "./sounds/sound-row.tsx";
 
 export function OnACamera() {

@@ -97,7 +97,14 @@ export class NodePlatform implements Platform {
     open: noWindow,
   };
   readonly pictures: Pictures = { thumbnail: noWindow, scaled: noWindow, cropped: noWindow };
-  readonly videos: Videos = { measure: noWindow, poster: noWindow, frames: noWindow, trim: noWindow };
+  readonly videos: Videos = {
+    measure: noWindow,
+    poster: noWindow,
+    frames: noWindow,
+    trim: noWindow,
+    portable: noWindow,
+  };
+  readonly cameras: Platform["cameras"] = { list: async () => [], open: noWindow };
   readonly microphone: Microphone = { record: noWindow };
   readonly speaker: Speaker = { allowed: false, play: noWindow };
   readonly power: Power = { read: async () => undefined };

@@ -5,6 +5,7 @@ import type { Admission } from "../bridge/wire.ts";
 import { MachineClock } from "../clock.ts";
 import { logError } from "../log-error.ts";
 import type { Platform, Remote } from "../platform.ts";
+import { pageCameras } from "./codecs/cameras.ts";
 import { pageMicrophone } from "./codecs/microphone.ts";
 import { pageVideos } from "./codecs/videos.ts";
 import { pageDesk } from "./desk.ts";
@@ -56,6 +57,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     desk: pageDesk(bridge.remote("browser")),
     pictures: pagePictures,
     videos: pageVideos,
+    cameras: pageCameras,
     microphone: pageMicrophone,
     speaker: pageSpeaker,
     power: pagePower,

@@ -16,6 +16,7 @@ export { default as shoppingCartOutlined } from "@material-design-icons/svg/outl
 export { default as storageOutlined } from "@material-design-icons/svg/outlined/storage.svg?raw";
 export { default as timerOutlined } from "@material-design-icons/svg/outlined/timer.svg?raw";
 export { default as workspacesOutlined } from "@material-design-icons/svg/outlined/workspaces.svg?raw";
+export { default as accountCircle } from "@material-design-icons/svg/round/account_circle.svg?raw";
 export { default as add } from "@material-design-icons/svg/round/add.svg?raw";
 export { default as addComment } from "@material-design-icons/svg/round/add_comment.svg?raw";
 export { default as addPhotoAlternate } from "@material-design-icons/svg/round/add_photo_alternate.svg?raw";
@@ -46,6 +47,7 @@ export { default as cake } from "@material-design-icons/svg/round/cake.svg?raw";
 export { default as call } from "@material-design-icons/svg/round/call.svg?raw";
 export { default as callMade } from "@material-design-icons/svg/round/call_made.svg?raw";
 export { default as callReceived } from "@material-design-icons/svg/round/call_received.svg?raw";
+export { default as cameraswitch } from "@material-design-icons/svg/round/cameraswitch.svg?raw";
 export { default as cancel } from "@material-design-icons/svg/round/cancel.svg?raw";
 export { default as centerFocusStrong } from "@material-design-icons/svg/round/center_focus_strong.svg?raw";
 export { default as chatBubble } from "@material-design-icons/svg/round/chat_bubble.svg?raw";
@@ -158,10 +160,12 @@ export { default as permMedia } from "@material-design-icons/svg/round/perm_medi
 export { default as person } from "@material-design-icons/svg/round/person.svg?raw";
 export { default as personAdd } from "@material-design-icons/svg/round/person_add.svg?raw";
 export { default as personOff } from "@material-design-icons/svg/round/person_off.svg?raw";
+export { default as photoCamera } from "@material-design-icons/svg/round/photo_camera.svg?raw";
 export { default as photoLibrary } from "@material-design-icons/svg/round/photo_library.svg?raw";
 export { default as pin } from "@material-design-icons/svg/round/pin.svg?raw";
 export { default as playArrow } from "@material-design-icons/svg/round/play_arrow.svg?raw";
 export { default as playCircle } from "@material-design-icons/svg/round/play_circle.svg?raw";
+export { default as portrait } from "@material-design-icons/svg/round/portrait.svg?raw";
 export { default as privacyTip } from "@material-design-icons/svg/round/privacy_tip.svg?raw";
 export { default as publishedWithChanges } from "@material-design-icons/svg/round/published_with_changes.svg?raw";
 export { default as pushPin } from "@material-design-icons/svg/round/push_pin.svg?raw";
@@ -205,6 +209,7 @@ export { default as unarchive } from "@material-design-icons/svg/round/unarchive
 export { default as verified } from "@material-design-icons/svg/round/verified.svg?raw";
 export { default as verifiedUser } from "@material-design-icons/svg/round/verified_user.svg?raw";
 export { default as videocam } from "@material-design-icons/svg/round/videocam.svg?raw";
+export { default as videocamOff } from "@material-design-icons/svg/round/videocam_off.svg?raw";
 export { default as visibility } from "@material-design-icons/svg/round/visibility.svg?raw";
 export { default as visibilityOff } from "@material-design-icons/svg/round/visibility_off.svg?raw";
 export { default as volumeUp } from "@material-design-icons/svg/round/volume_up.svg?raw";

@@ -5,8 +5,18 @@ type Machine = Pick<Platform, "log" | "videos">;
 
 /** For the video at an address of this window. Neither operation fails: each logs why, and gives nothing. */
 export const VideoTrim = {
-  async trim({ log, videos }: Machine, address: string, range: VideoRange): Promise<Uint8Array | undefined> {
-    return videos.trim(address, range).catch((error) => void logError(log, "video_trim", error));
+  async trim(
+    { log, videos }: Machine,
+    address: string,
+    range: VideoRange,
+    signal?: AbortSignal,
+  ): Promise<Uint8Array | undefined> {
+    try {
+      return await videos.trim(address, range, signal);
+    } catch (error) {
+      if (!signal?.aborted) logError(log, "video_trim", error);
+      return undefined;
+    }
   },
 
   async frames(

@@ -64,6 +64,15 @@ const jobs = {
     });
   },
 
+  portable(recorded: Blob, audioBitRate: number): Promise<Uint8Array> {
+    return convert(new Input({ formats, source: new BlobSource(recorded) }), {
+      // Nothing is cut, so pictures that are H.264 already are taken over as they are.
+      copy: {},
+      video: { codec: "avc" },
+      audio: { codec: "aac", bitrate: audioBitRate },
+    });
+  },
+
   toAac(recorded: Blob, { bitRate, channels, sampleRate }: SoundFormat): Promise<Uint8Array> {
     return convert(new Input({ formats, source: new BlobSource(recorded) }), {
       audio: { codec: "aac", bitrate: bitRate, numberOfChannels: channels, sampleRate },
@@ -93,7 +102,7 @@ async function decodable(track: InputVideoTrack): Promise<InputVideoTrack> {
 
 async function convert(
   input: Input,
-  how: Pick<ConversionOptions, "audio" | "trim" | "video">,
+  how: Pick<ConversionOptions, "audio" | "copy" | "trim" | "video">,
 ): Promise<Uint8Array> {
   // A browser's own encoder, where there is one, may refuse the low rates of a voice note.
   (await import("@mediabunny/aac-encoder")).registerAacEncoder();

@@ -18,4 +18,5 @@ export const pageVideos: Videos = {
   },
   frames: (address, count, signal) => videoJob("frames", [address, count, longest.frame], signal),
   trim: (address, range, signal) => videoJob("trim", [address, range], signal),
+  portable: (recorded, audioBitRate, signal) => videoJob("portable", [recorded, audioBitRate], signal),
 };

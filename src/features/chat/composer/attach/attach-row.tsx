@@ -5,6 +5,7 @@ import styles from "./attach-row.module.css";
 import { type Road, useAttach } from "./use-attach.ts";
 
 const entries: readonly { label: string; icon: IconName; road: Road }[] = [
+  { label: "Camera", icon: "photoCamera", road: (roads, gates) => roads.attachCamera(gates) },
   { label: "Media", icon: "photoLibrary", road: (roads, gates) => roads.attachFromDevice(gates) },
   { label: "Docs", icon: "description", road: (roads, gates) => roads.attachFileFromDevice(gates) },
 ];

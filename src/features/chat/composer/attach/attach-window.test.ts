@@ -156,6 +156,7 @@ test("in a window, videos leave the disk as they are, and a full disk is told", 
   await velmura.disk.free();
 
   await pick("Media", path, samplePath("clip.mp4"));
+  await page.getByRole("dialog", { name: "Review" }).getByRole("button", { name: "Send" }).click();
   await sendWith("The short one");
   const [long, short] = (await arrived(2)).sort((a, b) => b.bytes.length - a.bytes.length);
   expect([long?.mediaKind, long?.bytes.equals(film)]).toEqual(["video", true]);

@@ -1,6 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
+import type { Review } from "#features/media/camera/review.ts";
 import { chosenFile } from "#platform/chosen-file.ts";
 import type { ChosenFile, Desk, Pictures } from "#platform/platform.ts";
 import type { Message } from "#records/message.ts";
@@ -48,8 +49,13 @@ async function user() {
   const { app, clock } = a;
   const visit = new Visit(app, chatOf(a, b));
   const gates = new Gates(new Place(app), visit);
-  const asked = async () =>
-    (await vi.waitUntil(() => app.pages.stack.at(-1), 30_000)).props as CaptionSheetProps;
+  /** The review of a video is passed as it is. */
+  async function asked(): Promise<CaptionSheetProps> {
+    const { close, props } = await vi.waitUntil(() => app.pages.stack.at(-1), 30_000);
+    if (!("review" in props)) return props as CaptionSheetProps;
+    close(await (props.review as Review).send(false));
+    return asked();
+  }
   return {
     ...{ a, app, asked, b, gates, visit },
     oneShot: visit.draft.oneShot,

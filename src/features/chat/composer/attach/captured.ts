@@ -1,15 +1,16 @@
+import { openCamera, reviewVideo } from "#features/media/camera/open-camera.ts";
+import type { Captured } from "#features/media/camera/review.ts";
 import { videoTypeOf } from "#features/media/composing/file-types.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import { admitPicture } from "#records/picture.ts";
 import { orTell } from "../or-tell.ts";
 import type { Gates } from "./gates.ts";
 
-/** One photo, which is a JPEG, or one video. No file of ours holds it, so a cancelled sheet leaves nothing behind. */
-export interface Captured {
-  readonly file: ChosenFile;
-  readonly isVideo: boolean;
-  /** The user has marked it so already. */
-  readonly viewOnce: boolean;
+export function attachCamera(gates: Gates): Promise<void> {
+  return orTell(gates.visit, "attach_camera", "Could not open camera", async () => {
+    const captured = await openCamera(gates.here);
+    if (captured) await sendCaptured(gates, captured);
+  });
 }
 
 /** Asks for its caption, and sends it with all that is armed. */
@@ -17,11 +18,12 @@ export function sendCaptured(gates: Gates, captured: Captured): Promise<void> {
   return orTell(gates.visit, "send_captured", "Could not send that", () => captionAndSend(gates, captured));
 }
 
-/** A video from the user's disk. One that is too large for a single request goes in parts, without a caption. */
+/** A video from the user's disk. One that is too large for a single request goes in parts, without review or caption. */
 export async function attachPickedVideo(gates: Gates, file: ChosenFile): Promise<void> {
   await orTell(gates.visit, "attach_video", "Could not attach that video", async () => {
     if (await gates.largeItem(file, true)) return;
-    await sendCaptured(gates, { file, isVideo: true, viewOnce: false });
+    const reviewed = gates.goesOn() && (await reviewVideo(gates.here, file));
+    if (reviewed) await sendCaptured(gates, reviewed);
   });
 }
 

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { useAppState } from "#ui/app-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { recordingTime } from "../recording-time.ts";
 import styles from "./rec-pill.module.css";
-import { recordingTime } from "./recording-time.ts";
 
 interface RecPillProps {
   startedAt: number;

@@ -1,0 +1,172 @@
+import { useEffect, useRef, useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import type { OpenCamera } from "#platform/platform.ts";
+import { useAppState, useSelected } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { PinchArea } from "#ui/gestures/pinch-area.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { useInSight } from "#ui/reach.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useWayBack } from "#ui/use-way-back.ts";
+import styles from "./camera.module.css";
+import { CaptureButton, RoundButton } from "./camera-buttons.tsx";
+import { flashChoices } from "./camera-choices.ts";
+import { zoomLabel, zoomSteps } from "./capture-policy.ts";
+import { RecPill } from "./rec-pill.tsx";
+import type { Captured } from "./review.ts";
+import { ReviewScreen } from "./review-screen.tsx";
+import { Viewfinder } from "./viewfinder.ts";
+
+export interface CameraOptions {
+  /** Begins with the front camera, and takes smaller photos. */
+  faceCard?: boolean;
+  /** Shown above the controls. With it there is no video, and a photo is given at once. It implies `faceCard`. */
+  prompt?: string;
+}
+
+type CameraProps = CameraOptions & PageProps<Captured>;
+
+export function CameraCaptureScreen({ faceCard = false, prompt, close }: CameraProps) {
+  const finder = useViewfinder(faceCard || prompt !== undefined);
+  return finder && <Camera {...{ finder, prompt, close }} />;
+}
+
+/** The camera stays open while another window has the focus, and closes when nobody can see it. */
+function useViewfinder(faceCard: boolean): Viewfinder | undefined {
+  const app = useAppState();
+  const { front } = app.program.platform;
+  const [finder, setFinder] = useState<Viewfinder>();
+  const isVisible = useSelected(front.follow, () => front.visible);
+  const isShown = useInSight() && isVisible;
+  useEffect(() => {
+    const made = new Viewfinder(app, { faceCard });
+    setFinder(made);
+    return () => made.dispose();
+  }, [app, faceCard]);
+  useEffect(() => {
+    if (finder) app.aside("cam_open_fail", finder.setShown(isShown));
+  }, [app, finder, isShown]);
+  return finder;
+}
+
+function Camera({
+  finder,
+  prompt,
+  close,
+}: { finder: Viewfinder; prompt: string | undefined } & PageProps<Captured>) {
+  const here = usePlace();
+  const lang = useLang();
+  const page = useRef<HTMLDivElement>(null);
+  const { busy, camera, cameras, error, flash, recording, review, zoom } = useSelected(
+    finder.listen,
+    () => finder.state,
+  );
+  const toggleVideo = () => attempt(here, () => (recording ? finder.stopVideo() : finder.startVideo()));
+  useWayBack(recording !== undefined, toggleVideo);
+
+  function takePhoto(): Promise<void> {
+    const { clientWidth: width = 0, clientHeight: height = 0 } = page.current ?? {};
+    return prompt === undefined ? finder.takePhoto({ width, height }) : finder.takeWholePhoto(close);
+  }
+
+  if (review)
+    return <ReviewScreen review={review} close={(sent) => (sent ? close(sent) : finder.discardReview())} />;
+  if (error && !busy)
+    return (
+      <div className={styles.page} role="dialog" aria-label={lang.tx("Camera")}>
+        <div className={styles.middle}>
+          <Icon name="videocamOff" size={48} />
+          <Text role="alert">{error}</Text>
+          <VelmuraButton label="Close" kind="secondary" onPressed={() => close()} />
+        </div>
+      </div>
+    );
+  return (
+    <div ref={page} className={styles.page} role="dialog" aria-label={lang.tx("Camera")}>
+      <PinchArea
+        label="What the camera sees. Zoom with plus and minus."
+        className={styles.middle}
+        testId="camera-pinch"
+        onPinch={({ factor }) => finder.pinch(factor)}
+      >
+        {camera ? <Preview camera={camera} /> : <ProgressRing size={28} stroke={2.5} label="Loading…" />}
+      </PinchArea>
+      <div className={styles.top}>
+        {recording ? <RecPill startedAt={recording.startedAt} longest={recording.longest} /> : <span />}
+        <RoundButton
+          icon="close"
+          label="Close camera"
+          aria-disabled={recording !== undefined}
+          data-testid="camera-close-btn"
+          onClick={() => recording || close()}
+        />
+      </div>
+      <div className={styles.bottom}>
+        {prompt && (
+          <Text className={styles.prompt} data-testid="camera-prompt">
+            {prompt}
+          </Text>
+        )}
+        <div className={styles.controls}>
+          {camera && zoomSteps(camera.zoomRange).length > 1 ? (
+            <RoundButton
+              label={lang.tx("Zoom {0}", zoomLabel(zoom))}
+              data-testid="camera-zoom-btn"
+              onClick={() => finder.stepZoom()}
+            >
+              <Text verbatim>{zoomLabel(zoom)}</Text>
+            </RoundButton>
+          ) : (
+            <span />
+          )}
+          <CaptureButton
+            kind="photo"
+            enabled={!!camera && !busy && !recording}
+            onTap={() => attempt(here, takePhoto)}
+          />
+          {prompt === undefined ? (
+            <CaptureButton
+              kind="video"
+              active={!!recording}
+              enabled={!!camera && !busy}
+              onTap={toggleVideo}
+            />
+          ) : (
+            <span />
+          )}
+          {camera?.hasTorch ? (
+            <RoundButton
+              icon={flashChoices[flash].icon}
+              label={flashChoices[flash].label}
+              data-testid="camera-flash-btn"
+              onClick={() => finder.cycleFlash()}
+            />
+          ) : (
+            <span />
+          )}
+          {cameras.length > 1 && (
+            <RoundButton
+              icon="cameraswitch"
+              label="Switch camera"
+              aria-disabled={busy || recording !== undefined}
+              data-testid="camera-flip-btn"
+              onClick={() => finder.flip()}
+            />
+          )}
+        </div>
+      </div>
+    </div>
+  );
+}
+
+function Preview({ camera }: { camera: OpenCamera }) {
+  const video = useRef<HTMLVideoElement>(null);
+  useEffect(() => {
+    if (video.current) video.current.srcObject = camera.preview as MediaStream;
+  }, [camera]);
+  return <video ref={video} className={styles.preview} autoPlay muted playsInline disablePictureInPicture />;
+}

@@ -1,0 +1,136 @@
+import { useEffect, useRef, useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import type { ChosenFile } from "#platform/platform.ts";
+import { useAppState } from "#ui/app-scope.tsx";
+import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { VideoTrimBar } from "../composing/video-trim-bar.tsx";
+import { usePlayer } from "../playing/use-player.ts";
+import styles from "./camera.module.css";
+import { RoundButton } from "./camera-buttons.tsx";
+import type { Captured, Review, Trim } from "./review.ts";
+
+const cropFailed = "Could not crop the photo. Send again to send all that the camera saw.";
+const trimFailed = "Could not trim the video. Send again to send all of it.";
+
+/** Shows a capture before it is sent. It closes with nothing when the user discards it. */
+export function ReviewScreen({ review, close }: { review: Review } & PageProps<Captured>) {
+  const lang = useLang();
+  const [viewOnce, setViewOnce] = useState(false);
+  const [trim, setTrim] = useState<Trim>();
+  const [hasFailed, setFailed] = useState(false);
+  const address = useAddress(review.photo ? undefined : review.file);
+  const shown = useRef<AbortSignal>(undefined);
+  const page = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const over = new AbortController();
+    shown.current = over.signal;
+    // The shutter, which had the focus, is gone.
+    page.current?.focus();
+    return () => over.abort();
+  }, []);
+
+  const send = useAction(async () => {
+    const captured = await review.send(viewOnce, trim, shown.current);
+    if (shown.current?.aborted) return;
+    if (captured) close(captured);
+    else setFailed(true);
+  });
+
+  function changeTrim(next: Trim): void {
+    setTrim(next);
+    setFailed(false);
+  }
+
+  return (
+    <div ref={page} className={styles.page} role="dialog" tabIndex={-1} aria-label={lang.tx("Review")}>
+      <div className={styles.middle} inert={send.busy}>
+        {review.photo && <BytesPicture bytes={review.photo} testId="camera-review-photo" />}
+        {address && <ReviewVideo address={address} onTrim={changeTrim} />}
+      </div>
+      {send.busy && (
+        <div className={`${styles.middle} ${styles.veil}`}>
+          <ProgressRing size={36} label="Loading…" />
+        </div>
+      )}
+      <div className={styles.top}>
+        <button
+          type="button"
+          className={styles.once}
+          aria-pressed={viewOnce}
+          disabled={send.busy}
+          onClick={() => setViewOnce(!viewOnce)}
+        >
+          <Icon name={viewOnce ? "localFireDepartment" : "localFireDepartmentOutlined"} size={18} />
+          <Text>One-time</Text>
+        </button>
+        <RoundButton icon="close" label="Discard" data-testid="camera-review-close" onClick={() => close()} />
+      </div>
+      {hasFailed && (
+        <Text as="p" role="alert" className={`${styles.prompt} ${styles.failure}`}>
+          {review.photo ? cropFailed : trimFailed}
+        </Text>
+      )}
+      <div className={styles.bottom}>
+        <button type="button" className={styles.send} aria-disabled={send.busy} onClick={send.run}>
+          <Icon name="send" size={20} />
+          <Text>Send</Text>
+        </button>
+      </div>
+    </div>
+  );
+}
+
+function ReviewVideo({ address, onTrim }: { address: string; onTrim: (trim: Trim) => void }) {
+  const { front } = useAppState().program.platform;
+  const [player, { duration, phase }] = usePlayer({
+    kind: "video",
+    loop: true,
+    source: { open: async () => address },
+  });
+  const durationMs = Math.round(duration * 1000);
+  useEffect(() => {
+    // A recording that ended because its window was hidden doesn't begin to sound from there.
+    const playWhenSeen = () => void (front.visible ? player.play() : player.pause());
+    playWhenSeen();
+    return front.follow(playWhenSeen);
+  }, [front, player]);
+  if (phase === "refused")
+    return (
+      <>
+        <Icon name="videocam" size={48} />
+        <Text>Video ready to send</Text>
+      </>
+    );
+  return (
+    <>
+      {/* biome-ignore lint/a11y/useMediaCaption: the user's own video has none */}
+      <video ref={player.attach} className={styles.video} playsInline data-testid="camera-review-video" />
+      {durationMs > 0 && (
+        <div className={styles.trim}>
+          <VideoTrimBar
+            {...{ address, durationMs }}
+            onChanged={(startMs, endMs) => onTrim({ address, durationMs, startMs, endMs })}
+            onSeek={(ms) => player.seekTo(ms / durationMs)}
+          />
+        </div>
+      )}
+    </>
+  );
+}
+
+/** Whatever the file calls itself, the address says that it is a video. */
+function useAddress(file: ChosenFile | undefined): string | undefined {
+  const [address, setAddress] = useState<string>();
+  useEffect(() => {
+    if (!file) return;
+    const made = URL.createObjectURL(file.content.slice(0, file.size, "video/mp4"));
+    setAddress(made);
+    return () => URL.revokeObjectURL(made);
+  }, [file]);
+  return address;
+}
