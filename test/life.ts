@@ -27,6 +27,7 @@ export class Life {
       ...{ can, device, notices, desk, pictures, videos, microphone, power, front, deepLinks, eventLog },
       cameras: machine.cameras,
       speaker: machine.speaker,
+      rtc: machine.rtc,
       clock: this.clock,
       log: (...event) => void (this.#ended || machine.log(...event)),
       files: this.#untilEnd(machine.files),

@@ -14,6 +14,7 @@ import { emptyFolder } from "./folder.ts";
 import { Life } from "./life.ts";
 import { ScreenNotices } from "./notices.ts";
 import { startRelay } from "./relay.ts";
+import { ScriptedRtc } from "./rtc.ts";
 import { Wire } from "./wire.ts";
 
 export interface PhoneOptions {
@@ -29,6 +30,7 @@ export class Phone {
   readonly log: string[] = [];
   readonly disk: Disk;
   readonly screen = new ScreenNotices();
+  readonly rtc = new ScriptedRtc();
   #life: Life | undefined;
   #eventLog: EventLog | undefined;
   #machine: NodePlatform | undefined;
@@ -68,7 +70,12 @@ export class Phone {
     void eventLog.follow((event) => this.log.push(lineOf(event)), new AbortController().signal);
     this.#eventLog = eventLog;
     this.#machine = await NodePlatform.open({ folder, clock, dialler: thisBuild.dialler, eventLog });
-    const platform = { ...life.platformOn(this.#machine), notices: this.screen, ...this.options.parts };
+    const platform = {
+      ...life.platformOn(this.#machine),
+      notices: this.screen,
+      rtc: this.rtc,
+      ...this.options.parts,
+    };
     this.#program = await Program.open(platform, thisBuild);
     await this.#program.start();
     await this.clock.settle();

@@ -3,6 +3,7 @@ import { type Family, familiesOf, type MisspeltMoments, type Moments } from "#co
 import { Pages } from "#core/pages.ts";
 import { Settings } from "#core/settings/settings.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { Calls } from "#features/calls/calls.ts";
 import { Devices } from "#features/devices/devices.ts";
 import { SelfSync } from "#features/devices/self-sync.ts";
 import { Groups } from "#features/groups/groups.ts";
@@ -197,6 +198,7 @@ export class AppState extends AppStateBase {
   readonly website = new Website(this);
   readonly profile = new Profile(this);
   readonly media = new Media(this);
+  readonly calls = new Calls(this);
   readonly help = new Help(this);
   readonly storageUse = new StorageUse(this);
   readonly quiet = new QuietSession(this);

@@ -4,6 +4,7 @@ import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
 import type { RowFile } from "#storage/rows/row-file.ts";
 import type { Clock } from "./clock.ts";
+import type { Rtc } from "./rtc.ts";
 
 /**
  * Everything that Velmura asks of the machine it runs on. Node.js serves it directly; a page keeps what a
@@ -30,6 +31,7 @@ export interface Platform {
   readonly videos: Videos;
   readonly cameras: Cameras;
   readonly microphone: Microphone;
+  readonly rtc: Rtc;
   readonly speaker: Speaker;
   readonly power: Power;
   readonly front: Front;

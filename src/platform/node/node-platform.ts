@@ -23,6 +23,7 @@ import {
   type Speaker,
   type Videos,
 } from "../platform.ts";
+import type { Rtc } from "../rtc.ts";
 import { nodeBackground } from "./background.ts";
 import { Desktop } from "./desktop.ts";
 import { thisComputer } from "./device.ts";
@@ -74,6 +75,17 @@ const noNotices: Notices = {
   follow: async () => {},
 };
 
+const noRtc: Rtc = {
+  available: false,
+  capture: noWindow,
+  nextCamera: noWindow,
+  captureScreen: noWindow,
+  playThrough: noWindow,
+  connect() {
+    throw new PlatformError("not-available", "there is no window");
+  },
+};
+
 /** The machine as one live application has it. All that was opened through it ends with `stop`. */
 export class NodePlatform implements Platform {
   readonly can: Abilities;
@@ -107,6 +119,7 @@ export class NodePlatform implements Platform {
   readonly cameras: Platform["cameras"] = { list: async () => [], open: noWindow };
   readonly microphone: Microphone = { record: noWindow };
   readonly speaker: Speaker = { allowed: false, play: noWindow };
+  readonly rtc = noRtc;
   readonly power: Power = { read: async () => undefined };
   readonly deepLinks: DeepLinks = { follow: async () => {} };
   readonly front: Front = { inFront: false, visible: false, follow: () => () => {} };

@@ -14,6 +14,7 @@ import { pageFront } from "./front.ts";
 import { PageNotices } from "./notices/page-notices.ts";
 import { pagePictures } from "./pictures.ts";
 import { pagePower } from "./power.ts";
+import { PageRtc } from "./rtc/page-rtc.ts";
 import { pageSpeaker } from "./speaker.ts";
 import { workerTicks } from "./ticks.ts";
 
@@ -59,6 +60,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     videos: pageVideos,
     cameras: pageCameras,
     microphone: pageMicrophone,
+    rtc: new PageRtc(),
     speaker: pageSpeaker,
     power: pagePower,
     front: pageFront,

@@ -100,6 +100,9 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
       if (!isOwnCopy) app.typing.showTyping(conversation, fields.on, from);
     },
   }),
+  call: control(v.unknown(), {
+    peer: (app, { from, fields, relayAt }) => app.calls.engine.handleCtl(from, fields, relayAt),
+  }),
   grp_read: groupRead,
   rcpt: control(
     v.object({ kind: v.string(), ids: listOf(maybe(wireId), 50_000) }),

@@ -1,0 +1,320 @@
+import { Family } from "#core/family.ts";
+import type { Timer } from "#platform/clock.ts";
+import { logError } from "#platform/log-error.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { Call } from "./call.ts";
+import { type CallEventMap, CallEvents, type CallTone } from "./call-events.ts";
+import type { CallHost, CallScope, Ending } from "./call-scope.ts";
+import { type CallEndReason, type CallPhase, type CallSession, CallState } from "./call-session.ts";
+import { Callee } from "./callee.ts";
+import { Caller } from "./caller.ts";
+import { screenTexts } from "./media/screen-share.ts";
+import { ageOfOffer, judgeOffer, ringSecondsLeft } from "./offer-rules.ts";
+import type { CallRecorder } from "./recording-consent.ts";
+import { newCallId, shortCallId } from "./signalling/call-id.ts";
+import { type MessageOf, readCallMessage } from "./signalling/call-messages.ts";
+import { CallSignals } from "./signalling/call-signals.ts";
+import { OtherCalls } from "./signalling/other-calls.ts";
+
+/** How long the end screen shows. After a refusal it has a text that takes longer to read. */
+const endScreenMs = { usual: 2200, refused: 7000 };
+
+/** The log's events for an offer that doesn't ring. */
+const refusals = { over: "offer_over", stale: "offer_stale", busy: "busy_reply" } as const;
+
+/** Runs the one call that a device can have at a time. An operation that doesn't fit the moment does nothing. */
+export class CallEngine extends Family {
+  readonly #events = new CallEvents((error) => logError(this.app.log, "call_listener_fail", error));
+  readonly #signals = new CallSignals(this.app);
+  readonly #others = new OtherCalls(this.app);
+  readonly #host: CallHost = {
+    app: this.app,
+    events: this.#events,
+    signals: this.#signals,
+    nextRestartNumber: () => ++this.#restartSeq,
+    tearDown: (reason, ending) => this.#tearDown(reason, ending),
+  };
+  #call: Call | undefined;
+  #end: { reason: CallEndReason; refused: boolean } | undefined;
+  #endScreen: Timer | undefined;
+  #restartSeq = 0;
+
+  get phase(): CallPhase {
+    return this.current?.phase ?? "idle";
+  }
+
+  /** It stays while the end screen shows. */
+  get current(): CallSession | undefined {
+    return this.#call?.state;
+  }
+
+  get endReason(): CallEndReason | undefined {
+    return this.#end?.reason;
+  }
+
+  /** The call failed because the user didn't allow the microphone. */
+  get cameraRefused(): boolean {
+    return this.#end?.refused ?? false;
+  }
+
+  get tone(): CallTone | undefined {
+    return this.#live?.scope.tone;
+  }
+
+  /** Returns a function that removes the listener. */
+  follow(listener: Partial<CallEventMap>): () => void {
+    return this.#events.follow(listener);
+  }
+
+  /** Nothing of a call shows behind the lock, not even its end, or one that came while the lock was closing. */
+  override storeClosed(): void {
+    this.#live?.scope.end("noAnswer");
+    this.#toIdle();
+  }
+
+  override stop(): void {
+    this.storeClosed();
+  }
+
+  /** Without the chat neither side hears the other's messages, so the call can't go on. */
+  override chatDeleted({ contact }: Conversation): void {
+    const scope = this.#live?.scope;
+    if (scope && scope.state.peer === contact.accountId) scope.end("hangup", { mine: true, unlogged: true });
+  }
+
+  get #live(): Call | undefined {
+    return this.#call?.scope.isOver ? undefined : this.#call;
+  }
+
+  get #callee(): Callee | undefined {
+    const side = this.#live?.side;
+    return side instanceof Callee ? side : undefined;
+  }
+
+  /** Done once the offer has left, or the call has failed. */
+  async startCall(peer: string, video = false): Promise<void> {
+    if (this.phase !== "idle") return;
+    this.#turnTo(peer);
+    const show = !this.app.settings.callHideMyIdentity;
+    const call = new Call(
+      this.#host,
+      new CallState({ peer, callId: newCallId(), incoming: false, show, video }),
+    );
+    call.scope.log("start_out", { video });
+    this.#begin(call);
+    if (call.side instanceof Caller) await call.side.place();
+  }
+
+  /** Done once the answer has left, or the call has failed. */
+  async accept(): Promise<void> {
+    if (this.current?.phase !== "incoming") return;
+    this.#turnTo(this.current.peer);
+    await this.#callee?.accept();
+  }
+
+  reject(): void {
+    this.#callee?.reject();
+  }
+
+  /** Keeps the call ringing while the user unlocks, and tells the caller so. */
+  holdForUnlock(): void {
+    this.#callee?.holdForUnlock();
+  }
+
+  /**
+   * Ends the call, or closes its end screen. This is the moment of the same name as well, so it is done once the peer has
+   * been told.
+   */
+  override async hangUp(): Promise<void> {
+    const scope = this.#live?.scope;
+    if (!scope) this.#toIdle();
+    // Background work ends while a call rings that nobody could have taken.
+    else if (!this.app.program.platform.rtc.available) scope.end("noAnswer");
+    else scope.end("hangup", { tell: "hangup", mine: true });
+    await this.#signals.sent();
+  }
+
+  /** Ends an active call, and tells the peer in which group it goes on. False when there is none. */
+  moveToGroup(gid: string): boolean {
+    const scope = this.#live?.scope;
+    if (scope?.state.phase !== "active") return false;
+    scope.send({ kind: "end", reason: "moved", gid });
+    scope.log("moved_out");
+    scope.end("hangup", { mine: true });
+    return true;
+  }
+
+  toggleMute(): void {
+    this.#live?.media.toggleMute();
+  }
+
+  async toggleVideo(): Promise<void> {
+    await this.#live?.media.toggleVideo();
+  }
+
+  async switchCamera(): Promise<void> {
+    await this.#live?.media.switchCamera();
+  }
+
+  requestVideoUpgrade(): void {
+    this.#live?.upgrade.request();
+  }
+
+  respondVideoUpgrade(accept: boolean): void {
+    this.#live?.upgrade.respond(accept);
+  }
+
+  /** Gives a text for the user when it can't. */
+  async startScreenShare(): Promise<string | undefined> {
+    return this.#live ? this.#live.screen.start() : screenTexts.notConnected;
+  }
+
+  async stopScreenShare(): Promise<void> {
+    await this.#live?.screen.stop();
+  }
+
+  /** Asks the peer, and starts the recorder if they agree. Gives whether they were asked. */
+  requestRecording(recorder: CallRecorder): boolean {
+    return this.#live?.consent.request(recorder) ?? false;
+  }
+
+  /** The recorder says that it runs, or has stopped. False when it mustn't run. */
+  setLocalRecording(on: boolean): boolean {
+    return this.#live?.consent.setLocalRecording(on) ?? false;
+  }
+
+  reportRecordingFailed(why: string): void {
+    this.#live?.consent.reportFailed(why);
+  }
+
+  respondRecording(allow: boolean, { noExport = false } = {}): void {
+    this.#live?.consent.respond(allow, noExport);
+  }
+
+  withdrawRecordingConsent(): void {
+    this.#live?.consent.withdraw();
+  }
+
+  /** Reads what somebody with a chat here has said about a call. It never waits, since their next letter does. */
+  handleCtl(from: string, fields: unknown, relayAt?: number): void {
+    const message = readCallMessage(fields);
+    if (!message || from === this.app.relayAccountId) return;
+    if (message.kind === "offer" && this.#isBlocked(from, message)) return;
+    this.#events.emit("control", from, message);
+    const live = this.#live;
+    if (message.kind === "offer") this.#takeOffer(from, message, relayAt);
+    else if (live?.state.peer === from && live.state.callId === message.callId) live.read(message);
+    else this.#others.read(from, message);
+  }
+
+  /** To the caller it looks as if the user were in another call. */
+  #isBlocked(from: string, { callId, video }: MessageOf<"offer">): boolean {
+    const { blocks, log } = this.app;
+    if (!(video ? blocks.blocksVideo(from) : blocks.blocksAudio(from))) return false;
+    this.#signals.send(from, callId, { kind: "busy" });
+    log("trust", "call_block_busy", { from: shortId(from), v: video });
+    return true;
+  }
+
+  #takeOffer(peer: string, offer: MessageOf<"offer">, relayAt: number | undefined): void {
+    const { clock, log } = this.app;
+    const { callId, show, ts, video } = offer;
+    const age = ageOfOffer(clock.now(), relayAt, ts);
+    const offerTs = ts ?? (relayAt === undefined ? undefined : Math.trunc(relayAt / 1000));
+    const offered = new CallState({ peer, callId, incoming: true, show, video, offerTs });
+    const own = this.#live?.scope;
+    const call = shortCallId(callId);
+    const verdict = judgeOffer({ peer, callId, age, isOver: this.#others.isOver(peer, callId) }, own?.state);
+
+    if (verdict === "over" || verdict === "stale" || verdict === "busy") {
+      if (verdict === "busy") this.#signals.send(peer, callId, { kind: "busy" });
+      log("call", refusals[verdict], verdict === "stale" ? { age: age?.seconds, by: age?.by } : { call });
+      this.#events.emit("ringOver", verdict, offered);
+    } else if (verdict === "glareWon") {
+      own?.log("glare_win");
+      this.#others.markOver(peer, callId);
+    } else if (verdict !== "repeat") {
+      if (own) giveWay(own);
+      this.#ring(offered, offer, ringSecondsLeft(age));
+      // Both want this call, but whoever called by voice hasn't agreed to be seen.
+      if (verdict !== "glareLost" || (video && !own?.state.video)) return;
+      log("call", "glare_merge", { call });
+      void this.app.aside("glare_answer_fail", this.accept());
+    }
+  }
+
+  #ring(state: CallState, offer: MessageOf<"offer">, seconds: number): void {
+    const call = new Call(this.#host, state);
+    if (call.side instanceof Callee)
+      call.side.take(offer, this.#others.takeParked(state.peer, state.callId), seconds);
+    call.scope.log("ring_in");
+    this.#begin(call);
+    // A listener may have answered or declined it by now.
+    if (state.phase === "incoming") call.scope.play("ring");
+  }
+
+  #begin(call: Call): void {
+    const before = this.phase;
+    this.#endScreen?.stop();
+    this.#end = undefined;
+    this.#call = call;
+    this.app.changed();
+    this.#events.emit("phase", call.state.phase, before, call.state);
+  }
+
+  /** Talking to somebody accepts their request, as a reply does, and nothing else is heard meanwhile. */
+  #turnTo(peer: string): void {
+    const { conversations, media, requests } = this.app;
+    const chat = conversations.byAccount(peer);
+    if (chat) requests.acceptRequest(chat);
+    media.playback.stopAll();
+  }
+
+  #tearDown(reason: CallEndReason, { mine = false, refused = false, unlogged = false }: Ending): void {
+    if (!this.#call) return;
+    const { scope, state } = this.#call;
+    const { clock, log } = this.app;
+    const before = state.phase;
+    state.phase = "ended";
+    state.clock.pause(clock.now());
+    this.#end = { reason, refused };
+    this.#others.markOver(state.peer, state.callId);
+    log("call", "ended", { reason });
+
+    // There is nothing to tell a user who has hung up or declined, or who is talking on another device.
+    const isSilent =
+      reason === "answeredElsewhere" || (mine && (state.clock.started || reason === "declined"));
+    if (isSilent) this.#call = undefined;
+    else
+      this.#endScreen = clock.after(refused ? endScreenMs.refused : endScreenMs.usual, () => this.#toIdle());
+
+    scope.play(undefined);
+    if (!unlogged) this.#events.emit("ended", state, reason, state.clock.elapsedSeconds(clock.now()));
+    this.#events.emit("phase", this.phase, before, state);
+    this.app.changed();
+  }
+
+  #toIdle(): void {
+    const ended = this.current;
+    if (!ended) return;
+    this.#endScreen?.stop();
+    this.#call = undefined;
+    this.#end = undefined;
+    this.#events.emit("phase", "idle", "ended", ended);
+    this.app.changed();
+  }
+}
+
+/** Ends a call in favour of a newer one with the same peer. */
+function giveWay(call: CallScope): void {
+  const { callId, phase } = call.state;
+  if (phase === "outgoing") {
+    call.log("glare_lose");
+    call.end("answeredElsewhere", { tell: "glare", unlogged: true });
+    return;
+  }
+  call.app.log("call", "offer_supersedes", { old: shortCallId(callId), phase });
+  if (phase === "incoming") call.end("noAnswer", { unlogged: true });
+  else call.fail();
+}

@@ -1,0 +1,166 @@
+import { currentNetworkGuess } from "#net/health/network-guess.ts";
+import { PlatformError } from "#platform/platform.ts";
+import type { IceServer, RtcConnection, RtcDescription, RtcReport, RtcState } from "#platform/rtc.ts";
+import type { CallScope } from "../call-scope.ts";
+import type { Readers } from "../signalling/call-messages.ts";
+import { Candidates } from "./candidates.ts";
+import { fingerprintOf, turnUrlsOf } from "./log-facts.ts";
+import { MediaE2ee } from "./media-e2ee.ts";
+import { Negotiation } from "./negotiation.ts";
+import { NetWatch } from "./net-watch.ts";
+import { Restarts } from "./restarts.ts";
+import { readingOf } from "./statistics.ts";
+
+const connectMs = 30_000;
+
+/** What the parts of a link have of it. */
+export interface Link {
+  /** Fails before the call has one. */
+  readonly connection: RtcConnection;
+  readonly isOpen: boolean;
+  iceServers(): Promise<readonly IceServer[]>;
+  /** None when they can't be read. */
+  stats(): Promise<RtcReport[]>;
+}
+
+/** The connection of one call: it makes it, follows its state, and has the parts that keep it going. */
+export class CallLink implements Link {
+  readonly candidates: Candidates;
+  readonly negotiation: Negotiation;
+  readonly e2ee: MediaE2ee;
+  readonly restarts: Restarts;
+  readonly readers: Readers;
+  readonly #net: NetWatch;
+  #connection: RtcConnection | undefined;
+  #prefetched: Promise<readonly IceServer[]> | undefined;
+
+  constructor(
+    private readonly call: CallScope,
+    /** Once, when the call becomes active. */
+    private readonly onConnected: () => void,
+  ) {
+    this.candidates = new Candidates(call, this);
+    this.negotiation = new Negotiation(call, this);
+    this.e2ee = new MediaE2ee(call, this);
+    this.#net = new NetWatch(call, this);
+    this.restarts = new Restarts(call, this, this.negotiation, this.candidates, this.#net);
+    this.readers = {
+      ...this.candidates.readers,
+      ...this.e2ee.readers,
+      ...this.#net.readers,
+      ...this.restarts.readers,
+    };
+    call.onEnd(() => this.#connection?.close());
+  }
+
+  get connection(): RtcConnection {
+    if (!this.#connection) throw new PlatformError("missing", "the call has no connection yet");
+    return this.#connection;
+  }
+
+  get isOpen(): boolean {
+    return this.#connection !== undefined;
+  }
+
+  async iceServers(): Promise<readonly IceServer[]> {
+    return [];
+  }
+
+  /** Asks for the servers while the call rings or the microphone opens, so that `open` needn't wait. */
+  prepare(): void {
+    if (this.call.app.program.platform.rtc.available) this.#prefetched = this.iceServers();
+  }
+
+  async open(): Promise<void> {
+    const { call } = this;
+    const { log, program } = call.app;
+    const servers = await call.step(this.#prefetched ?? this.iceServers());
+    const turn = turnUrlsOf(servers).length;
+    void call.attempt("ice_cfg_fail", async () => {
+      log("call", "ice_cfg", {
+        turn: turn > 0,
+        turn_urls: turn,
+        net: await currentNetworkGuess(program.platform.net),
+      });
+    });
+    this.#connection = program.platform.rtc.connect(servers, {
+      state: (state) => this.#follow(state),
+      candidate: (candidate) => this.candidates.found(candidate),
+      progress: (of, s) => log("call", of === "gathering" ? "ice_gather" : "ice_state", { s }),
+      track(track) {
+        if (track.kind !== "video") return;
+        call.log("remote_video");
+        call.set({ remoteVideoTrack: track });
+      },
+    });
+  }
+
+  async makeOffer(): Promise<RtcDescription> {
+    const offer = await this.call.step(this.connection.offer());
+    this.#logFingerprint(offer);
+    return offer;
+  }
+
+  /** Applies the offer or the answer with which the call begins. */
+  async applyFirst(description: RtcDescription): Promise<void> {
+    this.#logFingerprint(description);
+    await this.call.step(this.connection.applyRemote(description));
+    this.candidates.release();
+  }
+
+  expectConnection(): void {
+    const { call } = this;
+    call.clock.after(connectMs, () => {
+      if (call.state.phase !== "connecting") return;
+      call.log("connect_timeout");
+      call.fail();
+    });
+  }
+
+  startClock(why: "stats" | "media_up" | "media_up_sent"): void {
+    const { call } = this;
+    const { clock, reconnecting } = call.state;
+    if (clock.started || call.isOver) return;
+    const now = call.clock.now();
+    clock.start(now);
+    if (reconnecting) clock.pause(now);
+    call.log("clock_start", { why });
+    call.set({ connectedAt: now });
+  }
+
+  async stats(): Promise<RtcReport[]> {
+    return (await this.#connection?.stats().catch(() => undefined)) ?? [];
+  }
+
+  async hearsSound(): Promise<boolean> {
+    return (readingOf(await this.stats()).received ?? 0) > 0;
+  }
+
+  #follow(state: RtcState): void {
+    const { call, restarts } = this;
+    const isActive = call.state.phase === "active";
+    if (state === "connected") {
+      if (isActive) restarts.recovered();
+      else this.#becomeActive();
+    } else if (state === "disconnected" && isActive) restarts.lost("disconnected");
+    else if (state === "failed" && isActive && restarts.peerRestarts) {
+      call.log("pc_failed_live");
+      restarts.lost("failed");
+    } else if (state === "failed") {
+      call.log("pc_failed");
+      call.fail();
+    }
+  }
+
+  #becomeActive(): void {
+    this.call.log("connected");
+    this.call.enter("active");
+    this.#net.start();
+    this.onConnected();
+  }
+
+  #logFingerprint({ sdp }: RtcDescription): void {
+    const fp = fingerprintOf(sdp);
+    if (fp) this.call.log("dtls_fp", { fp });
+  }
+}

@@ -1,0 +1,43 @@
+import type { CallNetReading } from "#net/health/call-net-meter.ts";
+import type { RtcReport, TrackKind } from "#platform/rtc.ts";
+
+/** What the statistics of a connection say about its sound. */
+export function readingOf(reports: readonly RtcReport[]): CallNetReading {
+  const heard = reportsOn(reports, "inbound-rtp", "audio");
+  const sent = reportsOn(reports, "remote-inbound-rtp", "audio");
+  const trips = [
+    ...numbers(sent, "roundTripTime"),
+    ...numbers(reports.filter(isPathInUse), "currentRoundTripTime"),
+  ];
+  const fraction = numbers(sent, "fractionLost").at(-1);
+  return {
+    lost: total(heard, "packetsLost"),
+    received: total(heard, "packetsReceived"),
+    roundTrip: trips.length > 0 ? Math.max(...trips) : undefined,
+    // Some stacks count it in 256ths, as it travels.
+    remoteLoss: fraction !== undefined && fraction > 1 ? fraction / 256 : fraction,
+  };
+}
+
+export function videoFramesEncoded(reports: readonly RtcReport[]): number {
+  return total(reportsOn(reports, "outbound-rtp", "video"), "framesEncoded") ?? 0;
+}
+
+function reportsOn(reports: readonly RtcReport[], type: string, kind: TrackKind): RtcReport[] {
+  return reports.filter((report) => report.type === type && (report.kind ?? report.mediaType) === kind);
+}
+
+function isPathInUse({ type, nominated, selected, state }: RtcReport): boolean {
+  return (
+    type === "candidate-pair" && (String(nominated) === "true" || selected === true || state === "succeeded")
+  );
+}
+
+function numbers(reports: readonly RtcReport[], name: string): number[] {
+  return reports.map((report) => Number.parseFloat(String(report[name]))).filter(Number.isFinite);
+}
+
+function total(reports: readonly RtcReport[], name: string): number | undefined {
+  const found = numbers(reports, name);
+  return found.length > 0 ? found.reduce((sum, one) => sum + Math.trunc(one), 0) : undefined;
+}

@@ -1,0 +1,99 @@
+import type { CallScope } from "../call-scope.ts";
+import type { Negotiation } from "../connection/negotiation.ts";
+import type { MessageOf, Readers } from "../signalling/call-messages.ts";
+import type { LocalMedia } from "./local-media.ts";
+
+/** Turns a voice call into a video call: one side asks, the other agrees, and only then does a camera open. */
+export class VideoUpgrade {
+  /** How often the user has agreed without an offer having come for it. */
+  #agreed = 0;
+
+  constructor(
+    private readonly call: CallScope,
+    private readonly negotiation: Negotiation,
+    private readonly media: LocalMedia,
+  ) {}
+
+  readonly readers: Readers = {
+    vreq: () => this.#asked(),
+    vok: () => this.#replied(true),
+    vno: () => this.#replied(false),
+    reoffer: (message) => this.call.attempt("upgrade_fail", () => this.#answer(message)),
+    reanswer: (message) => this.call.attempt("upgrade_fail", () => this.#answered(message)),
+  };
+
+  get #isPossible(): boolean {
+    const { phase, video } = this.call.state;
+    return phase === "active" && !video;
+  }
+
+  request(): void {
+    const { call } = this;
+    if (!this.#isPossible) return;
+    call.send({ kind: "vreq" });
+    call.log("vreq_out");
+    call.set({ videoAsked: true });
+  }
+
+  respond(accept: boolean): void {
+    const { call } = this;
+    if (!call.state.peerAsksVideo) return;
+    this.#agreed = accept ? this.#agreed + 1 : 0;
+    call.send({ kind: accept ? "vok" : "vno" });
+    call.set({ peerAsksVideo: false });
+  }
+
+  #asked(): void {
+    if (!this.#isPossible) return;
+    this.call.log("vreq_in");
+    this.call.set({ peerAsksVideo: true });
+  }
+
+  async #replied(agreed: boolean): Promise<void> {
+    const { call, media } = this;
+    if (!call.state.videoAsked) return;
+    call.set({ videoAsked: false });
+    if (!agreed) return call.log("vreq_declined");
+    await call.attempt("upgrade_fail", async () => {
+      await media.openCamera();
+      media.addVideoLane();
+      await media.sendVideo();
+      await this.negotiation.propose("video");
+      this.#becomeVideo();
+    });
+  }
+
+  /** The answer doesn't wait for the camera: the browser may ask the user first, and there may be none. */
+  async #answer({ sdp }: MessageOf<"reoffer">): Promise<void> {
+    const { call, media } = this;
+    const steps = { before: () => this.#useAgreement(), applied: () => void media.addVideoLane() };
+    if (!(await this.negotiation.answer({ round: "video" }, sdp, steps))) return;
+    call.log("upgraded_video", { role: "answerer" });
+    if (!this.#becomeVideo()) return;
+    if (!(await call.attempt("upgrade_fail", () => media.openCamera()))) media.turnCamera(false);
+  }
+
+  async #answered({ sdp }: MessageOf<"reanswer">): Promise<void> {
+    if (await this.negotiation.answered({ round: "video" }, sdp))
+      this.call.log("upgraded_video", { role: "offerer" });
+  }
+
+  /** An offer that the user hasn't agreed to would let the peer switch the camera on. */
+  #useAgreement(): boolean {
+    if (this.#agreed === 0) {
+      this.call.log("reoffer_unasked");
+      return false;
+    }
+    this.#agreed--;
+    return true;
+  }
+
+  /** False when it is one already, since both have asked at once. */
+  #becomeVideo(): boolean {
+    const { call } = this;
+    if (call.state.video) return false;
+    call.set({ video: true, camOn: true, videoAsked: false, peerAsksVideo: false });
+    call.host.events.emit("mediaOpened", call.state);
+    return true;
+  }
+}

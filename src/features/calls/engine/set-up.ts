@@ -1,0 +1,35 @@
+import { errorText } from "#platform/log-text.ts";
+import { PlatformError } from "#platform/platform.ts";
+import type { CallScope } from "./call-scope.ts";
+import type { MessageOf } from "./signalling/call-messages.ts";
+
+/** The user didn't allow the microphone or the camera. */
+export function cameraRefusal(error: unknown): boolean {
+  return error instanceof PlatformError && error.code === "refused";
+}
+
+/** Runs the steps up to an offer or an answer. When one fails, `giveUp` ends the call. */
+export async function setUp(
+  call: CallScope,
+  what: "offer" | "accept",
+  steps: () => Promise<void>,
+  giveUp: (refused: boolean) => void,
+): Promise<void> {
+  try {
+    await steps();
+  } catch (error) {
+    if (call.isOver) return call.log(`${what}_abandoned`);
+    call.app.log("error", `call_${what}_fail`, { err: errorText(error) });
+    giveUp(cameraRefusal(error));
+  }
+}
+
+/** The peer has ended a call that was answered. */
+export function endedByPeer(call: CallScope, { gid, reason }: MessageOf<"end">): void {
+  const moved = call.state.phase === "active" && reason === "moved" && gid;
+  if (moved) {
+    call.log("moved_in");
+    call.host.events.emit("moved", call.state.peer, moved);
+  }
+  call.end("hangup", { mine: Boolean(moved) });
+}

@@ -1,0 +1,90 @@
+import * as v from "valibot";
+import type { Json } from "#records/message.ts";
+import { callNets } from "../call-session.ts";
+
+function maybe<Schema extends v.GenericSchema>(schema: Schema) {
+  return v.fallback(v.optional(schema), undefined);
+}
+
+const name = v.pipe(v.string(), v.maxLength(64));
+const isTrue = v.fallback(v.boolean(), false);
+const unlessFalse = v.fallback(v.boolean(), true);
+
+/** The kind of a message says whether it is an offer or an answer, whatever its own "type" claims. */
+function description<Type extends "offer" | "answer">(type: Type) {
+  return v.pipe(
+    v.object({ sdp: v.pipe(v.string(), v.maxLength(256 * 1024)) }),
+    v.transform(({ sdp }) => ({ type, sdp })),
+  );
+}
+
+const candidate = v.object({
+  candidate: v.pipe(v.string(), v.maxLength(1024)),
+  sdpMid: v.fallback(v.nullable(name), null),
+  sdpMLineIndex: v.fallback(v.nullable(v.pipe(v.number(), v.integer())), null),
+});
+
+/** Far more than a machine with many networks finds for one call. */
+export const mostCandidates = 256;
+
+const candidates = v.pipe(
+  v.custom<unknown[]>(Array.isArray),
+  v.transform((list) => list.slice(0, mostCandidates)),
+  v.array(maybe(candidate)),
+  v.transform((list) => list.filter((one) => one !== undefined)),
+);
+
+/** `aid` names the device of the callee that has answered, or is about to. */
+function message<const Kind extends string, Fields extends v.ObjectEntries>(kinds: Kind[], fields: Fields) {
+  return v.object({ kind: v.picklist(kinds), callId: name, aid: maybe(name), ...fields });
+}
+
+const callMessage = v.variant("kind", [
+  message(["offer"], {
+    sdp: description("offer"),
+    video: isTrue,
+    show: unlessFalse,
+    ts: maybe(v.pipe(v.number(), v.finite())),
+    rs: isTrue,
+    mk: maybe(name),
+  }),
+  message(["accepting"], { wait: maybe(name) }),
+  message(["answer"], { sdp: description("answer"), rs: isTrue, mk: isTrue }),
+  message(["answered", "accept_fail", "reject", "busy", "media_up"], {}),
+  message(["end"], { reason: maybe(name), gid: maybe(v.pipe(v.string(), v.maxLength(256))) }),
+
+  message(["ice"], { cand: candidate }),
+  message(["ice_batch"], { cands: candidates }),
+  message(["rsreq", "mk_off"], {}),
+  message(["rsoffer"], { sdp: description("offer"), n: maybe(v.number()) }),
+  message(["rsanswer"], { sdp: description("answer"), n: maybe(v.number()) }),
+  message(["netq"], { q: v.fallback(v.picklist(callNets), "good") }),
+
+  message(["vreq", "vok", "vno", "screen_on", "screen_off"], {}),
+  message(["cam"], { on: unlessFalse }),
+  message(["reoffer", "sreoffer"], { sdp: description("offer") }),
+  message(["reanswer", "sreanswer"], { sdp: description("answer") }),
+
+  message(["rec_req"], { nx: maybe(v.number()) }),
+  message(["rec_ok"], { nx: isTrue }),
+  message(["rec_no"], { why: maybe(name) }),
+  message(["rec_policy"], { blocked: isTrue }),
+  message(["rec_stop", "rec_on", "rec_off", "rec_fail"], {}),
+]);
+
+/** What the other side of a call has said. */
+export type CallMessage = v.InferOutput<typeof callMessage>;
+export type CallKind = CallMessage["kind"];
+export type MessageOf<Kind extends CallKind> = CallMessage & { kind: Kind };
+
+/** What this side says, without the call's id. */
+export type CallWords = { readonly kind: CallKind } & Json;
+
+/** The messages that one part of a call reads. */
+export type Readers = { readonly [Kind in CallKind]?: (message: MessageOf<Kind>) => unknown };
+
+/** Nothing for an unknown kind, or for one that lacks what it is about. */
+export function readCallMessage(fields: unknown): CallMessage | undefined {
+  const read = v.safeParse(callMessage, fields);
+  return read.success ? read.output : undefined;
+}

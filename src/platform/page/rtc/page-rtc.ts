@@ -1,0 +1,69 @@
+import type {
+  CameraFormat,
+  Capture,
+  IceServer,
+  Rtc,
+  RtcConnection,
+  RtcListener,
+  RtcTrack,
+  WantedCapture,
+} from "../../rtc.ts";
+import { PageConnection } from "./page-connection.ts";
+import { PageTrack, sourceOf } from "./page-track.ts";
+import { RemoteSound } from "./remote-sound.ts";
+import { unquoted, unquoting } from "./unquoted.ts";
+
+/** Calls as the browser makes them. */
+export class PageRtc implements Rtc {
+  readonly available = true;
+  readonly #sound = new RemoteSound();
+
+  capture({ camera, microphone }: WantedCapture): Promise<Capture> {
+    const audio = microphone ? { echoCancellation: true, autoGainControl: true, ...microphone } : false;
+    const video = camera ? { facingMode: "user", ...wishFor(camera) } : false;
+    return unquoting(async () => tracksOf(await navigator.mediaDevices.getUserMedia({ audio, video })));
+  }
+
+  nextCamera(camera: RtcTrack, format: CameraFormat): Promise<RtcTrack | undefined> {
+    return unquoting(async () => {
+      const cameras = (await navigator.mediaDevices.enumerateDevices()).filter(
+        ({ kind }) => kind === "videoinput",
+      );
+      const present = sourceOf(camera)?.getSettings().deviceId;
+      const next = cameras[(cameras.findIndex(({ deviceId }) => deviceId === present) + 1) % cameras.length];
+      if (!next || next.deviceId === present) return undefined;
+      const video = { deviceId: { exact: next.deviceId }, ...wishFor(format) };
+      return tracksOf(await navigator.mediaDevices.getUserMedia({ video })).camera;
+    });
+  }
+
+  captureScreen(): Promise<RtcTrack | undefined> {
+    return unquoting(async () => {
+      const [screen] = (
+        await navigator.mediaDevices.getDisplayMedia({ video: true, audio: false })
+      ).getVideoTracks();
+      return screen && new PageTrack(screen);
+    });
+  }
+
+  connect(iceServers: readonly IceServer[], listener: RtcListener): RtcConnection {
+    try {
+      return new PageConnection(iceServers, listener, this.#sound);
+    } catch (error) {
+      throw unquoted(error);
+    }
+  }
+
+  playThrough(output: string | undefined): Promise<void> {
+    return unquoting(() => this.#sound.playThrough(output ?? ""));
+  }
+}
+
+function wishFor({ width, height, frameRate }: CameraFormat): MediaTrackConstraints {
+  return { width: { ideal: width }, height: { ideal: height }, frameRate: { ideal: frameRate } };
+}
+
+function tracksOf(stream: MediaStream): Capture {
+  const [[microphone], [camera]] = [stream.getAudioTracks(), stream.getVideoTracks()];
+  return { microphone: microphone && new PageTrack(microphone), camera: camera && new PageTrack(camera) };
+}

@@ -1,0 +1,243 @@
+import { PlatformError } from "#platform/platform.ts";
+import type {
+  Capture,
+  FrameKey,
+  FrameReport,
+  IceServer,
+  Rtc,
+  RtcCandidate,
+  RtcConnection,
+  RtcDescription,
+  RtcListener,
+  RtcReport,
+  RtcSender,
+  RtcState,
+  RtcTrack,
+  TrackKind,
+  WantedCapture,
+} from "#platform/rtc.ts";
+
+type Device = "microphone" | "camera" | "screen";
+
+/** A phone's microphone, camera and connections. Nothing flows, and nothing takes time unless the test says so. */
+export class ScriptedRtc implements Rtc {
+  available = true;
+  readonly devices: Record<Device, "works" | "refused" | "missing"> = {
+    microphone: "works",
+    camera: "works",
+    screen: "works",
+  };
+  /** All that were ever opened. */
+  readonly tracks: ScriptedTrack[] = [];
+  readonly connections: ScriptedConnection[] = [];
+  /** False while no path to the other side can be found. */
+  hasPath = true;
+  output: string | undefined;
+  #question: Promise<void> | undefined;
+
+  /** The devices that are in use. */
+  get open(): Device[] {
+    return this.tracks.filter(({ isLive }) => isLive).map(({ device }) => device);
+  }
+
+  /** The latest. */
+  get connection(): ScriptedConnection {
+    const connection = this.connections.at(-1);
+    if (!connection) throw new Error("this phone has made no connection");
+    return connection;
+  }
+
+  /** The browser asks before it opens anything, until the function that this returns is called. */
+  ask(): () => void {
+    let allow = () => {};
+    this.#question = new Promise((resolve) => {
+      allow = resolve;
+    });
+    return allow;
+  }
+
+  async capture({ microphone, camera }: WantedCapture): Promise<Capture> {
+    await this.#mayOpen(microphone && "microphone", camera && "camera");
+    return { microphone: microphone && this.#track("microphone"), camera: camera && this.#track("camera") };
+  }
+
+  async nextCamera(): Promise<RtcTrack> {
+    await this.#mayOpen("camera");
+    return this.#track("camera");
+  }
+
+  async captureScreen(): Promise<RtcTrack> {
+    await this.#mayOpen("screen");
+    return this.#track("screen");
+  }
+
+  connect(iceServers: readonly IceServer[], listener: RtcListener): RtcConnection {
+    this.connections.push(new ScriptedConnection(this, iceServers, listener));
+    return this.connection;
+  }
+
+  async playThrough(output: string | undefined): Promise<void> {
+    this.output = output;
+  }
+
+  async #mayOpen(...wanted: (Device | undefined)[]): Promise<void> {
+    await this.#question;
+    for (const how of wanted.map((device) => device && this.devices[device]))
+      if (how && how !== "works") throw new PlatformError(how === "refused" ? "refused" : "failed", how);
+  }
+
+  #track(device: Device): ScriptedTrack {
+    const track = new ScriptedTrack(device);
+    this.tracks.push(track);
+    return track;
+  }
+}
+
+export class ScriptedTrack implements RtcTrack {
+  readonly kind: TrackKind;
+  enabled = true;
+  isLive = true;
+  #ended = () => {};
+
+  constructor(readonly device: Device) {
+    this.kind = device === "microphone" ? "audio" : "video";
+  }
+
+  stop(): void {
+    this.isLive = false;
+  }
+
+  /** As the browser's own "Stop sharing" does. */
+  end(): void {
+    this.stop();
+    this.#ended();
+  }
+
+  onEnded(ended: () => void): void {
+    this.#ended = ended;
+  }
+
+  showIn(): () => void {
+    return () => {};
+  }
+}
+
+/**
+ * It connects once an offer is answered and a candidate of that search has come. Like a browser's, it refuses descriptions
+ * and candidates that come out of turn.
+ */
+export class ScriptedConnection implements RtcConnection {
+  state: RtcState = "new";
+  signalling: "stable" | "own offer" | "their offer" = "stable";
+  readonly sending = new Map<TrackKind, RtcTrack | undefined>();
+  readonly candidates: RtcCandidate[] = [];
+  frameKey: Uint8Array | undefined;
+  /** What the statistics say, besides the frames that were sent. */
+  reports: RtcReport[] = [];
+  encodes = true;
+  #report: ((report: FrameReport) => void) | undefined;
+  #frames = 0;
+  /** Counts the searches for a path: the first one, and each restart. */
+  #search = 0;
+  #theirs: { search: number; lanes: TrackKind[] } | undefined;
+  #pathOfSearch: number | undefined;
+  #gathered: number | undefined;
+
+  constructor(
+    private readonly rtc: ScriptedRtc,
+    public iceServers: readonly IceServer[],
+    private readonly listener: RtcListener,
+  ) {}
+
+  /** What a test says of the path. */
+  become(state: RtcState): void {
+    if (this.state === "closed" || this.state === state) return;
+    this.state = state;
+    if (state !== "connected") this.#pathOfSearch = undefined;
+    this.listener.state(state);
+  }
+
+  reportFrames(report: FrameReport): void {
+    this.#report?.(report);
+  }
+
+  addSender(kind: TrackKind): RtcSender {
+    this.sending.set(kind, undefined);
+    return { send: async (track) => void this.sending.set(kind, track) };
+  }
+
+  async offer({ restartIce = false } = {}): Promise<RtcDescription> {
+    this.#turn(["stable", "own offer"], "own offer");
+    if (restartIce) this.#search++;
+    return this.#describe("offer");
+  }
+
+  async answer(): Promise<RtcDescription> {
+    this.#turn(["their offer"], "stable");
+    this.#search = this.#theirs?.search ?? 0;
+    return this.#describe("answer");
+  }
+
+  async applyRemote({ sdp, type }: RtcDescription): Promise<void> {
+    const theirs: { search: number; lanes: TrackKind[] } = JSON.parse(sdp);
+    if (type === "offer") this.#turn(["stable", "own offer"], "their offer");
+    else this.#turn(["own offer"], "stable");
+    for (const kind of theirs.lanes.filter((lane) => !this.#theirs?.lanes.includes(lane)))
+      this.listener.track(new ScriptedTrack(kind === "audio" ? "microphone" : "camera"));
+    this.#theirs = theirs;
+  }
+
+  async addCandidate(candidate: RtcCandidate): Promise<void> {
+    if (!this.#theirs) throw new PlatformError("failed", "InvalidStateError");
+    this.candidates.push(candidate);
+    if (candidate.candidate === candidateOf(this.#theirs.search)) this.#pathOfSearch = this.#theirs.search;
+    this.#connect();
+  }
+
+  setIceServers(iceServers: readonly IceServer[]): void {
+    this.iceServers = iceServers;
+  }
+
+  async stats(): Promise<RtcReport[]> {
+    if (this.encodes && this.sending.get("video")) this.#frames++;
+    return [...this.reports, { type: "outbound-rtp", kind: "video", framesEncoded: this.#frames }];
+  }
+
+  async encryptFrames({ secret }: FrameKey, report: (report: FrameReport) => void): Promise<number> {
+    this.frameKey = secret;
+    this.#report = report;
+    return this.sending.size * 2;
+  }
+
+  stopEncryptingFrames(): void {
+    this.frameKey = undefined;
+  }
+
+  close(): void {
+    this.state = "closed";
+  }
+
+  #turn(from: ScriptedConnection["signalling"][], to: ScriptedConnection["signalling"]): void {
+    if (this.state === "closed" || !from.includes(this.signalling))
+      throw new PlatformError("failed", "InvalidStateError");
+    this.signalling = to;
+  }
+
+  #describe(type: RtcDescription["type"]): RtcDescription {
+    const search = this.#search;
+    if (this.#gathered !== search)
+      this.listener.candidate({ candidate: candidateOf(search), sdpMid: "0", sdpMLineIndex: 0 });
+    this.#gathered = search;
+    this.#connect();
+    return { type, sdp: JSON.stringify({ search, lanes: [...this.sending.keys()] }) };
+  }
+
+  #connect(): void {
+    if (this.rtc.hasPath && this.signalling === "stable" && this.#pathOfSearch === this.#search)
+      setImmediate(() => this.become("connected"));
+  }
+}
+
+function candidateOf(search: number): string {
+  return `candidate:${search} 1 udp 1 127.0.0.1 9 typ host`;
+}
