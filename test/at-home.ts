@@ -30,8 +30,8 @@ interface Home {
 }
 
 /** A window whose user has an account, has seen the tour, allows notifications, and isn't asked for a PIN. */
-export async function atHome(size?: { width: number; height: number }): Promise<Home> {
-  const home = await startWindow(await startRelay({ folder: await emptyFolder() }));
+export async function atHome(size?: { width: number; height: number }, relay?: TestRelay): Promise<Home> {
+  const home = await startWindow(relay ?? (await startRelay({ folder: await emptyFolder() })));
   if (size) await home.page.setViewportSize(size);
   // The account is made behind the launch picture, so that the test doesn't wait for one after the other.
   await home.page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);

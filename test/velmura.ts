@@ -24,7 +24,8 @@ export function chromiumOptions(): LaunchOptions {
     process.env.VELMURA_BROWSER ?? (existsSync(bareChromium) ? bareChromium : findChromium()) ?? "";
   const quiet = ["--disable-quic", "--disable-background-networking"];
   const microphone = ["--use-fake-device-for-media-stream", "--use-fake-ui-for-media-stream"];
-  return { executablePath: program, args: [...quiet, ...staysAwake, ...microphone] };
+  const calls = ["--allow-loopback-in-peer-connection"];
+  return { executablePath: program, args: [...quiet, ...staysAwake, ...microphone, ...calls] };
 }
 
 /** Only a host that the launcher has started installs updates, but a test can't kill or freeze that one. */

@@ -9,6 +9,7 @@ import { LangScope } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { appThemes } from "#ui/theme/palettes.ts";
 import { AppTheme } from "#ui/theme/themed.tsx";
+import type { AppState } from "../app-state.ts";
 import { Program } from "../program.ts";
 import { followBrowser } from "../window/browser-back.tsx";
 import { Layers } from "../window/layers.tsx";
@@ -74,6 +75,7 @@ function Open({ program }: { program: Program }) {
   );
   useEffect(() => answerPinAsks(app), [app]);
   useEffect(() => app.lifecycle.follow(), [app]);
+  useEffect(() => hangUpOnClosing(app), [app]);
   useEffect(() => void app.aside("links_fail", app.deepLinks.initDeepLinks()), [app]);
   return (
     <AppScope key={program.openings} app={app}>
@@ -82,6 +84,13 @@ function Open({ program }: { program: Program }) {
       </Look>
     </AppScope>
   );
+}
+
+/** Only a try, since the page may be gone before the word has left. Then the other side finds the call's path broken. */
+function hangUpOnClosing(app: AppState): () => void {
+  const hangUp = () => void app.hangUp();
+  window.addEventListener("pagehide", hangUp);
+  return () => window.removeEventListener("pagehide", hangUp);
 }
 
 /** Applies the theme that the user has chosen. */

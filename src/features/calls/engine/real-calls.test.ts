@@ -1,0 +1,93 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { inWindow } from "#test/at-home.ts";
+import { framesDecoded, hears, liveTracks } from "#test/call-probe.ts";
+import { reaches, twoWindows } from "#test/call-windows.ts";
+
+type Windows = Awaited<ReturnType<typeof twoWindows>>;
+
+async function connect({ ada, bea }: Windows, video: boolean): Promise<void> {
+  await inWindow(ada.page, ({ calls }, [peer, video]) => calls.engine.startCall(peer, video), [
+    bea.account,
+    video,
+  ] as const);
+  await reaches(bea.page, "incoming");
+  await inWindow(bea.page, ({ calls }) => calls.engine.accept());
+  await Promise.all([reaches(ada.page, "active"), reaches(bea.page, "active")]);
+}
+
+async function bothHear({ ada, bea }: Windows): Promise<void> {
+  await expect.poll(() => hears(ada.page, bea.pitch)).toBe(true);
+  await expect.poll(() => hears(bea.page, ada.pitch)).toBe(true);
+}
+
+async function picturesMove(...pages: Page[]): Promise<void> {
+  const before = await Promise.all(pages.map(framesDecoded));
+  for (const [at, page] of pages.entries())
+    await expect.poll(() => framesDecoded(page)).toBeGreaterThan((before[at] ?? 0) + 2);
+}
+
+function gaveUpEncrypting(page: Page): Promise<boolean | undefined> {
+  return inWindow(page, ({ calls }) => calls.engine.current?.e2eeOff);
+}
+
+test("sound and pictures get through when both share their screens at once, and then turn to video", async () => {
+  const windows = await twoWindows();
+  const [ada, bea] = [windows.ada.page, windows.bea.page];
+  const both = <Result>(work: (page: Page) => Promise<Result>) => Promise.all([ada, bea].map(work));
+  await connect(windows, false);
+  await bothHear(windows);
+
+  await both((page) => inWindow(page, ({ calls }) => calls.engine.startScreenShare()));
+  await picturesMove(ada, bea);
+  await both((page) => inWindow(page, ({ calls }) => calls.engine.stopScreenShare()));
+
+  await inWindow(bea, ({ calls }) => calls.engine.requestVideoUpgrade());
+  await inWindow(ada, async (app) => {
+    await app.until(() => app.calls.engine.current?.peerAsksVideo === true);
+    app.calls.engine.respondVideoUpgrade(true);
+    await app.until(() => app.calls.engine.current?.localVideoTrack !== undefined);
+  });
+  await picturesMove(ada, bea);
+  await bothHear(windows);
+  expect(await both(gaveUpEncrypting)).toEqual([false, false]);
+
+  await inWindow(ada, ({ calls }) => calls.engine.hangUp());
+  await expect.poll(() => both(liveTracks)).toEqual([0, 0]);
+});
+
+test("under another key nothing is decoded, until both sides give up frame encryption", async () => {
+  const windows = await twoWindows();
+  const [ada, bea] = [windows.ada.page, windows.bea.page];
+  // The key is spoilt on its way to the browser's worker, and the grace runs out when the test says so.
+  await bea.evaluate(() => {
+    const { postMessage } = Worker.prototype;
+    Worker.prototype.postMessage = function (order) {
+      postMessage.call(
+        this,
+        order?.key?.secret ? { key: { ...order.key, secret: new Uint8Array(32) } } : order,
+      );
+    };
+  });
+  for (const page of [ada, bea])
+    await inWindow(page, ({ clock }) => {
+      const after = clock.after.bind(clock);
+      const told = new Promise((resolve) => window.addEventListener("grace-over", resolve));
+      clock.after = (ms, run) => (ms === 3000 ? after(0, () => told.then(run)) : after(ms, run));
+    });
+  await connect(windows, true);
+
+  for (const page of [ada, bea]) {
+    for (const kind of ["audio", "video"] as const)
+      await expect
+        .poll(() => page.evaluate((kind) => window.probe.received(kind, "packetsReceived"), kind))
+        .toBeGreaterThan(20);
+    expect(await framesDecoded(page)).toBe(0);
+    expect(await page.evaluate(() => window.probe.received("audio", "totalAudioEnergy"))).toBe(0);
+  }
+
+  await bea.evaluate(() => window.dispatchEvent(new Event("grace-over")));
+  await bothHear(windows);
+  await picturesMove(ada, bea);
+  expect([await gaveUpEncrypting(ada), await gaveUpEncrypting(bea)]).toEqual([true, true]);
+});

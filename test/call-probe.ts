@@ -1,0 +1,101 @@
+import type { Page } from "playwright-core";
+
+/** What a test can find out about the calls of a window. */
+export interface CallProbe {
+  readonly connections: WeakRef<RTCPeerConnection>[];
+  /** All that were captured. */
+  readonly tracks: MediaStreamTrack[];
+  /** The loudest pitch in what the other side sends, in hertz; 0 for silence. */
+  pitch(): number;
+  /** The sum of a figure over what the latest connection has received. */
+  received(kind: "audio" | "video", figure: string): Promise<number>;
+}
+
+declare global {
+  interface Window {
+    probe: CallProbe;
+  }
+}
+
+/** From now on the window's microphone hums at this pitch, and `window.probe` follows its calls. */
+export async function probeCalls(page: Page, hertz: number): Promise<void> {
+  // Without the grant, the browser names its paths in a way that needs a network to look up.
+  await page.context().grantPermissions(["camera", "microphone"]);
+  await page.evaluate(install, hertz);
+}
+
+/** Whether the window hears a hum of about this pitch. Loudness alone could be noise. */
+export async function hears(page: Page, hertz: number): Promise<boolean> {
+  return Math.abs((await page.evaluate(() => window.probe.pitch())) - hertz) < 30;
+}
+
+export function framesDecoded(page: Page): Promise<number> {
+  return page.evaluate(() => window.probe.received("video", "framesDecoded"));
+}
+
+export function liveTracks(page: Page): Promise<number> {
+  return page.evaluate(() => window.probe.tracks.filter(({ readyState }) => readyState === "live").length);
+}
+
+/** Runs in the page. */
+function install(hertz: number): void {
+  const sound = new AudioContext();
+  const hum = new OscillatorNode(sound, { frequency: hertz });
+  hum.start();
+  const connections: CallProbe["connections"] = [];
+  const tracks: MediaStreamTrack[] = [];
+  let ear: { source: AudioNode; analyser: AnalyserNode } | undefined;
+
+  const devices = navigator.mediaDevices;
+  for (const name of ["getUserMedia", "getDisplayMedia"] as const) {
+    const open = devices[name].bind(devices);
+    devices[name] = async (wanted) => {
+      const stream = await open(wanted);
+      for (const microphone of stream.getAudioTracks()) {
+        microphone.stop();
+        stream.removeTrack(microphone);
+        const line = sound.createMediaStreamDestination();
+        hum.disconnect();
+        hum.connect(line);
+        for (const track of line.stream.getTracks()) stream.addTrack(track);
+      }
+      tracks.push(...stream.getTracks());
+      return stream;
+    };
+  }
+
+  window.RTCPeerConnection = class extends RTCPeerConnection {
+    constructor(configuration?: RTCConfiguration) {
+      super(configuration);
+      connections.push(new WeakRef(this));
+      ear?.source.disconnect();
+      ear = undefined;
+      this.addEventListener("track", ({ track }) => {
+        if (track.kind !== "audio") return;
+        const source = sound.createMediaStreamSource(new MediaStream([track]));
+        ear = { source, analyser: new AnalyserNode(sound, { smoothingTimeConstant: 0 }) };
+        source.connect(ear.analyser);
+        void sound.resume();
+      });
+    }
+  };
+
+  window.probe = {
+    connections,
+    tracks,
+    pitch() {
+      if (!ear) return 0;
+      const levels = new Float32Array(ear.analyser.frequencyBinCount);
+      ear.analyser.getFloatFrequencyData(levels);
+      const loudest = Math.max(...levels);
+      return loudest < -60 ? 0 : (levels.indexOf(loudest) * sound.sampleRate) / ear.analyser.fftSize;
+    },
+    async received(kind, figure) {
+      let sum = 0;
+      (await connections.at(-1)?.deref()?.getStats())?.forEach((report) => {
+        if (report.type === "inbound-rtp" && report.kind === kind) sum += report[figure] ?? 0;
+      });
+      return sum;
+    },
+  };
+}
