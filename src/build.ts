@@ -50,6 +50,8 @@ export interface Build extends Source {
   readonly dialler: DiallerTable;
   /** Addresses of the relay's front ends, by its host: the way in when its name can't be looked up. */
   readonly frontends: Readonly<Record<string, readonly string[]>>;
+  /** Whether the home asks questions by itself, on a timer. Window tests have none unless they ask for them. */
+  readonly prompts: boolean;
   /** Lets tests reach the program of an open window. */
   readonly testing: boolean;
 }
@@ -83,6 +85,7 @@ export const build: Build = {
   stunHosts: ["stun.l.google.com", "stun1.l.google.com"],
   dialler: {},
   frontends: {},
+  prompts: true,
   testing: false,
 };
 

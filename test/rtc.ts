@@ -1,5 +1,6 @@
 import { PlatformError } from "#platform/platform.ts";
 import type {
+  AudioOutput,
   Capture,
   FrameKey,
   FrameReport,
@@ -33,6 +34,8 @@ export class ScriptedRtc implements Rtc {
   /** False while no path to the other side can be found. */
   hasPath = true;
   output: string | undefined;
+  #outputs: AudioOutput[] = [];
+  readonly #followers = new Set<() => void>();
   #question: Promise<void> | undefined;
 
   /** The devices that are in use. */
@@ -77,7 +80,24 @@ export class ScriptedRtc implements Rtc {
   }
 
   async playThrough(output: string | undefined): Promise<void> {
+    if (output && !this.#outputs.some(({ id }) => id === output))
+      throw new PlatformError("failed", "no such output");
     this.output = output;
+  }
+
+  async outputs(): Promise<AudioOutput[]> {
+    return this.#outputs;
+  }
+
+  followOutputs(change: () => void): () => void {
+    this.#followers.add(change);
+    return () => void this.#followers.delete(change);
+  }
+
+  /** From now on the phone has these outputs beside its default, each with its label as its id. */
+  plugIn(...labels: string[]): void {
+    this.#outputs = labels.map((label) => ({ id: label, label }));
+    for (const change of this.#followers) change();
   }
 
   async #mayOpen(...wanted: (Device | undefined)[]): Promise<void> {

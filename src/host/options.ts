@@ -38,5 +38,5 @@ export function readOptions(args: string[]) {
 }
 
 function readTestBuild(changes: string): Partial<Build> {
-  return { stunHosts: [], ...JSON.parse(changes), testing: true };
+  return { stunHosts: [], prompts: false, ...JSON.parse(changes), testing: true };
 }

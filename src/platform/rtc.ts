@@ -14,6 +14,15 @@ export interface Rtc {
   connect(iceServers: readonly IceServer[], listener: RtcListener): RtcConnection;
   /** Where the sound of all connections is played, later ones too: the id of an output, or none for the default. */
   playThrough(output: string | undefined): Promise<void>;
+  /** All but the default. A browser names them only while it may use the microphone. */
+  outputs(): Promise<AudioOutput[]>;
+  /** Tells when outputs may have come or gone. Returns a function that removes the listener. */
+  followOutputs(change: () => void): () => void;
+}
+
+export interface AudioOutput {
+  readonly id: string;
+  readonly label: string;
 }
 
 export interface WantedCapture {

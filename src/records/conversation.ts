@@ -119,11 +119,11 @@ export interface CallLogEntry {
   duration: number;
 }
 
-export function answeredElsewhere({ reason }: CallLogEntry): boolean {
+export function answeredElsewhere({ reason }: Pick<CallLogEntry, "reason">): boolean {
   return reason === "answeredElsewhere";
 }
 
-export function missed(call: CallLogEntry): boolean {
+export function missed(call: Pick<CallLogEntry, "connected" | "incoming" | "reason">): boolean {
   return call.incoming && !call.connected && !answeredElsewhere(call);
 }
 

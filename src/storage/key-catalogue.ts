@@ -158,7 +158,6 @@ export abstract class KeyCatalogue implements Texts {
   readonly safetyMuted = this.value("velmura.safety_muted", words, "chosen");
   readonly galleryByHandle = this.value("velmura.gallery_by_handle", flagMap, "chosen");
   readonly contactRingtones = this.value("velmura.contact_ringtones", textMap, "chosen");
-  readonly peerCallerTunes = this.value("velmura.peer_caller_tunes", text, "nothing");
   readonly peerLastSeen = this.value("velmura.peer_last_seen", text, "nothing");
   readonly presPolicy = this.value("velmura.pres_policy", text, "nothing");
   readonly presShare = this.value("velmura.pres_share", on, "same");

@@ -368,6 +368,7 @@ export class MessageStore {
   readonly updateCallLogReason = this.#writes(calls.updateCallLogReason);
   readonly loadCallLog = this.#reads(calls.loadCallLog);
   readonly deleteCallLogEntry = this.#writes(calls.deleteCallLogEntry);
+  readonly deleteCallsWith = this.#writes(calls.deleteCallsWith);
   readonly clearCallLog = this.#writes(calls.clearCallLog);
 
   readonly insertStory = this.#writes(stories.insertStory);

@@ -17,6 +17,8 @@ export class Navigation extends Family {
   #jumpWire: string | undefined;
   #toChats = false;
   #toCalls = false;
+  #callPeer: string | undefined;
+  #backToChat: string | undefined;
 
   /** The tab of the home screen that is in front. Callers know the shop as tab 5. */
   get homeTab(): number {
@@ -69,9 +71,30 @@ export class Navigation extends Family {
     this.app.changed();
   }
 
-  openCalls(): void {
+  /** Asks the home screen for its Calls tab: at the newest call of `peer`, and with a way back to a chat. */
+  openCalls({ peer, backToChat }: { peer?: string | undefined; backToChat?: string } = {}): void {
     this.#toCalls = true;
+    this.#callPeer = peer;
+    this.#backToChat = backToChat;
     this.app.changed();
+  }
+
+  takeNavToCallPeer(): string | undefined {
+    const peer = this.#callPeer;
+    this.#callPeer = undefined;
+    return peer;
+  }
+
+  /** The id of the chat whose call card led to the Calls tab, while that chat is there. */
+  get backToChat(): string | undefined {
+    return this.#backToChat && this.app.conversations.byId(this.#backToChat)?.contact.id;
+  }
+
+  backToChatFromCalls(): void {
+    const chat = this.backToChat;
+    this.#backToChat = undefined;
+    this.app.log("nav", "call_records", { back: true });
+    if (chat) this.openChatAt(chat);
   }
 
   takeNavToCalls(): boolean {

@@ -1,7 +1,17 @@
 import { Door } from "#core/family.ts";
+import { AudioRoutes } from "./audio-routes.ts";
 import { CallEngine } from "./engine/call-engine.ts";
+import { IceServers } from "./ice-servers.ts";
+import { CallLog } from "./log/call-log.ts";
+import { CallPreferences } from "./preferences/call-preferences.ts";
+import { RingQuestion } from "./preferences/ring-question.ts";
 
 /** Calls by voice and video: the engine that runs one, and all that rings for it, shows it and keeps it. */
 export class Calls extends Door {
   readonly engine = new CallEngine(this.app);
+  readonly iceServers = new IceServers(this.app);
+  readonly routes = new AudioRoutes(this.app, this.engine);
+  readonly log = new CallLog(this.app, this.engine);
+  readonly preferences = new CallPreferences(this.app);
+  readonly ringQuestion = new RingQuestion(this.app);
 }

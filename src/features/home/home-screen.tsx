@@ -1,4 +1,5 @@
 import { useCallback, useEffect } from "react";
+import { useRingQuestion } from "#features/calls/preferences/use-ring-question.ts";
 import { openChatPage } from "#features/chat/open-chat.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraTabBar } from "#ui/elements/tab-bar.tsx";
@@ -25,6 +26,7 @@ export function HomeScreen() {
     listHidden: settings.desktopListHidden,
   }));
   useEffect(() => followNavRequests(app, wide ? undefined : (chat) => openChatPage(app, chat)), [app, wide]);
+  useRingQuestion();
   const open = useCallback<TwoPane["open"]>((chat, how) => home.openPane(chat, how), [home]);
   const closePane = useCallback(() => home.closePane(), [home]);
 

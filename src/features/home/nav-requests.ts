@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { tabs } from "./home.ts";
+import { type Tab, tabs } from "./home.ts";
 
 /** Opens a chat as a page of its own. */
 type OpenPage = (chat: { conversation: Conversation; jumpToId: string | undefined }) => void;
@@ -28,13 +28,14 @@ export function followNavRequests(app: AppState, openPage?: OpenPage): () => voi
 }
 
 function takeRequests({ home, navigation, pages }: AppState, openPage: OpenPage | undefined): void {
-  if (navigation.takeNavToChats()) home.show(tabs.chats);
-  if (navigation.takeNavToCalls()) home.show(tabs.calls);
-  if (navigation.takeNavToData()) {
-    home.show(tabs.data);
+  const showTab = (tab: Tab) => {
+    home.show(tab);
     home.showList();
     pages.closeLayer("main");
-  }
+  };
+  if (navigation.takeNavToChats()) home.show(tabs.chats);
+  if (navigation.takeNavToCalls()) showTab(tabs.calls);
+  if (navigation.takeNavToData()) showTab(tabs.data);
 
   const conversation = navigation.takeNavToConvo();
   if (!conversation) return;

@@ -4,12 +4,12 @@ import type { IconName } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { backgroundOk, type DeliverySnapshot } from "./delivery-snapshot.ts";
+import { turnOnNotifications } from "./turn-on-notifications.ts";
 
 /** What decides whether the user hears of a message, with a tap that mends each. */
 export function DeliveryHealthCard() {
@@ -38,12 +38,8 @@ interface RowProps {
 
 function NotificationsRow({ snapshot, word }: RowProps) {
   const here = usePlace();
-  const { notificationsEnabled: state, notificationsRefused } = snapshot;
-  const tap = useAction(() => {
-    if (!state && !notificationsRefused) return here.app.notices.health.requestPermission();
-    // A page can't open the settings of its browser.
-    return showVelmuraSnack(here, "Change this in the browser’s site settings for this window.");
-  });
+  const state = snapshot.notificationsEnabled;
+  const tap = useAction(() => turnOnNotifications(here));
   return (
     <HealthRow
       icon={state === false ? "notificationsOff" : "notificationsActive"}

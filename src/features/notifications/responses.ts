@@ -35,7 +35,7 @@ const taps = new Map<string, (app: AppState, tap: Tap) => unknown>([
     "missed",
     ({ navigation }, { about, log }) => {
       log("missed_tap", about ? { to: shortId(about) } : {});
-      navigation.openCalls();
+      navigation.openCalls({ peer: about || undefined });
     },
   ],
   [

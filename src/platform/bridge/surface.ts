@@ -231,6 +231,7 @@ export const surface = {
     updateCallLogReason: "data",
     loadCallLog: "data",
     deleteCallLogEntry: "data",
+    deleteCallsWith: "data",
     clearCallLog: "data",
     insertStory: "data",
     loadStories: "data",

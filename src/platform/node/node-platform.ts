@@ -81,6 +81,8 @@ const noRtc: Rtc = {
   nextCamera: noWindow,
   captureScreen: noWindow,
   playThrough: noWindow,
+  outputs: async () => [],
+  followOutputs: () => () => {},
   connect() {
     throw new PlatformError("not-available", "there is no window");
   },

@@ -43,6 +43,10 @@ export function deleteCallLogEntry(db: Database, id: number): void {
   db.run("DELETE FROM call_log WHERE id = ?", id);
 }
 
+export function deleteCallsWith(db: Database, peer: string): void {
+  db.run("DELETE FROM call_log WHERE peer = ?", peer);
+}
+
 export function clearCallLog(db: Database): void {
   db.run("DELETE FROM call_log");
 }

@@ -80,6 +80,7 @@ export abstract class RowCatalogue extends Family {
   // Names and profiles
   readonly peerHandles = this.byPerson("velmura.peer_handles", text, "chosen");
   readonly peerStatuses = this.byPerson("velmura.peer_statuses", text, "chosen");
+  readonly peerCallerTunes = this.byPerson("velmura.peer_caller_tunes", text, "nothing");
   /** Which profile of the user they have. */
   readonly avatarSent = this.byPerson("velmura.avatar_sent", text, "nothing");
   readonly renamedContacts = this.byChat("velmura.renamed_contacts", mark, "chosen");

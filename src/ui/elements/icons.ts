@@ -45,7 +45,9 @@ export { default as bugReport } from "@material-design-icons/svg/round/bug_repor
 export { default as build } from "@material-design-icons/svg/round/build.svg?raw";
 export { default as cake } from "@material-design-icons/svg/round/cake.svg?raw";
 export { default as call } from "@material-design-icons/svg/round/call.svg?raw";
+export { default as callEnd } from "@material-design-icons/svg/round/call_end.svg?raw";
 export { default as callMade } from "@material-design-icons/svg/round/call_made.svg?raw";
+export { default as callMissed } from "@material-design-icons/svg/round/call_missed.svg?raw";
 export { default as callReceived } from "@material-design-icons/svg/round/call_received.svg?raw";
 export { default as cameraswitch } from "@material-design-icons/svg/round/cameraswitch.svg?raw";
 export { default as cancel } from "@material-design-icons/svg/round/cancel.svg?raw";
@@ -143,6 +145,7 @@ export { default as logout } from "@material-design-icons/svg/round/logout.svg?r
 export { default as manageSearch } from "@material-design-icons/svg/round/manage_search.svg?raw";
 export { default as markChatUnread } from "@material-design-icons/svg/round/mark_chat_unread.svg?raw";
 export { default as mic } from "@material-design-icons/svg/round/mic.svg?raw";
+export { default as missedVideoCall } from "@material-design-icons/svg/round/missed_video_call.svg?raw";
 export { default as moreVert } from "@material-design-icons/svg/round/more_vert.svg?raw";
 export { default as moveToInbox } from "@material-design-icons/svg/round/move_to_inbox.svg?raw";
 export { default as musicNote } from "@material-design-icons/svg/round/music_note.svg?raw";
@@ -160,6 +163,7 @@ export { default as permMedia } from "@material-design-icons/svg/round/perm_medi
 export { default as person } from "@material-design-icons/svg/round/person.svg?raw";
 export { default as personAdd } from "@material-design-icons/svg/round/person_add.svg?raw";
 export { default as personOff } from "@material-design-icons/svg/round/person_off.svg?raw";
+export { default as phoneMissed } from "@material-design-icons/svg/round/phone_missed.svg?raw";
 export { default as photoCamera } from "@material-design-icons/svg/round/photo_camera.svg?raw";
 export { default as photoLibrary } from "@material-design-icons/svg/round/photo_library.svg?raw";
 export { default as pin } from "@material-design-icons/svg/round/pin.svg?raw";
@@ -180,6 +184,7 @@ export { default as replay } from "@material-design-icons/svg/round/replay.svg?r
 export { default as reply } from "@material-design-icons/svg/round/reply.svg?raw";
 export { default as restartAlt } from "@material-design-icons/svg/round/restart_alt.svg?raw";
 export { default as restore } from "@material-design-icons/svg/round/restore.svg?raw";
+export { default as ringVolume } from "@material-design-icons/svg/round/ring_volume.svg?raw";
 export { default as schedule } from "@material-design-icons/svg/round/schedule.svg?raw";
 export { default as screenshot } from "@material-design-icons/svg/round/screenshot.svg?raw";
 export { default as search } from "@material-design-icons/svg/round/search.svg?raw";
@@ -188,6 +193,7 @@ export { default as send } from "@material-design-icons/svg/round/send.svg?raw";
 export { default as settings } from "@material-design-icons/svg/round/settings.svg?raw";
 export { default as share } from "@material-design-icons/svg/round/share.svg?raw";
 export { default as shield } from "@material-design-icons/svg/round/shield.svg?raw";
+export { default as shieldMoon } from "@material-design-icons/svg/round/shield_moon.svg?raw";
 export { default as shoppingCart } from "@material-design-icons/svg/round/shopping_cart.svg?raw";
 export { default as signalCellularAlt } from "@material-design-icons/svg/round/signal_cellular_alt.svg?raw";
 export { default as smartButton } from "@material-design-icons/svg/round/smart_button.svg?raw";
@@ -196,6 +202,7 @@ export { default as star } from "@material-design-icons/svg/round/star.svg?raw";
 export { default as starOutline } from "@material-design-icons/svg/round/star_outline.svg?raw";
 export { default as stop } from "@material-design-icons/svg/round/stop.svg?raw";
 export { default as storage } from "@material-design-icons/svg/round/storage.svg?raw";
+export { default as swapCalls } from "@material-design-icons/svg/round/swap_calls.svg?raw";
 export { default as systemUpdate } from "@material-design-icons/svg/round/system_update.svg?raw";
 export { default as tag } from "@material-design-icons/svg/round/tag.svg?raw";
 export { default as texture } from "@material-design-icons/svg/round/texture.svg?raw";
@@ -212,6 +219,7 @@ export { default as videocam } from "@material-design-icons/svg/round/videocam.s
 export { default as videocamOff } from "@material-design-icons/svg/round/videocam_off.svg?raw";
 export { default as visibility } from "@material-design-icons/svg/round/visibility.svg?raw";
 export { default as visibilityOff } from "@material-design-icons/svg/round/visibility_off.svg?raw";
+export { default as voiceOverOff } from "@material-design-icons/svg/round/voice_over_off.svg?raw";
 export { default as volumeUp } from "@material-design-icons/svg/round/volume_up.svg?raw";
 export { default as vpnKey } from "@material-design-icons/svg/round/vpn_key.svg?raw";
 export { default as wallpaper } from "@material-design-icons/svg/round/wallpaper.svg?raw";

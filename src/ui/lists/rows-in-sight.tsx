@@ -1,4 +1,4 @@
-import { type CSSProperties, useCallback, useLayoutEffect, useRef, useState } from "react";
+import { type CSSProperties, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useLang } from "../language/lang-scope.tsx";
 import styles from "./lists.module.css";
 import { type ItemsProps, useCursor } from "./use-cursor.tsx";
@@ -7,6 +7,8 @@ import { useLines } from "./use-lines.ts";
 interface RowsInSightProps<Item> extends ItemsProps<Item> {
   /** Draws lines between the rows, which begin so far from the edge. */
   dividerIndent?: number;
+  /** Each new object scrolls its item into sight. */
+  scrollTo?: { readonly item: Item } | undefined;
 }
 
 /**
@@ -14,7 +16,14 @@ interface RowsInSightProps<Item> extends ItemsProps<Item> {
  * or in another element that scrolls and has `data-scrolls`, beside whatever else is in there. Tab stops at one row and
  * the arrows lead to the others; that row stays drawn wherever it is, so the cursor is never lost.
  */
-export function RowsInSight<Item>({ name, items, keyOf, dividerIndent, children }: RowsInSightProps<Item>) {
+export function RowsInSight<Item>({
+  name,
+  items,
+  keyOf,
+  dividerIndent,
+  scrollTo,
+  children,
+}: RowsInSightProps<Item>) {
   const lang = useLang();
   const list = useRef<HTMLUListElement>(null);
   const { stop, listProps, itemProps } = useCursor(list, { items, keyOf });
@@ -30,6 +39,11 @@ export function RowsInSight<Item>({ name, items, keyOf, dividerIndent, children 
   useLayoutEffect(() => {
     if (!usualHeight) setUsualHeight(list.current?.querySelector("li")?.offsetHeight ?? 0);
   });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each request, wherever the item moves later
+  useEffect(() => {
+    const index = scrollTo ? items.indexOf(scrollTo.item) : -1;
+    if (index >= 0) reveal(index);
+  }, [scrollTo]);
 
   return (
     <ul

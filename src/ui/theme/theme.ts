@@ -6,7 +6,7 @@ import {
   tokensInBubble,
 } from "./bubble-colours.ts";
 import { type BubbleSide, type ChatSkin, plainChats, type SealedPicture } from "./chat-skin.ts";
-import { chromeOf, type VelmuraChrome } from "./chrome.ts";
+import { chromeOf, dangerOn, type VelmuraChrome } from "./chrome.ts";
 import { type Colour, inkOn, markContrast, readable, white } from "./colour.ts";
 import type { ThemePalette } from "./palettes.ts";
 import { colourOfCode } from "./skin-colours.ts";
@@ -45,6 +45,7 @@ export interface SideTheme {
   /** Links and highlights in the bubble, and on a card in it. */
   readonly accent: Colour;
   readonly accentOnCard: Colour;
+  readonly dangerOnCard: Colour;
   /** The ground of a photo or a video that isn't there yet, and the marks on it. */
   readonly tile: Colour;
   readonly tileInk: Colour;
@@ -126,6 +127,7 @@ function sideOf(tokens: VelmuraTokens, ink: BubbleInk, accent: Colour, tile: Col
     tokens: tokensInBubble(tokens, ink),
     accent: readable(accent, ink.fill, ink.text, markContrast),
     accentOnCard: readable(accent, ink.card, ink.cardInk, markContrast),
+    dangerOnCard: dangerOn(ink.card, tokens.palette.danger),
     tile,
     tileInk: mediaTileInk(tokens, tile),
   };

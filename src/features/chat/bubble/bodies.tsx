@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import { CallLogCard } from "#features/calls/log/call-log-card.tsx";
 import { isWritten, preview, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
 import { isAudioNoteMessage } from "#records/audio-note.ts";
 import type { MediaKind, Message } from "#records/message.ts";
@@ -21,6 +22,7 @@ const bodies: Partial<Record<MediaKind, ComponentType<BubbleProps>>> = {
   file: FileBody,
   voice: VoiceBody,
   sticker: Sticker,
+  callLog: CallLogCard,
 };
 
 /**

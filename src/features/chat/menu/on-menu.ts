@@ -1,4 +1,6 @@
 import { showChatPictureSheet } from "#features/media/chat-picture/chat-picture-sheet.tsx";
+import { showSoundPicker } from "#features/media/sounds/sound-picker.ts";
+import { SoundChoice } from "#features/notifications/sound-choice.ts";
 import { tr } from "#ui/language/tr.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -19,6 +21,7 @@ const actions = {
   scrollto: ({ here, visit }) => showScrollToDatePicker(here, visit),
   disappear: ({ here, conversation }) => showDisappearingSheet(here, conversation),
   chat_bg: ({ here, conversation }) => showChatPictureSheet(here, conversation),
+  ringtone: withAccount(showRingtonePicker),
   protect: withAccount(toggleProtection),
   delete_edit: withAccount(toggleDeleteEdit),
   gallery: withAccount(toggleGallery),
@@ -37,6 +40,16 @@ export async function onMenu(here: Place, visit: Visit, value: MenuAction): Prom
 /** The sentences that explain a switch take a while to read. */
 function showDone(here: Place, notice: string): void {
   if (!here.gone) showVelmuraSnack(here, notice, { duration: Math.max(4000, notice.length * 50) });
+}
+
+function showRingtonePicker({ here, app }: Asked, accountId: string): Promise<void> {
+  return showSoundPicker(here, {
+    kind: "ringtone",
+    current: app.contacts.contactRingtones.get(accountId) ?? "default",
+    subtitle: "Plays for calls from this :Handle. Hidden-identity callers always ring with the default tone.",
+    defaultLabel: SoundChoice.label(app.calls.preferences.ringtone, "This phone’s ringtone"),
+    onChosen: (choice) => app.contacts.setContactRingtone(accountId, choice),
+  });
 }
 
 async function toggleProtection({ here, app, conversation }: Asked, accountId: string): Promise<void> {

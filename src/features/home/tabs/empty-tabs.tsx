@@ -9,10 +9,6 @@ import { useTwoPane } from "#ui/two-pane.tsx";
 import { BackToChats } from "./back-to-chats.tsx";
 import styles from "./empty-tabs.module.css";
 
-export function CallsScreen() {
-  return <EmptyTab name={tr("nav_calls")} icon="call" title={tr("no_recent_calls")} />;
-}
-
 export function FilesScreen() {
   return <EmptyTab name={tr("nav_data")} icon="storage" title="Nothing here yet" />;
 }

@@ -1,13 +1,17 @@
-import { type ComponentType, memo } from "react";
+import { type ComponentType, memo, useState } from "react";
 import { Icon, type IconName } from "#ui/elements/icon.tsx";
 import type { VelmuraTabItem } from "#ui/elements/tab-bar.tsx";
 import { type TextKey, tr } from "#ui/language/tr.ts";
+import { lazyView } from "#ui/lazy-view.tsx";
 import { ChatsScreen } from "../chats/chats-screen.tsx";
 import { type Tab, tabs } from "../home.ts";
+import { CallsTabMark } from "./calls-tab-mark.tsx";
 import { EchoesTabMark } from "./echoes-tab-mark.tsx";
-import { CallsScreen, EchoesShell, FilesScreen } from "./empty-tabs.tsx";
+import { EchoesShell, FilesScreen } from "./empty-tabs.tsx";
 import { ShopScreen } from "./shop-screen.tsx";
 import styles from "./tab-pages.module.css";
+
+const CallsScreen = lazyView(() => import("#features/calls/log/calls-screen.tsx"), "CallsScreen");
 
 interface TabPage {
   Page: ComponentType;
@@ -22,7 +26,11 @@ const icons = (outlined: IconName, filled: IconName) => (selected: boolean) => (
 /** A feature puts its page in the place of the empty one. */
 const pages: Record<Tab, TabPage> = {
   [tabs.chats]: { Page: ChatsScreen, label: "nav_chats", glyph: icons("chatBubbleOutline", "chatBubble") },
-  [tabs.calls]: { Page: CallsScreen, label: "nav_calls", glyph: icons("callOutlined", "call") },
+  [tabs.calls]: {
+    Page: CallsScreen,
+    label: "nav_calls",
+    glyph: (selected) => <CallsTabMark selected={selected} />,
+  },
   [tabs.echoes]: { Page: EchoesShell, label: "nav_echoes", glyph: () => <EchoesTabMark /> },
   [tabs.data]: { Page: FilesScreen, label: "nav_data", glyph: icons("storageOutlined", "storage") },
   [tabs.shop]: { Page: ShopScreen, label: "nav_shop", glyph: icons("shoppingCartOutlined", "shoppingCart") },
@@ -33,15 +41,17 @@ export function tabItem(tab: Tab): Pick<VelmuraTabItem, "glyph" | "label"> {
   return { glyph: pages[tab].glyph, label: tr(pages[tab].label) };
 }
 
-/** All tabs on top of each other: those out of sight stay as they were. */
+/** All tabs on top of each other. One is drawn, and its code loaded, when it is first shown; then it stays as it was. */
 export const TabPages = memo(function TabPages({ shown }: { shown: Tab }) {
+  const [opened, setOpened] = useState<readonly Tab[]>([tabs.chats]);
+  if (!opened.includes(shown)) setOpened([...opened, shown]);
   return (
     <div className={styles.stack}>
       {Object.values(tabs).map((tab) => {
         const { Page } = pages[tab];
         return (
           <div key={tab} className={styles.page} data-shown={tab === shown}>
-            <Page />
+            {opened.includes(tab) && <Page />}
           </div>
         );
       })}

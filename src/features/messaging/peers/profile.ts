@@ -13,7 +13,7 @@ export class Profile extends Family {
 
   /** Some were out of reach when it changed. */
   override joined(): void {
-    if (this.app.handles.myStatus) this.app.aside("profile_fail", this.#sendToAll());
+    if (this.app.handles.myStatus || this.#callerTune) this.app.aside("profile_fail", this.#sendToAll());
   }
 
   /** For somebody to whom the user has just written, or whom they let write. */
@@ -46,7 +46,12 @@ export class Profile extends Family {
     if (!relayChannel || latest === stamp || contacts.isOfficial(peer)) return;
     const to = shortId(peer);
     this.#sending.set(peer, stamp);
-    const body = { ...outgoing.idWire(), st: handles.myStatus ?? "", profile: { remove: true } };
+    const body = {
+      ...outgoing.idWire(),
+      st: handles.myStatus ?? "",
+      ct: this.#callerTune,
+      profile: { remove: true },
+    };
     try {
       if (!(await outgoing.sealFanOut(peer, bodyBytes(body)))) return;
       if (this.#sending.get(peer) === stamp) rows.avatarSent.set(peer, stamp);
@@ -60,7 +65,7 @@ export class Profile extends Family {
 
   async #offer(peer: string): Promise<void> {
     if (!this.app.gate.admits(peer)) return;
-    if (this.app.handles.myStatus) await this.sendAvatarTo(peer);
+    if (this.app.handles.myStatus || this.#callerTune) await this.sendAvatarTo(peer);
     await this.#sendPreviewKey(peer);
   }
 
@@ -83,7 +88,11 @@ export class Profile extends Family {
 
   /** By which a profile is told from an earlier one. The path of a picture stands before the line. */
   get #stamp(): string {
-    return `|${this.app.handles.myStatus ?? ""}`;
+    return `|${this.app.handles.myStatus ?? ""}${this.#callerTune && `\n${this.#callerTune}`}`;
+  }
+
+  get #callerTune(): string {
+    return this.app.calls.preferences.myCallerTune ?? "";
   }
 
   #forget(peer: string): void {

@@ -71,17 +71,19 @@ const aboutSender = v.object({
   v: maybe(v.pipe(v.number(), v.integer())),
   h: maybe(upTo(256)),
   st: maybe(cutTo(1024)),
+  ct: maybe(cutTo(64)),
   oa: maybe(cutTo(1024)),
 });
 
 /** Every letter tells something about its sender, whatever its kind. */
 function learnFrom(app: AppState, { from, body, text }: Letter): void {
-  const { v: version = 1, h, st, oa } = v.parse(aboutSender, body);
+  const { v: version = 1, h, st, ct, oa } = v.parse(aboutSender, body);
   const { dls, dl } = body;
   if (version > 1) app.log("msg", "envelope_future", { v: version });
   app.peerKeys.verifyFranking(from, text);
   app.handles.learnHandle(from, h);
   app.handles.learnStatus(from, st);
+  app.calls.preferences.learnCallerTune(from, ct);
   app.chatSettings.learnArchive(from, oa);
   if (dls !== undefined || dl !== undefined) app.peerDevices.onPeerDlHint(from, dls, dl);
 }

@@ -55,6 +55,8 @@ const settings: Offer[] = [
 
   disappearRow,
 
+  ({ account }) => account && { key: "ringtone", icon: "musicNote", title: "Ringtone" },
+
   ({ app, conversation, person }) =>
     person && {
       key: "chat_bg",

@@ -1,6 +1,7 @@
 import { DeliveryHealthCard } from "#features/notifications/delivery-health-card.tsx";
 import type { SettingsPage } from "../frame/rows.ts";
 import { NotifyPolicySelector, ReminderDropdown } from "./notification-choices.tsx";
+import { soundRows } from "./sound-rows.ts";
 
 export const notificationsPage: SettingsPage = {
   title: "Notifications",
@@ -8,6 +9,7 @@ export const notificationsPage: SettingsPage = {
     DeliveryHealthCard,
     "gap",
     NotifyPolicySelector,
+    ...soundRows,
     ReminderDropdown,
     {
       setting: "showMessagePreviews",

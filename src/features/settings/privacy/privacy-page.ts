@@ -1,4 +1,5 @@
 import type { SettingsPage } from "../frame/rows.ts";
+import { callPrivacyRows } from "./call-privacy-rows.ts";
 import { ViewOnceRevealCard } from "./view-once-reveal-card.tsx";
 import { WhatWeKnow } from "./what-we-know.tsx";
 
@@ -23,5 +24,7 @@ export const privacyPage: SettingsPage = {
       testId: "privacy-save-to-gallery",
     },
     ViewOnceRevealCard,
+    "gap",
+    ...callPrivacyRows,
   ],
 };

@@ -1,4 +1,5 @@
 import type {
+  AudioOutput,
   CameraFormat,
   Capture,
   IceServer,
@@ -12,6 +13,9 @@ import { PageConnection } from "./page-connection.ts";
 import { PageTrack, sourceOf } from "./page-track.ts";
 import { RemoteSound } from "./remote-sound.ts";
 import { unquoted, unquoting } from "./unquoted.ts";
+
+/** Ids that stand for whatever the system has chosen, and for no device of their own. */
+const defaultOutputs = ["", "default", "communications"];
 
 /** Calls as the browser makes them. */
 export class PageRtc implements Rtc {
@@ -56,6 +60,18 @@ export class PageRtc implements Rtc {
 
   playThrough(output: string | undefined): Promise<void> {
     return unquoting(() => this.#sound.playThrough(output ?? ""));
+  }
+
+  async outputs(): Promise<AudioOutput[]> {
+    const devices = await navigator.mediaDevices.enumerateDevices();
+    return devices
+      .filter(({ kind, deviceId }) => kind === "audiooutput" && !defaultOutputs.includes(deviceId))
+      .map(({ deviceId, label }) => ({ id: deviceId, label }));
+  }
+
+  followOutputs(change: () => void): () => void {
+    navigator.mediaDevices.addEventListener("devicechange", change);
+    return () => navigator.mediaDevices.removeEventListener("devicechange", change);
   }
 }
 

@@ -62,8 +62,8 @@ export class CallLink implements Link {
     return this.#connection !== undefined;
   }
 
-  async iceServers(): Promise<readonly IceServer[]> {
-    return [];
+  iceServers(): Promise<readonly IceServer[]> {
+    return this.call.app.calls.iceServers.callIceServers();
   }
 
   /** Asks for the servers while the call rings or the microphone opens, so that `open` needn't wait. */

@@ -1,0 +1,227 @@
+import { Family } from "#core/family.ts";
+import type { AppState } from "#core/hall.ts";
+import { missedIdFor } from "#features/notifications/push-service.ts";
+import { retentionWindow } from "#net/channel/relay-retention.ts";
+import { type CallLogEntry, type Conversation, missed } from "#records/conversation.ts";
+import type { CallEngine } from "../engine/call-engine.ts";
+import type { CallEndReason, CallSession } from "../engine/call-session.ts";
+import { leaveCallCard, markAnsweredElsewhere, type PlacedCard } from "./call-cards.ts";
+
+/** What the log needs to know of a call between two. */
+export type EndedCall = Pick<CallSession, "callId" | "incoming" | "peer" | "show" | "video"> &
+  Partial<Pick<CallSession, "connectedAt" | "offerTs">>;
+
+interface RecentMiss {
+  readonly noted: number;
+  readonly entry: CallLogEntry;
+  readonly card: PlacedCard | undefined;
+}
+
+/** A call that was missed longer ago than this raises no notice. */
+const freshFor = 60_000;
+/** For so long a missed call may turn out to have been answered on another device. */
+const correctableFor = 600_000;
+const mostCorrectable = 32;
+const mostGroupCalls = 64;
+
+/** Keeps what each call leaves on this device: a row in the Calls tab, a card in its chat, a notice when it was missed. */
+export class CallLog extends Family {
+  #entries: readonly CallLogEntry[] = [];
+  #seenAt = 0;
+  /** Settles when a new entry has its id. */
+  readonly #inserts = new WeakMap<CallLogEntry, Promise<void>>();
+  /** By call id, the oldest first. */
+  readonly #recentMissed = new Map<string, RecentMiss>();
+  #groupCallsLogged: string[] = [];
+
+  constructor(app: AppState, engine: CallEngine) {
+    super(app);
+    engine.follow({
+      ended: (call, reason, seconds) => this.recordCall(call, reason, seconds),
+      control: (from, { kind, callId }) => kind === "answered" && this.#answeredAfterAll(from, callId),
+    });
+  }
+
+  /** The newest first. Every change makes a new list. */
+  get entries(): readonly CallLogEntry[] {
+    return this.#entries;
+  }
+
+  override async storeOpened(): Promise<void> {
+    const { messageStore, quiet, secureStore, storeBoot } = this.app;
+    if (quiet.decoyActive) return;
+    const seenAt = await secureStore.callsSeenAt.read();
+    const stored = await messageStore.loadCallLog();
+    if (!storeBoot.isOpen) return;
+    // A call that has ended during the reading isn't in it.
+    this.#show([...this.#entries.filter(({ id }) => id === undefined), ...stored]);
+    if (seenAt === undefined) this.#see(stored[0]?.ts ?? 0);
+    else this.#seenAt = seenAt;
+  }
+
+  override storeClosed(): void {
+    this.#recentMissed.clear();
+    this.#show([]);
+  }
+
+  override async chatDeleted(chat: Conversation): Promise<void> {
+    const peer = peerKeyOf(chat);
+    if (!peer) return;
+    void this.app.program.push.cancelById(missedIdFor(peer));
+    this.#show(this.#entries.filter((entry) => entry.peer !== peer));
+    await this.app.messageStore.deleteCallsWith(peer);
+  }
+
+  recordCall(call: EndedCall, reason: CallEndReason, seconds: number): void {
+    const { clock, log } = this.app;
+    const { callId, incoming, peer, video } = call;
+    const ts = callTime(call.offerTs, clock.now());
+    const connected = call.connectedAt !== undefined;
+    const entry = { peer, video, incoming, reason, connected, ts, duration: seconds };
+    const age = clock.now() - ts;
+    const age_s = Math.trunc(age / 1000);
+    log("call", "logged", { ...logFields(entry), age_s });
+    const card = this.#keep(callId, entry);
+    if (!missed(entry)) return;
+    if (age > freshFor) log("call", "missed_card_skipped_stale", { age_s });
+    if (reason === "declined") return;
+    if (age <= freshFor) this.#notifyMissed(call);
+    this.#noteMissed(callId, { noted: clock.now(), entry, card });
+  }
+
+  /** Once for each call, however often the user joins it. */
+  recordGroupCall(groupId: string, callId: string, call: Omit<CallLogEntry, "id" | "peer">): void {
+    if (this.#groupCallsLogged.includes(callId)) return;
+    this.#groupCallsLogged = [...this.#groupCallsLogged, callId].slice(-mostGroupCalls);
+    const entry = { ...call, peer: `g:${groupId}` };
+    this.app.log("gcall", "logged", logFields(entry));
+    this.#keep(callId, entry);
+  }
+
+  /** The chat of an entry's peer. */
+  callConvo(peer: string): Conversation | undefined {
+    const { conversations } = this.app;
+    return isGroupPeer(peer) ? conversations.byId(peer) : conversations.byAccount(peer);
+  }
+
+  /** Empty for a peer without a chat. */
+  nameOf(peer: string): string {
+    const chat = this.callConvo(peer);
+    return chat ? this.app.contacts.contactDisplay(chat.contact) : "";
+  }
+
+  /** A tap on a call's card leads to the calls of its chat. */
+  openCallCard(chat: Conversation): void {
+    this.app.log("nav", "call_logs", { from: "card" });
+    this.app.navigation.openCalls({ peer: peerKeyOf(chat), backToChat: chat.contact.id });
+  }
+
+  get hasUnseenMissedCall(): boolean {
+    return this.#entries.some((entry) => entry.ts > this.#seenAt && missed(entry));
+  }
+
+  markCallsSeen(): void {
+    const newest = this.#entries[0]?.ts ?? 0;
+    if (newest > this.#seenAt) this.#see(newest);
+  }
+
+  /** The rows go once the history has let go of them, so that none comes back at the next start. */
+  async clearCallLog(): Promise<void> {
+    const cleared = new Set(this.#entries);
+    await this.app.messageStore.clearCallLog();
+    this.app.log("call", "log_cleared");
+    this.#show(this.#entries.filter((entry) => !cleared.has(entry)));
+  }
+
+  async deleteCallLogEntry(entry: CallLogEntry): Promise<void> {
+    const id = await this.#storedId(entry);
+    if (id !== undefined) await this.app.messageStore.deleteCallLogEntry(id);
+    this.#show(this.#entries.filter((other) => other !== entry));
+  }
+
+  #keep(callId: string, entry: CallLogEntry): PlacedCard | undefined {
+    const insert = async () => {
+      entry.id = await this.app.messageStore.insertCallLog(entry);
+    };
+    this.#inserts.set(entry, this.app.aside("call_log_fail", insert()));
+    this.#show([entry, ...this.#entries]);
+    const chat = this.callConvo(entry.peer);
+    return chat && leaveCallCard(this.app, chat, callId, entry);
+  }
+
+  /** None for an entry that the history never took, or that was removed: its id may belong to a newer row by now. */
+  async #storedId(entry: CallLogEntry): Promise<number | undefined> {
+    await this.#inserts.get(entry);
+    const { id = -1 } = entry;
+    return id >= 0 && this.#entries.includes(entry) ? id : undefined;
+  }
+
+  #notifyMissed({ peer, show, video }: EndedCall): void {
+    const { program, quiet, settings, slot, start } = this.app;
+    if (program.platform.front.inFront || start.isClosed || quiet.decoyActive) return;
+    const name = show && !settings.callHidePeerIdentity ? this.nameOf(peer) : "";
+    void program.push.showMissedCall(slot, name || program.lang.tx("Velmura call"), peer, video);
+  }
+
+  #noteMissed(callId: string, miss: RecentMiss): void {
+    for (const [id, { noted }] of this.#recentMissed) {
+      const isOld = miss.noted - noted > correctableFor;
+      if (isOld || this.#recentMissed.size >= mostCorrectable) this.#recentMissed.delete(id);
+    }
+    this.#recentMissed.set(callId, miss);
+  }
+
+  /** The caller says that a call which was missed here was taken by another of the user's devices. */
+  #answeredAfterAll(from: string, callId: string): void {
+    const { clock, log, program } = this.app;
+    const miss = this.#recentMissed.get(callId);
+    if (miss?.entry.peer !== from) return;
+    this.#recentMissed.delete(callId);
+    if (clock.now() - miss.noted > correctableFor) return;
+    miss.entry.reason = "answeredElsewhere";
+    this.#show(this.#entries);
+    this.app.aside("call_log_fail", this.#storeReason(miss.entry));
+    if (miss.card) this.app.aside("call_card_fail", markAnsweredElsewhere(this.app, miss.card));
+    const missedAgain = [...this.#recentMissed.values()].some(({ entry }) => entry.peer === from);
+    if (!missedAgain) void program.push.cancelById(missedIdFor(from));
+    log("call", "missed_was_answered_elsewhere");
+  }
+
+  async #storeReason(entry: CallLogEntry): Promise<void> {
+    const id = await this.#storedId(entry);
+    if (id !== undefined) await this.app.messageStore.updateCallLogReason(id, entry.reason);
+  }
+
+  #see(ts: number): void {
+    const { log, secureStore } = this.app;
+    this.#seenAt = ts;
+    this.app.changed();
+    secureStore.callsSeenAt
+      .save(ts)
+      .catch((error) => log("call", "calls_seen_save_fail", { e: error?.name }));
+  }
+
+  #show(entries: readonly CallLogEntry[]): void {
+    this.#entries = entries.toSorted((a, b) => b.ts - a.ts);
+    this.app.changed();
+  }
+}
+
+export function isGroupPeer(peer: string): boolean {
+  return peer.startsWith("g:");
+}
+
+/** What the log calls the other side of this chat. */
+function peerKeyOf({ contact, group }: Conversation): string | undefined {
+  return group ? contact.id : contact.accountId;
+}
+
+/** The offer's time is the caller's word. No true one lies ahead, or further back than the relay keeps envelopes. */
+function callTime(offerSeconds: number | undefined, now: number): number {
+  const offered = offerSeconds === undefined ? now : Math.trunc(offerSeconds * 1000);
+  return offered <= now && now - offered < retentionWindow ? offered : now;
+}
+
+function logFields({ incoming, video, reason, duration }: CallLogEntry) {
+  return { dir: incoming ? "in" : "out", v: video, why: reason, dur: duration };
+}

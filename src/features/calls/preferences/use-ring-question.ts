@@ -1,0 +1,50 @@
+import { useEffect } from "react";
+import { ringAsk } from "#features/notifications/delivery-snapshot.ts";
+import { turnOnNotifications } from "#features/notifications/turn-on-notifications.ts";
+import type { Timer } from "#platform/clock.ts";
+import { attempt } from "#ui/attempt.ts";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+
+const afterOpening = 6000;
+const afterReturning = 2000;
+
+/** For the home: asks about what keeps calls from being seen, soon after it opens and after each return to the window. */
+export function useRingQuestion(): void {
+  const here = usePlace();
+  useEffect(() => {
+    const { clock, program } = here.app;
+    const { front } = program.platform;
+    if (!program.build.prompts) return;
+    let busy = false;
+    const askOnce = async () => {
+      if (busy) return;
+      busy = true;
+      await attempt(here, () => ask(here));
+      busy = false;
+    };
+    const first = clock.after(afterOpening, askOnce);
+    let next: Timer | undefined;
+    const unfollow = front.follow(() => {
+      next?.stop();
+      if (front.inFront) next = clock.after(afterReturning, askOnce);
+    });
+    return () => {
+      first.stop();
+      next?.stop();
+      unfollow();
+    };
+  }, [here]);
+}
+
+async function ask(here: Place): Promise<void> {
+  const { ringQuestion } = here.app.calls;
+  const gate = ringQuestion.quietForPrompt && (await ringQuestion.ringBlockerToAsk());
+  if (!gate || here.gone || !ringQuestion.quietForPrompt) return;
+  await ringQuestion.markRingBlockerAsked(gate);
+  if (here.gone) return;
+  const { title, body, button: confirmLabel } = ringAsk;
+  if (await velmuraConfirm(here, { icon: "ringVolume", title, body, confirmLabel, cancelLabel: "Not now" }))
+    await turnOnNotifications(here);
+}

@@ -1,0 +1,10 @@
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+
+/** Lets the browser ask the user. Once it has their answer, a page can only say where to change that. */
+export async function turnOnNotifications(here: Place): Promise<void> {
+  const { health } = here.app.notices;
+  const { notificationsEnabled, notificationsRefused } = health.snapshot;
+  if (!notificationsEnabled && !notificationsRefused) await health.requestPermission();
+  else showVelmuraSnack(here, "Change this in the browser’s site settings for this window.");
+}

@@ -1,0 +1,34 @@
+import type { SettingsRow } from "../frame/rows.ts";
+
+export const callPrivacyRows: readonly SettingsRow[] = [
+  {
+    setting: "callHideMyIdentity",
+    icon: "visibilityOff",
+    title: "Hide my identity when calling",
+    subtitle: `People you call see "Velmura call" instead of your handle and photo`,
+  },
+  {
+    setting: "callHidePeerIdentity",
+    icon: "shieldMoon",
+    title: "Hide caller identity when I receive",
+    subtitle: "Your ring screen stays anonymous — for calls in public",
+  },
+  {
+    setting: "answerCallsWithoutUnlock",
+    icon: "lockOpen",
+    title: "Answer calls without unlocking",
+    subtitle: ({ settings }) =>
+      settings.answerCallsWithoutUnlock
+        ? "On: answer straight from the lock screen. Off asks for your unlock first. Declining never needs it."
+        : "Off: answering asks for your unlock first. Declining never needs it.",
+    note: "This is about the computer’s own lock. Velmura’s app lock always asks for its PIN.",
+  },
+  {
+    setting: "blockCallRecording",
+    icon: "voiceOverOff",
+    danger: true,
+    title: "Never allow call recording",
+    subtitle:
+      "On: every request to record you is declined automatically, and the other side is told at once that you don't allow it.",
+  },
+];
