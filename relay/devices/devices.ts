@@ -134,6 +134,21 @@ export class Devices {
     store.run("UPDATE devices SET seen_at = ? WHERE account = ? AND id = ?", clock.now(), account, id);
   }
 
+  /** Each device speaks for itself, since they don't all know whom the user has blocked. */
+  setHiding(account: string, id: string, on: boolean): void {
+    const { store } = this.relay;
+    if (!on) store.run("DELETE FROM hiding_devices WHERE account = ? AND device = ?", account, id);
+    else
+      store.run(
+        "INSERT OR IGNORE INTO hiding_devices SELECT account, id FROM devices WHERE account = ? AND id = ?",
+        ...[account, id],
+      );
+  }
+
+  anyHides(account: string): boolean {
+    return this.relay.store.get("SELECT 1 FROM hiding_devices WHERE account = ?", account) !== undefined;
+  }
+
   #register(call: Call): Fields | Answer {
     const { approvals, blocks, clock, keys, online, tokens } = this.relay;
     const caller = tokens.caller(call);

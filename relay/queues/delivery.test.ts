@@ -98,6 +98,8 @@ test("what two accounts say to each other without a seal carries the sender", as
   await theirs.push("presence:mode", { private: true });
   expect(await ask()).toEqual([null, false]);
   await theirs.close();
+  expect(await ask()).toEqual([null, false]);
+  await (await b.connect()).close();
   expect(await ask()).toEqual([false, false]);
 });
 

@@ -43,6 +43,7 @@ export class QueueSocket extends FrameSocket {
   /** From here on, the connection is this device's. */
   become(device: string): void {
     this.device = device;
+    this.#hide(this.hidden);
     this.deliver();
   }
 
@@ -81,9 +82,9 @@ export class QueueSocket extends FrameSocket {
   protected join(given: Given): Fields {
     const { devices, features, limits, online, test, tokens } = this.relay;
     test?.refuseJoin();
-    this.hidden = given.maybeText("pres") === "private";
     const [id, proof] = [given.maybeText("device_id"), given.maybeText("device_token")];
     this.device = devices.proven(tokens.again(this.caller), id, proof);
+    this.#hide(given.maybeText("pres") === "private");
     this.#sent = 0;
     online.add(this);
     if (this.device) devices.seen(this.account, this.device);
@@ -133,7 +134,7 @@ export class QueueSocket extends FrameSocket {
         if (this.device) push.ringDone({ account: this.account, device: this.device }, given.text("cid"));
         return;
       case "presence:mode":
-        this.hidden = given.flag("private");
+        this.#hide(given.flag("private"));
         return;
       case "presence:get":
         this.emit("presence:state", this.#presence(given.text("account_id")));
@@ -148,14 +149,20 @@ export class QueueSocket extends FrameSocket {
     }
   }
 
-  /** An account is hidden when any of its devices is. */
+  #hide(on: boolean): void {
+    this.hidden = on;
+    if (this.device) this.relay.devices.setHiding(this.account, this.device, on);
+  }
+
+  /** An account is hidden when any of its devices is, also one that is away: else "offline" would tell when it is. */
   #presence(account: string): Fields {
-    const { keys, online } = this.relay;
+    const { devices, keys, online } = this.relay;
     const sockets = online.of(account.toLowerCase());
+    const isHidden = sockets.some(({ hidden }) => hidden) || devices.anyHides(account.toLowerCase());
     const version = keys.version(account.toLowerCase());
     return {
       account_id: account,
-      online: sockets.some(({ hidden }) => hidden) ? null : sockets.length > 0,
+      online: isHidden ? null : sockets.length > 0,
       ...(version !== undefined && { kv: version }),
     };
   }

@@ -222,5 +222,15 @@ ALTER TABLE letters ADD COLUMN ring TEXT;
 ALTER TABLE letters ADD COLUMN ring_end TEXT;
 `;
 
+const hiding = `
+-- Devices that have asked that nobody is told whether their account is online. It holds while they are away too.
+CREATE TABLE hiding_devices (
+  account TEXT NOT NULL,
+  device TEXT NOT NULL,
+  PRIMARY KEY (account, device),
+  FOREIGN KEY (account, device) REFERENCES devices ON DELETE CASCADE
+) STRICT, WITHOUT ROWID;
+`;
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
-export const steps: readonly string[] = [tables, codes, wakes, rings];
+export const steps: readonly string[] = [tables, codes, wakes, rings, hiding];

@@ -47,6 +47,8 @@ import { OfficialChat } from "#features/people/contacts/official-chat.ts";
 import { Requests } from "#features/people/contacts/requests.ts";
 import { Handles } from "#features/people/handles/handles.ts";
 import { Invites } from "#features/people/invites/invites.ts";
+import { Avatars } from "#features/people/pictures/avatars.ts";
+import { Presence } from "#features/people/presence/presence.ts";
 import { AbuseKeys } from "#features/people/reports/abuse-keys.ts";
 import { Evidence } from "#features/people/reports/evidence.ts";
 import { Website } from "#features/people/website/website.ts";
@@ -196,6 +198,8 @@ export class AppState extends AppStateBase {
   readonly invites = new Invites(this);
   readonly handles = new Handles(this);
   readonly website = new Website(this);
+  readonly presence = new Presence(this);
+  readonly avatars = new Avatars(this);
   readonly profile = new Profile(this);
   readonly media = new Media(this);
   readonly calls = new Calls(this);

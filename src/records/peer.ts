@@ -82,3 +82,25 @@ export type PeerRotation = {
   /** Two moves were seen for one step. */
   readonly frozen?: true;
 };
+
+/** Where somebody's new picture lies at the relay, until it is here. */
+export interface AwaitedAvatar {
+  readonly blobId: string;
+  readonly key: string;
+}
+
+export function readAwaitedAvatar(json: unknown): AwaitedAvatar | undefined {
+  const { blobId, key } = asObject(json) ?? {};
+  return typeof blobId === "string" && typeof key === "string" ? { blobId, key } : undefined;
+}
+
+/** Somebody's picture on the disk. Earlier versions kept only the path, and the key under the file's name. */
+export interface KeptAvatar {
+  readonly path: string;
+  readonly key?: string | undefined;
+}
+
+export function readKeptAvatar(json: unknown): KeptAvatar | undefined {
+  const { path, key } = asObject(json) ?? { path: json };
+  return typeof path === "string" ? { path, key: asText(key) } : undefined;
+}

@@ -8,6 +8,8 @@ declare const admitted: unique symbol;
  */
 export type Picture = Uint8Array & { readonly [admitted]: true };
 
+const avatarTypes = ["image/png", "image/jpeg", "image/webp"];
+
 /** What a picture may be, by what it is for. */
 const uses = {
   /** The card of a web page has a small square; that of a shared post or profile has a JPEG. */
@@ -20,7 +22,7 @@ const uses = {
   message: ({ width, height }) => width * height <= 65_000_000,
   /** A frame of a video. */
   poster: (header) => fits(header, 4096, 4096),
-  avatar: (header) => fits(header, 4096, 4096),
+  avatar: (header) => avatarTypes.includes(header.type) && fits(header, 4096, 4096),
   wallpaper: (header) => fits(header, 4096, 4096),
 } satisfies Record<string, (header: PictureHeader) => boolean>;
 

@@ -158,7 +158,6 @@ export abstract class KeyCatalogue implements Texts {
   readonly safetyMuted = this.value("velmura.safety_muted", words, "chosen");
   readonly galleryByHandle = this.value("velmura.gallery_by_handle", flagMap, "chosen");
   readonly contactRingtones = this.value("velmura.contact_ringtones", textMap, "chosen");
-  readonly peerLastSeen = this.value("velmura.peer_last_seen", text, "nothing");
   readonly presPolicy = this.value("velmura.pres_policy", text, "nothing");
   readonly presShare = this.value("velmura.pres_share", on, "same");
   readonly lsShare = this.value("velmura.ls_share", on, "same");
@@ -170,9 +169,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly myStatus = this.value("velmura.my_status", filledText, "same");
   readonly myStatusPast = this.value("velmura.my_status_past", textList, "nothing");
   readonly selfAvatar = this.value("velmura.self_avatar", text, "same");
-  readonly avatarKeys = this.value("velmura.avatar_keys", textMap, "nothing");
-  readonly peerAvatars = this.value("velmura.peer_avatars", textMap, "chosen");
-  readonly pfpViews = this.value("velmura.pfp_views", integerMap, "nothing");
+  readonly avatarKeys = this.value("velmura.avatar_keys", textMap, "same");
   readonly selfFaceCard = this.value("velmura.self_face_card", text, "nothing");
   readonly peerFaceCards = this.value("velmura.peer_face_cards", text, "nothing");
   readonly faceAudience = this.value("velmura.face_audience", textSet, "nothing");

@@ -35,7 +35,7 @@ const backupPatience = 3 * 3_600_000;
  */
 export class VelmuraStorage {
   readonly root: string;
-  /** The keys of sealed profile pictures, by the names of their files. */
+  /** The keys of the user's own picture and of the photos of groups, by the names of their files. */
   readonly avatarKeys = new Map<string, string>();
   readonly recordingIndex: Index = new Map();
   readonly callNotes: Index = new Map();

@@ -44,6 +44,7 @@ export class Lifecycle extends Family {
     log("lifecycle", state, last && { after_s: Math.trunc((at - last.at) / 1000), was: last.state });
     if (state === "resumed") this.onAppResumed();
     if (state === "paused") this.onAppPaused();
+    this.app.presence.setInForeground(state !== "paused");
   }
 
   onAppPaused(): void {

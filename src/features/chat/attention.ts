@@ -15,12 +15,13 @@ export class Attention {
 
   /** Call when the chat is visible and uncovered. Call the result when it no longer is. */
   show(): () => void {
-    const { navigation, program } = this.visit.app;
-    const { id } = this.visit.conversation.contact;
+    const { navigation, presence, program } = this.visit.app;
+    const { accountId, id } = this.visit.conversation.contact;
     const ends = [
       this.visit.app.listen(() => this.#lookSoon()),
       program.platform.front.follow(() => this.#lookSoon()),
     ];
+    if (accountId) ends.push(presence.polls.followChat(accountId));
     this.#shown = true;
     navigation.openChatId = id;
     this.#lookSoon();

@@ -1,7 +1,6 @@
 import type { AppState } from "#core/hall.ts";
-import type { Conversation } from "#records/conversation.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { useTwoPane } from "#ui/two-pane.tsx";
+import { type TwoPane, useTwoPane } from "#ui/two-pane.tsx";
 import { type ChatDetailProps, ChatDetailScreen } from "./chat-detail-screen.tsx";
 
 export function openChatPage({ home, pages }: AppState, chat: ChatDetailProps): void {
@@ -9,11 +8,11 @@ export function openChatPage({ home, pages }: AppState, chat: ChatDetailProps): 
 }
 
 /** Opens a conversation beside the list where there is room, and elsewhere as a page. */
-export function useOpenChat(): (conversation: Conversation) => void {
+export function useOpenChat(): TwoPane["open"] {
   const app = useAppState();
-  const asPage = (conversation: Conversation) => {
+  const asPage: TwoPane["open"] = (conversation, how) => {
     // The second half of a double click may come before the page is drawn.
-    if (app.pages.stack.at(-1)?.View !== ChatDetailScreen) openChatPage(app, { conversation });
+    if (app.pages.stack.at(-1)?.View !== ChatDetailScreen) openChatPage(app, { conversation, ...how });
   };
   return useTwoPane()?.open ?? asPage;
 }

@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import type { AppState } from "#core/hall.ts";
 import { openSettings } from "#features/settings/open-settings.ts";
+import { showSetAvatarSheet } from "#features/settings/profile/edit-profile-picture.ts";
 import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
@@ -36,6 +37,7 @@ const order = [
 
 /** A feature adds its action here. Its position in the menu comes from `order`. */
 const actions: Partial<Record<Exclude<(typeof order)[number], "accounts" | "divider">, Action>> = {
+  avatar: { label: "Set avatar", icon: "accountCircleOutlined", run: showSetAvatarSheet },
   add: { label: "Add account", icon: "personAdd", run: addAccountFlow },
   settings: {
     label: "Settings",

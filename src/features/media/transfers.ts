@@ -21,7 +21,7 @@ export class Transfers extends Family {
 
   get #retriable(): Retriable[] {
     const { chatPictures, downloads, uploads } = this.app.media;
-    return [downloads, uploads, chatPictures];
+    return [downloads, uploads, chatPictures, this.app.avatars.peers];
   }
 
   override joined(): void {

@@ -132,10 +132,9 @@ test("users are told what they want to know", async () => {
 
 test("what was read while its notice was being drawn isn't shown any more, and of two the later one is", async () => {
   const { b, atB, bodies, draw, say, sounds } = await chatting();
-  const { secureStore, storage } = b.app;
+  const { rows, storage } = b.app;
   const { key, path } = await storage.sealAndWrite("profile", "ada.enc", png(1, 1));
-  storage.avatarKeys.set("ada.enc", key);
-  await secureStore.peerAvatars.save(new Map([[atB.contact.accountId ?? "", path]]));
+  rows.peerAvatars.set(atB.contact.accountId ?? "", { key, path });
   const slowly = async (work: () => Promise<unknown>) => {
     let finish = () => {};
     draw(new Promise((resolve) => (finish = resolve)));
@@ -222,13 +221,12 @@ test("a browser shows a notice with picture and buttons, and its worker brings b
   const { page } = home;
   const friend = await friendOf(home, "Ada");
   await page.evaluate(async (account) => {
-    const { secureStore, storage } = (window.velmura as Program).app;
+    const { rows, storage } = (window.velmura as Program).app;
     const canvas = new OffscreenCanvas(300, 200);
     canvas.getContext("2d")?.fillRect(0, 0, 300, 200);
     const photo = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
     const { key, path } = await storage.sealAndWrite("profile", "ada.enc", photo);
-    storage.avatarKeys.set("ada.enc", key);
-    await secureStore.peerAvatars.save(new Map([[account, path]]));
+    rows.peerAvatars.set(account, { key, path });
   }, friend.app.relayAccountId ?? "");
   friend.say("Tea?");
   await page.waitForFunction(() => window.shownNotices.size > 0);

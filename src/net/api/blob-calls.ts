@@ -3,7 +3,7 @@ import { type MediaV2Key, mediaChunkSize, mediaTagSize } from "#crypto/media/med
 import { b64u, fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { type BodyWatch, type HttpAnswer, PlatformError } from "#platform/platform.ts";
 import { pathOf } from "../address.ts";
-import { type Reply, until } from "../exchange.ts";
+import { Reply, until } from "../exchange.ts";
 import { PacedHttp } from "../paced-http.ts";
 import { call, type Operation, type Reading, type RelayParts, requestFor, resultOf } from "./call.ts";
 import { failed, failedSaying } from "./refusals.ts";
@@ -138,14 +138,19 @@ interface DownloadedBlob {
   contentType: string;
 }
 
-function downloadBlob(id: string, signal?: AbortSignal): Operation<DownloadedBlob> {
+/** One of more than `most` bytes fails with "too-long" while it comes. */
+function downloadBlob(id: string, signal?: AbortSignal, most?: number): Operation<DownloadedBlob> {
   return async (parts) => {
     const relay = endingWith(signal, parts);
     const isOpen = hasBlobCap(id);
     const question = isOpen
       ? { to: pathOf`GET /api/b/${id}` }
       : { to: pathOf`GET /api/blobs/${id}`, as: "account" as const };
-    const reply = await paced(relay).get(await requestFor(relay, question));
+    // Without a capability it comes in base64, within an object.
+    const limit = most && { most: isOpen ? most : Math.ceil((most * 4) / 3) + 1024 };
+    const reply = await paced(relay).download(await requestFor(relay, question), (answer, watch) =>
+      Reply.of(answer, { ...watch, ...limit }),
+    );
     const read = isOpen ? readBlob : readBlobText;
     const blob = resultOf(reply, { read, errors: [failedSaying("downloadBlob")] });
     if (isOpen) relay.countedBlobs.note(id, reply.headers);

@@ -10,7 +10,9 @@ import { circleFromJson, circleToJson } from "#records/circle.ts";
 import { groupLeavesFromJson } from "#records/group.ts";
 import {
   type PeerRotation,
+  readAwaitedAvatar,
   readDeviceSeen,
+  readKeptAvatar,
   readPeerDeviceList,
   readPeerDevices,
   readSealInfo,
@@ -92,6 +94,21 @@ export abstract class RowCatalogue extends Family {
     "nothing",
   );
   readonly circleOf = this.byChat("velmura.circle_of", text, "nothing");
+
+  // Profile pictures
+  readonly peerAvatars = this.byPerson("velmura.peer_avatars", { read: readKeptAvatar }, "chosen");
+  readonly awaitedAvatars = this.byPerson(
+    "velmura.peer_avatars_awaited",
+    { read: readAwaitedAvatar },
+    "nothing",
+  );
+  /** When they last looked at the user's picture. */
+  readonly pfpViews = this.byPerson("velmura.pfp_views", integer, "nothing");
+
+  // Presence
+  readonly peerLastSeen = this.byPerson("velmura.peer_last_seen", integer, "nothing");
+  /** How many ephemeral words of presence they were sent since the last one that the relay keeps. */
+  readonly presenceSent = this.byPerson("velmura.presence_sent", integer, "nothing");
 
   // The pictures behind chats
   readonly chatPictures = this.byChat<ChatPicture>(

@@ -15,6 +15,10 @@ export class AvatarPhotos extends Family {
   readonly #opened = new Map<string, string>();
   #opening = new Map<string, Promise<string | undefined>>();
 
+  override storeClosed(): void {
+    this.#opened.clear();
+  }
+
   /** The address of a picture that was opened already. */
   known(path: string): string | undefined {
     return this.#opened.get(path);
@@ -35,8 +39,8 @@ export class AvatarPhotos extends Family {
 
   /** Somebody's picture, as a notice shows it. */
   async notifAvatarBytes(account: string | undefined): Promise<Uint8Array | undefined> {
-    const { program, secureStore } = this.app;
-    const path = account && (await secureStore.peerAvatars.read()).get(account);
+    const { avatars, program } = this.app;
+    const path = avatars.peerAvatarPathFor(account);
     const picture = path && (await this.#read(path));
     if (!picture) return undefined;
     const edge = scallopPath(noticeSize, noticeSize);
@@ -62,11 +66,7 @@ export class AvatarPhotos extends Family {
   }
 
   async #read(path: string): Promise<Picture | undefined> {
-    const { storage } = this.app;
-    const read = isSealed(path)
-      ? storage.readSealed(path, storage.avatarKeyFor(path))
-      : storage.readRaw(path);
-    return admitPicture(await read, "avatar");
+    return admitPicture(await this.app.avatars.files.read(path), "avatar");
   }
 }
 

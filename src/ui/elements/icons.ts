@@ -1,5 +1,6 @@
 // The icons in use, by the names of their files in camel case. Whoever needs another adds its line.
 
+export { default as accountCircleOutlined } from "@material-design-icons/svg/outlined/account_circle.svg?raw";
 export { default as callOutlined } from "@material-design-icons/svg/outlined/call.svg?raw";
 export { default as contactsOutlined } from "@material-design-icons/svg/outlined/contacts.svg?raw";
 export { default as deleteSweepOutlined } from "@material-design-icons/svg/outlined/delete_sweep.svg?raw";

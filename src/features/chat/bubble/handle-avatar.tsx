@@ -1,7 +1,16 @@
+import { useApp } from "#ui/app-scope.tsx";
+import { AvatarPhoto } from "#ui/avatars/avatar-photo.tsx";
 import styles from "./handle-avatar.module.css";
 
+interface HandleAvatarProps {
+  account: string | undefined;
+  label: string;
+  size: number;
+}
+
 /** The small avatar before a name. CSS draws its letter, so that it isn't copied along with the text. */
-export function HandleAvatar({ label, size }: { label: string; size: number }) {
+export function HandleAvatar({ account, label, size }: HandleAvatarProps) {
+  const path = useApp(({ avatars }) => avatars.pathOf(account));
   const [initial = "?"] = label.replaceAll(":", "").trim();
   return (
     <span
@@ -9,6 +18,8 @@ export function HandleAvatar({ label, size }: { label: string; size: number }) {
       style={{ width: size, height: size, fontSize: size * 0.55 }}
       data-initial={initial.toUpperCase()}
       aria-hidden="true"
-    />
+    >
+      {path && <AvatarPhoto path={path} />}
+    </span>
   );
 }

@@ -27,11 +27,18 @@ export function Marks({ message, conversation, onJumpTo }: BubbleProps) {
         </span>
       )}
       {sender}
-      {isFocus(conversation.contact) && filedFromLabel !== undefined && <Name label={filedFromLabel} />}
+      {isFocus(conversation.contact) && filedFromLabel !== undefined && (
+        <FiledFrom label={filedFromLabel} account={message.filedFromAccount} />
+      )}
       {replyToText !== undefined && (
         <button type="button" className={styles.quote} onClick={() => onJumpTo(replyToWire)}>
           {replyToWire !== undefined && (
-            <ReplyQuoteThumb conversation={conversation} quoted={replyToWire} testId="reply-quote-thumb" />
+            <ReplyQuoteThumb
+              conversation={conversation}
+              quoted={replyToWire}
+              mine={mine}
+              testId="reply-quote-thumb"
+            />
           )}
           <Text verbatim maxLines={2} dir="auto">
             {replyToText.slice(0, longestQuote)}
@@ -49,13 +56,23 @@ export function Marks({ message, conversation, onJumpTo }: BubbleProps) {
 }
 
 function Sender({ account }: { account: string }) {
-  return <Name label={useApp(({ contacts }) => contacts.groupSenderLabel(account))} />;
+  return <Name account={account} label={useApp(({ contacts }) => contacts.groupSenderLabel(account))} />;
 }
 
-function Name({ label }: { label: string }) {
+function FiledFrom({ account, label }: NameProps) {
+  const own = useApp(({ relayAccountId }) => relayAccountId);
+  return <Name account={account ?? (label === "You" ? own : undefined)} label={label} />;
+}
+
+interface NameProps {
+  account: string | undefined;
+  label: string;
+}
+
+function Name({ account, label }: NameProps) {
   return (
     <span className={styles.name}>
-      <HandleAvatar label={label} size={16} />
+      <HandleAvatar account={account} label={label} size={16} />
       <Text verbatim maxLines={1}>
         {label}
       </Text>

@@ -1,4 +1,11 @@
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useMemo } from "react";
+import {
+  createContext,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  useContext,
+  useMemo,
+} from "react";
 import type { Conversation } from "#records/conversation.ts";
 import { canCopy, type Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -10,6 +17,8 @@ import { HandleAvatar } from "./handle-avatar.tsx";
 import styles from "./mention-text.module.css";
 import { openExternalLink } from "./open-link.ts";
 import { inBlocks, mayMention, type Span, textSpans } from "./text-spans.ts";
+
+const MentionedIn = createContext<Conversation | undefined>(undefined);
 
 interface MentionTextProps {
   message: Message;
@@ -60,7 +69,21 @@ function SpansInChat({ text, conversation }: { text: string; conversation: Conve
     conversation.group?.name ?? "",
     ...contacts.mentionHandleToAccount(conversation).keys(),
   ]);
-  return <SpansOf text={text} names={names} />;
+  return (
+    <MentionedIn value={conversation}>
+      <SpansOf text={text} names={names} />
+    </MentionedIn>
+  );
+}
+
+/** `mention` is the :Handle as it was written. */
+function MentionAvatar({ mention }: { mention: string }) {
+  const conversation = useContext(MentionedIn);
+  const handle = mention.slice(1).toLowerCase();
+  const account = useApp(
+    ({ contacts }) => conversation && contacts.mentionHandleToAccount(conversation).get(handle),
+  );
+  return <HandleAvatar account={account} label={mention} size={15} />;
 }
 
 /** `names` holds the group's name first, then the handles. */
@@ -87,12 +110,7 @@ function drawn(span: Span, place: number): ReactNode {
   return (
     <b key={place} className={styles.mention}>
       <span className={styles.sign} data-of={span.kind}>
-        {span.kind === "person" ? (
-          <HandleAvatar label={span.text} size={15} />
-        ) : (
-          <Icon name="groups" size={10} />
-        )}
-        :
+        {span.kind === "person" ? <MentionAvatar mention={span.text} /> : <Icon name="groups" size={10} />}:
       </span>
       <Text verbatim>{span.text.slice(1)}</Text>
     </b>

@@ -1,8 +1,9 @@
 import { SealedImage } from "#features/media/pictures/sealed-image.tsx";
+import { profilePhotoOwner } from "#features/people/pictures/profile-photo-wire.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { Avatar } from "#ui/avatars/avatar.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { GradientIcon } from "#ui/elements/gradient.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
@@ -13,6 +14,8 @@ interface ReplyQuoteThumbProps {
   conversation: Conversation;
   /** What is answered: a message, or what a reply calls it. */
   quoted: Message | string;
+  /** The user wrote the reply. */
+  mine?: boolean;
   size?: number;
   testId?: string;
 }
@@ -20,10 +23,20 @@ interface ReplyQuoteThumbProps {
 const signs = { image: "image", video: "videocam", sticker: "autoAwesome" } as const;
 
 /** The small picture beside a quote; nothing where there is none. */
-export function ReplyQuoteThumb({ conversation, quoted, size = 36, testId }: ReplyQuoteThumbProps) {
-  const { local, thumb } = useApp(({ media }) => {
+export function ReplyQuoteThumb({
+  conversation,
+  quoted,
+  mine = true,
+  size = 36,
+  testId,
+}: ReplyQuoteThumbProps) {
+  const { local, owner, thumb } = useApp(({ media, relayAccountId }) => {
     const message = quotedMessage(conversation, quoted);
     return {
+      // A reply that doesn't say whose photo it means is about the other one's.
+      owner:
+        profilePhotoOwner(typeof quoted === "string" ? quoted : quoted.id) ??
+        (mine ? conversation.contact.accountId : relayAccountId),
       thumb: replyQuoteThumb(conversation, quoted),
       local: message && media.files.isLocal(message) ? message : undefined,
     };
@@ -31,20 +44,28 @@ export function ReplyQuoteThumb({ conversation, quoted, size = 36, testId }: Rep
   if (!thumb) return null;
   return (
     <span className={styles.thumb} style={{ width: size, height: size }} data-testid={testId}>
-      <Face thumb={thumb} local={local} size={size} />
+      {thumb === "avatar" ? (
+        <span className={styles.thumb} data-testid="quote-thumb-avatar">
+          <Avatar of={owner} size={size} />
+        </span>
+      ) : (
+        <Face thumb={thumb} local={local} size={size} />
+      )}
     </span>
   );
 }
 
 /** `local` is the answered message, when its file is on this device. */
-function Face({ thumb, local, size }: { thumb: QuoteThumb; local: Message | undefined; size: number }) {
+function Face({
+  thumb,
+  local,
+  size,
+}: {
+  thumb: Exclude<QuoteThumb, "avatar">;
+  local: Message | undefined;
+  size: number;
+}) {
   const glyph = size * 0.55;
-  if (thumb === "avatar")
-    return (
-      <span className={styles.thumb} data-testid="quote-thumb-avatar">
-        <InitialsAvatar size={size} />
-      </span>
-    );
   if (thumb === "flashEnded")
     return (
       <span className={styles.box} data-testid="quote-thumb-flash-ended">

@@ -1,12 +1,8 @@
 import { kindOf } from "#features/messaging/kinds/message-kinds.ts";
+import { isProfilePhotoWire } from "#features/people/pictures/profile-photo-wire.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 import type { Picture } from "#records/picture.ts";
-
-/** Whether a reply quotes somebody's profile picture rather than a message. */
-export function isProfilePhotoWire(target: string): boolean {
-  return target === "pfp-reply" || /^pfp:./s.test(target);
-}
 
 /** What a reply carries of the message that it answers. */
 export function replyQuoteSnippet(message: Message): string {

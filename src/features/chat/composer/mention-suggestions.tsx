@@ -1,4 +1,4 @@
-import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { Avatar } from "#ui/avatars/avatar.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -26,7 +26,7 @@ export function MentionSuggestions({ id }: { id: string }) {
           onClick={() => mentions.applyMention(index)}
         >
           {accountId ? (
-            <InitialsAvatar size={32} />
+            <Avatar of={accountId} size={32} />
           ) : (
             <span className={styles.everyone}>
               <Icon name="groups" size={18} />

@@ -1,20 +1,23 @@
 import type { ReactNode } from "react";
 import { showGroupInfoSheet } from "#features/groups/screens/show-group-screens.ts";
 import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
-import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
+import type { Conversation } from "#records/conversation.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import { Avatar } from "#ui/avatars/avatar.tsx";
 import { HandleName } from "#ui/avatars/handle-name.tsx";
-import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { useAppWithPresence } from "#ui/avatars/use-presence.ts";
 import { Icon } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { TipButton } from "#ui/over/tip-button.tsx";
 import { Fitted } from "#ui/text/fitted.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useTwoPane } from "#ui/two-pane.tsx";
 import { useSetting } from "#ui/use-setting.ts";
 import { ChatMenuButton } from "../menu/chat-menu-button.tsx";
+import { onMenu } from "../menu/on-menu.ts";
 import { useChatPlace, useVisitState } from "../visit-scope.tsx";
 import styles from "./chat-header.module.css";
 import { openContactDetail } from "./open-contact-detail.ts";
@@ -49,24 +52,23 @@ function ListToggle() {
 }
 
 function Title({ conversation }: { conversation: Conversation }) {
-  const { name, timer, official, verified, starred, ...avatar } = useApp((app) => {
-    const { contact, group } = conversation;
+  const { name, timer, official, verified, starred } = useApp((app) => {
+    const { contact } = conversation;
     return {
       name: app.contacts.contactDisplay(contact),
       timer: app.disappearing.disappearForId(contact.id),
       official: app.contacts.isOfficial(contact.accountId),
       verified: app.peerKeys.isVerified(contact.accountId),
       starred: app.chatSettings.isStarred(contact.id),
-      avatarPath: group?.avatarPath,
-      group: isGroup(contact),
-      focus: isFocus(contact),
-      online: contact.online && !isGroup(contact),
     };
   });
-  const subtitle = useApp((app) => subtitleOf(app, conversation));
+  const lang = useLang();
+  const subtitle = useAppWithPresence(conversation.contact.accountId, (app) =>
+    subtitleOf(app, conversation, lang),
+  );
   return (
     <span className={styles.title}>
-      <InitialsAvatar size={36} official={official} {...avatar} />
+      <Picture />
       <Lines>
         <span className={styles.nameLine}>
           <HandleName {...{ verified, starred, official }} size={15} gap={5}>
@@ -83,15 +85,26 @@ function Title({ conversation }: { conversation: Conversation }) {
         </span>
         {subtitle && (
           <Fitted from="start">
-            <Text
-              {...worded(subtitle)}
-              className={styles.subtitle}
-              data-online={avatar.online && !official}
-            />
+            <Text {...worded(subtitle)} className={styles.subtitle} data-online={subtitle === "Online"} />
           </Fitted>
         )}
       </Lines>
     </span>
+  );
+}
+
+function Picture() {
+  const here = useChatPlace();
+  const visit = useVisitState();
+  return (
+    <TipButton
+      className={styles.picture}
+      label="Profile photo"
+      data-testid="chat-header-avatar"
+      onClick={() => attempt(here, () => onMenu(here, visit, "avatar"))}
+    >
+      <Avatar of={visit.conversation} size={36} showsOnline />
+    </TipButton>
   );
 }
 

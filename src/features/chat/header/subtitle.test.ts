@@ -26,5 +26,7 @@ test("below its name a chat says who is in it, and who types", async () => {
     ],
   ];
   for (const [chat, expected] of cases)
-    expect(new Lang().say(subtitleOf(app, newConversation(contact, 0, [], chat)) ?? "")).toBe(expected);
+    expect(new Lang().say(subtitleOf(app, newConversation(contact, 0, [], chat), new Lang()) ?? "")).toBe(
+      expected,
+    );
 });

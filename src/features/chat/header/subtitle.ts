@@ -1,15 +1,19 @@
 import type { AppState } from "#core/hall.ts";
 import { type Conversation, isGroup } from "#records/conversation.ts";
-import type { Words } from "#ui/language/lang.ts";
+import type { Lang, Words } from "#ui/language/lang.ts";
+import { formatLastSeen } from "#ui/language/time-labels.ts";
 
 /** What stands below the name of a chat. That a single person types is shown among the messages. */
 export function subtitleOf(
-  { contacts }: AppState,
+  { clock, contacts, presence }: AppState,
   { contact, group, typers }: Conversation,
+  lang: Lang,
 ): Words | undefined {
   if (!isGroup(contact)) {
     if (contacts.isOfficial(contact.accountId)) return "Official Handle";
-    return contact.online ? "Online" : undefined;
+    if (presence.isOnline(contact)) return "Online";
+    const lastSeen = presence.presenceFor(contact.accountId)?.lastSeen;
+    return lastSeen === undefined ? undefined : ["{0}", formatLastSeen(lastSeen, clock.now(), lang)];
   }
   if (typers.size === 0) return group?.ended ? "Group ended" : ["{0} members", group?.members.length ?? 0];
   const names = [...typers].slice(0, 2).map((member) => contacts.groupSenderLabel(member));

@@ -89,7 +89,7 @@ export class ListPlace {
 
   /** To a loaded message, by its id or its wire id, or to whatever else a quote may stand for. */
   async jumpToMessage(id: string | undefined): Promise<void> {
-    if (!id || /^pfp(-reply$|:.)/.test(id)) return;
+    if (!id) return;
     if (id.startsWith("story:")) return this.visit.snack("That Vazad has ended.");
     const row = this.rows.find((one) => contains(one, id));
     if (!row) return this.showMissing(id);

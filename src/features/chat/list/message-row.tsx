@@ -1,13 +1,17 @@
 import { memo } from "react";
+import { openQuotedPhoto } from "#features/people/pictures/open-avatar.ts";
+import { isProfilePhotoWire } from "#features/people/pictures/profile-photo-wire.ts";
 import { type DisplayRow, messagesOf } from "#records/media-album.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { Bubble } from "../bubble/bubble.tsx";
 import { Selectable } from "../selection/selectable.tsx";
-import { useVisit, useVisitState } from "../visit-scope.tsx";
+import { useChatPlace, useVisit, useVisitState } from "../visit-scope.tsx";
 
 /** Is drawn again only when one of its messages has changed, or how it is marked. */
 export const MessageRow = memo(function MessageRow({ row }: { row: DisplayRow }) {
   const { conversation, draft, hits, list, selection } = useVisitState();
+  const here = useChatPlace();
   const messages = messagesOf(row);
   useApp(() => messages.reduce((sum, { rev }) => sum + rev, 0));
   const marks = useVisit(() => ({
@@ -15,6 +19,12 @@ export const MessageRow = memo(function MessageRow({ row }: { row: DisplayRow })
     searchHit: messages.some(({ id }) => hits.hitIds.has(id)),
     selecting: selection.selecting,
   }));
+
+  function jumpTo(target: string | undefined): void {
+    if (!isProfilePhotoWire(target)) void list.jumpToMessage(target);
+    else attempt(here, () => openQuotedPhoto(here, conversation, target, (quote) => draft.armReply(quote)));
+  }
+
   return (
     <Selectable row={row}>
       <Bubble
@@ -24,7 +34,7 @@ export const MessageRow = memo(function MessageRow({ row }: { row: DisplayRow })
         album={row.album}
         albumCount={row.albumCount}
         onReply={(message) => draft.armReply(message)}
-        onJumpTo={(id) => list.jumpToMessage(id)}
+        onJumpTo={jumpTo}
         onLongPress={row.message.system ? undefined : () => selection.toggleRow(row)}
       />
     </Selectable>

@@ -55,8 +55,8 @@ test("the menu of a chat fits its kind", async () => {
   const always = "Add to circle | Search chat | Scroll To";
   const ofGroups = "Clear chat | Group info | Mute notifications | Leave group | Delete conversation";
   for (const [chat, expected] of [
-    [chatWith("c1", "bea"), `${always} | Disable Screen Shot | Chat background | Mute notifications`],
-    [chatWith("c2", "cem"), `${always} | Enable Screen Shot | Chat background | Mute notifications`],
+    [chatWith("c1", "bea"), `${always} | Disable Screen Shot | Online & last seen | Mute notifications`],
+    [chatWith("c2", "cem"), `${always} | Enable Screen Shot | Online & last seen | Mute notifications`],
     [chatWith("c3"), always],
     [
       chatWith("official", app.program.build.official.accountId),

@@ -56,7 +56,7 @@ export function menuEntries(app: AppState, conversation: Conversation): MenuItem
     { value: "search", icon: "search", label: isFocus(contact) ? "Search Reruv" : "Search chat" },
     { value: "scrollto", icon: "today", label: "Scroll To" },
     isPerson && protectEntry(app, accountId),
-    isPerson && { value: "chat_bg", icon: "wallpaper", label: "Chat background" },
+    isPerson && { value: "presence", icon: "visibility", label: "Online & last seen" },
     app.groups.admin.groupCanSetDisappear(conversation) && disappearEntry(app, conversation),
     inGroup && { value: "clear", icon: "cleaningServices", label: tr("clear_chat") },
     inGroup && groupInfo,

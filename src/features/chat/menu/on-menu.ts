@@ -1,6 +1,8 @@
 import { showChatPictureSheet } from "#features/media/chat-picture/chat-picture-sheet.tsx";
 import { showSoundPicker } from "#features/media/sounds/sound-picker.ts";
 import { SoundChoice } from "#features/notifications/sound-choice.ts";
+import { openHandleAvatar } from "#features/people/pictures/open-avatar.ts";
+import { showPresenceSheet } from "#features/people/presence/presence-sheet.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -17,6 +19,8 @@ interface InChat extends Asked {
 
 const actions = {
   ...chatActions,
+  avatar: ({ here, conversation, visit }) =>
+    openHandleAvatar(here, conversation, (quote) => visit.draft.armReply(quote)),
   search: ({ here, visit }) => showSearchSheet(here, visit),
   scrollto: ({ here, visit }) => showScrollToDatePicker(here, visit),
   disappear: ({ here, conversation }) => showDisappearingSheet(here, conversation),
@@ -25,6 +29,7 @@ const actions = {
   protect: withAccount(toggleProtection),
   delete_edit: withAccount(toggleDeleteEdit),
   gallery: withAccount(toggleGallery),
+  presence: withAccount(({ here }, accountId) => showPresenceSheet(here, accountId)),
   clear: clearChat,
   delete: deleteChat,
 } satisfies Actions<InChat>;

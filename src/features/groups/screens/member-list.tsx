@@ -5,7 +5,7 @@ import type { Conversation } from "#records/conversation.ts";
 import { isAdmin } from "#records/group.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { Avatar } from "#ui/avatars/avatar.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -79,15 +79,14 @@ function MemberLine(member: Member) {
   const here = usePlace();
   const lang = useLang();
   const labelId = useId();
-  const { hasActions, label, official, runs } = useApp((app) => ({
+  const { hasActions, label, runs } = useApp((app) => ({
     label: app.contacts.groupSenderLabel(member.account),
-    official: app.contacts.isOfficial(member.account),
     runs: memberRuns(member),
     hasActions: actionsFor(app, member).length > 0,
   }));
   return (
     <li className={styles.member}>
-      <InitialsAvatar size={38} official={official} />
+      <Avatar of={member.account} size={38} />
       <Text verbatim maxLines={1} id={labelId} className={styles.label}>
         {label}
       </Text>

@@ -1,7 +1,7 @@
 import type { ComponentProps } from "react";
 import type { Contact } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
-import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { Avatar } from "#ui/avatars/avatar.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { TickRow } from "#ui/lists/tick-row.tsx";
 
@@ -44,7 +44,7 @@ type PersonProps = Omit<ComponentProps<typeof TickRow>, "leading" | "name"> & {
 
 function Person({ contact, avatarSize, ...row }: PersonProps) {
   const name = useApp(({ contacts }) => contacts.contactDisplay(contact));
-  return <TickRow {...row} name={name} leading={<InitialsAvatar size={avatarSize} />} />;
+  return <TickRow {...row} name={name} leading={<Avatar of={contact.accountId} size={avatarSize} />} />;
 }
 
 function idOf({ id }: Contact): string {

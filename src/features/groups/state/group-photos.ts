@@ -1,8 +1,8 @@
 import { Family } from "#core/family.ts";
-import { openMedia, sealMedia } from "#crypto/media/media.ts";
+import { sealMedia } from "#crypto/media/media.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
+import { fetchAvatar } from "#features/media/receiving/fetch-blob.ts";
 import type { Group, GroupPhoto } from "#records/group.ts";
-import { admitPicture } from "#records/picture.ts";
 
 const prefix = "group_";
 
@@ -44,9 +44,8 @@ export class GroupPhotos extends Family {
   }
 
   async #fetchGroupAvatar(groupId: string, photo: GroupPhoto): Promise<void> {
-    const { groups, log, relay, storage } = this.app;
-    const { ciphertext } = await relay.downloadBlob(photo.blobId);
-    if (!admitPicture(await openMedia(ciphertext, photo.key), "avatar")) throw new Error("no picture");
+    const { groups, log, storage } = this.app;
+    const { ciphertext } = await fetchAvatar(this.app, photo);
     await groups.inTurn(groupId, async () => {
       const group = groups.groupConvo(groupId)?.group;
       // A later photo may have come first.

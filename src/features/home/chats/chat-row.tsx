@@ -1,12 +1,15 @@
-import { memo } from "react";
+import { type MouseEvent, memo, useEffect } from "react";
 import { showChatActions } from "#features/chat/menu/chat-actions-sheet.tsx";
 import { useOpenChat } from "#features/chat/open-chat.ts";
 import { CircleTag } from "#features/people/circles/circle-tag.tsx";
-import { type Conversation, isFocus } from "#records/conversation.ts";
+import { openHandleAvatar } from "#features/people/pictures/open-avatar.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import { Avatar } from "#ui/avatars/avatar.tsx";
 import { HandleName } from "#ui/avatars/handle-name.tsx";
-import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { useAppWithPresence } from "#ui/avatars/use-presence.ts";
 import { Icon } from "#ui/elements/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -35,14 +38,24 @@ export const ChatRow = memo(function ChatRow({
   const here = usePlace();
   const lang = useLang();
   const openChat = useOpenChat();
-  const row = useApp((app) => rowFacts(app, chat, lang));
+  const { accountId } = chat.contact;
+  const row = useAppWithPresence(accountId, (app) => rowFacts(app, chat, lang));
   const selected = useTwoPane()?.openId === row.id;
   const press = useLongPress(() => attempt(here, () => showChatActions(here, chat)));
-  const { avatarPath, official, online, starred, unread, verified } = row;
+  const { official, online, starred, unread, verified } = row;
 
-  function open(): void {
+  const { polls } = here.app.presence;
+  useEffect(() => (accountId ? polls.presenceRowShown(accountId) : undefined), [polls, accountId]);
+
+  function open(how?: { replyTo: Message }): void {
     here.app.readMarks.markRead(chat);
-    openChat(chat);
+    openChat(chat, how);
+  }
+
+  /** A button can't hold another. The keyboard reaches the picture from the header of the chat. */
+  function tap({ target }: MouseEvent): void {
+    if (!(target as Element).closest("[data-avatar]")) open();
+    else attempt(here, () => openHandleAvatar(here, chat, (replyTo) => open({ replyTo })));
   }
 
   return (
@@ -52,16 +65,13 @@ export const ChatRow = memo(function ChatRow({
         className={styles.row}
         tabIndex={tabIndex}
         aria-current={selected}
-        onClick={open}
+        onClick={tap}
         {...press}
       >
         <HoverBand selected={selected} />
-        <InitialsAvatar
-          size={46}
-          {...{ avatarPath, official, online }}
-          group={chat.group !== undefined}
-          focus={isFocus(chat.contact)}
-        />
+        <span className={styles.avatar} data-avatar>
+          <Avatar of={chat} size={46} showsOnline />
+        </span>
         <span className={styles.lines}>
           <span className={styles.first}>
             <HandleName {...{ official, starred, verified }} size={15} gap={5}>
@@ -94,10 +104,7 @@ export const ChatRow = memo(function ChatRow({
 /** A chat that is listed for what was written in it. */
 export function ContentHitRow({ chat, message, count, tabIndex }: Match & { tabIndex: number }) {
   const openChat = useOpenChat();
-  const { name, official } = useApp(({ contacts }) => ({
-    name: contacts.contactDisplay(chat.contact),
-    official: contacts.isOfficial(chat.contact.accountId),
-  }));
+  const name = useApp(({ contacts }) => contacts.contactDisplay(chat.contact));
   return (
     <button
       type="button"
@@ -107,7 +114,7 @@ export function ContentHitRow({ chat, message, count, tabIndex }: Match & { tabI
       onClick={() => openChat(chat)}
     >
       <HoverBand selected={false} />
-      <InitialsAvatar size={44} official={official} group={chat.group !== undefined} />
+      <Avatar of={chat} size={44} />
       <span className={styles.lines}>
         <span className={styles.first}>
           <Text verbatim maxLines={1} className={styles.name}>

@@ -19,6 +19,7 @@ export function ChatsScreen() {
   const here = usePlace();
   const list = useMemo(() => new ChatList(here.app), [here.app]);
   useEffect(() => list.follow(), [list]);
+  useEffect(() => here.app.presence.polls.followList(), [here.app]);
   const { quick, requests, main, matches, archived, blocked, unread, anyUnread, vacancy } = useApp(
     () => list.listing,
   );

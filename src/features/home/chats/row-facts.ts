@@ -1,9 +1,9 @@
 import type { AppState } from "#core/hall.ts";
 import { preview, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
-import type { Conversation } from "#records/conversation.ts";
+import type { Contact, Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import type { Lang } from "#ui/language/lang.ts";
-import { formatTime } from "#ui/language/time-labels.ts";
+import { formatLastSeen, formatTime } from "#ui/language/time-labels.ts";
 import type { Section } from "./chat-list.ts";
 
 /** More than any row has room for; a long letter isn't laid out or read out for its first words. */
@@ -11,29 +11,37 @@ const longestLine = 200;
 
 /** What the row of a chat says, in plain values. */
 export function rowFacts(app: AppState, chat: Conversation, lang: Lang) {
-  const { chatSettings, clock, contacts, peerKeys, settings } = app;
+  const { chatSettings, clock, contacts, peerKeys, presence, settings } = app;
   const { contact, group, messages, typing, unread } = chat;
-  const { accountId, id, online } = contact;
+  const { accountId, id } = contact;
   const last = messages.at(-1) ?? chat.glimpse;
   // It has messages, and they aren't here.
   const isUnloaded = !last && !chat.historyComplete;
   const official = contacts.isOfficial(accountId);
-  const markSaysAll = online && settings.chatLine2 === "lastSeen" && !group && !official;
+  const online = presence.isOnline(contact);
+  const showsPresence = settings.chatLine2 === "lastSeen" && !group && !official;
+  const presenceLine = showsPresence ? lastSeenLine(app, contact, lang) : undefined;
   return {
     id,
     name: contacts.contactDisplay(contact),
-    avatarPath: group?.avatarPath,
     official,
     verified: peerKeys.isVerified(accountId),
     starred: chatSettings.isStarred(id),
     circle: app.circles.circleForContact(id)?.name,
     muted: chatSettings.isMutedChat(id),
     time: last && formatTime(last.ts, clock.now(), lang),
-    line2: markSaysAll || isUnloaded ? "" : line2(last, lang),
+    line2: presenceLine ?? (isUnloaded ? "" : line2(last, lang)),
     online,
     typing,
     unread,
   };
+}
+
+/** Empty for somebody who is online, since the mark before it says so. Nothing when it isn't known. */
+function lastSeenLine({ clock, presence }: AppState, contact: Contact, lang: Lang): string | undefined {
+  if (presence.isOnline(contact)) return "";
+  const lastSeen = presence.presenceFor(contact.accountId)?.lastSeen;
+  return lastSeen === undefined ? undefined : formatLastSeen(lastSeen, clock.now(), lang);
 }
 
 export function line2(last: Message | undefined, lang: Lang): string {

@@ -2,7 +2,7 @@ import { memo } from "react";
 import { showDiagnostics } from "#features/settings/diagnostics/show-diagnostics.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { MyAvatar } from "#ui/avatars/avatar.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
@@ -96,7 +96,7 @@ export const TopBar = memo(function TopBar({ list, quick, anyUnread }: TopBarPro
       />
       <HeaderAvatarMenu>
         <span className={styles.avatar} data-testid="chats-header-avatar">
-          <InitialsAvatar size={36} />
+          <MyAvatar size={36} />
         </span>
       </HeaderAvatarMenu>
     </div>

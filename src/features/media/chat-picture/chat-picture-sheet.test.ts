@@ -10,8 +10,8 @@ test("a picture that is chosen in the chat's menu shows on both sides, until it 
   const { media, storage } = friend.app;
   const theirs = () => media.chatPictures.chatPictureOf(friend.chat);
   const openSheet = async () => {
-    await page.getByRole("button", { name: "Chat menu" }).click();
-    await page.getByRole("menuitem", { name: "Chat background" }).click();
+    await page.getByTestId("chat-header-name").click();
+    await page.getByTestId("profile-row-chat_bg").click();
   };
 
   await openSheet();

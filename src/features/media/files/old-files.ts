@@ -64,8 +64,11 @@ export class OldFiles extends Family {
   }
 
   async #hasProfilePictures(folder: string): Promise<boolean> {
-    const { peerAvatars, selfAvatar } = this.app.secureStore;
-    const paths = [await selfAvatar.read(), ...(await peerAvatars.read()).values()];
+    const { rows, secureStore } = this.app;
+    const paths = [
+      await secureStore.selfAvatar.read(),
+      ...[...rows.peerAvatars.all.values()].map(({ path }) => path),
+    ];
     return paths.some((path) => path?.startsWith(folder));
   }
 }

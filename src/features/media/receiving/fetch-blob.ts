@@ -5,6 +5,9 @@ import { openMediaChunk, sealedPlace } from "#crypto/media/media-v2.ts";
 import { sameBytes } from "#crypto/primitives/primitives.ts";
 import { RelayBusy } from "#net/api/relay-errors.ts";
 import { PlatformError } from "#platform/platform.ts";
+import { admitPicture, type Picture } from "#records/picture.ts";
+
+const mostAvatarBytes = 4 << 20;
 
 export interface BlobOrder {
   readonly blobId: string;
@@ -20,6 +23,18 @@ export interface BlobOrder {
 export function fetchBlob(app: AppState, order: BlobOrder): Promise<number> {
   const inParts = decodeMediaKey(order.key);
   return inParts ? fetchInParts(app, order, inParts) : fetchWhole(app, order);
+}
+
+/** The picture of a person or a group, with the blob that it came in. Fails for whatever else somebody has sent as one. */
+export async function fetchAvatar(
+  { relay }: AppState,
+  { blobId, key }: Pick<BlobOrder, "blobId" | "key">,
+  signal?: AbortSignal,
+): Promise<{ picture: Picture; ciphertext: Uint8Array }> {
+  const { ciphertext } = await relay.downloadBlob(blobId, signal, mostAvatarBytes);
+  const picture = admitPicture(await openMedia(ciphertext, key), "avatar");
+  if (!picture) throw new Error("no picture");
+  return { picture, ciphertext };
 }
 
 /** A failure of the way, of the disk or of a busy relay, which says nothing about the blob. */

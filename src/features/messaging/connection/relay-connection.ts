@@ -244,6 +244,7 @@ export class RelayConnection extends Family {
     });
     const channel = new RelayChannel(parts, {
       ...{ accountId, relayUrl, token, lane },
+      presPrivate: this.app.presence.sharing.presPrivate,
       deviceId: devices.deviceId,
       deviceToken: () => devices.deviceTokenCache,
       seal: (to, ciphertext, device) => sealing.sealFor(to, ciphertext, device),
@@ -262,7 +263,8 @@ export class RelayConnection extends Family {
   async #take(event: RelayEvent): Promise<void> {
     if (event.type === "message") return this.#inbox.take(event.data);
     const taken = takeRelayEvent(this.app, event);
-    this.app.changed();
+    // Presence comes all the time, and tells its own views.
+    if (event.type !== "presence") this.app.changed();
     await taken;
   }
 }

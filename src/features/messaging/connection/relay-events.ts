@@ -31,6 +31,8 @@ export async function takeRelayEvent(app: AppState, event: RelayEvent): Promise<
     case "held":
       connection.disconnect();
       return takeHold(app, event.data);
+    case "presence":
+      return app.presence.handlePresence(event.data);
     case "typing":
       return showTyping(app, withSender(event.data));
     case "receipt":

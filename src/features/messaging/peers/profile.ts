@@ -1,10 +1,15 @@
 import { Family } from "#core/family.ts";
+import { sealMedia } from "#crypto/media/media.ts";
 import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
+import type { Json } from "#records/message.ts";
 import { bodyBytes } from "../sending/wire-body.ts";
 
-/** What people are told once and not with each message: the user's status line, and how to open previews. */
+/** In place of a stamp: this person has some profile of the user, and it isn't known which. */
+const someProfile = "";
+
+/** What people are told once and not with each message: the user's picture, status line and caller tune, and how to open previews. */
 export class Profile extends Family {
   /** Which profile is on its way to whom, by their accounts. */
   readonly #sending = new Map<string, string>();
@@ -13,7 +18,10 @@ export class Profile extends Family {
 
   /** Some were out of reach when it changed. */
   override joined(): void {
-    if (this.app.handles.myStatus || this.#callerTune) this.app.aside("profile_fail", this.#sendToAll());
+    this.app.aside(
+      "profile_fail",
+      this.#sendToAll((peer) => this.#isOwed(peer)),
+    );
   }
 
   /** For somebody to whom the user has just written, or whom they let write. */
@@ -40,20 +48,26 @@ export class Profile extends Family {
 
   /** Only to those who don't have it yet. */
   async sendAvatarTo(peer: string): Promise<void> {
-    const { contacts, handles, log, outgoing, relayChannel, rows } = this.app;
+    const { connection, contacts, gate, handles, log, outgoing, rows } = this.app;
     const stamp = this.#stamp;
     const latest = this.#sending.get(peer) ?? rows.avatarSent.get(peer);
-    if (!relayChannel || latest === stamp || contacts.isOfficial(peer)) return;
+    if (!connection.channelJoined || latest === stamp || contacts.isOfficial(peer) || !gate.admits(peer))
+      return;
     const to = shortId(peer);
     this.#sending.set(peer, stamp);
-    const body = {
-      ...outgoing.idWire(),
-      st: handles.myStatus ?? "",
-      ct: this.#callerTune,
-      profile: { remove: true },
-    };
+    // A picture that is slow to upload must not arrive after a later one, or after its removal.
+    const isWanted = () => this.#stamp === stamp;
     try {
-      if (!(await outgoing.sealFanOut(peer, bodyBytes(body)))) return;
+      // It may arrive although no answer comes back.
+      rows.avatarSent.set(peer, someProfile);
+      const profile = await this.#pictureRecord();
+      const body = profile && {
+        ...outgoing.idWire(),
+        st: handles.myStatus ?? "",
+        ct: this.#callerTune,
+        profile,
+      };
+      if (!body || !(await outgoing.sealFanOut(peer, bodyBytes(body), { isWanted }))) return;
       if (this.#sending.get(peer) === stamp) rows.avatarSent.set(peer, stamp);
       log("profile", "avatar_sent", { to });
     } catch (error) {
@@ -65,7 +79,7 @@ export class Profile extends Family {
 
   async #offer(peer: string): Promise<void> {
     if (!this.app.gate.admits(peer)) return;
-    if (this.app.handles.myStatus || this.#callerTune) await this.sendAvatarTo(peer);
+    if (this.#isOwed(peer)) await this.sendAvatarTo(peer);
     await this.#sendPreviewKey(peer);
   }
 
@@ -81,14 +95,33 @@ export class Profile extends Family {
   }
 
   /** One after the other, since there may be a thousand. */
-  async #sendToAll(): Promise<void> {
+  async #sendToAll(isDue: (peer: string) => boolean = () => true): Promise<void> {
     for (const { contact } of this.app.conversations.all)
-      if (contact.accountId) await this.sendAvatarTo(contact.accountId);
+      if (contact.accountId && isDue(contact.accountId)) await this.sendAvatarTo(contact.accountId);
+  }
+
+  /** An empty profile is owed only to those who have had another, which it withdraws. */
+  #isOwed(peer: string): boolean {
+    const { avatars, handles, rows } = this.app;
+    return Boolean(avatars.hasAvatar || handles.myStatus || this.#callerTune) || rows.avatarSent.has(peer);
+  }
+
+  /** What goes under "profile". Nothing when the picture can't be read. Each person gets a blob of their own. */
+  async #pictureRecord(): Promise<Json | undefined> {
+    const { avatars, relay } = this.app;
+    if (!avatars.myAvatarPath) return { remove: true };
+    const picture = await avatars.files.read(avatars.myAvatarPath);
+    if (!picture) return undefined;
+    const contentType = "image/jpeg";
+    const { blob, keyB64: key } = await sealMedia(picture);
+    // Only its reader will hold it, so the relay deletes it once their devices have it.
+    const blobId = await relay.uploadBlob(contentType, blob, 1);
+    return { blobId, key, contentType, size: picture.length };
   }
 
   /** By which a profile is told from an earlier one. The path of a picture stands before the line. */
   get #stamp(): string {
-    return `|${this.app.handles.myStatus ?? ""}${this.#callerTune && `\n${this.#callerTune}`}`;
+    return `${this.app.avatars.myAvatarPath ?? ""}|${this.app.handles.myStatus ?? ""}${this.#callerTune && `\n${this.#callerTune}`}`;
   }
 
   get #callerTune(): string {
@@ -97,6 +130,7 @@ export class Profile extends Family {
 
   #forget(peer: string): void {
     this.#sending.delete(peer);
-    this.app.rows.avatarSent.delete(peer);
+    const { avatarSent } = this.app.rows;
+    if (avatarSent.has(peer)) avatarSent.set(peer, someProfile);
   }
 }

@@ -47,6 +47,16 @@ const sessionFields = v.object({
   nope: maybe(v.string()),
 });
 
+/** Milliseconds. Any date, and room for later ones. */
+const time = v.pipe(v.number(), v.minValue(0), v.maxValue(2 ** 52));
+
+const presenceSettings = v.object({
+  p: maybe(v.record(v.string(), v.nullable(v.number()))),
+  s: maybe(v.boolean()),
+  l: maybe(v.boolean()),
+  at: maybe(time),
+});
+
 /** By the name under "op". */
 const controlKinds: Readonly<Record<string, ControlKind>> = {
   ...messageControls,
@@ -114,13 +124,16 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     }),
   ),
 
-  pfp_view: control(nothing, {
-    async peer(app, { from }) {
-      await app.controls.notePictureView(from);
-      app.log("profile", "pfp_viewed_by", { from: shortId(from) });
-      app.changed();
-    },
+  pres: control(v.object({ on: flag, at: maybe(time), ls: maybe(v.boolean()) }), {
+    peer: ({ presence }, { from, fields, relayAt }) => presence.onPresCtl(from, fields, relayAt),
   }),
+  presq: control(nothing, { peer: ({ presence }, { from }) => presence.announcer.answerPresq(from) }),
+  pres_sync: control(presenceSettings, {
+    stranger: (app, { from, fields }) =>
+      from === app.relayAccountId && app.presence.sharing.applyPresSync(fields),
+  }),
+
+  pfp_view: control(nothing, { peer: ({ avatars }, { from }) => avatars.notePictureView(from) }),
   profile_req: control(nothing, {
     peer: (app, { from }) => app.aside("profile_fail", app.profile.answerProfileRequest(from)),
   }),

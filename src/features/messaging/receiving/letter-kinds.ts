@@ -28,8 +28,11 @@ const letterKinds: readonly LetterKind[] = [
     take: ({ groups }, letter) => groups.letters.handleGroupIncoming(letter),
   },
   { key: "ctl", despiteBlock: true, take: takeControl },
-  // What it says of its sender is learnt from every letter.
-  { key: "profile", despiteBlock: true, take: () => {} },
+  {
+    key: "profile",
+    despiteBlock: true,
+    take: ({ avatars }, { body, from }) => avatars.peers.handleIncomingProfile(from, body.profile),
+  },
   {
     key: "cbg",
     take: ({ media }, { body, from }) => media.chatPictures.handleIncomingChatPicture(from, body.cbg, false),

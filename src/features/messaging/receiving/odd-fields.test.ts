@@ -69,6 +69,7 @@ const bodies: Json[] = [
     },
   },
   { cbg: { at: 1, remove: true } },
+  { profile: { remove: true } },
   { gsk: { kid: "k", ck: toBase64(new Uint8Array(32)), spk: toBase64(new Uint8Array(32)), dev: "d" } },
   { gskq: { v: 1 } },
   { mid: "w", pay: { vpa: "a@b", am: "5", note: "n" } },
@@ -87,9 +88,11 @@ const bodies: Json[] = [
     { op: "rcpt", kind: "read", ids: ["w"] },
     { op: "grp_read", targets: ["w"] },
     { op: "npk", k: "k" },
+    { op: "pres", on: true, at: 1, ls: true },
+    { op: "pres_sync", p: { a: 1 }, s: true, l: true, at: 1 },
     { op: "webkey", k: "k" },
     ...["keeporig", "protect", "typing"].map((op) => ({ op, on: true })),
-    ...["sshot", "pfp_view", "profile_req"].map((op) => ({ op })),
+    ...["sshot", "pfp_view", "presq", "profile_req"].map((op) => ({ op })),
   ].map((ctl) => ({ ctl })),
 ];
 

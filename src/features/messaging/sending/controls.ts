@@ -24,15 +24,8 @@ export class Controls extends Family {
   screenshotAlert: string | undefined;
   /** With which people seal the previews of what they send here. */
   readonly peerNpks = this.app.rows.peerNpks.all;
-  /** When people last looked at the user's picture. */
-  pfpViews = new Map<string, number>();
   /** Until when, by account and wire id. */
   readonly #deletedAhead = new RecentMap<number>(256);
-
-  override async load(): Promise<void> {
-    const { secureStore } = this.app;
-    this.pfpViews = await secureStore.pfpViews.read();
-  }
 
   /**
    * Tells the other side what the user has decided, through the outbox: it arrives, and in order. Done once it is on the
@@ -80,10 +73,5 @@ export class Controls extends Family {
     this.app.rows.peerNpks.set(account, key);
     await this.app.rows.saved();
     return true;
-  }
-
-  async notePictureView(account: string): Promise<void> {
-    this.pfpViews.set(account, this.app.clock.now());
-    await this.app.secureStore.pfpViews.save(this.pfpViews);
   }
 }

@@ -3,7 +3,7 @@ import type { PageProps } from "#core/pages.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp } from "#ui/app-scope.tsx";
-import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { Avatar } from "#ui/avatars/avatar.tsx";
 import { GradientButton } from "#ui/elements/buttons.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { TickRow } from "#ui/lists/tick-row.tsx";
@@ -110,9 +110,7 @@ function MemberRow({ chat, circleId, ...row }: MemberRowProps) {
   return (
     <TickRow
       {...row}
-      leading={
-        <InitialsAvatar size={42} group={chat.group !== undefined} avatarPath={chat.group?.avatarPath} />
-      }
+      leading={<Avatar of={chat} size={42} />}
       name={name}
       note={elsewhere === undefined ? undefined : [row.ticked ? "Moves here from {0}" : "In {0}", elsewhere]}
     />

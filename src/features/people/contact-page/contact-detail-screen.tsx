@@ -28,7 +28,7 @@ export function ContactDetailScreen({
   return (
     <PageScaffold appBar={<VelmuraAppBar />}>
       <div className={styles.page} data-testid="contact-page">
-        <ContactHeader conversation={conversation} />
+        <ContactHeader conversation={conversation} onPicture={() => close("avatar")} />
         <GlassCard inset={4} radius={18}>
           <div className={styles.actions}>
             {actions.map(({ key, icon, title }) => (

@@ -1,16 +1,25 @@
 import { subtitleOf } from "#features/chat/header/subtitle.ts";
-import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
+import { type Conversation, isGroup } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { Avatar } from "#ui/avatars/avatar.tsx";
 import { HandleName } from "#ui/avatars/handle-name.tsx";
-import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { useAppWithPresence } from "#ui/avatars/use-presence.ts";
 import { AccountIdCard } from "#ui/elements/account-id-card.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { TipButton } from "#ui/over/tip-button.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { CircleTag } from "../circles/circle-tag.tsx";
 import { displayHandle } from "../handles/display-handle.ts";
 import styles from "./contact-header.module.css";
 
 /** The top of a contact's page: their picture, their name and what is known of them. */
-export function ContactHeader({ conversation }: { conversation: Conversation }) {
+export function ContactHeader({
+  conversation,
+  onPicture,
+}: {
+  conversation: Conversation;
+  onPicture: () => void;
+}) {
   const { contact } = conversation;
   const { name, veze, circle, ...badges } = useApp((app) => ({
     name: app.contacts.contactDisplay(conversation.contact),
@@ -20,25 +29,35 @@ export function ContactHeader({ conversation }: { conversation: Conversation }) 
     verified: app.peerKeys.isVerified(contact.accountId),
     starred: app.chatSettings.isStarred(contact.id),
   }));
-  const standing = useApp((app) => subtitleOf(app, conversation));
+  const lang = useLang();
+  const online = useAppWithPresence(
+    contact.accountId,
+    ({ presence }) => presence.presenceFor(contact.accountId)?.online ?? (contact.online || undefined),
+  );
+  // Who is typing is no part of a profile.
+  const standing = useAppWithPresence(contact.accountId, (app) =>
+    subtitleOf(app, { ...conversation, typers: new Set() }, lang),
+  );
   return (
     <div className={styles.header}>
-      <InitialsAvatar
-        size={104}
-        official={badges.official}
-        group={isGroup(contact)}
-        focus={isFocus(contact)}
-      />
+      <TipButton className={styles.picture} label="Profile photo" onClick={onPicture}>
+        <Avatar of={conversation} size={104} showsOnline />
+      </TipButton>
       <div className={styles.nameLine}>
         <HandleName {...badges} size={19} gap={6}>
           <Text as="h1" verbatim maxLines={1} className={styles.name} data-official={badges.official}>
             {name}
           </Text>
         </HandleName>
+        {online !== undefined && (
+          <Text className={styles.small} data-online={online}>
+            {online ? "Online" : "Offline"}
+          </Text>
+        )}
       </div>
       {!isGroup(contact) && <Address accountId={contact.accountId} handle={contact.handle} />}
       {circle !== undefined && <CircleTag name={circle} size={12} />}
-      {standing && <Text {...worded(standing)} className={styles.small} />}
+      {standing && standing !== "Online" && <Text {...worded(standing)} className={styles.small} />}
       {veze && (
         <p className={styles.veze}>
           <Text as="strong">{"Veze: "}</Text>

@@ -4,6 +4,7 @@ import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
 import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
 import type { IconName } from "#ui/elements/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
+import { presenceSummary } from "../presence/presence-texts.ts";
 
 /** Whom the page is about. */
 export interface Partner {
@@ -74,6 +75,14 @@ const settings: Offer[] = [
   deleteEditRow,
 
   galleryRow,
+
+  ({ app, person }) =>
+    person && {
+      key: "presence",
+      icon: "visibility",
+      title: "Online & last seen",
+      subtitle: presenceSummary(app, person),
+    },
 
   ({ app: { circles }, conversation }) => {
     const name = circles.circleForContact(conversation.contact.id)?.name;

@@ -1,3 +1,4 @@
+import type { AppState } from "#core/hall.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import type { IconName } from "#ui/elements/icon.tsx";
@@ -8,39 +9,46 @@ import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./block-sheet.module.css";
-import { type Blocks, blockAudio, blockMessages, blockVideo } from "./blocks.ts";
+import { blockAudio, blockMessages, blockVideo } from "./blocks.ts";
 
 interface Switch {
   title: string;
   icon: IconName;
-  isOn: (blocks: Blocks, accountId: string) => boolean;
-  turn: (blocks: Blocks, accountId: string, on: boolean) => Promise<void>;
+  isOn: (app: AppState, accountId: string) => boolean;
+  turn: (app: AppState, accountId: string, on: boolean) => Promise<void>;
 }
+
+const hideOnline: Switch = {
+  title: "Hide when I’m online",
+  icon: "visibilityOff",
+  isOn: ({ presence }, id) => presence.sharing.presenceHidden(id),
+  turn: ({ presence }, id, on) => presence.sharing.setPresenceHidden(id, on),
+};
 
 const switches: Switch[] = [
   {
     title: "Block everything",
     icon: "block",
-    isOn: (blocks, id) => blocks.blocksEverything(id),
-    turn: (blocks, id, on) => (on ? blocks.setBlocked(id, true) : blocks.clearAllBlocks(id)),
+    isOn: ({ blocks }, id) => blocks.blocksEverything(id),
+    turn: ({ blocks }, id, on) => (on ? blocks.setBlocked(id, true) : blocks.clearAllBlocks(id)),
   },
   {
     title: "Block messages",
     icon: "chatBubble",
-    isOn: (blocks, id) => blocks.blocksMessages(id),
-    turn: (blocks, id, on) => blocks.setBlockFlag(id, blockMessages, on),
+    isOn: ({ blocks }, id) => blocks.blocksMessages(id),
+    turn: ({ blocks }, id, on) => blocks.setBlockFlag(id, blockMessages, on),
   },
   {
     title: "Block audio calls",
     icon: "call",
-    isOn: (blocks, id) => blocks.blocksAudio(id),
-    turn: (blocks, id, on) => blocks.setBlockFlag(id, blockAudio, on),
+    isOn: ({ blocks }, id) => blocks.blocksAudio(id),
+    turn: ({ blocks }, id, on) => blocks.setBlockFlag(id, blockAudio, on),
   },
   {
     title: "Block video calls",
     icon: "videocam",
-    isOn: (blocks, id) => blocks.blocksVideo(id),
-    turn: (blocks, id, on) => blocks.setBlockFlag(id, blockVideo, on),
+    isOn: ({ blocks }, id) => blocks.blocksVideo(id),
+    turn: ({ blocks }, id, on) => blocks.setBlockFlag(id, blockVideo, on),
   },
 ];
 
@@ -54,6 +62,11 @@ function BlockSheet({ accountId }: { accountId: string }) {
     <div className={styles.sheet}>
       <Text as="p" className={styles.note}>
         Blocked calls go unanswered or show as busy; blocked messages simply never appear here.
+      </Text>
+      <BlockSwitch {...hideOnline} accountId={accountId} />
+      <Text as="p" className={styles.note}>
+        They stop seeing you online and your last seen — and you stop seeing theirs. Nothing tells them you
+        changed it.
       </Text>
       {switches.map((one) => (
         <BlockSwitch key={one.title} {...one} accountId={accountId} />
@@ -69,8 +82,8 @@ function BlockSwitch({ title, icon, isOn, turn, accountId }: Switch & { accountI
       title={title}
       secondary={<IconOrb name={icon} size={36} />}
       contentPadding="0 20px"
-      value={useApp(({ blocks }) => isOn(blocks, accountId))}
-      onChanged={(on) => attempt(here, () => turn(here.app.blocks, accountId, on))}
+      value={useApp((app) => isOn(app, accountId))}
+      onChanged={(on) => attempt(here, () => turn(here.app, accountId, on))}
     />
   );
 }

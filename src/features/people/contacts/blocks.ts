@@ -82,6 +82,7 @@ export class Blocks extends Family {
     const { log, secureStore } = this.app;
     log("trust", event, fields);
     this.app.changed();
+    this.app.presence.sharing.tellRelay();
     this.app.outbox.wake();
     this.app.media.downloads.drainHeldMedia();
     await Promise.all([

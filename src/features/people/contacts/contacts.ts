@@ -250,7 +250,10 @@ export class Contacts extends Family {
   }
 
   #introduce(accountId: string): void {
-    this.app.aside("device_list_fail", this.app.devices.broadcastDeviceList({ toPeer: accountId }));
+    const { avatars, devices, profile } = this.app;
+    this.app.aside("device_list_fail", devices.broadcastDeviceList({ toPeer: accountId }));
+    if (avatars.hasAvatar) this.app.aside("profile_fail", profile.sendAvatarTo(accountId));
+    avatars.peers.catchUp(accountId);
   }
 
   async #keepName(contact: string): Promise<void> {

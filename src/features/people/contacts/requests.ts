@@ -34,6 +34,7 @@ export class Requests extends Family {
     this.app.outbox.wake();
     this.app.media.downloads.drainHeldMedia();
     this.app.profile.maybeSendAvatar(accountId);
+    this.app.avatars.peers.catchUp(accountId);
     this.app.protection.inheritProtectDefault(conversation);
     this.app.aside("device_list_fail", this.app.devices.broadcastDeviceList({ toPeer: accountId }));
     this.app.changed();

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { MyAvatar } from "#ui/avatars/avatar.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
 import { GradientButton, GradientOutlineButton, TextButton } from "#ui/elements/buttons.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
@@ -25,7 +25,7 @@ export function LockScreen() {
     <main className={styles.screen}>
       <VelmuraLogo size={72} />
       <div className={styles.who}>
-        <InitialsAvatar size={36} />
+        <MyAvatar size={36} />
         <Text as="h1" verbatim maxLines={1}>
           {handle ? `:${handle}` : "Velmura"}
         </Text>

@@ -7,6 +7,7 @@ import { openRecoveryPhrase } from "#features/security/words/open-recovery-phras
 import type { Words } from "#ui/language/lang.ts";
 import { tr } from "#ui/language/tr.ts";
 import type { SettingsPage } from "../frame/rows.ts";
+import { showSetAvatarSheet } from "../profile/edit-profile-picture.ts";
 import { HandleSection } from "../profile/handle-section.tsx";
 import { editStatus } from "../profile/veze-sheet.tsx";
 import { ConnectionCard } from "./connection-card.tsx";
@@ -17,6 +18,15 @@ export const accountPage: SettingsPage = {
   title: "Account",
   rows: [
     ConnectionCard,
+    {
+      icon: "accountCircleOutlined",
+      title: "Profile picture",
+      subtitle: ({ avatars }) =>
+        avatars.hasAvatar
+          ? "Shared end-to-end encrypted, quantum-safe, with your :Handles"
+          : "Optional — add a photo others see",
+      run: showSetAvatarSheet,
+    },
     HandleSection,
     {
       icon: "chatBubbleOutline",

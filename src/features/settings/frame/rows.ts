@@ -50,7 +50,10 @@ type OnOffSetting = {
   [Name in SettingName]: SettingValues[Name] extends boolean ? Name : never;
 }[SettingName];
 
-interface SwitchLook extends RowLook {
+interface SwitchLook extends Omit<RowLook, "icon"> {
+  icon: Live<IconName>;
+  /** While it is false, the switch can only be read. */
+  enabled?: Live<boolean>;
   title: Live<Words>;
   /** A further line below the subtitle. */
   note?: Words;

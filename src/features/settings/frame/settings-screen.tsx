@@ -113,8 +113,9 @@ function TappedRow({ icon, Leading, danger = false, run, testId, ...row }: Actio
   );
 }
 
-function Switch({ icon, danger = false, isOn, turn, testId, ...row }: SwitchRow) {
+function Switch({ danger = false, isOn, turn, testId, ...row }: SwitchRow) {
   const here = usePlace();
+  const [icon, enabled] = [useLive(row.icon), useLive(row.enabled ?? true)];
   return (
     <VelmuraSwitchTile
       secondary={<IconOrb name={icon} size={42} danger={danger} />}
@@ -123,7 +124,7 @@ function Switch({ icon, danger = false, isOn, turn, testId, ...row }: SwitchRow)
       subtitle={useLive(row.subtitle)}
       note={row.note}
       value={useApp(isOn)}
-      onChanged={(on) => attempt(here, () => turn(here, on))}
+      onChanged={enabled ? (on) => attempt(here, () => turn(here, on)) : undefined}
       testId={testId}
     />
   );

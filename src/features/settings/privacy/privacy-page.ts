@@ -1,3 +1,4 @@
+import type { AppState } from "#core/hall.ts";
 import type { SettingsPage } from "../frame/rows.ts";
 import { callPrivacyRows } from "./call-privacy-rows.ts";
 import { ViewOnceRevealCard } from "./view-once-reveal-card.tsx";
@@ -7,6 +8,24 @@ export const privacyPage: SettingsPage = {
   title: "Privacy",
   rows: [
     WhatWeKnow,
+    {
+      icon: ({ settings }) => (settings.sharePresence ? "visibility" : "visibilityOff"),
+      title: "Show when I’m online",
+      subtitle: ({ settings }) =>
+        settings.sharePresence
+          ? "People you have accepted see you online while Velmura is open. Per :Handle: chat ⋮ menu → Online & last seen."
+          : "Nobody sees you online or your last seen, and you will not see theirs either.",
+      isOn: ({ settings }) => settings.sharePresence,
+      turn: ({ app }, on) => app.presence.sharing.setSharePresence(on),
+    },
+    {
+      icon: "schedule",
+      title: "Show my last seen",
+      subtitle: lastSeenSubtitle,
+      enabled: ({ settings }) => settings.sharePresence,
+      isOn: ({ settings }) => settings.sharePresence && settings.shareLastSeen,
+      turn: ({ app }, on) => app.presence.sharing.setShareLastSeen(on),
+    },
     {
       setting: "linkPreviews",
       icon: "link",
@@ -28,3 +47,10 @@ export const privacyPage: SettingsPage = {
     ...callPrivacyRows,
   ],
 };
+
+function lastSeenSubtitle({ settings }: AppState): string {
+  if (!settings.sharePresence) return "Off, because nobody sees you online.";
+  return settings.shareLastSeen
+    ? "People who see you online also see when you were last here."
+    : "No :Handle learns when you were last here, and you will not see theirs either.";
+}

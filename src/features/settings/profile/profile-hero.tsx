@@ -1,11 +1,13 @@
 import { InlineHandleEditor } from "#features/people/handles/inline-handle-editor.tsx";
 import { useApp } from "#ui/app-scope.tsx";
-import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { MyAvatar } from "#ui/avatars/avatar.tsx";
 import { AccountIdCard } from "#ui/elements/account-id-card.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { TipButton } from "#ui/over/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { showSetAvatarSheet } from "./edit-profile-picture.ts";
 import styles from "./profile-hero.module.css";
 import { editStatus } from "./veze-sheet.tsx";
 
@@ -18,11 +20,20 @@ export function ProfileHero() {
     id: onboarding.anonId,
   }));
   const edit = useAction(() => editStatus(here));
+  const editPicture = useAction(() => showSetAvatarSheet(here));
   return (
     <div className={styles.hero}>
-      <span data-testid="settings-hero-avatar">
-        <InitialsAvatar size={128} />
-      </span>
+      <TipButton
+        className={styles.picture}
+        label="Profile picture"
+        data-testid="settings-hero-avatar"
+        onClick={editPicture.run}
+      >
+        <MyAvatar size={128} />
+        <span className={styles.camera}>
+          <Icon name="photoCamera" size={18} />
+        </span>
+      </TipButton>
       <InlineHandleEditor
         placeholder="Set your :Handle"
         handle={handle}

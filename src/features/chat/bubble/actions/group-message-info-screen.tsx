@@ -4,7 +4,7 @@ import { isGone } from "#records/conversation.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { Avatar } from "#ui/avatars/avatar.tsx";
 import { CardNote, SurfaceCard } from "#ui/elements/cards.tsx";
 import { StackedFilterRow } from "#ui/elements/filter-row.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -113,7 +113,7 @@ function Member({ account }: { account: string }) {
   const label = useApp(({ contacts }) => contacts.groupSenderLabel(account));
   return (
     <div className={styles.member}>
-      <InitialsAvatar size={38} />
+      <Avatar of={account} size={38} />
       <Text verbatim maxLines={1}>
         {label}
       </Text>

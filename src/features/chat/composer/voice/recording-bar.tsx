@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 import { fmtDur } from "#features/media/recording-time.ts";
-import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { MyAvatar } from "#ui/avatars/avatar.tsx";
 import { VoiceWaveAvatar } from "#ui/avatars/voice-wave-avatar.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
@@ -27,7 +27,7 @@ export function RecordingBar() {
         onClick={() => voice.cancelRecording()}
       />
       <VoiceWaveAvatar level={level}>
-        <InitialsAvatar size={34} />
+        <MyAvatar size={34} />
       </VoiceWaveAvatar>
       <span className={styles.dot} />
       <Text role="timer" className={styles.time} maxLines={1} slots={[fmtDur(seconds)]}>

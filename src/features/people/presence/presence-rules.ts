@@ -1,8 +1,8 @@
 import { asObject, readJsonList, readJsonObject } from "#core/json.ts";
 
 /** What is hidden from a person, as bits: being online, and with it the time last seen; or only that time. */
-const hidesOnline = 1;
-const hidesLastSeen = 2;
+export const hidesOnline = 1;
+export const hidesLastSeen = 2;
 
 interface Viewer {
   /** What is hidden from them. */

@@ -1,0 +1,70 @@
+import { Family } from "#core/family.ts";
+import type { KeptAvatar } from "#records/peer.ts";
+
+/** The sealed files of profile pictures. Each has a key of its own. */
+export class AvatarFiles extends Family {
+  #lastNamedAt = 0;
+
+  override async load(): Promise<void> {
+    const { secureStore, storage } = this.app;
+    for (const [name, key] of await secureStore.avatarKeys.read()) storage.avatarKeys.set(name, key);
+  }
+
+  /** Views remember pictures by their paths, so no name is given twice, also within one millisecond. */
+  async sealProfileImage(prefix: string, bytes: Uint8Array): Promise<KeptAvatar> {
+    const { clock, storage } = this.app;
+    for (;;) {
+      this.#lastNamedAt = Math.max(clock.now(), this.#lastNamedAt + 1);
+      const name = `${prefix}_${this.#lastNamedAt}.jpg.enc`;
+      const isTaken = await storage.hasSealed(storage.sealedBlobPath("profile", name));
+      if (!isTaken) return storage.sealAndWrite("profile", name, bytes);
+    }
+  }
+
+  /** For the user's own picture, which the lock shows before any row is read. The keys of others lie in their rows. */
+  async keepKey({ path, key }: KeptAvatar): Promise<void> {
+    const { secureStore, storage } = this.app;
+    const name = path.slice(path.lastIndexOf("/") + 1);
+    const kept = await secureStore.avatarKeys.read();
+    for (const keys of [kept, storage.avatarKeys]) {
+      if (key) keys.set(name, key);
+      else keys.delete(name);
+    }
+    await secureStore.avatarKeys.save(kept);
+  }
+
+  async deleteAvatarFile(path: string | undefined): Promise<void> {
+    const { quiet, storage } = this.app;
+    // The quiet session shows the same files as the real one, which still needs them.
+    if (!path || quiet.decoyActive) return;
+    await storage.deleteSealed(path);
+    if (storage.avatarKeyFor(path)) await this.keepKey({ path, key: undefined });
+  }
+
+  /** Also for the photo of a group. */
+  read(path: string): Promise<Uint8Array | undefined> {
+    const { rows, storage } = this.app;
+    if (!isSealed(path)) return storage.readRaw(path);
+    const key =
+      storage.avatarKeyFor(path) ?? [...rows.peerAvatars.all.values()].find((one) => one.path === path)?.key;
+    return storage.readSealed(path, key);
+  }
+
+  /**
+   * Seals a picture that an earlier version kept in the clear. `keep` stores what takes its place, which is nothing when
+   * the file is gone. The plain file goes last, so that a crash in between loses nothing.
+   */
+  async sealPlain(path: string, keep: (sealed: KeptAvatar | undefined) => Promise<void>): Promise<void> {
+    const { program, storage } = this.app;
+    const { files } = program.platform;
+    if (!(await storage.hasSealed(path))) return keep(undefined);
+    const name = `${path.slice(path.lastIndexOf("/") + 1)}.enc`;
+    await keep(await storage.sealAndWrite("profile", name, await files.read(path)));
+    await files.remove(path);
+  }
+}
+
+/** Pictures that earlier versions stored aren't encrypted. */
+export function isSealed(path: string): boolean {
+  return path.endsWith(".enc");
+}

@@ -1,0 +1,109 @@
+import { Door } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
+import { shortId } from "#platform/log-text.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { KeptAvatar } from "#records/peer.ts";
+import { resolveMedia } from "#storage/moved-paths.ts";
+import { AvatarFiles, isSealed } from "./avatar-files.ts";
+import { PeerAvatars } from "./peer-avatars.ts";
+
+/** Profile pictures: the user's own, those of other people, and who has looked at whose. */
+export class Avatars extends Door {
+  readonly files = new AvatarFiles(this.app);
+  readonly peers = new PeerAvatars(this.app);
+  /** When people last looked at the user's picture, by their accounts. */
+  readonly pfpViews = this.app.rows.pfpViews.all;
+  #myAvatarPath: string | undefined;
+  readonly #changes = new Serial();
+  /** The paths of the pictures whose owners were told in this run that the user has looked. */
+  readonly #viewReported = new Set<string>();
+
+  override async load(): Promise<void> {
+    const { secureStore, storage } = this.app;
+    const path = await secureStore.selfAvatar.read();
+    // The data folder may have been moved since.
+    const found = path && [resolveMedia(path, storage), path];
+    for (const place of found || []) if (await storage.hasSealed(place)) this.#myAvatarPath ??= place;
+  }
+
+  override storeOpened(): void {
+    if (!this.app.quiet.decoyActive) this.app.aside("avatar_migrate_fail", this.#migratePlaintextAvatars());
+  }
+
+  get myAvatarPath(): string | undefined {
+    return this.#myAvatarPath;
+  }
+
+  get hasAvatar(): boolean {
+    return this.#myAvatarPath !== undefined;
+  }
+
+  peerAvatarPathFor(account: string | undefined): string | undefined {
+    return (account && this.app.rows.peerAvatars.get(account)?.path) || undefined;
+  }
+
+  /** The picture of a person, the user's own too, or of whom a chat is with. */
+  pathOf(who: Conversation | string | undefined): string | undefined {
+    if (typeof who === "object") return who.group ? who.group.avatarPath : this.pathOf(who.contact.accountId);
+    return who && who === this.app.relayAccountId ? this.#myAvatarPath : this.peerAvatarPathFor(who);
+  }
+
+  /** Fails when the picture can't be kept, and then the old one stays. */
+  async setMyAvatar(bytes: Uint8Array): Promise<void> {
+    const { files } = this;
+    await this.#changes.run(async () => {
+      const picture = await files.sealProfileImage("self_avatar", bytes);
+      await this.#replaceMine(picture).catch(async (error) => {
+        await files.deleteAvatarFile(picture.path);
+        throw error;
+      });
+    });
+    this.app.log("profile", "avatar_set", { bytes: bytes.length });
+  }
+
+  async removeMyAvatar(): Promise<void> {
+    await this.#changes.run(() => this.#replaceMine(undefined));
+    this.app.log("profile", "avatar_removed");
+  }
+
+  /** Tells a person that the user has looked at their picture, once for each picture. */
+  notifyAvatarViewed(conversation: Conversation): void {
+    const { controls, log, settings } = this.app;
+    const { accountId } = conversation.contact;
+    const path = this.peerAvatarPathFor(accountId);
+    if (!path || !settings.connectedMode || this.#viewReported.has(path)) return;
+    this.#viewReported.add(path);
+    this.app.aside("pfp_view_fail", controls.sendControl(conversation, { op: "pfp_view" }));
+    log("profile", "pfp_view_sent", { to: shortId(accountId) });
+  }
+
+  async notePictureView(account: string): Promise<void> {
+    const { clock, log, rows } = this.app;
+    rows.pfpViews.set(account, clock.now());
+    log("profile", "pfp_viewed_by", { from: shortId(account) });
+    this.app.changed();
+    await rows.saved();
+  }
+
+  async #replaceMine(picture: KeptAvatar | undefined): Promise<void> {
+    const old = this.#myAvatarPath;
+    await this.#keepMine(picture);
+    this.app.profile.profileChanged();
+    await this.app.aside("avatar_delete_fail", this.files.deleteAvatarFile(old));
+  }
+
+  async #keepMine(picture: KeptAvatar | undefined): Promise<void> {
+    if (picture) await this.files.keepKey(picture);
+    await this.app.secureStore.selfAvatar.save(picture?.path);
+    this.#myAvatarPath = picture?.path;
+    this.app.changed();
+  }
+
+  async #migratePlaintextAvatars(): Promise<void> {
+    await this.#changes.run(async () => {
+      const mine = this.#myAvatarPath;
+      if (mine && !isSealed(mine)) await this.files.sealPlain(mine, (sealed) => this.#keepMine(sealed));
+    });
+    await this.peers.sealPlainPictures();
+  }
+}

@@ -1,0 +1,67 @@
+import type { PageProps } from "#core/pages.ts";
+import { ReactionRow } from "#features/chat/bubble/actions/reaction-row.tsx";
+import { GalleryZoom } from "#features/media/pictures/gallery-zoom.tsx";
+import { Broken, ViewerPage } from "#features/media/pictures/viewer-page.tsx";
+import type { Conversation } from "#records/conversation.ts";
+import { Avatar } from "#ui/avatars/avatar.tsx";
+import { AvatarPhoto } from "#ui/avatars/avatar-photo.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { SheetCloseButton } from "#ui/over/corner-close.tsx";
+import { Text } from "#ui/text/text.tsx";
+import styles from "./profile-pic-viewer.module.css";
+
+export interface ProfilePicViewerProps {
+  /** None when there is no picture on this device. */
+  avatarPath: string | undefined;
+  /** None for a user without a :Handle. */
+  viewerTitle: string | undefined;
+  /** None for the user's own picture. */
+  conversation?: Conversation;
+  canAnswer?: boolean;
+}
+
+/** What the user wants to say to the picture. */
+export type AvatarAnswer = "reply" | { emoji: string };
+
+/** A profile picture that fills the window. */
+export function ProfilePicViewer({
+  avatarPath,
+  viewerTitle,
+  conversation,
+  canAnswer,
+  close,
+}: ProfilePicViewerProps & PageProps<AvatarAnswer>) {
+  const header = (
+    <div className={styles.header}>
+      <Text as="h1" verbatim={viewerTitle !== undefined} maxLines={1} className={styles.title}>
+        {viewerTitle ?? "You"}
+      </Text>
+      <SheetCloseButton />
+    </div>
+  );
+  return (
+    <ViewerPage label="Profile photo" header={header} footer={canAnswer && <AvatarActions answer={close} />}>
+      <GalleryZoom onTap={() => close()}>
+        <div className={styles.picture} data-testid="avatar-viewer">
+          {avatarPath ? (
+            <AvatarPhoto path={avatarPath} fit="contain" placeholder={<Broken />} />
+          ) : (
+            <Avatar of={conversation} size={220} />
+          )}
+        </div>
+      </GalleryZoom>
+    </ViewerPage>
+  );
+}
+
+function AvatarActions({ answer }: { answer: (answer: AvatarAnswer) => void }) {
+  return (
+    <div className={styles.actions}>
+      <ReactionRow size={26} onPick={(emoji) => answer({ emoji })} />
+      <button type="button" className={styles.reply} onClick={() => answer("reply")}>
+        <Icon name="reply" size={20} />
+        <Text>Reply to photo</Text>
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,87 @@
+/** What is shown of somebody. */
+export interface PresenceInfo {
+  readonly online: boolean;
+  readonly lastSeen: number | undefined;
+}
+
+/** The control "pres". */
+export interface PresenceWord {
+  readonly on: boolean;
+  /** By the sender's clock. A word of going offline has none when it would give away the last seen. */
+  readonly at?: number | undefined;
+  /** Whether the sender shares their last seen with the user. */
+  readonly ls?: boolean | undefined;
+}
+
+/** "Online" holds this long without being repeated, since a window that is closed says nothing more. */
+const onlineLasts = 100_000;
+
+/** What the relay and a person's own devices have said of them. */
+export class PeerPresence {
+  #info: PresenceInfo | undefined;
+  #sharesLastSeen: boolean;
+  /** When they were last known to be online. */
+  #onlineAt = 0;
+  /** The time of the last word that was accepted. */
+  #wordAt = 0;
+  #hasSpoken = false;
+  #datesWords = false;
+  #saidOffline = false;
+  #answersQuestions = true;
+
+  constructor(savedLastSeen: number | undefined) {
+    this.#sharesLastSeen = savedLastSeen !== undefined;
+    if (this.#sharesLastSeen) this.#info = { online: false, lastSeen: savedLastSeen };
+  }
+
+  /** They tell of themselves, so the relay needn't be asked. */
+  get hasSpoken(): boolean {
+    return this.#hasSpoken;
+  }
+
+  /** False for builds that are too old to know "presq". They don't date their word of being online. */
+  get answersQuestions(): boolean {
+    return this.#answersQuestions;
+  }
+
+  get lastSeen(): number | undefined {
+    return this.#info?.lastSeen;
+  }
+
+  /** When they turn offline unless more is heard. */
+  get lapsesAt(): number | undefined {
+    return this.#info?.online ? this.#onlineAt + onlineLasts + 1 : undefined;
+  }
+
+  at(now: number): PresenceInfo | undefined {
+    const { lapsesAt } = this;
+    return lapsesAt !== undefined && now >= lapsesAt ? this.#gone() : this.#info;
+  }
+
+  /** Gives whether they count as online. A hidden window stays connected, so their own "offline" outweighs the relay. */
+  hearRelay(isConnected: boolean, now: number): boolean {
+    const online = isConnected && !(this.#saidOffline && this.#datesWords);
+    this.#info = !online && this.#info?.online ? this.#gone() : { online, lastSeen: this.lastSeen };
+    if (online) this.#onlineAt = now;
+    return online;
+  }
+
+  hearWord({ on, at, ls }: PresenceWord, relayAt: number | undefined, now: number): void {
+    const time = Math.trunc(Math.min(at ?? now, relayAt ?? now, now));
+    this.#hasSpoken = true;
+    this.#datesWords ||= at !== undefined;
+    if (on || at !== undefined) this.#answersQuestions = at !== undefined;
+    if (ls !== undefined || !on) this.#sharesLastSeen = ls === true;
+    if (!this.#sharesLastSeen && this.#info) this.#info = { ...this.#info, lastSeen: undefined };
+
+    if (time < this.#wordAt || (on && now - time > onlineLasts)) return;
+    this.#wordAt = time;
+    this.#onlineAt = time;
+    this.#saidOffline = !on;
+    this.#info = on ? { online: true, lastSeen: this.lastSeen } : this.#gone();
+  }
+
+  #gone(): PresenceInfo {
+    return { online: false, lastSeen: this.#sharesLastSeen ? this.#onlineAt : undefined };
+  }
+}
