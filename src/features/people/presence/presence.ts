@@ -74,10 +74,9 @@ export class Presence extends Door {
     const account = readAccountName(account_id);
     if (!account || !conversations.byAccount(account)) return;
     peerDevices.onPeerKeymapVersion(account, kv);
-    if (online === null) return this.polls.countAnswer(false);
-    const peer = this.knownOf(account);
-    this.polls.countAnswer(peer.hearRelay(online === true, clock.now()));
-    this.#keep(account, peer);
+    const peer = online === null ? undefined : this.knownOf(account);
+    this.polls.countAnswer(peer?.hearRelay(online === true, clock.now()) ?? false);
+    if (peer) this.#keep(account, peer);
   }
 
   onPresCtl(account: string, word: PresenceWord, relayAt: number | undefined): void {

@@ -1,0 +1,134 @@
+import { expect, test } from "vitest";
+import { minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { bmp, jpegHeader, png } from "#test/pictures.ts";
+
+const [first, second] = [png(2, 2), png(3, 3)];
+const idOf = ({ app }: Phone) => app.relayAccountId ?? "";
+
+/** The picture that a phone shows for an account. */
+async function shown({ app }: Phone, account: string): Promise<Uint8Array | undefined> {
+  const path = app.avatars.pathOf(account);
+  const bytes = path && (await app.avatars.files.read(path));
+  return bytes ? new Uint8Array(bytes) : undefined;
+}
+
+async function filesOf({ app, platform }: Phone): Promise<number> {
+  return (await platform.files.list(app.storage.dirFor("profile"))).length;
+}
+
+async function setPicture(phone: Phone, bytes: Uint8Array): Promise<void> {
+  await phone.app.avatars.setMyAvatar(bytes);
+  await phone.clock.skip(seconds(2));
+}
+
+test("a picture reaches a friend, replaces the last one on both disks, and isn't sent again after a start", async () => {
+  const { a, b } = await friends();
+  await setPicture(a, first);
+  await setPicture(a, second);
+  await a.restart();
+  await b.restart();
+  await a.clock.skip(seconds(5));
+  expect([await shown(a, idOf(a)), await shown(b, idOf(a))]).toEqual([second, second]);
+  expect([await filesOf(a), await filesOf(b)]).toEqual([1, 1]);
+  expect(a.log.filter((line) => line.includes("avatar_sent"))).toHaveLength(2);
+});
+
+test("pictures that were withdrawn while they couldn't be fetched never show, and one that wasn't comes after a start", async () => {
+  const { a, b } = await friends();
+  const release = a.relay.test.hold(idOf(b));
+  await setPicture(a, first);
+  await setPicture(a, second);
+  await a.app.avatars.removeMyAvatar();
+  await a.clock.skip(seconds(2));
+  await release();
+  await a.clock.skip(minutes(1));
+  expect([await shown(b, idOf(a)), await filesOf(b)]).toEqual([undefined, 0]);
+
+  a.relay.test.answer("/api/b", 429, {}, { times: 1 });
+  await setPicture(a, first);
+  expect(await shown(b, idOf(a))).toBeUndefined();
+  await b.kill();
+  await b.start();
+  await a.clock.skip(seconds(2));
+  expect(await shown(b, idOf(a))).toEqual(first);
+});
+
+test("a picture that was removed without a connection leaves a friend after the next start", async () => {
+  const { a, b } = await friends();
+  await setPicture(a, first);
+  a.wire.cut();
+  await a.app.avatars.removeMyAvatar();
+  await a.kill();
+  a.wire.mend();
+  await a.start();
+  await a.clock.skip(seconds(5));
+  expect([await shown(b, idOf(a)), await filesOf(b)]).toEqual([undefined, 0]);
+});
+
+test("what is too large or no picture leaves the old one, and its sender is asked again only once", async () => {
+  const { a, b } = await friends();
+  await setPicture(a, first);
+  for (const bytes of [png(14_000, 14_000), jpegHeader(9, 9, 5 << 20), bmp(2, 2), new Uint8Array(99)]) {
+    await setPicture(a, bytes);
+    expect(await shown(b, idOf(a))).toEqual(first);
+  }
+  expect(a.log.filter((line) => line.includes("avatar_sent"))).toHaveLength(6);
+  expect([await filesOf(b), b.app.rows.awaitedAvatars.all.size]).toEqual([1, 0]);
+});
+
+test("a stranger's picture is fetched only once there is a chat, and they get none until they are let in", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  await setPicture(a, first);
+  await setPicture(b, second);
+  await a.app.contacts.addContact("", "", idOf(b));
+  await a.clock.skip(seconds(5));
+  expect(await filesOf(b)).toBe(1);
+
+  await say(a, b, "hello");
+  await a.clock.skip(seconds(5));
+  expect([await shown(b, idOf(a)), await shown(a, idOf(b))]).toEqual([first, undefined]);
+  b.app.requests.acceptRequest(chatOf(b, a));
+  await a.clock.skip(seconds(5));
+  expect(await shown(a, idOf(b))).toEqual(second);
+});
+
+test("a picture goes with its chat, and comes back with a new one", async () => {
+  const { a, b, atB } = await friends();
+  await setPicture(a, first);
+  await b.app.conversations.deleteConversation(atB);
+  expect([await shown(b, idOf(a)), await filesOf(b)]).toEqual([undefined, 0]);
+  await b.app.contacts.addContact("", "", idOf(a));
+  await a.clock.skip(seconds(5));
+  expect(await shown(b, idOf(a))).toEqual(first);
+});
+
+test("a look is told once for each picture", async () => {
+  const { a, b, atB } = await friends();
+  for (const picture of [first, second]) {
+    await setPicture(a, picture);
+    b.app.avatars.notifyAvatarViewed(atB);
+    b.app.avatars.notifyAvatarViewed(atB);
+    await a.clock.settle();
+  }
+  expect(a.log.filter((line) => line.includes("pfp_viewed_by"))).toHaveLength(2);
+  expect([...a.app.avatars.pfpViews]).toEqual([[idOf(b), a.clock.now()]]);
+});
+
+test("pictures that an earlier version kept in the clear are sealed, and those whose file is gone dropped", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { files } = phone.platform;
+  const [mine, theirs] = [`${files.documents}/me.jpg`, `${files.documents}/ann.jpg`];
+  await files.write(mine, first);
+  await files.write(theirs, second);
+  await phone.app.secureStore.selfAvatar.save(mine);
+  await phone.app.secureStore.write("velmura.peer_avatars", JSON.stringify({ ann: theirs, bo: "/gone.jpg" }));
+  await phone.restart();
+  await phone.clock.settle();
+  await phone.restart();
+  expect([await shown(phone, idOf(phone)), await shown(phone, "ann")]).toEqual([first, second]);
+  const { avatars, storage } = phone.app;
+  expect([await storage.hasSealed(mine), await storage.hasSealed(theirs)]).toEqual([false, false]);
+  expect(avatars.peerAvatarPathFor("bo")).toBeUndefined();
+});

@@ -1,0 +1,151 @@
+import { expect, test } from "vitest";
+import { minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import type { Phone } from "#test/phone.ts";
+import { presenceSummary } from "./presence-texts.ts";
+
+const idOf = ({ app }: Phone) => app.relayAccountId ?? "";
+const sees = ({ app }: Phone, other: Phone) => app.presence.presenceFor(idOf(other));
+const isOnline = (phone: Phone, other: Phone) => sees(phone, other)?.online === true;
+
+/** What a window does while its list shows these people. */
+function showRows({ app }: Phone, ...others: Phone[]): void {
+  for (const other of others) app.presence.polls.presenceRowShown(idOf(other));
+  app.presence.polls.followList();
+}
+
+/** Ephemeral words begin no session, so they have written to each other. */
+async function talking() {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  await say(b, a, "hello");
+  return { a, b };
+}
+
+async function friendOf(a: Phone): Promise<Phone> {
+  const c = await a.beside();
+  await c.register();
+  await c.app.contacts.addContact("", "", idOf(a));
+  await a.app.contacts.addContact("", "", idOf(c));
+  await say(a, c, "hello");
+  await say(c, a, "hello");
+  return c;
+}
+
+test.each([
+  ["hidden from", (a: Phone, b: Phone) => a.app.presence.sharing.setPresenceHidden(idOf(b), true)],
+  ["blocked by", (a: Phone, b: Phone) => a.app.blocks.setBlocked(idOf(b), true)],
+])("somebody who is %s the user learns nothing, while a friend still sees them", async (_, shutOut) => {
+  const { a, b } = await talking();
+  const c = await friendOf(a);
+  showRows(a, b, c);
+  showRows(b, a);
+  showRows(c, a);
+  await a.clock.skip(seconds(1));
+  expect([isOnline(b, a), isOnline(a, b)]).toEqual([true, true]);
+
+  await shutOut(a, b);
+  await a.restart();
+  showRows(a, b, c);
+  await a.clock.skip(minutes(3));
+  expect([isOnline(b, a), sees(a, b), isOnline(c, a), isOnline(a, c)]).toEqual([
+    false,
+    undefined,
+    true,
+    true,
+  ]);
+});
+
+test("hiding tells a blocked person nothing, not even that the user went offline", async () => {
+  const { a, b } = await talking();
+  await a.app.blocks.setBlocked(idOf(b), true);
+  const before = a.relay.test.received.length;
+  await a.app.presence.sharing.setPresenceHidden(idOf(b), true);
+  await a.clock.skip(seconds(5));
+  expect(a.relay.test.received.slice(before)).toEqual([]);
+});
+
+test("a hidden window is offline and doesn't answer; its last seen outlasts a start, but not the chat", async () => {
+  const { a, b } = await talking();
+  showRows(b, a);
+  await a.clock.skip(seconds(5));
+  const left = a.clock.now();
+  a.app.presence.setInForeground(false);
+  await a.clock.skip(minutes(2));
+  expect(sees(b, a)).toEqual({ online: false, lastSeen: left });
+
+  const account = idOf(a);
+  await a.stop();
+  await b.restart();
+  await b.clock.skip(seconds(1));
+  expect(b.app.presence.presenceFor(account)).toEqual({ online: false, lastSeen: left });
+  await b.app.conversations.deleteConversation(b.app.incoming.connectedConversationFor(account));
+  expect(b.app.rows.peerLastSeen.all.size).toBe(0);
+});
+
+test("whoever hides their last seen is seen online again after a pause, and sees no last seen either", async () => {
+  const { a, b } = await talking();
+  showRows(a, b);
+  showRows(b, a);
+  await a.app.presence.sharing.setLastSeenHidden(idOf(b), true);
+  await a.clock.skip(seconds(5));
+  for (const { app } of [a, b]) app.presence.setInForeground(false);
+  await a.clock.skip(seconds(5));
+  const away = { online: false, lastSeen: undefined };
+  expect([sees(a, b), sees(b, a)]).toEqual([away, away]);
+  expect(presenceSummary(a.app, idOf(b))).toBe("Online shown · last seen hidden");
+
+  for (const { app } of [a, b]) app.presence.setInForeground(true);
+  await a.clock.skip(minutes(2));
+  expect(isOnline(b, a)).toBe(true);
+});
+
+test("a window that is closed without a word goes offline by itself, and only its watchers hear of it", async () => {
+  const { a, b } = await talking();
+  const account = idOf(a);
+  const heard: unknown[] = [];
+  await a.clock.skip(seconds(10));
+  b.app.presence.watch(account, () => heard.push(b.app.presence.presenceFor(account)?.online));
+  const end = b.app.listen(() => heard.push("everybody"));
+  b.app.presence.polls.refreshAllPresence();
+  await a.clock.settle();
+  end();
+  await a.kill();
+  await b.clock.skip(seconds(101));
+  expect(heard).toEqual([true, false]);
+});
+
+test("the user's other device follows, also when its clock was ahead at the last change", async () => {
+  const { a, b } = await talking();
+  const tablet = await a.another();
+  await a.app.devices.refreshDevices();
+  const ahead = { op: "pres_sync", p: {}, s: true, l: false, at: a.clock.now() + minutes(60) };
+  await tablet.app.presence.sharing.applyPresSync(ahead);
+  await tablet.app.selfSync.selfCtlSent(ahead);
+  // Nobody else can say it.
+  await b.app.controls.sendControlTo(idOf(a), { ...ahead, s: false, at: ahead.at + 1 });
+  await a.clock.skip(seconds(2));
+  expect([a.app.settings.sharePresence, a.app.settings.shareLastSeen]).toEqual([true, false]);
+
+  await a.app.presence.sharing.setPresenceHidden(idOf(b), true);
+  await a.clock.skip(seconds(2));
+  expect(tablet.app.presence.sharing.presenceHidden(idOf(b))).toBe(true);
+});
+
+test("after more words of presence than a session can skip, a device that was away reads the next text", {
+  timeout: 120_000,
+}, async () => {
+  const { a, b } = await talking();
+  const [account, chat] = [idOf(b), chatOf(a, b)];
+  await b.stop();
+  for (let count = 0; count < 1100; count++) {
+    a.app.presence.announcer.announceOnline(account);
+    if (count % 50 === 0) await a.clock.skip(seconds(1));
+  }
+  await a.clock.skip(seconds(5));
+  await a.app.outgoing.sendMessage(chat, "still there?");
+  await b.start();
+  await a.clock.skip(seconds(2));
+  expect((await storedAt(b, a)).at(-1)?.text).toBe("still there?");
+  expect(b.log.filter((line) => /too many skipped|decrypt_fail/.test(line))).toEqual([]);
+});
