@@ -7,6 +7,7 @@ import { openEventLog } from "#platform/node/event-log.ts";
 import { NodePlatform } from "#platform/node/node-platform.ts";
 import { Relay } from "#relay/relay.ts";
 import { chromiumOptions } from "#test/velmura.ts";
+import { benchProofs, benchReport } from "./board.ts";
 import { benchBridge } from "./bridge.ts";
 import { benchChats } from "./chats.ts";
 import { benchConversation } from "./conversation.ts";
@@ -46,6 +47,8 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   bridge: ({ relay, browser, machine }) => benchBridge(relay, browser, machine),
   incoming: ({ relay, browser, machine }) => benchIncoming(relay, browser, machine),
   burst: ({ relay }) => benchBurst(relay),
+  proofs: benchProofs,
+  report: benchReport,
   groups: ({ relay }) => benchGroups(relay),
   devices: ({ relay, browser }) => benchFanOut(relay, browser),
   start: ({ relay, browser }) => benchStart(relay, browser),

@@ -15,7 +15,7 @@ export class Board {
 
   constructor(
     private readonly relay: Relay,
-    folder: string,
+    readonly folder: string,
     name = "local",
   ) {
     this.#file = openBoardFile(folder);

@@ -51,6 +51,7 @@ import { Avatars } from "#features/people/pictures/avatars.ts";
 import { Presence } from "#features/people/presence/presence.ts";
 import { AbuseKeys } from "#features/people/reports/abuse-keys.ts";
 import { Evidence } from "#features/people/reports/evidence.ts";
+import { Reports } from "#features/people/reports/reports.ts";
 import { Website } from "#features/people/website/website.ts";
 import { VerifyPrompts } from "#features/security/alerts/verify-prompts.ts";
 import { ScreenSecurity } from "#features/security/capture/screen-security.ts";
@@ -194,6 +195,7 @@ export class AppState extends AppStateBase {
   readonly blocks = new Blocks(this);
   readonly abuseKeys = new AbuseKeys(this);
   readonly evidence = new Evidence(this);
+  readonly reports = new Reports(this);
   readonly officialChat = new OfficialChat(this);
   readonly invites = new Invites(this);
   readonly handles = new Handles(this);

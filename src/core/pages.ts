@@ -30,7 +30,8 @@ export interface Page extends Required<PageOptions> {
 interface Step {
   readonly id: number;
   readonly layer: LayerName;
-  readonly undo: () => void;
+  /** Without it, the way back does nothing for as long as the state lasts. */
+  readonly undo: (() => void) | undefined;
 }
 
 /**
@@ -89,7 +90,7 @@ export class Pages extends Family {
   }
 
   /** Adds a state, such as a selection, that going back undoes. Returns a function that removes it again. */
-  stepIn(layer: LayerName, undo: () => void): () => void {
+  stepIn(layer: LayerName, undo: Step["undo"]): () => void {
     const step = { id: ++this.#lastId, layer, undo };
     this.#steps = [...this.#steps, step];
     this.app.changed();
@@ -105,6 +106,7 @@ export class Pages extends Family {
   back(): boolean {
     const { top } = this;
     if (top && "undo" in top) {
+      if (!top.undo) return false;
       this.#stepOut(top);
       top.undo();
     } else if (top && !top.holds) this.close(top.id);

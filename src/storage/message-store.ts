@@ -16,6 +16,7 @@ import * as media from "./history/messages/media-rows.ts";
 import * as changes from "./history/messages/message-changes.ts";
 import * as search from "./history/messages/message-search.ts";
 import * as proofs from "./history/messages/proofs.ts";
+import { loadReported } from "./history/messages/reported-messages.ts";
 import * as undelivered from "./history/messages/undelivered.ts";
 import { historyNames } from "./history/names.ts";
 import * as outbox from "./history/outbox-rows.ts";
@@ -241,6 +242,7 @@ export class MessageStore {
   readonly loadWindow = this.#reads(chats.loadWindow);
   readonly loadOlderMessages = this.#reads(chats.loadOlderMessages);
   readonly loadMessagesFrom = this.#reads(chats.loadMessagesFrom);
+  readonly loadReported = this.#reads(loadReported);
   readonly loadAllMessages = this.#reads(chats.loadAllMessages);
 
   readonly loadUndelivered = this.#reads(undelivered.loadUndelivered);

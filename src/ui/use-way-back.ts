@@ -7,3 +7,9 @@ export function useWayBack(active: boolean, undo: () => void): void {
   const end = useEffectEvent(undo);
   useEffect(() => (active ? app.pages.stepIn(layer, () => end()) : undefined), [active, app, layer]);
 }
+
+/** While it is active, the user's way back does nothing. */
+export function useNoWayBack(active: boolean): void {
+  const { app, layer } = usePlace();
+  useEffect(() => (active ? app.pages.stepIn(layer, undefined) : undefined), [active, app, layer]);
+}

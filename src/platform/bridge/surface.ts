@@ -165,6 +165,7 @@ export const surface = {
     loadWindow: "data",
     loadOlderMessages: "data",
     loadMessagesFrom: "data",
+    loadReported: "data",
     loadAllMessages: "data",
     loadUndelivered: "data",
     loadUnsealed: "data",

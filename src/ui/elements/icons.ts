@@ -5,6 +5,7 @@ export { default as callOutlined } from "@material-design-icons/svg/outlined/cal
 export { default as contactsOutlined } from "@material-design-icons/svg/outlined/contacts.svg?raw";
 export { default as deleteSweepOutlined } from "@material-design-icons/svg/outlined/delete_sweep.svg?raw";
 export { default as expandCircleDownOutlined } from "@material-design-icons/svg/outlined/expand_circle_down.svg?raw";
+export { default as flagOutlined } from "@material-design-icons/svg/outlined/flag.svg?raw";
 export { default as forumOutlined } from "@material-design-icons/svg/outlined/forum.svg?raw";
 export { default as infoOutlined } from "@material-design-icons/svg/outlined/info.svg?raw";
 export { default as localFireDepartmentOutlined } from "@material-design-icons/svg/outlined/local_fire_department.svg?raw";
@@ -178,6 +179,7 @@ export { default as qrCode } from "@material-design-icons/svg/round/qr_code.svg?
 export { default as qrCode2 } from "@material-design-icons/svg/round/qr_code_2.svg?raw";
 export { default as qrCodeScanner } from "@material-design-icons/svg/round/qr_code_scanner.svg?raw";
 export { default as radioButtonUnchecked } from "@material-design-icons/svg/round/radio_button_unchecked.svg?raw";
+export { default as rateReview } from "@material-design-icons/svg/round/rate_review.svg?raw";
 export { default as recordVoiceOver } from "@material-design-icons/svg/round/record_voice_over.svg?raw";
 export { default as refresh } from "@material-design-icons/svg/round/refresh.svg?raw";
 export { default as removeCircleOutline } from "@material-design-icons/svg/round/remove_circle_outline.svg?raw";
@@ -203,6 +205,7 @@ export { default as star } from "@material-design-icons/svg/round/star.svg?raw";
 export { default as starOutline } from "@material-design-icons/svg/round/star_outline.svg?raw";
 export { default as stop } from "@material-design-icons/svg/round/stop.svg?raw";
 export { default as storage } from "@material-design-icons/svg/round/storage.svg?raw";
+export { default as supportAgent } from "@material-design-icons/svg/round/support_agent.svg?raw";
 export { default as swapCalls } from "@material-design-icons/svg/round/swap_calls.svg?raw";
 export { default as systemUpdate } from "@material-design-icons/svg/round/system_update.svg?raw";
 export { default as tag } from "@material-design-icons/svg/round/tag.svg?raw";

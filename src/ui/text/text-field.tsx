@@ -29,6 +29,7 @@ interface TextFieldProps {
   /** How far it grows with its text. */
   maxLines?: number;
   maxLength?: number | undefined;
+  disabled?: boolean;
   /** Hides what is written. */
   obscure?: boolean;
   /** For codes and the like, which no dictionary knows. */
@@ -54,6 +55,7 @@ export function TextField({
   minLines = 1,
   maxLines = minLines,
   maxLength,
+  disabled = false,
   obscure = false,
   plain = obscure,
   keyboardType = "text",
@@ -89,6 +91,7 @@ export function TextField({
     placeholder: hint && lang.tx(hint),
     value,
     maxLength,
+    disabled,
     inputMode: keyboardType,
     autoCapitalize: capitalization,
     autoCorrect: plain ? "off" : "on",

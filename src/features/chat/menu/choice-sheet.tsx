@@ -7,7 +7,8 @@ import { scrollable } from "#ui/scrollable.ts";
 import { Text, worded } from "#ui/text/text.tsx";
 import styles from "./choice-sheet.module.css";
 
-export interface Choice<Value> extends Pick<SheetLineProps, "icon" | "label" | "subtitle" | "danger"> {
+export interface Choice<Value>
+  extends Pick<SheetLineProps, "icon" | "label" | "subtitle" | "danger" | "testId"> {
   value: Value;
 }
 

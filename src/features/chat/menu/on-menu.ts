@@ -3,6 +3,7 @@ import { showSoundPicker } from "#features/media/sounds/sound-picker.ts";
 import { SoundChoice } from "#features/notifications/sound-choice.ts";
 import { openHandleAvatar } from "#features/people/pictures/open-avatar.ts";
 import { showPresenceSheet } from "#features/people/presence/presence-sheet.tsx";
+import { showReportSheet } from "#features/people/reports/show-report-sheet.ts";
 import { tr } from "#ui/language/tr.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -31,6 +32,7 @@ const actions = {
   gallery: withAccount(toggleGallery),
   presence: withAccount(({ here }, accountId) => showPresenceSheet(here, accountId)),
   clear: clearChat,
+  report: ({ here, conversation }) => showReportSheet(here, conversation),
   delete: deleteChat,
 } satisfies Actions<InChat>;
 

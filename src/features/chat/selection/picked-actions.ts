@@ -6,6 +6,7 @@ import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import type { Visit } from "../visit.ts";
 import { pickedTexts } from "./picked-texts.ts";
+import { canReportIn, reportPicked } from "./report-picked.ts";
 
 interface PickedAction {
   readonly id: string;
@@ -27,6 +28,7 @@ export const pickedActions: readonly PickedAction[] = [
     run: sharePicked,
   },
   { id: "copy", label: "Copy", icon: "contentCopy", run: copyPicked },
+  { id: "report", label: "Report", icon: "flagOutlined", applies: canReportIn, run: reportPicked },
   { id: "delete", label: "Delete for me", icon: "deleteSweepOutlined", danger: true, run: deletePicked },
 ];
 

@@ -1,6 +1,7 @@
 import { useId } from "react";
 import type { AppState } from "#core/hall.ts";
 import { type Choice, showChoices } from "#features/chat/menu/choice-sheet.tsx";
+import { showReportSheet } from "#features/people/reports/show-report-sheet.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { isAdmin } from "#records/group.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -61,6 +62,14 @@ const memberActions: readonly MemberAction[] = [
     applies: userRuns,
     run: (here, { account, conversation }) =>
       showOutcome(here, (admin) => admin.groupRemoveMember(conversation, account)),
+  },
+  {
+    value: "report",
+    icon: "flagOutlined",
+    label: "Report",
+    danger: true,
+    applies: ({ contacts }, { account }) => !contacts.isOfficial(account),
+    run: (here, { account, conversation }) => showReportSheet(here, conversation, { member: account }),
   },
 ];
 

@@ -111,6 +111,8 @@ const dangers: Offer[] = [
       ? { key: "block", icon: "block", title: "Unblock" }
       : { key: "block", icon: "block", title: "Block", danger: true }),
 
+  ({ person }) => person && { key: "report", icon: "flagOutlined", title: "Report", danger: true },
+
   ({ official }) => !official && { key: "delete", icon: "deleteOutline", title: "Delete chat", danger: true },
 ];
 

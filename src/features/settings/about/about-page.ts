@@ -1,5 +1,6 @@
 import { attestationLine, type Build, buildLabelOf, webHostOf } from "#build";
 import type { AppState } from "#core/hall.ts";
+import { showReviewSheet, showSupportTicketSheet } from "#features/help/board/show-board-screens.ts";
 import { EulaScreen } from "#features/security/onboarding/eula-screen.tsx";
 import { runUpdateFlow } from "#features/updates/update-flow.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -18,6 +19,18 @@ export const aboutPage: SettingsPage = {
       title: "Diagnostics",
       subtitle: "On-device action log · export for support",
       run: showDiagnostics,
+    },
+    {
+      icon: "supportAgent",
+      title: "Contact support",
+      subtitle: "File a ticket on the public board — Velmura confirms it is from you",
+      run: showSupportTicketSheet,
+    },
+    {
+      icon: "rateReview",
+      title: "Reviews & feedback",
+      subtitle: ({ board }) => ["Published on {0}, with no account or :Handle", board.host],
+      run: showReviewSheet,
     },
     {
       setting: "testingTools",

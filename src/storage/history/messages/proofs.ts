@@ -42,8 +42,8 @@ export function franksByWire(
 ): Map<string, Record<string, unknown>> {
   const rows = db.all<{ wire: string; data: string }>(
     `SELECT wire, data FROM franks WHERE contact_id = ? AND sender = ?
-      AND wire = COALESCE(?, wire) AND EXISTS (${franked})`,
-    ...[conversation, sender, only ?? null],
+      ${only === undefined ? "" : "AND wire = ?"} AND EXISTS (${franked})`,
+    ...[conversation, sender, ...(only === undefined ? [] : [only])],
   );
   const records = new Map<string, Record<string, unknown>>();
   for (const { wire, data } of rows) {

@@ -1,0 +1,156 @@
+import { useEffect, useState } from "react";
+import { websiteOf } from "#build";
+import type { PageProps } from "#core/pages.ts";
+import { type BoardMeta, defaultBoardMeta } from "#net/api/board-api.ts";
+import { mostInPost } from "#records/board.ts";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraSelect } from "#ui/elements/select.tsx";
+import type { Words } from "#ui/language/lang.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { scrollable } from "#ui/scrollable.ts";
+import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { BoardPage, CountedField, Labelled, SendRow, SentCard } from "./board-form.tsx";
+import type { FiledTicket } from "./board-posts.ts";
+import styles from "./support-ticket-screen.module.css";
+
+const categoryLabels = new Map([
+  ["issue", "Issue"],
+  ["vulnerability", "Vulnerability"],
+  ["security", "Security"],
+  ["feedback", "Feedback"],
+]);
+
+export function SupportTicketScreen({ close }: PageProps) {
+  const { app } = usePlace();
+  const { categories, env } = useBoardMeta();
+  const [chosen, choose] = useState("issue");
+  const [title, setTitle] = useState("");
+  const [body, setBody] = useState("");
+  const [attach, setAttach] = useState(true);
+  const [filed, setFiled] = useState<FiledTicket>();
+  const category = categories.includes(chosen) ? chosen : (categories[0] ?? chosen);
+  const send = useAction(async () => {
+    setFiled(undefined);
+    setFiled(await app.help.posts.fileTicket({ title, body, category }, attach));
+  });
+  const { busy } = send;
+  const intro: Words = env
+    ? ["Filed on the {0} board and confirmed as yours — no phone number, no email, ever.", env]
+    : "Filed on the public board and confirmed as yours — no phone number, no email, ever.";
+
+  // It holds while sending: whoever left then would never see the code.
+  return (
+    <BoardPage title="Contact support" intro={intro} holds={busy}>
+      {filed?.code ? (
+        <Submitted code={filed.code} close={close} />
+      ) : (
+        <>
+          <Labelled label="Category">
+            <VelmuraSelect
+              name="Category"
+              value={category}
+              options={categories}
+              labelOf={(key) => categoryLabels.get(key) ?? ["{0}", key]}
+              onChanged={busy ? undefined : choose}
+            />
+          </Labelled>
+          <CountedField
+            name="Title"
+            value={title}
+            onChange={setTitle}
+            maxLength={mostInPost.title}
+            disabled={busy}
+          />
+          <CountedField
+            name="What happened, and what you expected"
+            value={body}
+            onChange={setBody}
+            minLines={4}
+            maxLines={10}
+            maxLength={mostInPost.body}
+            disabled={busy}
+          />
+          <AttachSwitch value={attach} onChanged={busy ? undefined : setAttach} />
+          <SendRow label="Send to support" error={filed?.error} send={send} />
+        </>
+      )}
+    </BoardPage>
+  );
+}
+
+function useBoardMeta(): BoardMeta {
+  const { board } = usePlace().app;
+  const [meta, setMeta] = useState(defaultBoardMeta);
+  useEffect(() => void board.meta().then(setMeta), [board]);
+  return meta;
+}
+
+function AttachSwitch(attach: { value: boolean; onChanged: ((value: boolean) => void) | undefined }) {
+  const here = usePlace();
+  const previewLog = useAction(async () => {
+    const log = await here.app.program.platform.eventLog.export();
+    if (!here.gone) await showVelmuraSheet(here, LogPreview, { log }, { title: "What gets attached" });
+  });
+  return (
+    <div>
+      <VelmuraSwitchTile
+        title="Attach diagnostics"
+        subtitle="Sent automatically with this ticket when you tap Send — this session’s on-device event log and the end of the last one, no message content, no :Handles. "
+        contentPadding={0}
+        {...attach}
+      />
+      <button type="button" className={styles.link} onClick={previewLog.run}>
+        <Text>See what's in it</Text>
+      </button>
+    </div>
+  );
+}
+
+function LogPreview({ log }: { log: string }) {
+  const lines = log ? log.split("\n").length : 0;
+  return (
+    <div className={styles.preview}>
+      <Text as="p" className={styles.count}>
+        {`${lines} lines · ${log.length} characters — on this device only until you tap Send.`}
+      </Text>
+      <div ref={scrollable} className={styles.log} data-testid="attached-log">
+        <Text selectable verbatim={log !== ""}>
+          {log || "(nothing logged yet this session)"}
+        </Text>
+      </div>
+    </div>
+  );
+}
+
+function Submitted({ code, close }: { code: string } & PageProps) {
+  const here = usePlace();
+  const { build, platform } = here.app.program;
+  const copy = useAction(async () => {
+    await platform.desk.copy(code);
+    showVelmuraSnack(here, "Ticket code copied", { kind: "success" });
+  });
+  return (
+    <>
+      <SentCard title="Submitted.">
+        <Text verbatim selectable className={styles.code} data-testid="ticket-code">
+          {code}
+        </Text>
+        <Text as="p" className={styles.note}>
+          {websiteOf(build)
+            ? "Save this code — it is the ONLY key to your ticket; nobody can look it up for you. Replies appear on the support page under this code."
+            : "Save this code — it is the ONLY key to your ticket; nobody can look it up for you."}
+        </Text>
+        <VelmuraButtonBar fullWidth>
+          <VelmuraButton label="Copy code" icon="contentCopy" onPressed={copy.run} />
+        </VelmuraButtonBar>
+      </SentCard>
+      <VelmuraButtonBar fullWidth>
+        <VelmuraButton label="Done" kind="secondary" onPressed={() => close()} />
+      </VelmuraButtonBar>
+    </>
+  );
+}

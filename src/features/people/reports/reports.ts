@@ -1,0 +1,91 @@
+import { Family } from "#core/family.ts";
+import { asText } from "#core/json.ts";
+import type { AbuseReport, ReportResult } from "#net/api/board-api.ts";
+import { errorText, shortId } from "#platform/log-text.ts";
+import { mostInReport } from "#records/board.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { ReportedMessage, ReportedPart } from "#storage/history/messages/reported-messages.ts";
+import { reportKindOf } from "./report-kind.ts";
+
+/**
+ * Characters of proofs in one report. A proof holds its whole body, whose size the sender chooses: without a bound, a few
+ * huge messages would make the report too large for the board. Older ones go as context.
+ */
+const mostProved = 10_000_000;
+
+/** Whom and what a report is about, beyond the chat itself. */
+export interface Reported {
+  /** In a group. */
+  readonly member?: string | undefined;
+  /** Ids of messages; without them, the whole chat. */
+  readonly picked?: ReadonlySet<string> | undefined;
+}
+
+/** Reports a person to the support board, with the proofs that came with their messages. */
+export class Reports extends Family {
+  /** Nothing where there is nobody who can be reported. */
+  reportedIn({ contact, group }: Conversation, member?: string): string | undefined {
+    const account = group ? member : contact.accountId;
+    return this.app.contacts.isOfficial(account) ? undefined : account;
+  }
+
+  /** Nothing when the report didn't reach the board. */
+  async sendAbuseReport(
+    conversation: Conversation,
+    reason: string,
+    { member, picked }: Reported = {},
+  ): Promise<ReportResult | undefined> {
+    const { board, log, quiet, relayAccountId: reporter } = this.app;
+    const about = this.reportedIn(conversation, member);
+    if (!about || !reporter || quiet.decoyActive) return undefined;
+    try {
+      const part = { about, inGroup: conversation.group !== undefined, picked: picked && [...picked] };
+      const { items, context } = entriesOf(await this.#newest(conversation, part));
+      if (items.length + context.length === 0) return { kept: false, total: 0, verified: 0 };
+      const scope = picked ? "selected" : "chat";
+      const result = await board.abuseReport({ reporter, about, reason, items, context, scope });
+      const counts = { n: items.length, ctx: context.length, ok: result.verified };
+      log("trust", "report_sent", { acct: shortId(about), ...counts, scope });
+      return result;
+    } catch (error) {
+      log("trust", "report_fail", { err: errorText(error) });
+      return undefined;
+    }
+  }
+
+  /** As many as a report may have, the newest first. */
+  async #newest({ contact }: Conversation, part: ReportedPart): Promise<ReportedMessage[]> {
+    const { messageStore, storeBoot } = this.app;
+    const found: ReportedMessage[] = [];
+    while (found.length < mostInReport.messages) {
+      const last = found.at(-1)?.message;
+      const page = await messageStore.loadReported(contact.id, part, last && { at: last.ts, id: last.id });
+      if (!storeBoot.isOpen) throw new Error("the history is closed");
+      if (page.length === 0) break;
+      found.push(...page);
+    }
+    return found.slice(0, mostInReport.messages);
+  }
+}
+
+/** The report lists them oldest first. */
+function entriesOf(newestFirst: readonly ReportedMessage[]): Pick<AbuseReport, "items" | "context"> {
+  const items: AbuseReport["items"][number][] = [];
+  const context: AbuseReport["context"][number][] = [];
+  let room = mostProved;
+  for (const { message, proof } of newestFirst) {
+    const { mediaKind, mine, text, ts: at, wireId } = message;
+    const size = Object.values(proof ?? {}).reduce<number>(
+      (sum, field) => sum + (asText(field)?.length ?? 0),
+      0,
+    );
+    if (proof && wireId && size <= room) {
+      room -= size;
+      items.push({ ...proof, wire: wireId, at });
+    } else {
+      const [dir, kind] = [mine ? "sent" : "recv", reportKindOf(mediaKind)] as const;
+      context.push({ dir, text: text.slice(0, mostInReport.text), at, wire: wireId ?? null, kind });
+    }
+  }
+  return { items: items.reverse(), context: context.reverse() };
+}
