@@ -26,8 +26,13 @@ export function* printBoard(folder: string): Generator<string> {
 }
 
 function* section<Kept>(file: BoardFile, table: string, linesOf: (row: Kept) => string[]): Generator<string> {
-  yield `== ${file.prepare(`SELECT count(*) FROM ${table}`).pluck().get()} ${table} ==`;
-  for (const row of file.prepare<[], Kept>(`SELECT * FROM ${table} ORDER BY rowid`).iterate()) {
+  // Row by row: a read that stayed open while a pager waits would hold up the relay's next sweep.
+  const ids = file.prepare<[], number>(`SELECT rowid FROM ${table} ORDER BY rowid`).pluck().all();
+  const byId = file.prepare<[number], Kept>(`SELECT * FROM ${table} WHERE rowid = ?`);
+  yield `== ${ids.length} ${table} ==`;
+  for (const id of ids) {
+    const row = byId.get(id);
+    if (!row) continue;
     yield "";
     for (const line of linesOf(row)) yield line.replace(steering, escaped);
   }

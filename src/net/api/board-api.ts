@@ -91,7 +91,7 @@ export class BoardApi {
 
   /** Never fails: a board that doesn't answer is taken to have the default. */
   async meta(): Promise<BoardMeta> {
-    const reply = await this.#ask("meta").catch(() => undefined);
+    const reply = await this.#ask("/api/board/meta").catch(() => undefined);
     const { env, categories } = (reply?.status === 200 && reply.json) || {};
     const named = Array.isArray(categories) ? categories.filter((one) => typeof one === "string") : [];
     return { env: asText(env) ?? "", categories: named.length > 0 ? named : boardCategories };
@@ -99,7 +99,11 @@ export class BoardApi {
 
   /** Has the board send a code to the account, and gives the gate's id. Too soon, it fails with "wait:" and the seconds. */
   async gateStart(account: string): Promise<string> {
-    const reply = await this.#ask("gate/start", { account, purpose: "app", pow: await this.#work() });
+    const reply = await this.#ask("/api/board/gate/start", {
+      account,
+      purpose: "app",
+      pow: await this.#work(),
+    });
     if (errorCode(reply) === "wait") throw new BoardError(`wait:${asInteger(reply.json?.retry_after) ?? 60}`);
     return textOf(reply, "gate");
   }
@@ -108,7 +112,7 @@ export class BoardApi {
     gate: string,
     otp: string,
   ): Promise<{ pass: string; until: number | undefined; uses: number }> {
-    const reply = await this.#ask("gate/confirm", { gate, otp });
+    const reply = await this.#ask("/api/board/gate/confirm", { gate, otp });
     const pass = textOf(reply, "pass");
     return { pass, until: readTime(reply.json?.until), uses: asInteger(reply.json?.uses) ?? 1 };
   }
@@ -117,24 +121,28 @@ export class BoardApi {
   async createTicket({ title, body, category }: Ticket, appBuild: string, pass: string): Promise<string> {
     const ticket = { kind: "ticket", title, body, category, app_build: appBuild };
     return textOf(
-      await this.#ask("post", { ...ticket, pow: await this.#work(), ...filled({ pass }) }),
+      await this.#ask("/api/board/post", { ...ticket, pow: await this.#work(), ...filled({ pass }) }),
       "code",
     );
   }
 
   /** Never fails; says whether the board has it. */
   attachLog(code: string, blob: string): Promise<boolean> {
-    return this.#ask("log", { code, blob }).then(isTaken, () => false);
+    return this.#ask("/api/board/log", { code, blob }).then(isTaken, () => false);
   }
 
   async submitReview({ rating, feedback, platform }: Review, appBuild: string, pass = ""): Promise<void> {
     const review = { rating, ...filled({ feedback, platform, app_build: appBuild }) };
-    const reply = await this.#ask("review", { ...review, pow: await this.#work(), ...filled({ pass }) });
+    const reply = await this.#ask("/api/board/review", {
+      ...review,
+      pow: await this.#work(),
+      ...filled({ pass }),
+    });
     if (!isTaken(reply)) throw refusalOf(reply);
   }
 
   async abuseKey(): Promise<AbuseKey | undefined> {
-    const { json, status } = await this.#ask("abuse/key");
+    const { json, status } = await this.#ask("/api/board/abuse/key");
     const kid = asText(json?.kid);
     if (status !== 200 || !kid || typeof json?.pub !== "string") return undefined;
     const pub = fromBase64(json.pub);
@@ -142,7 +150,11 @@ export class BoardApi {
   }
 
   async abuseReport(report: AbuseReport): Promise<ReportResult> {
-    const reply = await this.#ask("abuse/report", { v: 1, ...report, pow: await this.#work() }, reportLimit);
+    const reply = await this.#ask(
+      "/api/board/abuse/report",
+      { v: 1, ...report, pow: await this.#work() },
+      reportLimit,
+    );
     const { context, id, ok, total, verified } = reply.json ?? {};
     if (reply.status !== 200 || ok !== true) throw refusalOf(reply);
     return {
@@ -160,7 +172,7 @@ export class BoardApi {
 
   #ask(path: string, body?: object, limit = usualLimit): Promise<Reply> {
     const { client, clock, ended } = this.parts;
-    const url = `${this.origin}/api/board/${path}`;
+    const url = this.origin + path;
     const request = body
       ? {
           method: "POST",
