@@ -22,6 +22,8 @@ import { Lang } from "#ui/language/lang.ts";
 import { LangStore } from "#ui/language/lang-store.ts";
 import { eraseAccount } from "./accounts/erase-account.ts";
 import { AppState } from "./app-state.ts";
+import { QuietGate } from "./quiet/quiet-gate.ts";
+import { QuietSwitch } from "./quiet/quiet-switch.ts";
 import { BootHint } from "./start-up/boot-hint.ts";
 import { accountTask, runMachineTask } from "./tasks.ts";
 import { showDueNotices } from "./unattended.ts";
@@ -37,7 +39,7 @@ export class Program extends ChangeNotifier {
   readonly links: Links;
   readonly linkPreviewFetcher: LinkPreviewFetcher;
   readonly countedBlobs = new CountedBlobs();
-  readonly netMeter: NetMeter;
+  readonly quietSwitch: QuietSwitch;
   readonly pinCost: PinCost;
   readonly globalStore: GlobalStore;
   readonly updates: Updates;
@@ -47,25 +49,30 @@ export class Program extends ChangeNotifier {
    * next.
    */
   openings = 1;
+  readonly #accountSlots: AccountSlots;
+  readonly #netMeter: NetMeter;
   #turns = new Serial();
   #stopped = false;
 
   private constructor(
     readonly platform: Platform,
     readonly build: Build,
-    readonly accountSlots: AccountSlots,
+    gate: QuietGate,
+    accountSlots: AccountSlots,
     readonly bootHint: BootHint,
     slot: string,
     /** When the user began to wait for it. */
     readonly startedAt: number,
   ) {
     super();
+    this.#accountSlots = accountSlots;
+    this.quietSwitch = new QuietSwitch(this, gate);
     this.reachability = new Reachability(platform);
     this.http = new VelmuraHttp(platform, build, this.reachability);
     this.powSolver = new PowSolver(platform);
     this.links = new Links(build);
     this.linkPreviewFetcher = new LinkPreviewFetcher(platform);
-    this.netMeter = new NetMeter(platform);
+    this.#netMeter = new NetMeter(platform);
     this.pinCost = new PinCost(platform);
     this.globalStore = new GlobalStore(platform.secrets, build.flavour);
     this.updates = new Updates({ platform, build }, () => this.app.changed());
@@ -75,10 +82,12 @@ export class Program extends ChangeNotifier {
 
   /** Opens the account that this computer is set to, unless it is told which. */
   static async open(
-    platform: Platform,
+    machine: Platform,
     build: Build,
-    { slot, startedAt = platform.clock.now() }: { slot?: string; startedAt?: number } = {},
+    { slot, startedAt = machine.clock.now() }: { slot?: string; startedAt?: number } = {},
   ): Promise<Program> {
+    const gate = new QuietGate(machine);
+    const { platform } = gate;
     const accountSlots = new AccountSlots(platform, build.flavour);
     await Promise.all([accountSlots.load(), loadSodium()]);
     const bootHint = new BootHint(platform.files);
@@ -86,7 +95,15 @@ export class Program extends ChangeNotifier {
     for (const left of accountSlots.leaving) await eraseAccount(parts, left);
     const opened = slot ?? (await accountSlots.slotToOpen());
     await bootHint.load(opened);
-    return new Program(platform, build, accountSlots, bootHint, opened, startedAt);
+    return new Program(platform, build, gate, accountSlots, bootHint, opened, startedAt);
+  }
+
+  get accountSlots(): AccountSlots {
+    return this.quietSwitch.session?.accountSlots ?? this.#accountSlots;
+  }
+
+  get netMeter(): NetMeter {
+    return this.quietSwitch.session?.netMeter ?? this.#netMeter;
   }
 
   /** Starts the account for a user at the window, and takes over the background tasks. */
@@ -94,10 +111,12 @@ export class Program extends ChangeNotifier {
     return this.#turns.run(async () => {
       await this.app.start.loadSettings();
       if (this.#stopped) return;
-      await this.platform.notices.follow((tap) =>
-        this.app.aside("notif_tap_fail", takeResponse(this.app, tap)),
-      );
+      await this.platform.notices.follow(async (tap) => {
+        await this.quietSwitch.whenReal();
+        await this.app.aside("notif_tap_fail", takeResponse(this.app, tap));
+      });
       await this.platform.tasks.attend(async (task) => {
+        await this.quietSwitch.whenReal();
         // The notice of an account that isn't open waits in its key store until it is.
         if (isNoticeTask(task)) return this.app.notices.showDueNotices();
         if (task.slot === noAccount) return runMachineTask(this, task);
@@ -113,19 +132,41 @@ export class Program extends ChangeNotifier {
    * Closes the account that is open, and opens the one that the computer is set to by now. In between, none is open.
    */
   restart(between?: () => Promise<void>): Promise<void> {
+    return this.replaceApp(
+      async () => {
+        await between?.();
+        return this.#stopped ? this.app.slot : this.accountSlots.slotToOpen();
+      },
+      (app, show) => {
+        show();
+        return app.start.loadSettings();
+      },
+    );
+  }
+
+  /**
+   * Closes the application, and builds a new one for the slot that `between` gives. The views go over to it when `start`
+   * says so, or else when that is done.
+   */
+  replaceApp(
+    between: () => Promise<string>,
+    start: (app: AppState, show: () => void) => Promise<void>,
+  ): Promise<void> {
     // Close before queueing: the start that is ahead in the queue may be waiting for the account to end.
     this.app.close();
     return this.#turns.run(async () => {
       await this.app.close();
       await this.push.cancelAll();
-      await between?.();
+      const slot = await between();
       if (this.#stopped) return;
-      const slot = await this.accountSlots.slotToOpen();
       await this.bootHint.load(slot);
       this.app = new AppState(this, slot);
-      this.openings++;
-      this.changed();
-      await this.app.start.loadSettings();
+      const opening = this.openings + 1;
+      const show = () => {
+        this.openings = opening;
+        this.changed();
+      };
+      await start(this.app, show).finally(show);
     });
   }
 
@@ -140,6 +181,7 @@ export class Program extends ChangeNotifier {
     return this.#turns.run(async () => {
       await this.app.close();
       this.netMeter.stop();
+      this.#netMeter.stop();
     });
   }
 }

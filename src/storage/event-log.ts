@@ -71,6 +71,14 @@ export class EventLog {
     return eventLog;
   }
 
+  /** A log that begins now, and knows of no other run. */
+  static inMemory(parts: EventLogParts): EventLog {
+    const eventLog = new EventLog(parts);
+    eventLog.#session = stampOf(parts.clock.now());
+    eventLog.#logStart();
+    return eventLog;
+  }
+
   /** Never fails, and costs its caller no file work. */
   readonly log = (cat: string, action: string, fields?: Fields): void => {
     if (this.#mutes > 0) return;
@@ -210,8 +218,7 @@ export class EventLog {
   }
 
   async #init(): Promise<void> {
-    const { build, clock } = this.parts;
-    this.#session = stampOf(clock.now());
+    this.#session = stampOf(this.parts.clock.now());
     try {
       await this.#prepareFolder();
       const sessions = await this.#sessions();
@@ -222,6 +229,11 @@ export class EventLog {
     } catch {
       // The log itself has failed, so this can't be logged. It goes on in memory.
     }
+    this.#logStart();
+  }
+
+  #logStart(): void {
+    const { build } = this.parts;
     this.log("lifecycle", "session_start", {
       id: this.#session,
       build: build.number,

@@ -105,7 +105,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly pinMustChange = this.value("velmura.pin_must_change", mark, "nothing");
   readonly pinLastTyped = this.value("velmura.pin_last_typed", integerOr(0), "shared");
   readonly noticeCursor = this.value("velmura.security_notice_cursor", integer, "nothing");
-  readonly duressCheck = this.value("velmura.duress_check", text, "same");
+  readonly duressCheck = this.value("velmura.duress_check", text, "nothing");
+  readonly storeBKey = this.value("velmura.store_b_key", text, "same");
   readonly duressContact = this.value("velmura.duress_contact", text, "nothing");
   readonly duressVisible = this.value("velmura.duress_visible", lines, "nothing");
 
@@ -359,7 +360,7 @@ export abstract class KeyCatalogue implements Texts {
   }
 
   readOrCreateStoreBKey(): Promise<string> {
-    return this.#readOrCreate("velmura.store_b_key", 32);
+    return this.#readOrCreate(this.storeBKey.name, 32);
   }
 
   readOrCreateDuressSalt(): Promise<string> {

@@ -91,6 +91,7 @@ export class MessageStore {
 
   /** Shows the quiet history in the place of the real one, until it is closed. */
   openStoreB(key: string, now: number): Opening {
+    if (this.#quiet) return this.#opening;
     this.close();
     const opening = this.#openFile(this.#copy.name, key, now);
     this.purgeExpiredMessages(now);
@@ -123,7 +124,7 @@ export class MessageStore {
 
   /** Copies these chats into the quiet history from now on, and removes from it those that are no longer chosen. */
   enableMirror(key: string, conversations: Set<string>): void {
-    if (!this.#quiet) this.#copy.choose(key, conversations);
+    if (!this.#quiet) this.#copy.choose(this.#db, key, conversations);
   }
 
   disableMirror(): void {
@@ -207,10 +208,10 @@ export class MessageStore {
   readonly setReadBy = this.#writes(changes.setReadBy);
   readonly setReactionBy = this.#writes(changes.setReactionBy);
   readonly setReaction = this.#writes(changes.setReaction);
-  readonly updateMessageText = this.#writes(changes.updateMessageText);
+  readonly updateMessageText = this.#writesInBoth(changes.updateMessageText);
   readonly updateMessageBody = this.#writes(changes.updateMessageBody);
   readonly setPreview = this.#writes(changes.setPreview);
-  readonly updateMediaPath = this.#writes(changes.updateMediaPath);
+  readonly updateMediaPath = this.#writesInBoth(changes.updateMediaPath);
   readonly updateMediaName = this.#writes(changes.updateMediaName);
   readonly addMessagePerms = this.#writes(changes.addMessagePerms);
   readonly migrateNoSaveWires = this.#writes(changes.migrateNoSaveWires);
@@ -300,7 +301,7 @@ export class MessageStore {
     return this.#keep("mergeContactRows", () => foldContactRows(this.#db, from, into)) ?? -1;
   }
 
-  readonly renameContact = this.#writes(contacts.renameContact);
+  readonly renameContact = this.#writesInBoth(contacts.renameContact);
   readonly setUnread = this.#writes(contacts.setUnread);
   readonly accountIdOfContact = this.#reads(contacts.accountIdOfContact);
   readonly isEmpty = this.#reads(contacts.isEmpty);

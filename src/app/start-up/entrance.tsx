@@ -1,5 +1,6 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
 import { answerPinAsks } from "#features/security/pin/pin-ask-page.tsx";
+import { DuressTouchLayer } from "#features/security/quiet/touch-layer.tsx";
 import { logError } from "#platform/log-error.ts";
 import { type Apart, arrive, tryAgain } from "#platform/page/arrival.ts";
 import { AppScope, useApp } from "#ui/app-scope.tsx";
@@ -82,6 +83,7 @@ function Open({ program }: { program: Program }) {
       <Look>
         <Layers />
       </Look>
+      <DuressTouchLayer />
     </AppScope>
   );
 }

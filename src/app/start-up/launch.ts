@@ -27,6 +27,11 @@ export class Launch extends Family {
     };
   }
 
+  /** For an application that takes the place of another unseen. */
+  skip(): void {
+    this.phase = "gone";
+  }
+
   /** The user doesn't want to wait. */
   tap(): void {
     this.#tapped = true;

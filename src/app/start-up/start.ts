@@ -118,11 +118,11 @@ export class Start extends Family {
    */
   #show(): void {
     if (this.#certain) return;
-    const { appLock, onboarding, program } = this.app;
+    const { appLock, onboarding, program, quiet } = this.app;
     const { onboarded, locked } = this.#known ?? program.bootHint;
     onboarding.onboarded ||= onboarded;
     appLock.appLockEnabled ||= locked;
-    appLock.locked = locked && onboarded && !this.reinstallRecovery;
+    appLock.locked = locked && onboarded && !this.reinstallRecovery && !quiet.decoyActive;
     this.bootstrapped = true;
     this.#certain = this.#known !== undefined;
     this.app.changed();

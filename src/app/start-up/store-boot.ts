@@ -123,10 +123,10 @@ export class StoreBoot extends Family {
 
   /** False when there is nothing new to read. */
   async #open(): Promise<boolean> {
-    const { chatHistory, clock, conversations, ended, log, messageStore, outgoing } = this.app;
-    const key = await this.dbKeyFor();
+    const { chatHistory, clock, conversations, ended, log, messageStore, outgoing, quiet } = this.app;
+    const key = await (quiet.decoyActive ? this.app.secureStore.storeBKey.read() : this.dbKeyFor());
     if (this.isOpen || !key || ended.aborted) return false;
-    const opening = await messageStore.open(key, clock.now());
+    const opening = await messageStore[quiet.decoyActive ? "openStoreB" : "open"](key, clock.now());
     this.#note(opening);
     this.unreadable = !opening.open;
     this.wasSetAside ||= opening.reset;
@@ -149,6 +149,8 @@ export class StoreBoot extends Family {
   #note({ path, existed, reset, error, futureVersion }: Opening): void {
     const parts = path.split("/").filter(Boolean);
     const p = parts.length > 3 ? parts.slice(-3).join("/") : path;
+    // The name of its file would give the quiet history away.
+    if (this.app.quiet.decoyActive) return;
     this.app.log("lifecycle", "store_path", { p, existed, ...(reset && { reset }), err: error });
     if (futureVersion === undefined) return;
     this.dbFromFuture = futureVersion;

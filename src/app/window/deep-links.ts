@@ -12,9 +12,12 @@ export class DeepLinks extends Family {
 
   /** For the window, once it is there. */
   async initDeepLinks(): Promise<void> {
-    await this.app.program.platform.deepLinks.follow((link) =>
-      this.app.aside("link_fail", this.handleUri(link)),
-    );
+    const { program } = this.app;
+    await program.platform.deepLinks.follow(async (link) => {
+      // By then the real account has a new application.
+      await program.quietSwitch.whenReal();
+      await program.app.aside("link_fail", program.app.deepLinks.handleUri(link));
+    });
   }
 
   /** Waits for the chats; of several links that wait, only the last one counts. */

@@ -28,6 +28,6 @@ test("what covers the window tells nothing of the account over its lock, nor to 
   Object.assign(appLock, { appLockEnabled: true, locked: true });
   expect(above()).toEqual(["lock", ...ofRelay, "held", "pinResetWait"]);
   appLock.locked = false;
-  quiet.decoyActive = true;
+  Object.assign(quiet, { decoyActive: true });
   expect(above()).toEqual(ofRelay);
 });

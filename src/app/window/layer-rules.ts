@@ -20,10 +20,12 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   numberCheck: (app) => isAccountShown(app) && !isLockShown(app) && app.connection.numberVerifyDue,
   pinResetWait: (app) => isAccountShown(app) && app.accountPin.pinResetWaitUntil !== undefined,
   launch: ({ launch }) => launch.phase !== "gone",
+  duressRecording: ({ quiet }) => quiet.duressRecording,
 };
 
 /** What lies over the window now, from the bottom up. */
 export function layersOf(app: AppState): LayerName[] {
+  if (app.quiet.switching) return isLockShown(app) ? ["lock"] : [];
   return layerOrder.filter((name) => rules[name]?.(app));
 }
 

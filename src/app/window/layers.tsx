@@ -30,14 +30,18 @@ const screens: Partial<Record<LayerName, ComponentType>> = {
   update: lazyView(() => import("#features/updates/update-screen.tsx"), "UpdateScreen"),
   pinSetUp: lazyView(() => import("#features/security/pin/pin-setup-gate.tsx"), "PinSetupGate"),
   launch: LaunchOverlay,
+  duressRecording: lazyView(
+    () => import("#features/security/quiet/recording-pill.tsx"),
+    "DuressRecordingPill",
+  ),
 };
 
 /** Layers that leave what lies below usable: cards, pills and the launch picture. */
 const small: ReadonlySet<LayerName> = new Set(["securityAlert", "launch", "duressRecording"]);
 
 export function Layers() {
-  // Of an account that is being left, nothing is shown until the next one is there.
-  return useApp(({ ended }) => ended.aborted) ? <Splash /> : <ShownLayers />;
+  // Of an account that is being left, nothing is shown until the next one is there. The quiet switch must not look like a start.
+  return useApp(({ ended, quiet }) => ended.aborted && !quiet.switching) ? <Splash /> : <ShownLayers />;
 }
 
 function ShownLayers() {
@@ -89,7 +93,7 @@ function shownLayers(app: AppState): LayerName[] {
 
 /** The topmost layer that blocks those below. The launch picture blocks only until the account is loaded. */
 function topCover(app: AppState): LayerName {
-  if (!app.start.bootstrapped) return "launch";
+  if (!app.start.bootstrapped || app.quiet.switching) return "launch";
   return shownLayers(app).findLast((name) => !small.has(name)) ?? "main";
 }
 

@@ -73,7 +73,7 @@ export class Attention {
     const { contacts, controls } = this.visit.app;
     const { contact } = this.visit.conversation;
     if (!contact.accountId || controls.screenshotAlert !== contact.accountId) return;
-    controls.screenshotAlert = undefined;
+    controls.clearScreenshotAlert();
     this.visit.snack([
       "{0} may have screenshotted your protected message.",
       contacts.contactDisplay(contact),

@@ -1,5 +1,6 @@
 import { type PropsWithChildren, useEffect, useMemo } from "react";
 import type { PageProps } from "#core/pages.ts";
+import { useScreenHold } from "#features/security/capture/no-save-hold.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -40,6 +41,7 @@ export function ChatDetailScreen({
   const visit = useMemo(() => new Visit(app, conversation, drafts), [app, conversation, drafts]);
   const inSight = useInSight();
   const deleted = useApp(({ conversations }) => !conversations.has(conversation));
+  useScreenHold(useApp(({ protection }) => protection.shouldSecure(conversation)));
 
   useEffect(() => {
     app.aside("sweep_fail", app.disappearing.sweepExpiredMessages());

@@ -84,9 +84,9 @@ export abstract class ThisDevice extends Family {
     return this.#replaced;
   }
 
-  /** It has a part in the account, but not the words that the account is made of. */
+  /** It has a part in the account, but not the words that the account is made of. The quiet session passes for such a device. */
   get linkedWithoutWords(): boolean {
-    return this.app.identity?.isHolder === false;
+    return this.app.identity ? !this.app.identity.isHolder : this.app.quiet.decoyActive;
   }
 
   override joined(): void {

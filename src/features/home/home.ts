@@ -13,6 +13,9 @@ interface Pane {
   readonly replyTo?: Message | undefined;
 }
 
+/** Where the user was, and what they had typed. */
+export type HomePlace = Readonly<Pick<Home, "tab" | "pane" | "drafts">>;
+
 /** What the home shows. It outlives its screen, so that the user finds their place and their drafts after the lock. */
 export class Home extends Family {
   tab: Tab = tabs.chats;
@@ -26,6 +29,17 @@ export class Home extends Family {
   override joined(): void {
     this.shopOn = this.app.relayChannel?.settings.shopOn ?? false;
     this.show(this.tab);
+  }
+
+  get place(): HomePlace {
+    return { tab: this.tab, pane: this.pane, drafts: new Map(this.drafts) };
+  }
+
+  /** Goes on where an earlier application of this account was left. */
+  resume({ drafts, pane, tab }: HomePlace): void {
+    for (const [chat, text] of drafts) this.drafts.set(chat, text);
+    this.pane = pane;
+    this.show(tab);
   }
 
   get tabPages(): Tab[] {

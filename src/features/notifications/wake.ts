@@ -129,7 +129,7 @@ export class Wake extends Family {
   /** The line stands for as long as the lock is closed. Otherwise the messages themselves arrive. */
   #followLock(): void {
     const { appLock, connection, ended, program, secureStore, slot } = this.app;
-    const wanted = appLock.locked && !ended.aborted;
+    const wanted = appLock.locked && !ended.aborted && !this.app.quiet.switching;
     if (wanted === (this.#line !== undefined)) return;
     this.#line?.abort();
     this.#line = wanted ? new AbortController() : undefined;

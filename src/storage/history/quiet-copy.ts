@@ -29,13 +29,14 @@ export class QuietCopy {
   }
 
   /** From now on these chats are copied. One that was chosen before and isn't any more leaves the quiet history. */
-  choose(key: string, chosen: Set<string>): void {
+  choose(real: Database, key: string, chosen: Set<string>): void {
     silently(() => {
       if (chosen.size > 0 && this.#db === closed && this.databases.size(this.name) !== undefined) {
         this.#db = openFile(this.databases, this.name, key, () => {});
       }
     });
     for (const chat of this.#chosen) if (!chosen.has(chat)) this.follow((db) => dropChat(db, chat));
+    for (const chat of chosen) this.follow((db) => copyChat(real, db, chat));
     this.#chosen = chosen;
     if (chosen.size === 0) this.stop();
   }

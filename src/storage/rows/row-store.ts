@@ -10,10 +10,13 @@ import { formerKeyOf } from "./former-keys.ts";
 import { RowCatalogue } from "./row-catalogue.ts";
 import { type RowChange, type RowTable, rowFileName } from "./row-file.ts";
 import { textOf } from "./row-forms.ts";
-import type { RowKeeper } from "./rows.ts";
+import type { RowKeeper, Rows } from "./rows.ts";
 
 /** How long changes that the disk refused wait for their next try. */
 const retryPause = 30_000;
+
+/** The rows that the quiet session begins with, as JSON, by table and id. */
+export type QuietRows = ReadonlyMap<string, ReadonlyMap<string, string>>;
 
 /**
  * Keeps the rows of one account in a database of their own. They aren't in the history, which may be set aside or
@@ -37,6 +40,7 @@ export class RowStore extends RowCatalogue {
    * answers, so `open` does that while the history's key is being stretched.
    */
   override load(): void {
+    if (this.#quietRows) return;
     this.#prepared = this.#prepare();
     // It fails where it is waited for.
     this.#prepared.catch(() => {});
@@ -72,6 +76,21 @@ export class RowStore extends RowCatalogue {
     return this.#writes.run();
   }
 
+  /** What the quiet session may have of them. `chosen` has the ids of its chats and of the people in them. */
+  quietRows(chosen: ReadonlySet<string>): QuietRows {
+    const textsOf = ({ all, form }: Rows<unknown>) =>
+      [...chosen].flatMap((id) => {
+        const text = textOf(form, all.get(id));
+        return text === null ? [] : [[id, text] as const];
+      });
+    return new Map([...this.quietTables].map(([name, rows]) => [name, new Map(textsOf(rows))]));
+  }
+
+  /** In the quiet session, the file is never opened and changes stay in memory. */
+  get #quietRows(): QuietRows | undefined {
+    return this.app.quiet.decoyActive ? this.app.program.quietSwitch.session?.rows : undefined;
+  }
+
   /** Writes what is left, if it can. */
   async close(): Promise<void> {
     this.#state = "closed";
@@ -85,6 +104,7 @@ export class RowStore extends RowCatalogue {
     return {
       keep: (id, text) => {
         if (!this.isOpen) throw new PlatformError("gone", "the rows aren't open");
+        if (this.app.quiet.decoyActive) return;
         if (this.#unwritten.size === 0) this.#writeAside();
         this.#unwritten.set(placeOf(id), [table, id, text]);
       },
@@ -114,7 +134,8 @@ export class RowStore extends RowCatalogue {
   async #open(): Promise<boolean> {
     const { ended, log } = this.app;
     try {
-      await (this.#prepared ?? this.#prepare());
+      if (this.#quietRows) this.#restore(this.#quietRows);
+      else await (this.#prepared ?? this.#prepare());
       if (this.#hasFile) await this.#read();
       ended.throwIfAborted();
       this.#state = "open";
@@ -187,6 +208,11 @@ export class RowStore extends RowCatalogue {
     }
     await Promise.all([...taken].map((key) => secureStore.remove(key)));
     if (taken.size > 0) log("lifecycle", "rows_taken_over", { keys: taken.size });
+  }
+
+  #restore(given: QuietRows): void {
+    for (const [name, rows] of this.quietTables)
+      for (const [id, text] of given.get(name) ?? []) rows.restore(id, JSON.parse(text));
   }
 
   async #read(): Promise<void> {

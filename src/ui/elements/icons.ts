@@ -104,6 +104,7 @@ export { default as expandMore } from "@material-design-icons/svg/round/expand_m
 export { default as explore } from "@material-design-icons/svg/round/explore.svg?raw";
 export { default as factCheck } from "@material-design-icons/svg/round/fact_check.svg?raw";
 export { default as fastForward } from "@material-design-icons/svg/round/fast_forward.svg?raw";
+export { default as fiberManualRecord } from "@material-design-icons/svg/round/fiber_manual_record.svg?raw";
 export { default as filterAlt } from "@material-design-icons/svg/round/filter_alt.svg?raw";
 export { default as filterAltOff } from "@material-design-icons/svg/round/filter_alt_off.svg?raw";
 export { default as filterList } from "@material-design-icons/svg/round/filter_list.svg?raw";
@@ -165,6 +166,7 @@ export { default as permMedia } from "@material-design-icons/svg/round/perm_medi
 export { default as person } from "@material-design-icons/svg/round/person.svg?raw";
 export { default as personAdd } from "@material-design-icons/svg/round/person_add.svg?raw";
 export { default as personOff } from "@material-design-icons/svg/round/person_off.svg?raw";
+export { default as personPin } from "@material-design-icons/svg/round/person_pin.svg?raw";
 export { default as phoneMissed } from "@material-design-icons/svg/round/phone_missed.svg?raw";
 export { default as photoCamera } from "@material-design-icons/svg/round/photo_camera.svg?raw";
 export { default as photoLibrary } from "@material-design-icons/svg/round/photo_library.svg?raw";

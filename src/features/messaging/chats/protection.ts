@@ -40,6 +40,11 @@ export class Protection extends Family {
     return this.protectedByPeer.has(accountId);
   }
 
+  /** Whether this chat must not be captured while it is shown. */
+  shouldSecure({ contact }: Conversation): boolean {
+    return this.isProtectedByPeer(contact.accountId);
+  }
+
   /** This chat was photographed here. Whoever asked that nobody does so learns of it. */
   async notifyPeerOfScreenshot(conversation: Conversation): Promise<void> {
     const { accountId } = conversation.contact;

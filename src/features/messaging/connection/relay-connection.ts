@@ -16,6 +16,11 @@ import { takeRelayEvent } from "./relay-events.ts";
 
 export type RelayStatus = "offline" | "registering" | "registered" | "error";
 
+interface Lines {
+  readonly channel: RelayChannel;
+  readonly lane: SealedLane;
+}
+
 /** How long a relay that couldn't be reached is left alone. */
 const connectPause = 30_000;
 /** Something is done about a refusal once in so long. */
@@ -104,6 +109,20 @@ export class RelayConnection extends Family {
     } finally {
       if (this.#connecting === identity) this.#connecting = undefined;
     }
+  }
+
+  /** For a locked account that has one thing to say: sealed envelopes can leave, and nothing arrives. */
+  async connectLaneAlone(): Promise<Lines | undefined> {
+    const { devices, identity, relayAccountId, secureStore } = this.app;
+    const token = await secureStore.token.read();
+    if (!identity || !relayAccountId || !token) return undefined;
+    await devices.ensureDeviceId();
+    await devices.loadDeviceToken();
+    if (this.app.identity !== identity) return undefined;
+    this.channelIdentity = identity;
+    const lines = this.#newChannel(relayAccountId, token);
+    lines.lane.connect();
+    return lines;
   }
 
   /** A link tries again by itself, but there is none before the relay has let the account in. */
@@ -231,6 +250,15 @@ export class RelayConnection extends Family {
   }
 
   #open(accountId: string, token: string): void {
+    const { channel, lane } = this.#newChannel(accountId, token);
+    this.applyBackground();
+    lane.connect();
+    channel.connect();
+    this.app.aside("device_record_fail", this.app.devices.ensureDeviceRecord());
+    void this.app.abuseKeys.ensureAbuseKey();
+  }
+
+  #newChannel(accountId: string, token: string): Lines {
     const { clock, devices, log, program, sealing } = this.app;
     const { build, http, netMeter, powSolver } = program;
     const { protocol, relayUrl } = this;
@@ -253,11 +281,7 @@ export class RelayConnection extends Family {
       onEvent: (event) => this.#take(event),
     });
     this.app.relayChannel = channel;
-    this.applyBackground();
-    lane.connect();
-    channel.connect();
-    this.app.aside("device_record_fail", devices.ensureDeviceRecord());
-    void this.app.abuseKeys.ensureAbuseKey();
+    return { channel, lane };
   }
 
   async #take(event: RelayEvent): Promise<void> {

@@ -74,4 +74,11 @@ export class Controls extends Family {
     await this.app.rows.saved();
     return true;
   }
+
+  /** The chat has shown it. */
+  clearScreenshotAlert(): void {
+    if (this.screenshotAlert === undefined) return;
+    this.screenshotAlert = undefined;
+    this.app.changed();
+  }
 }

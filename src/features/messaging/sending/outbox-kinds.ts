@@ -145,7 +145,11 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
 }
 
 /** For the notification that the peer gets before the message can be opened. */
-function previewFor(app: AppState, peer: string, { mediaKind, text, viewOnce }: Message): string | undefined {
+export function previewFor(
+  app: AppState,
+  peer: string,
+  { mediaKind, text, viewOnce }: Message,
+): string | undefined {
   const { contacts, sealing, settings } = app;
   if (!settings.richPreviews || viewOnce || mediaKind !== "none" || contacts.isOfficial(peer))
     return undefined;

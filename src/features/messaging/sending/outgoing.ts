@@ -6,7 +6,8 @@ import { type Json, type Message, newMessage, noCopy, noForward, noSave } from "
 import { EnvelopeStamps } from "./envelope-stamps.ts";
 import type { SendOptions } from "./fan-out.ts";
 import { type LocalWord, localWords, MessageIds } from "./message-ids.ts";
-import { addresseeOf, newItem } from "./outbox-kinds.ts";
+import { addresseeOf, newItem, previewFor } from "./outbox-kinds.ts";
+import { bodyBytes, textBody } from "./wire-body.ts";
 
 export interface TextOptions {
   fwdHops?: number;
@@ -166,6 +167,16 @@ export class Outgoing extends Family {
   /** Called each time a body is encrypted. */
   stampEnvelope(body: Uint8Array, peer: string): Promise<Uint8Array> {
     return this.stamps.stamp(body, peer);
+  }
+
+  /** Hands a text to the channel once, beside its chat and the outbox. Gives whether an envelope was made. */
+  passText(peer: string, message: Message, options: SendOptions): Promise<boolean> {
+    const body = bodyBytes(textBody(message, this.senderWire(peer), 0));
+    return this.app.fanOut.pass(peer, body, {
+      wake: "msg",
+      pv: previewFor(this.app, peer, message),
+      ...options,
+    });
   }
 
   /** One try, beside the outbox. Gives whether the relay has taken it; what is ephemeral needn't wait for that. */

@@ -1,10 +1,7 @@
 import { Family } from "#core/family.ts";
-import { utf8 } from "#crypto/primitives/encoding.ts";
-import { sameBytes } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
 import { appPin } from "../pin/app-pin.ts";
 import { PinLimiter } from "../pin/pin-limiter.ts";
-import { duress } from "./duress.ts";
 
 const week = 7 * 24 * 3_600_000;
 
@@ -59,10 +56,15 @@ export class AppLock extends Family {
   }
 
   async lockNow(): Promise<void> {
-    const { accounts, onboarding, program } = this.app;
-    if (!this.appLockEnabled || !onboarding.onboarded) return;
+    if (this.appLockEnabled && this.app.onboarding.onboarded) await this.close();
+  }
+
+  /** Closes the keys, the history and the connection, also when the lock is switched off. */
+  async close(): Promise<void> {
+    const { accounts, program } = this.app;
     // Let a running unlock finish. We lock again before the next frame, so the chats never flash.
     if (this.#unlocking) await this.#unlocking;
+    if (this.locked && this.#locking) return this.#locking;
     this.#setLocked(true);
     void program.push.cancelAll();
     this.#locking = accounts.teardownSession();
@@ -71,7 +73,10 @@ export class AppLock extends Family {
 
   /** For somebody who has shown who they are. False when the history can't be opened; then it stays locked. */
   unlock(): Promise<boolean> {
+    const { quiet } = this.app;
     if (!this.locked) return Promise.resolve(true);
+    if (quiet.switching) return Promise.resolve(false);
+    if (quiet.decoyActive) return quiet.endForOwner();
     this.#unlocking ??= this.#unlock().finally(() => {
       this.#unlocking = undefined;
       this.app.changed();
@@ -91,21 +96,32 @@ export class AppLock extends Family {
       await accounts.teardownSession();
       return false;
     }
-    this.#setLocked(false);
-    this.#forgetTries();
-    log("security", "unlocked", { store: "reopened" });
+    this.noteOpened();
     if (settings.connectedMode) this.app.aside("connect_fail", connection.connectChannel());
     return true;
+  }
+
+  /** The history is open again, the real one or the quiet one. */
+  noteOpened(): void {
+    this.#setLocked(false);
+    this.#forgetTries();
+    this.app.log("security", "unlocked", { store: "reopened" });
   }
 
   /** A wrong PIN counts as a failure, unless the lock was opened another way while the PIN was being checked. */
   async tryUnlockWithPin(typed: string): Promise<boolean> {
     if (this.pinLockoutRemainingMs > 0) return false;
     if (!this.locked || this.#unlocking) return this.unlock();
-    if (await this.#matches(typed.trim())) {
+    // Both are always checked, so that the time it takes doesn't tell which of them was typed.
+    const [isPin, isSecret] = await Promise.all([
+      this.#matches(typed.trim()),
+      this.duressCollides(typed.trim()),
+    ]);
+    if (isPin) {
       this.app.aside("pin_typed_unsaved", this.pinTyped());
       return this.unlock();
     }
+    if (isSecret) return this.app.quiet.unlockDecoy();
     if (!this.locked || this.#unlocking) return true;
     this.#countFailure();
     return false;
@@ -113,11 +129,16 @@ export class AppLock extends Family {
 
   /** Wrong words don't count: nobody guesses twelve of them. */
   async tryUnlockWithPhrase(typed: string): Promise<boolean> {
-    return (await this.checkRecoveryPhrase(typed)) && this.unlock();
+    const [isPhrase, isSecret] = await Promise.all([
+      this.checkRecoveryPhrase(typed),
+      this.duressCollides(typed.trim()),
+    ]);
+    return isPhrase ? this.unlock() : isSecret && this.app.quiet.unlockDecoy();
   }
 
   checkRecoveryPhrase(typed: string): Promise<boolean> {
-    return this.app.onboarding.phraseMatches(typed);
+    const { onboarding, program, quiet } = this.app;
+    return quiet.decoyActive ? program.quietSwitch.isOwnersPhrase(typed) : onboarding.phraseMatches(typed);
   }
 
   /** Gives why it can't be this one. */
@@ -151,12 +172,8 @@ export class AppLock extends Family {
   }
 
   /** Whether a new PIN equals the secret that opens the quiet session. It is then refused, without saying why. */
-  async duressCollides(candidate: string): Promise<boolean> {
-    const { secureStore } = this.app;
-    const check = await secureStore.duressCheck.read();
-    if (!check) return false;
-    const salt = await secureStore.readOrCreateDuressSalt();
-    return sameBytes(utf8(duress.check(salt, candidate)), utf8(check));
+  duressCollides(candidate: string): Promise<boolean> {
+    return this.app.quiet.isSecret(candidate);
   }
 
   /** From then on a week may pass until the PIN is asked for again. */

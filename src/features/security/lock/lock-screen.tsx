@@ -82,13 +82,14 @@ interface PhraseUnlockProps {
 }
 
 function PhraseUnlock({ forgotPin, askPin }: PhraseUnlockProps) {
-  const { appLock } = useAppState();
+  const { appLock, program } = useAppState();
   const [words, setWords] = useState("");
   const [error, setError] = useState<string>();
 
   const unlock = useAction(async () => {
     if (await appLock.tryUnlockWithPhrase(words)) {
-      if (forgotPin) appLock.requirePinChange();
+      // The words end the quiet session, and another application is open then.
+      if (forgotPin) program.app.appLock.requirePinChange();
       return;
     }
     const right = await appLock.checkRecoveryPhrase(words);

@@ -13,6 +13,7 @@ import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useScreenHold } from "../capture/no-save-hold.tsx";
 import { askCodeKey } from "../words/code-key-sheet.tsx";
 import { emptyBoxes, phraseIn, phraseLength, problemOf } from "../words/phrase-boxes.ts";
 import { askRecoveryCodeText } from "../words/recovery-code-text.tsx";
@@ -23,6 +24,7 @@ import styles from "./restore-screen.module.css";
 
 /** Brings an account back with its recovery words, however they come into the boxes. */
 export function RestoreScreen({ close }: PageProps) {
+  useScreenHold(true);
   const here = usePlace();
   const { log, program } = here.app;
   const { clock, desk, jobs } = program.platform;

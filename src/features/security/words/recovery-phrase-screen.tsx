@@ -9,10 +9,12 @@ import { tr } from "#ui/language/tr.ts";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { useScreenHold } from "../capture/no-save-hold.tsx";
 import styles from "./recovery-phrase-screen.module.css";
 import { RecoveryWords } from "./recovery-words.tsx";
 
 export function RecoveryPhraseScreen({ close }: PageProps) {
+  useScreenHold(true);
   const { onboarding } = useAppState();
   const lang = useLang();
   const [revealed, setRevealed] = useState(false);

@@ -1,8 +1,13 @@
+import { SwitcherPrivacyRow } from "#features/security/capture/switcher-privacy-row.tsx";
 import { AppLockCard } from "#features/security/lock/app-lock-card.tsx";
 import { tr } from "#ui/language/tr.ts";
+import { lazyView } from "#ui/lazy-view.tsx";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
 import type { SettingsPage } from "../frame/rows.ts";
 import { showPqSheet } from "./post-quantum-sheet.tsx";
 import { protectionSummary } from "./protection-summary.ts";
+
+const DuressScreen = lazyView(() => import("#features/security/quiet/duress-screen.tsx"), "DuressScreen");
 
 export const securityPage: SettingsPage = {
   title: "Security",
@@ -12,9 +17,11 @@ export const securityPage: SettingsPage = {
       title: tr("screenshot_protection"),
       subtitle: ({ protection, settings }) =>
         protectionSummary(protection.coverage(), settings.protectDefault),
+      note: "This asks the other side. On this computer, a browser can’t block screenshots.",
       isOn: ({ settings }) => settings.protectDefault,
       turn: ({ app }, on) => app.protection.setProtectAll(on),
     },
+    SwitcherPrivacyRow,
     {
       icon: "shieldOutlined",
       title: "Post-quantum protection",
@@ -27,6 +34,12 @@ export const securityPage: SettingsPage = {
       title: "Ask to confirm before delete",
       subtitle:
         "Delete for me gives you a moment to Undo; other deletes cannot be undone, though a backup made earlier may still hold them. This device only.",
+    },
+    {
+      icon: "visibilityOff",
+      title: "Quiet switch",
+      subtitle: "A separate way in that opens only the conversations you choose",
+      run: (here) => openSettingsPage(here, DuressScreen, {}),
     },
     AppLockCard,
   ],

@@ -1,5 +1,5 @@
 import { fromHex, toHex, utf8 } from "#crypto/primitives/encoding.ts";
-import { hkdf, hmacSha256, randomBytes } from "#crypto/primitives/primitives.ts";
+import { hkdf, hmacSha256, randomBytes, sameBytes } from "#crypto/primitives/primitives.ts";
 
 const label = "velmura.duress.v1";
 
@@ -11,16 +11,26 @@ export interface DuressStep {
   readonly taps: number;
 }
 
+/** All that is kept of the secret, both in hex. */
+export interface DuressCheck {
+  readonly salt: string;
+  readonly value: string;
+}
+
 /**
  * The word or the taps that open the quiet session, for somebody who is made to unlock. Only a check value is kept,
  * which is always there, so nobody can see whether there is such a secret.
  */
-export const duress = { check, patternSecret, plausible, unreachableSecret };
+export const duress = { check, matches, patternSecret, plausible, unreachableSecret };
 
 /** With the account's salt, in hex. */
 function check(salt: string, secret: string): string {
   const key = hkdf(utf8(secret), label, 32, fromHex(salt));
   return toHex(hmacSha256(key, utf8(label)));
+}
+
+function matches({ salt, value }: DuressCheck, candidate: string): boolean {
+  return sameBytes(utf8(check(salt, candidate)), utf8(value));
 }
 
 /** What a pattern of taps is checked as. */

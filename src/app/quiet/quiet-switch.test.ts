@@ -1,0 +1,148 @@
+import { expect, test } from "vitest";
+import { minutes } from "#test/clock.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
+import { armLock } from "#test/media.ts";
+import type { Phone } from "#test/phone.ts";
+import { armQuietSwitch, switchOver } from "#test/quiet.ts";
+import { layersOf } from "../window/layer-rules.ts";
+
+const alert = "Running late, will call you later.";
+const pin = "739184";
+
+async function textsAt(phone: Phone, other: Phone): Promise<string[]> {
+  return (await storedAt(phone, other)).map(({ text }) => text);
+}
+
+/** The first has chosen their chat with the second, who is also the one to be told. */
+async function armed() {
+  const { a, b, atA } = await friends();
+  await say(a, b, "before");
+  await armQuietSwitch(a, [atA], atA);
+  await a.clock.skip(1000);
+  await say(b, a, "after");
+  await a.clock.skip(1000);
+  return { a, b };
+}
+
+test("the alert reaches its reader once, lies in the real chat only, and leaves the session usable", async () => {
+  const { a, b } = await armed();
+  const logged = a.log.length;
+  await switchOver(a);
+  expect(a.app.quiet.decoyActive).toBe(true);
+  expect(await textsAt(a, b)).toEqual(["after"]);
+  expect(await textsAt(b, a)).toEqual(["before", "after", alert]);
+
+  await say(a, b, "written under duress");
+  await say(b, a, "are you all right?");
+  await a.clock.skip(minutes(20));
+  expect(await textsAt(a, b)).toEqual(["after", "written under duress"]);
+  expect(a.log.slice(logged).join("\n")).toMatch(/^.*\[security\] locked .*$/);
+
+  await switchOver(a);
+  await say(a, b, "all is well");
+  const all = ["before", "after", alert, "are you all right?", "all is well"];
+  expect([await textsAt(a, b), await textsAt(b, a)]).toEqual([all, all]);
+  expect(a.log[logged + 1]).toContain("[security] unlocked");
+});
+
+test("the alert also leaves from a start that was never unlocked", async () => {
+  const { a, b } = await armed();
+  await armLock(a);
+  await a.restart();
+  await switchOver(a);
+  expect(layersOf(a.app)).toEqual(["main"]);
+  expect(await textsAt(b, a)).toEqual(["before", "after", alert]);
+});
+
+test.for([
+  ["there is no network", (a: Phone) => a.wire.cut()],
+  ["the relay doesn't answer", (a: Phone) => a.wire.swallow()],
+  [
+    "its reader is blocked",
+    (a: Phone, b: Phone) => a.app.blocks.setBlocked(b.app.relayAccountId ?? "", true),
+  ],
+] as const)("no alert is kept, and the switch goes on, when %s", async ([, spoil]) => {
+  const { a, b } = await armed();
+  await spoil(a, b);
+  await switchOver(a);
+  expect(a.app.quiet.decoyActive).toBe(true);
+  await switchOver(a);
+  expect(await textsAt(a, b)).not.toContain(alert);
+});
+
+test("the way back leads through the lock, and the real PIN or the words end a locked quiet session", async () => {
+  const { a, b } = await armed();
+  const words = a.app.onboarding.recoveryPhrase.join(" ");
+  await armLock(a);
+  await switchOver(a);
+  await switchOver(a);
+  expect([a.app.quiet.decoyActive, a.app.appLock.locked, a.app.conversations.all]).toEqual([false, true, []]);
+
+  for (const open of [
+    () => a.app.appLock.tryUnlockWithPin(pin),
+    () => a.app.appLock.tryUnlockWithPhrase(words),
+  ]) {
+    await switchOver(a);
+    await a.app.appLock.lockNow();
+    expect(await a.app.appLock.tryUnlockWithPin("111222")).toBe(false);
+    expect(await a.app.appLock.tryUnlockWithPhrase("not the words")).toBe(false);
+    expect(await open()).toBe(true);
+    await a.clock.settle();
+    expect([a.app.quiet.decoyActive, a.app.connection.channelJoined]).toEqual([false, true]);
+    expect(await textsAt(a, b)).toContain("before");
+  }
+});
+
+test("PINs that are guessed in the quiet session count in the real one", async () => {
+  const { a } = await armed();
+  await armLock(a);
+  await switchOver(a);
+  await a.app.appLock.lockNow();
+  for (const guess of ["111222", "111333", "111444"]) await a.app.appLock.tryUnlockWithPin(guess);
+  await a.clock.settle();
+  await a.restart();
+  expect(a.app.appLock.pinLockoutRemainingMs).toBeGreaterThan(0);
+});
+
+test("a secret that is typed at the lock opens the quiet session, and can't be the PIN or the words", async () => {
+  const { a } = await armed();
+  const { appLock, onboarding, quiet } = a.app;
+  await armLock(a);
+  const tries = [" abc ", pin, onboarding.recoveryPhrase.join("  ").toUpperCase(), "502816"];
+  expect(await Promise.all(tries.map((secret) => quiet.setDuressSecret(secret)))).toEqual([
+    "Use at least 4 characters.",
+    "Choose something else.",
+    "That is your recovery phrase. Choose something else.",
+    undefined,
+  ]);
+  await appLock.lockNow();
+  const opened = appLock.tryUnlockWithPin("502816");
+  await a.clock.skip(1000);
+  expect(await opened).toBe(true);
+  expect([a.app.quiet.decoyActive, a.app.appLock.locked]).toEqual([true, false]);
+});
+
+test("a quiet history that can't be opened gives an empty session, from which the pattern leads back", async () => {
+  const { a, b } = await armed();
+  const { files } = a.platform;
+  await a.app.appLock.close();
+  await files.remove(`${files.support}/velmura_messages_b.db`);
+  await files.makeFolder(`${files.support}/velmura_messages_b.db`);
+  await a.app.quiet.setDuressContact("");
+  await switchOver(a);
+  expect([a.app.quiet.decoyActive, layersOf(a.app)]).toEqual([true, ["main"]]);
+  await switchOver(a);
+  expect(await textsAt(a, b)).toEqual(["before", "after"]);
+});
+
+test("deleting the identity in the quiet session costs the real account nothing", async () => {
+  const { a, b } = await armed();
+  await switchOver(a);
+  await a.app.accounts.deleteIdentity();
+  await Promise.all([a.app.onboarding.quickStart(), a.clock.skip(minutes(1))]);
+  expect([a.app.quiet.decoyActive, a.app.conversations.all]).toEqual([true, []]);
+  await switchOver(a);
+  await a.restart();
+  expect(await textsAt(a, b)).toEqual(["before", "after", alert]);
+  expect(a.app.connection.channelJoined).toBe(true);
+});

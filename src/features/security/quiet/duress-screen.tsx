@@ -1,0 +1,115 @@
+import type { AppState } from "#core/hall.ts";
+import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
+import { type Contact, isGroup } from "#records/conversation.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { SurfaceCard } from "#ui/elements/cards.tsx";
+import { GradientIcon } from "#ui/elements/gradient.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { SettingsDropdownRow } from "#ui/settings/settings-dropdown-row.tsx";
+import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
+import { ExpandableText } from "#ui/text/expandable-text.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useScreenHold } from "../capture/no-save-hold.tsx";
+import styles from "./duress-screen.module.css";
+import { PatternCard } from "./pattern-card.tsx";
+
+const warnings = [
+  "Choose a tap pattern. Tapping it switches this phone to a second Velmura that contains only the conversations you choose below — from the lock screen (anywhere but the PIN keypad), or from inside the app while someone is watching. Everything else is not hidden from view; it is not opened at all. The same pattern brings you back, after your usual unlock — your Velmura PIN, this computer’s fingerprint or face check, or the recovery phrase.",
+  "Nothing on this phone records that you have done this. There is no switch to find, no file that appears, no setting that reads differently. Someone using the phone cannot tell this feature is in use.",
+  "While the second Velmura is open, the app does not connect to the network at all. No messages arrive, none are sent, and nothing you do is written to your real messages.",
+  "The quiet alert is real protection, and it is also a network event a capable adversary can see. It goes out as an ordinary message that looks like every other message — but somebody watching your connection knows a message was sent.",
+  "This does not defend against someone who takes the phone and analyses it later with the right tools, and it does not defend against someone who knows this feature exists and demands the pattern.",
+];
+
+/** Sets up the quiet switch: its pattern, the chats that it shows, and who is told. */
+export function DuressScreen() {
+  useScreenHold(true);
+  const people = useApp(candidatesOf);
+  return (
+    <SettingsFrame title="Quiet switch">
+      <SurfaceCard inset={16}>
+        <div className={styles.warning}>
+          <GradientIcon name="visibilityOff" size={22} />
+          <Text as="h2">If you are made to unlock this phone</Text>
+        </div>
+        <ul className={styles.points}>
+          {warnings.map((point) => (
+            <li key={point}>
+              <Text>{point}</Text>
+            </li>
+          ))}
+        </ul>
+      </SurfaceCard>
+      <Heading text="The pattern" />
+      <PatternCard />
+      <Heading text="What it shows" />
+      <VisibleCard people={people} />
+      <Heading text="Quiet alert" />
+      <ContactCard people={people} />
+    </SettingsFrame>
+  );
+}
+
+function candidatesOf({ contacts, conversations }: AppState): Contact[] {
+  return conversations.all
+    .map(({ contact }) => contact)
+    .filter((contact) => !isGroup(contact) && !contacts.isOfficial(contact.accountId))
+    .sort((one, other) => one.nickname.toLowerCase().localeCompare(other.nickname.toLowerCase()));
+}
+
+function Heading({ text }: { text: string }) {
+  return (
+    <Text as="h2" className={styles.heading}>
+      {text}
+    </Text>
+  );
+}
+
+function VisibleCard({ people }: { people: readonly Contact[] }) {
+  const here = usePlace();
+  const visible = useApp(({ quiet }) => quiet.decoyVisible);
+  return (
+    <SurfaceCard inset={16}>
+      <ExpandableText
+        className={styles.explanation ?? ""}
+        text="These conversations continue into the second Velmura, so it is not an empty phone. New messages in them are kept in both places from the moment you turn one on; what came before is not copied across."
+      />
+      <div className={styles.people}>
+        {people.length === 0 && <Text as="p">No conversations yet.</Text>}
+        {people.map(({ id, nickname }) => (
+          <VelmuraSwitchTile
+            key={id}
+            title={["{0}", nickname]}
+            contentPadding={0}
+            value={visible.includes(id)}
+            onChanged={(on) => attempt(here, () => here.app.quiet.setDuressVisible(id, on))}
+          />
+        ))}
+      </div>
+    </SurfaceCard>
+  );
+}
+
+function ContactCard({ people }: { people: readonly Contact[] }) {
+  const here = usePlace();
+  const told = useApp(({ quiet }) => quiet.decoyContact);
+  const choices = people.map(({ id, nickname }) => ({ value: id, label: nickname, verbatim: true }));
+  return (
+    <SurfaceCard inset={16}>
+      <ExpandableText
+        className={styles.explanation ?? ""}
+        text="One person is sent an ordinary-looking message the moment the quiet switch is used. Agree what it means with them beforehand — it is deliberately dull, and it does not appear in the second phone’s sent messages."
+      />
+      <SettingsDropdownRow
+        testId="duress-contact"
+        icon="personPin"
+        title="Who is told"
+        subtitle=""
+        choices={[{ value: "", label: "Nobody" }, ...choices]}
+        value={people.some(({ id }) => id === told) ? told : ""}
+        onChanged={(id) => attempt(here, () => here.app.quiet.setDuressContact(id))}
+      />
+    </SurfaceCard>
+  );
+}
