@@ -14,6 +14,7 @@ import { Pins } from "./accounts/pins.ts";
 import { Recoveries } from "./accounts/recoveries.ts";
 import { SignIn } from "./accounts/sign-in.ts";
 import { Tokens } from "./accounts/tokens.ts";
+import { Website } from "./accounts/website.ts";
 import { Blobs } from "./blobs/blobs.ts";
 import { Board } from "./board/board.ts";
 import { Approvals } from "./devices/approvals.ts";
@@ -111,6 +112,7 @@ export class Relay extends RelayBase {
   readonly notices = new Notices(this);
   readonly lost = new Lost(this);
   readonly codes = new Codes(this);
+  readonly website = new Website(this);
   readonly push = new Push(this);
   readonly blobs = new Blobs(this);
   readonly turn = new Turn(this);
@@ -142,6 +144,7 @@ export class Relay extends RelayBase {
       this.notices.calls,
       this.lost.calls,
       this.codes.calls,
+      this.website.calls,
       this.push.calls,
       this.turn.calls,
       this.blobs.calls,
@@ -211,9 +214,9 @@ export class Relay extends RelayBase {
   }
 
   async #sweep(): Promise<void> {
-    const { blobs, blocks, envelopes, linking, notices, pins } = this;
+    const { blobs, blocks, envelopes, linking, lost, notices, pins } = this;
     await this.carryOut(() => {
-      for (const group of [blobs, blocks, envelopes, linking, notices, pins]) group.sweep();
+      for (const group of [blobs, blocks, envelopes, linking, lost, notices, pins]) group.sweep();
     });
     this.store.shrink();
     this.board.sweep();

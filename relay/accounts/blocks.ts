@@ -36,6 +36,11 @@ export class Blocks {
     return until;
   }
 
+  lift(account: string, device: string): void {
+    this.relay.store.run("DELETE FROM blocks WHERE account = ? AND device = ?", account, device);
+    this.relay.keys.changed(account);
+  }
+
   /** Ends the blocks that have run out. The device is removed then, so it has to join anew. */
   sweep(): void {
     const { clock, devices, store, tokens } = this.relay;
@@ -46,7 +51,7 @@ export class Blocks {
       const left = devices.find(account, device);
       if (left) devices.remove(left);
       else tokens.endDevice(account, device);
-      store.run("DELETE FROM blocks WHERE account = ? AND device = ?", account, device);
+      this.lift(account, device);
     }
   }
 }

@@ -9,9 +9,11 @@ export class Codes {
 
   readonly calls: Calls = {
     "GET /api/board/code/mine": (call) => {
-      const code = this.#of(this.relay.tokens.device(call).account);
+      const { tokens, website } = this.relay;
+      const { account } = tokens.device(call);
+      const code = this.#of(account);
       if (!code) throw new Refusal(404, "none");
-      return code;
+      return { ...code, web: { enrolled: website.keyOf(account) !== undefined } };
     },
 
     "POST /api/board/code/mint": (call) => {

@@ -1,7 +1,20 @@
 import type { Relay } from "../relay.ts";
-import type { Calls } from "../server/calls.ts";
+import type { Call, Calls } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+import { hour, iso } from "../server/times.ts";
 
-/** Tells a device that was turned away to erase itself. */
+interface Report {
+  account: string;
+  device: string;
+  proof: string;
+  /** Null once the device is to erase itself. */
+  erase_at: number | null;
+}
+
+/** How long the owner has to cancel a newcomer's report, since the newcomer may be a thief. */
+const grace = 48 * hour;
+
+/** Takes reports of lost devices, and tells those and the blocked ones to erase themselves. */
 export class Lost {
   constructor(private readonly relay: Relay) {}
 
@@ -13,12 +26,110 @@ export class Lost {
       return {};
     },
 
+    "POST /api/lost/report": (call) => {
+      const { clock, devices, notices, tokens } = this.relay;
+      const { account, id, settles_at } = tokens.device(call);
+      const proof = call.body.text("proof");
+      const now = clock.now();
+      const lane = settles_at <= now ? "fast" : "slow";
+      const eraseAt = lane === "fast" ? now : now + grace;
+      const targets = devices.addressed(account).filter((device) => device !== id);
+      for (const device of targets) {
+        if (lane === "fast") this.#flag({ account, device, proof });
+        else this.#hold({ account, device, proof, erase_at: eraseAt });
+      }
+      const facts = { lane, erase_at: iso(eraseAt) };
+      if (targets.length > 0) notices.write(account, "lost_reported", { ...facts, from: "device" });
+      return { devices: targets.length, ...facts };
+    },
+
     "GET /api/lost/check/{device}": (call) => {
-      const { blocks, tokens } = this.relay;
-      const { account } = tokens.caller(call, { blocked: true });
+      const { account } = this.#formerOrPresent(call);
       const device = call.part(0);
-      const proof = blocks.of(account, device)?.proof;
-      return proof ? { flag: { targets: [device], proof } } : {};
+      const report = this.#current(account, device);
+      const proof = report?.erase_at === null ? report.proof : this.relay.blocks.of(account, device)?.proof;
+      if (proof) return { flag: { targets: [device], proof } };
+      return report?.erase_at ? { pending: { erase_at: iso(report.erase_at) } } : {};
+    },
+
+    "DELETE /api/lost/report": (call) => {
+      const { blocks, devices, notices, pins, store, tokens } = this.relay;
+      const { account, device: id = "" } = tokens.caller(call);
+      this.#flagDue(account);
+      blocks.refuse(account, id);
+      const device = devices.find(account, id);
+      if (!device) throw new Refusal(403, "device_auth_required");
+      if (pins.has(account)) pins.expect(device, call.body.maybeText("pin"));
+      const reports = store.all<Report>("DELETE FROM lost_devices WHERE account = ? RETURNING *", account);
+      // A device that hasn't heard of its flag yet is spared too.
+      for (const report of reports) if (report.erase_at === null) blocks.lift(account, report.device);
+      if (reports.length > 0) notices.write(account, "lost_cancelled", {});
+      return {};
+    },
+
+    "POST /api/lost/erased": (call) => {
+      const { devices, store, tokens } = this.relay;
+      const { account, device: id } = this.#formerOrPresent(call);
+      if (id !== call.body.text("device")) throw new Refusal(403, "device_auth_required");
+      store.run("DELETE FROM lost_devices WHERE account = ? AND device = ?", account, id);
+      const device = devices.find(account, id);
+      if (device) devices.remove(device, "dl_stale");
+      else tokens.endDevice(account, id);
+      return {};
     },
   };
+
+  /** It was reported, and hasn't said yet that it is erased. */
+  has(account: string, device: string): boolean {
+    return this.#of(account, device) !== undefined;
+  }
+
+  /** Turns away a device that was reported lost. */
+  refuse(account: string, device: string): void {
+    const report = this.#current(account, device);
+    if (report?.erase_at) throw new Refusal(403, "lost_pending", { erase_at: iso(report.erase_at) });
+    if (report) throw new Refusal(403, "device_blocked");
+  }
+
+  sweep(): void {
+    this.#flagDue();
+  }
+
+  /** A new PIN signs a lost device out, and it must still hear that it is to erase itself. */
+  #formerOrPresent(call: Call): { account: string; device: string | undefined } {
+    const { tokens } = this.relay;
+    return tokens.signedOut(call) ?? tokens.caller(call, { blocked: true });
+  }
+
+  /** A second report doesn't put off the first. */
+  #hold({ account, device, proof, erase_at }: Report): void {
+    const { online, store } = this.relay;
+    store.run("INSERT OR IGNORE INTO lost_devices VALUES (?, ?, ?, ?)", account, device, proof, erase_at);
+    online.end(account, (socket) => socket.device === device);
+  }
+
+  #flag({ account, device, proof }: Omit<Report, "erase_at">): void {
+    const { blocks, online, store } = this.relay;
+    store.run("INSERT OR REPLACE INTO lost_devices VALUES (?, ?, ?, NULL)", account, device, proof);
+    online.device(account, device)?.emit("lost:flag", { targets: [device], proof });
+    blocks.add(account, device, proof);
+  }
+
+  #flagDue(account?: string): void {
+    const { clock, store } = this.relay;
+    const sql = "SELECT * FROM lost_devices WHERE erase_at <= ? AND account = coalesce(?, account)";
+    for (const report of store.all<Report>(sql, clock.now(), account ?? null)) this.#flag(report);
+  }
+
+  /** Its wait may have run out since the last sweep. */
+  #current(account: string, device: string): Report | undefined {
+    if (!this.has(account, device)) return undefined;
+    this.#flagDue(account);
+    return this.#of(account, device);
+  }
+
+  #of(account: string, device: string): Report | undefined {
+    const sql = "SELECT * FROM lost_devices WHERE account = ? AND device = ?";
+    return this.relay.store.get<Report>(sql, account, device);
+  }
 }

@@ -66,6 +66,12 @@ export class Tokens {
     return caller;
   }
 
+  /** Whose the caller's token was before it was signed out. */
+  signedOut(call: Call): { account: string; device: string } | undefined {
+    const digest = digestOf(this.of(call.headers) ?? "");
+    return this.relay.store.get("SELECT account, device FROM signed_out WHERE digest = ?", digest);
+  }
+
   /** The device that calls, proven by its own token. */
   device(call: Call, how?: { blocked?: boolean }): Device {
     const caller = this.caller(call, how);
@@ -95,19 +101,32 @@ export class Tokens {
   bind({ token, account }: Caller, device: string): void {
     this.relay.store.run("UPDATE tokens SET device = ? WHERE digest = ?", device, token);
     this.#forgetOlder("account", account, device);
+    this.#forgetSignedOut(account, device);
   }
 
   endDevice(account: string, device: string): void {
+    if (this.relay.lost.has(account, device)) this.#keepSignedOut(account, "device = ?", device);
+    else this.#forgetSignedOut(account, device);
     this.relay.store.run("DELETE FROM tokens WHERE account = ? AND device = ?", account, device);
   }
 
   /** Signs out all but these devices. */
   endOthers(account: string, ...but: string[]): void {
+    const others = "coalesce(device, '') NOT IN (SELECT value FROM json_each(?))";
+    this.#keepSignedOut(account, others, JSON.stringify(but));
+    this.relay.store.run(`DELETE FROM tokens WHERE account = ? AND ${others}`, account, JSON.stringify(but));
+  }
+
+  #keepSignedOut(account: string, condition: string, value: string): void {
     this.relay.store.run(
-      "DELETE FROM tokens WHERE account = ? AND coalesce(device, '') NOT IN (SELECT value FROM json_each(?))",
-      account,
-      JSON.stringify(but),
+      `INSERT INTO signed_out SELECT digest, account, device FROM tokens
+       WHERE account = ? AND kind = 'account' AND device IS NOT NULL AND ${condition}`,
+      ...[account, value],
     );
+  }
+
+  #forgetSignedOut(account: string, device: string): void {
+    this.relay.store.run("DELETE FROM signed_out WHERE account = ? AND device = ?", account, device);
   }
 
   /** Keeps the newest two tokens: the device may not have stored the newest one yet. */

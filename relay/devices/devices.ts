@@ -38,10 +38,11 @@ export class Devices {
     "POST /api/devices": (call) => this.#register(call),
 
     "GET /api/devices": (call) => {
-      const { approvals, deviceLists, features, tokens } = this.relay;
+      const { approvals, deviceLists, features, limits, tokens } = this.relay;
       const { account } = tokens.caller(call);
       return {
         devices: this.#rows(account).map((device) => this.#shownToOwner(device)),
+        limit: limits.devices,
         device_list: deviceLists.of(account) ?? null,
         ...approvals.of(account),
         link_v3: features.has("link_v3"),
@@ -115,9 +116,13 @@ export class Devices {
 
   /** Which device connects. Unknown before it has registered; refused when it can't show that it is the one. */
   proven(caller: Caller, id = "", deviceToken = ""): string | undefined {
-    const { approvals, blocks, tokens } = this.relay;
+    const { approvals, blocks, lost, tokens } = this.relay;
     const { account } = caller;
-    for (const device of [id, caller.device]) if (device) blocks.refuse(account, device);
+    for (const device of [id, caller.device]) {
+      if (!device) continue;
+      blocks.refuse(account, device);
+      lost.refuse(account, device);
+    }
     const request = approvals.pending(account, id);
     if (request) throw new Refusal(403, "awaiting_approval", { request });
     const known = this.find(account, id) !== undefined;

@@ -1,3 +1,4 @@
+import { WebsiteVisit } from "../accounts/website-visit.ts";
 import type { Feature, Relay } from "../relay.ts";
 import { Answer, type Fields } from "./calls.ts";
 import type { Limits } from "./limits.ts";
@@ -103,6 +104,11 @@ export class Switches {
   moveAccount(account: string, endpoint: string): void {
     this.relay.store.run("UPDATE accounts SET moved_to = ? WHERE id = ?", endpoint, account);
     this.close(account);
+  }
+
+  /** Somebody begins to sign in on the website as this account. */
+  visitWebsite(account: string): WebsiteVisit {
+    return new WebsiteVisit(this.relay, account).ask();
   }
 
   staged(path: string): Answer | undefined {

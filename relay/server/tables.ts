@@ -232,5 +232,42 @@ CREATE TABLE hiding_devices (
 ) STRICT, WITHOUT ROWID;
 `;
 
+const lost = `
+-- A device that was reported lost, until it says that it is erased. Before erase_at it is only cut off; without one
+-- it is to erase itself. This outlasts its block, since it may be switched on again only after months.
+CREATE TABLE lost_devices (
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  device TEXT NOT NULL,
+  proof TEXT NOT NULL,
+  erase_at INTEGER,
+  PRIMARY KEY (account, device)
+) STRICT, WITHOUT ROWID;
+
+-- Tokens of devices that were signed out. They serve for nothing but to ask whether the device was reported lost.
+CREATE TABLE signed_out (
+  digest BLOB PRIMARY KEY,
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  device TEXT NOT NULL
+) STRICT, WITHOUT ROWID;
+CREATE INDEX signed_out_of_account ON signed_out (account, device);
+`;
+
+const website = `
+-- The secret from which the six digits of a sign-in on the website are made. Checking them takes the key itself.
+CREATE TABLE web_keys (
+  account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+  key TEXT NOT NULL,
+  locked_until INTEGER NOT NULL
+) STRICT, WITHOUT ROWID;
+
+CREATE TABLE web_sessions (
+  id TEXT PRIMARY KEY,
+  account TEXT NOT NULL REFERENCES web_keys ON DELETE CASCADE,
+  created_at INTEGER NOT NULL,
+  last_used INTEGER NOT NULL
+) STRICT, WITHOUT ROWID;
+CREATE INDEX web_sessions_of_account ON web_sessions (account);
+`;
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
-export const steps: readonly string[] = [tables, codes, wakes, rings, hiding];
+export const steps: readonly string[] = [tables, codes, wakes, rings, hiding, lost, website];

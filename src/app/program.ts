@@ -5,6 +5,7 @@ import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { PushService } from "#features/notifications/push-service.ts";
 import { takeResponse } from "#features/notifications/responses.ts";
 import { isNoticeTask } from "#features/notifications/scheduled-notices.ts";
+import { LostRun } from "#features/security/lost/lost-run.ts";
 import { PinCost } from "#features/security/pin/app-pin.ts";
 import { Updates } from "#features/updates/updates.ts";
 import { CountedBlobs } from "#net/health/counted-blobs.ts";
@@ -60,6 +61,7 @@ export class Program extends ChangeNotifier {
     gate: QuietGate,
     accountSlots: AccountSlots,
     readonly bootHint: BootHint,
+    readonly lostRun: LostRun,
     slot: string,
     /** When the user began to wait for it. */
     readonly startedAt: number,
@@ -92,10 +94,16 @@ export class Program extends ChangeNotifier {
     await Promise.all([accountSlots.load(), loadSodium()]);
     const bootHint = new BootHint(platform.files);
     const parts = { accountSlots, bootHint, build, platform };
-    for (const left of accountSlots.leaving) await eraseAccount(parts, left);
+    const lostRun = new LostRun(platform);
+    const present = slot ?? accountSlots.scope;
+    await lostRun.load(present);
+    for (const left of accountSlots.leaving) {
+      const allGone = await eraseAccount(parts, left);
+      if (left === present && lostRun.lostPhase === "securing") lostRun.end(allGone);
+    }
     const opened = slot ?? (await accountSlots.slotToOpen());
     await bootHint.load(opened);
-    return new Program(platform, build, gate, accountSlots, bootHint, opened, startedAt);
+    return new Program(platform, build, gate, accountSlots, bootHint, lostRun, opened, startedAt);
   }
 
   get accountSlots(): AccountSlots {
@@ -111,6 +119,8 @@ export class Program extends ChangeNotifier {
     return this.#turns.run(async () => {
       await this.app.start.loadSettings();
       if (this.#stopped) return;
+      // Not awaited: it ends with a restart, which waits for this turn.
+      if (this.lostRun.lostPhase === "securing") this.app.aside("lost_fail", this.app.lost.finishErasing());
       await this.platform.notices.follow(async (tap) => {
         await this.quietSwitch.whenReal();
         await this.app.aside("notif_tap_fail", takeResponse(this.app, tap));

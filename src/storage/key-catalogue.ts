@@ -105,6 +105,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly pinMustChange = this.value("velmura.pin_must_change", mark, "nothing");
   readonly pinLastTyped = this.value("velmura.pin_last_typed", integerOr(0), "shared");
   readonly noticeCursor = this.value("velmura.security_notice_cursor", integer, "nothing");
+  readonly securityAlerts = this.value("velmura.security_alerts", objectList, "nothing");
   readonly duressCheck = this.value("velmura.duress_check", text, "nothing");
   readonly storeBKey = this.value("velmura.store_b_key", text, "same");
   readonly duressContact = this.value("velmura.duress_contact", text, "nothing");
@@ -305,6 +306,7 @@ export abstract class KeyCatalogue implements Texts {
       this.pinVerifier,
       this.pinShare,
       this.noticeCursor,
+      this.securityAlerts,
       this.pinPending,
       this.pinRecoveryPending,
       this.pinSharePrev,

@@ -22,10 +22,10 @@ export class Start extends Family {
     return !this.#known;
   }
 
-  /** Neither the history nor the relay may be opened: it is locked, or nobody can tell yet whether it is. */
+  /** Neither the history nor the relay may be opened: it is locked or being erased, or nobody can tell yet. */
   get isClosed(): boolean {
     const isUsable = this.bootstrapped && !this.reinstallRecovery && !this.keysOutOfReach;
-    return !isUsable || this.app.appLock.locked;
+    return !isUsable || this.app.appLock.locked || this.app.program.lostRun.lostPhase === "securing";
   }
 
   /**
@@ -131,6 +131,7 @@ export class Start extends Family {
   #stayClosed(): void {
     this.app.log("security", "boot_locked", { store: "not opened" });
     this.app.storeBoot.publishDataReady();
+    if (this.app.appLock.locked) void this.app.lost.checkLostQuietly("boot_locked");
   }
 
   /** Loads the chats before connecting, since signing in keeps the page's thread busy. */

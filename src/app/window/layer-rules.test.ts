@@ -19,7 +19,7 @@ test("what covers the window tells nothing of the account over its lock, nor to 
   expect(above()).toEqual(["securityAlert", "pinResetWait"]);
   Object.assign(connection, { signInNeeded: false, numberVerifyDue: true, upgradeRequired: true });
   Object.assign(onboarding, { regionUnavailable: true, desktopSignupClosed: true });
-  accountPin.raise([{ id: 1, kind: "pin_changed", at: 1, detail: {} }]);
+  await app.securityAlerts.raise([{ id: 1, kind: "pin_changed", at: 1, detail: {} }]);
   accounts.betaFullCap = 100;
   devices.noteBlocked();
   const ofRelay = ["signUpFull", "desktopSignUpClosed", "regionClosed", "update"];

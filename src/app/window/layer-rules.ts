@@ -15,7 +15,7 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   securityAlert: (app) =>
     isAccountShown(app) &&
     !isLockShown(app) &&
-    (!!app.accountPin.securityAlert || app.connection.signInNeeded),
+    (!!app.securityAlerts.securityAlert || app.connection.signInNeeded),
   held: (app) => isAccountShown(app) && isHeld(app),
   numberCheck: (app) => isAccountShown(app) && !isLockShown(app) && app.connection.numberVerifyDue,
   pinResetWait: (app) => isAccountShown(app) && app.accountPin.pinResetWaitUntil !== undefined,
@@ -25,6 +25,8 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
 
 /** What lies over the window now, from the bottom up. */
 export function layersOf(app: AppState): LayerName[] {
+  // Nothing is drawn under the cover of a device that was reported lost.
+  if (app.program.lostRun.lostPhase !== "none") return ["lost"];
   if (app.quiet.switching) return isLockShown(app) ? ["lock"] : [];
   return layerOrder.filter((name) => rules[name]?.(app));
 }

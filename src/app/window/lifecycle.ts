@@ -61,6 +61,7 @@ export class Lifecycle extends Family {
     connection.applyBackground();
     notices.onAppResumed();
     this.app.aside("region_retry_fail", onboarding.retryRegion());
+    void this.app.lost.lostWhileLocked("resume_locked");
     if (!start.isClosed) {
       this.app.aside("sweep_fail", disappearing.sweepExpiredMessages());
       // A connection may stand for hours, so what has failed is tried again now, and not only at the next join.

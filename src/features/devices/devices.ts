@@ -7,6 +7,7 @@ import { RelayException } from "#net/api/relay-errors.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Json } from "#records/message.ts";
+import { answerDeviceRequest, setDeviceApproval } from "./approvals.ts";
 import { sendDeviceSet, takeDeviceSet } from "./device-set.ts";
 import { renewLinkedCerts } from "./linked-certs.ts";
 import { adoptRenewedCert, isOwnCertDue, readOwnCert } from "./own-cert.ts";
@@ -30,6 +31,8 @@ export class Devices extends ThisDevice {
   shedWords = false;
   /** The account can move to new words. */
   rotationOpen = false;
+  /** How many an account may have; a guess until the relay has told. */
+  deviceLimit = 16;
   /** New devices have to be let in by one that is there. */
   deviceApproval = false;
   deviceRequests: readonly DeviceRequest[] = [];
@@ -117,6 +120,7 @@ export class Devices extends ThisDevice {
     if (!(await secureStore.token.read())) return;
     const reply = await relay.listDevices();
     this.#ownDevices = reply.devices;
+    this.deviceLimit = reply.limit ?? this.deviceLimit;
     this.linkV3 = reply.link_v3;
     this.deviceListsOn = reply.device_lists;
     this.sessionV2On = reply.session_v2;
@@ -212,6 +216,16 @@ export class Devices extends ThisDevice {
     if (device === this.deviceId) this.forgetRecord();
     await this.refreshDevices();
     return undefined;
+  }
+
+  /** Lets a waiting device in, or turns it away. Gives why it didn't work. */
+  answerDeviceRequest(request: string, approve: boolean): Promise<string | undefined> {
+    return answerDeviceRequest(this.app, request, approve);
+  }
+
+  /** Whether new devices have to be let in. Gives why it didn't work. */
+  setDeviceApproval(on: boolean, { pin }: { pin?: string } = {}): Promise<string | undefined> {
+    return setDeviceApproval(this.app, on, pin);
   }
 
   /** Tells peers which devices there are. Gives whether there was a way to do so. */

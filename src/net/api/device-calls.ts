@@ -1,4 +1,4 @@
-import { asObject, asObjects, asText, asTexts } from "#core/json.ts";
+import { asInteger, asObject, asObjects, asText, asTexts } from "#core/json.ts";
 import type { JsonObject } from "#core/json-object.ts";
 import { pathOf } from "../address.ts";
 import type { Reply } from "../exchange.ts";
@@ -134,6 +134,8 @@ function readDevices(fields: JsonObject) {
     devices: fields.list("devices").flatMap(({ fields: row }) => readDevice(row) ?? []),
     /** The signed list: null when there is none yet, and missing where the relay keeps none. */
     device_list: asObject(fields.get("device_list")) ?? (has("device_list") ? null : undefined),
+    /** How many an account may have. */
+    limit: asInteger(fields.get("limit")),
     link_v3: isOn("link_v3"),
     device_lists: isOn("device_lists"),
     session_v2: isOn("session_v2"),

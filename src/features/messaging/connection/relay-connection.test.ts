@@ -53,6 +53,7 @@ test("a device that is turned away says why, and comes back once that is settled
   };
   await refused("region_unavailable");
   expect([app.connection.channelJoined, app.onboarding.regionUnavailable]).toEqual([false, true]);
+  relay.test.answer("/api/lost/check", 200, { pending: {} });
   await refused("lost_pending");
   expect(app.connection.eraseAt).toBe(clock.now() + minutes(2 * 24 * 60));
   await refused("awaiting_approval", { request: { id: "r1" } });

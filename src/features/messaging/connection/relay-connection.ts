@@ -193,6 +193,11 @@ export class RelayConnection extends Family {
     }
   }
 
+  noteEraseAt(eraseAt: number | undefined): void {
+    this.eraseAt = eraseAt;
+    this.app.changed();
+  }
+
   async noteJoined(): Promise<void> {
     const { log, onboarding, program } = this.app;
     this.signInNeeded = false;

@@ -29,7 +29,7 @@ async function ensureValidToken(
   identity: VelmuraIdentity,
   stored: RelayLogin,
 ): Promise<RelayLogin | undefined> {
-  const { accountPin, connection, log, relay } = app;
+  const { accountPin, connection, log, lost, relay } = app;
   try {
     const accountId = await relay.me();
     connection.setStatus("registered");
@@ -45,6 +45,9 @@ async function ensureValidToken(
       return undefined;
     }
   }
+  // A device that was signed out may also have been reported lost, and must not sign in again then.
+  await lost.checkLostQuietly("signed_out");
+  if (app.identity !== identity) return undefined;
   return signIn(app, identity, "reauth_ok", (error) => {
     log("error", "reauth_fail", { err: errorText(error) });
     connection.signInNeeded = error instanceof RelayPinRequired;

@@ -4,9 +4,6 @@ import type { RelayEvent } from "#net/channel/relay-event.ts";
 import type { Json } from "#records/message.ts";
 import { readAccountName } from "#records/wire-names.ts";
 
-/** How long a device that was reported lost has before it is erased, unless the relay says otherwise. */
-const lostGrace = 2 * 86_400_000;
-
 /** What the relay tells beside envelopes. */
 export async function takeRelayEvent(app: AppState, event: RelayEvent): Promise<void> {
   const { accountPin, devices, connection, log, program } = app;
@@ -39,6 +36,8 @@ export async function takeRelayEvent(app: AppState, event: RelayEvent): Promise<
       return takeReceipt(app, withSender(event.data));
     case "verifyCode":
       return app.help.codes.onVerifyCode(event.data);
+    case "lostFlag":
+      return app.lost.onLostFlag(event.data);
     case "securityNotice":
       await accountPin.refreshAccountControl("live");
       await devices.refreshDevices();
@@ -47,7 +46,7 @@ export async function takeRelayEvent(app: AppState, event: RelayEvent): Promise<
 
 /** The relay has turned this device away, and says what has to be settled first. */
 async function takeHold(app: AppState, { reason, request, erase_at }: Json): Promise<void> {
-  const { accountPin, clock, devices, connection, log, onboarding } = app;
+  const { accountPin, devices, connection, log, lost, onboarding } = app;
   switch (reason) {
     case "region_unavailable":
       onboarding.regionUnavailable = true;
@@ -67,10 +66,11 @@ async function takeHold(app: AppState, { reason, request, erase_at }: Json): Pro
       log("security", "device_blocked");
       break;
     default:
-      connection.eraseAt = readTime(erase_at) ?? clock.now() + lostGrace;
+      lost.hold(readTime(erase_at));
       log("security", "lost_pending");
   }
-  await accountPin.refreshAccountControl("held");
+  await lost.checkLostQuietly("held");
+  if (!app.ended.aborted) await accountPin.refreshAccountControl("held");
 }
 
 /** With its sender's name in the one spelling. */

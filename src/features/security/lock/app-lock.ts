@@ -67,6 +67,7 @@ export class AppLock extends Family {
     if (this.locked && this.#locking) return this.#locking;
     this.#setLocked(true);
     void program.push.cancelAll();
+    this.app.lost.armLostLockedTick();
     this.#locking = accounts.teardownSession();
     await this.#locking;
   }

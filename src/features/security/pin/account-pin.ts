@@ -1,10 +1,16 @@
 import { Family } from "#core/family.ts";
-import { Serial } from "#core/serial.ts";
+import { Rounds, Serial } from "#core/serial.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { pinVerifier } from "#crypto/identity/identity-codes.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
 import type { Timer } from "#platform/clock.ts";
-import { type NumberedNotice, notMe, refreshAccountControl } from "../sign-in/account-control.ts";
+import type { NumberedNotice } from "../alerts/security-alerts.ts";
+import {
+  controlAccount,
+  notMe,
+  type RefusalSentence,
+  refreshAccountControl,
+} from "../sign-in/account-control.ts";
 import { accountControlSentence } from "../sign-in/account-control-sentence.ts";
 import {
   loginExisting,
@@ -42,14 +48,12 @@ export class AccountPin extends Family {
   approvalChangedHereAt: number | undefined;
   /** What the relay tells of the account, the oldest first. */
   accountNotices: readonly NumberedNotice[] = [];
-  /** The one that is shown now; others wait behind it. */
-  securityAlert: NumberedNotice | undefined;
-  noticeQueue: NumberedNotice[] = [];
   /** Asks the user for the PIN. There is nobody to ask without a window. */
   pinAsker: PinAsker | undefined;
   /** From the first question of a sign-in to its last answer. */
   asking = false;
-  #refreshing = false;
+  #refreshWhy = "";
+  readonly #refreshes = new Rounds(() => refreshAccountControl(this.app, this.#refreshWhy));
   #resetTimer: Timer | undefined;
   /** Changes of the PIN run one at a time, or the relay might end up with an older PIN than this device. */
   readonly #changes = new Serial();
@@ -176,15 +180,20 @@ export class AccountPin extends Family {
     if (until && this.waitsForReset) this.#resetTimer = this.app.clock.at(until, () => this.endResetWait());
   }
 
-  /** Asks the relay what has happened to the account. A call while one is running does nothing. */
-  async refreshAccountControl(why: string): Promise<void> {
-    if (this.#refreshing) return;
-    this.#refreshing = true;
-    try {
-      await refreshAccountControl(this.app, why);
-    } finally {
-      this.#refreshing = false;
-    }
+  /** Asks the relay what has happened to the account. A call while one is running asks again: its news may be newer. */
+  refreshAccountControl(why: string): Promise<void> {
+    this.#refreshWhy = why;
+    return this.#refreshes.run();
+  }
+
+  /** Makes a change at the relay for which this device has to prove itself. Gives why it didn't work. */
+  controlAccount(change: () => Promise<void>, sentenceFor?: RefusalSentence): Promise<string | undefined> {
+    return this.#changes.run(() => controlAccount(this.app, change, sentenceFor));
+  }
+
+  /** When the changes that are under way here have ended. */
+  changesDone(): Promise<void> {
+    return this.#changes.idle();
   }
 
   /** Turns a device away that isn't the user's, and changes the PIN that it may know. Gives why it didn't work. */
@@ -205,8 +214,6 @@ export class AccountPin extends Family {
     if (this.waitsForReset) void this.app.notices.scheduled.cancelSecurity();
     this.#setResetWait(undefined);
     this.accountNotices = [];
-    this.noticeQueue = [];
-    this.securityAlert = undefined;
   }
 
   /** What people read when the relay won't let them change or open the account; nothing for any other error. */
@@ -218,14 +225,6 @@ export class AccountPin extends Family {
   get changedHereAt(): number | undefined {
     const changes = [this.pinSetAt, this.approvalChangedHereAt].filter((at) => at !== undefined);
     return changes.length > 0 ? Math.max(...changes) : undefined;
-  }
-
-  /** Shows notices to the user, the newest first. */
-  raise(notices: readonly NumberedNotice[]): void {
-    for (const notice of notices.toReversed()) {
-      if (!this.noticeQueue.some(({ id }) => id === notice.id)) this.noticeQueue.push(notice);
-    }
-    this.securityAlert ??= this.noticeQueue.shift();
   }
 
   get noIdentity(): string {

@@ -11,6 +11,8 @@ import {
 import { RelayDeviceRequestGone, RelayIdentityRotated } from "#net/api/relay-errors.ts";
 import { whenSentence } from "#ui/language/time-labels.ts";
 
+export const noSession = "This device holds no account session, so the relay cannot be asked.";
+
 export const unprovenDevice =
   "This device could not prove itself to the relay. Check your connection and try again.";
 

@@ -7,8 +7,8 @@ import {
 } from "#net/api/pin-errors.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import { phones } from "#test/phone.ts";
+import { needsPerson } from "../alerts/security-notices.ts";
 import { accountControlSentence } from "./account-control-sentence.ts";
-import { needsPerson } from "./security-notices.ts";
 
 test.each([
   ["device_added", { device_id: "other" }, true],
@@ -52,20 +52,23 @@ test.each([
 
 test("somebody who joins with the words and the PIN is noticed, and turned away for good", async () => {
   const [a] = await phones(1, { registered: true });
-  const { accountPin, devices } = a.app;
+  const { accountPin, devices, securityAlerts } = a.app;
   await accountPin.setVelmuraPin("314159");
   const thief = await a.beside();
   thief.app.accountPin.pinAsker = async () => ({ pin: "314159" });
   await thief.app.recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "));
   await a.clock.settle();
   const { deviceId = "" } = thief.app.devices;
-  expect(accountPin.securityAlert).toMatchObject({ kind: "device_added", detail: { device_id: deviceId } });
+  expect(securityAlerts.securityAlert).toMatchObject({
+    kind: "device_added",
+    detail: { device_id: deviceId },
+  });
 
   expect(await accountPin.notMe(deviceId, "314159", "111111")).toContain("too easy");
   expect(await accountPin.notMe(deviceId, "271828", "161803")).toContain("4 tries left");
   expect(await accountPin.notMe(deviceId, "314159", "161803")).toBeUndefined();
   await a.clock.settle();
-  expect([accountPin.securityAlert, accountPin.noticeQueue]).toEqual([undefined, []]);
+  expect(securityAlerts.securityAlert).toBeUndefined();
   expect([a.app.connection.channelJoined, thief.app.connection.channelJoined]).toEqual([true, false]);
   expect(devices.siblingDevices()).toEqual([]);
   expect(await a.app.appLock.verifyAppPin("161803")).toBe(true);

@@ -1,14 +1,11 @@
 import type { AppState } from "#core/hall.ts";
-import { lostCode, lostProof } from "#crypto/identity/identity-codes.ts";
-import type { SecurityNotice } from "#net/api/pin-calls.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
+import type { NumberedNotice } from "../alerts/security-alerts.ts";
+import { securityNoticeLine, securityNoticeTitle } from "../alerts/security-notice-words.ts";
+import { needsPerson } from "../alerts/security-notices.ts";
 import { appPin } from "../pin/app-pin.ts";
-import { accountControlSentence, unprovenDevice } from "./account-control-sentence.ts";
-import { securityNoticeLine, securityNoticeTitle } from "./security-notice-words.ts";
-import { needsPerson } from "./security-notices.ts";
-
-export type NumberedNotice = SecurityNotice & { id: number };
+import { accountControlSentence, noSession, unprovenDevice } from "./account-control-sentence.ts";
 
 /** Asks the relay what has happened to the account, and what it knows of its PIN. */
 export async function refreshAccountControl(app: AppState, why: string): Promise<void> {
@@ -34,7 +31,9 @@ export async function refreshAccountControl(app: AppState, why: string): Promise
 }
 
 async function takeFresh(app: AppState): Promise<void> {
-  const { accountPin, clock, devices, notices, secureStore } = app;
+  const { accountPin, clock, devices, notices, secureStore, securityAlerts } = app;
+  // The relay tells of a change before the device that made it has noted that it was its own.
+  await accountPin.changesDone();
   const cursor = await secureStore.noticeCursor.read();
   const fresh = accountPin.accountNotices.filter(({ id }) => id > (cursor ?? 0));
   if (cursor !== undefined && fresh.length === 0) return;
@@ -43,13 +42,40 @@ async function takeFresh(app: AppState): Promise<void> {
     const here = { deviceId: devices.deviceId, changedAt: accountPin.changedHereAt, now: clock.now() };
     const alarming = fresh.filter((notice) => needsPerson(notice, here));
     const [lead] = alarming;
-    accountPin.raise(alarming);
-    if (lead) notices.notifySecurity(securityNoticeTitle(lead), securityNoticeLine(lead));
+    if (lead) {
+      await securityAlerts.raise(alarming);
+      notices.notifySecurity(securityNoticeTitle(lead), securityNoticeLine(lead));
+    }
   }
   await secureStore.noticeCursor.save(Math.max(cursor ?? 0, ...fresh.map(({ id }) => id)));
   if (fresh.some(({ kind }) => kind.startsWith("device_"))) {
     app.aside("devices_refresh_fail", devices.refreshDevices());
   }
+}
+
+/** Words a refusal that has no general sentence. */
+export type RefusalSentence = (refusal: RelayException) => string | undefined;
+
+/** Makes a change at the relay for which this device has to prove itself. Gives why it didn't work. */
+export async function controlAccount(
+  app: AppState,
+  change: () => Promise<void>,
+  sentenceFor?: RefusalSentence,
+): Promise<string | undefined> {
+  const { devices, quiet, secureStore } = app;
+  if (quiet.decoyActive) return undefined;
+  if (!(await secureStore.token.read())) return noSession;
+  try {
+    if (!(await devices.deviceToken())) return unprovenDevice;
+    await change();
+  } catch (error) {
+    if (!(error instanceof RelayException))
+      return "The relay could not be reached. Try again when you are online.";
+    const sentence = accountControlSentence(error) ?? sentenceFor?.(error);
+    return sentence ?? "The relay could not do that just now. Try again in a moment.";
+  }
+  app.changed();
+  return undefined;
 }
 
 /** Turns a device away that isn't the user's, and changes the PIN that it may know. Gives why it didn't work. */
@@ -59,29 +85,25 @@ export async function notMe(
   pin: string,
   newPin: string,
 ): Promise<string | undefined> {
-  const { accountPin, appLock, clock, devices, connection, log, quiet, secureStore, website } = app;
+  const { accountPin, appLock, clock, devices, connection, log, quiet, securityAlerts, website } = app;
   if (quiet.decoyActive) return undefined;
   const refusal = appPin.validate(newPin);
   if (refusal) return refusal;
   if (await appLock.duressCollides(newPin)) return appPin.tooEasy;
-  if (!(await secureStore.token.read())) {
-    return "This device holds no account session, so the relay cannot be asked.";
-  }
   const verifier = await accountPin.verifierFor(pin);
   const newVerifier = await accountPin.newVerifierFor(newPin);
   if (!verifier || !newVerifier) return accountPin.noIdentity;
-  try {
-    if (!(await devices.deviceToken())) return unprovenDevice;
-    await turnAway(app, deviceId, verifier, newVerifier);
-  } catch (error) {
-    const known = error instanceof RelayException;
-    log("security", "not_me_fail", { e: known ? error.message : (error as Error).name });
-    if (!known) return "The relay could not be reached. Try again when you are online.";
-    return accountControlSentence(error) ?? "The relay could not do that just now. Try again in a moment.";
-  }
+  const problem = await controlAccount(app, () =>
+    turnAway(app, deviceId, verifier, newVerifier).catch((error: Error) => {
+      log("security", "not_me_fail", { e: error instanceof RelayException ? error.message : error.name });
+      throw error;
+    }),
+  );
+  if (problem) return problem;
   accountPin.pinSetAt = clock.now();
   await accountPin.keepHere(newPin);
-  accountPin.securityAlert = undefined;
+  // The relay has also cancelled a reset of the PIN. Alerts about anything else still want their answer.
+  securityAlerts.settle(({ kind, detail }) => detail.device_id === deviceId || kind === "pin_reset_started");
   log("security", "not_me", { id: shortId(deviceId) });
   app.changed();
   // The relay has ended what was signed in with the old tokens.
@@ -93,10 +115,9 @@ export async function notMe(
 }
 
 async function turnAway(app: AppState, deviceId: string, pin: string, newPin: string): Promise<void> {
-  const { accounts, devices, relay, relayAccountId, secureStore } = app;
+  const { devices, lost, relay, relayAccountId, secureStore } = app;
   const account = relayAccountId ?? (await secureStore.accountId.read()) ?? "";
-  const identity = await accounts.storedIdentity();
-  const proof = identity && relayAccountId && lostProof(lostCode(identity), relayAccountId);
+  const proof = await lost.lostProof();
   const { token, deviceToken, share } = await relay.notMe({
     ...{ deviceId, pin, newPin },
     ...(proof && { proof }),

@@ -1,6 +1,7 @@
 import { asText, readTime } from "#core/json.ts";
 import type { SecurityNotice } from "#net/api/pin-calls.ts";
 import type { Words } from "#ui/language/lang.ts";
+import { whenSentence } from "#ui/language/time-labels.ts";
 
 interface Facts {
   /** When it happened. */
@@ -12,7 +13,24 @@ interface Facts {
 
 const device = ({ detail }: Facts) => asText(detail.label) || "A device";
 
-/** The title and the line of each kind that raises an alarm. Without a line, it only says when. */
+/** Why a move to new words was stopped. */
+function stopped({ detail, when }: Facts): string {
+  switch (detail.why) {
+    case "vetoed":
+      return `It was stopped ${when} from another of your devices.`;
+    case "cancelled":
+      return `The device that asked cancelled it ${when}.`;
+    case "outranked":
+      return `A request from a device that has been on your account longer replaced it ${when}.`;
+    case "not_me":
+    case "lost_report":
+      return `It was stopped ${when}: the device that asked was reported.`;
+    default:
+      return `It was stopped ${when}. Your 12 words stay as they are.`;
+  }
+}
+
+/** The title and the line of each kind. Without a line, it only says when. */
 const wording = new Map<string, [title: string, line?: (facts: Facts) => Words]>(
   Object.entries({
     device_added: [
@@ -20,6 +38,8 @@ const wording = new Map<string, [title: string, line?: (facts: Facts) => Words]>
       (facts) => ["{0} joined {1}. If it was not you, tap Not me.", device(facts), facts.when],
     ],
     device_replaced: ["A device was replaced on your account"],
+    device_removed: ["A device was removed from your account"],
+    dl_stale: ["A device left your account"],
     device_blocked: [
       "A device was blocked from your account",
       ({ when }) =>
@@ -32,6 +52,15 @@ const wording = new Map<string, [title: string, line?: (facts: Facts) => Words]>
         ...[device(facts), facts.when, facts.whenOf("until")],
       ],
     ],
+    device_request_denied: [
+      "A new device was turned away",
+      ({ detail, when }) => [
+        "{0} was denied {1} and is blocked for 30 days.",
+        asText(detail.label) || "The device",
+        when,
+      ],
+    ],
+    device_approval_on: ["New devices now need your approval"],
     device_approval_off: [
       "New devices no longer need your approval",
       ({ when }) =>
@@ -46,11 +75,13 @@ const wording = new Map<string, [title: string, line?: (facts: Facts) => Words]>
       "Your Velmura PIN is locked after wrong tries",
       ({ whenOf }) => `Restoring your account is locked. It can be tried again ${whenOf("until")}.`,
     ],
+    pin_set: ["Your Velmura PIN was set"],
     pin_changed: ["Your Velmura PIN was changed"],
     pin_reset_started: [
       "Someone started a Velmura PIN reset",
       ({ whenOf }) => `If it was not you, cancel it now: the reset completes ${whenOf("due_at")}.`,
     ],
+    pin_reset_cancelled: ["The Velmura PIN reset was cancelled"],
     pin_reset_done: [
       "Your Velmura PIN was reset",
       ({ detail, when, whenOf }) =>
@@ -63,7 +94,9 @@ const wording = new Map<string, [title: string, line?: (facts: Facts) => Words]>
       ({ when }) =>
         `A new phone used your 12 words and your passkey to choose a new PIN ${when}. If it was not you, tap Not me on that device in Linked devices.`,
     ],
+    pin_recovery_set: ["Your passkey can now replace a forgotten PIN"],
     pin_recovery_removed: ["Your passkey no longer replaces a forgotten PIN"],
+    old_backups_cancelled: ["Backups from before the PIN reset stay closed"],
     old_backups_back: [
       "Your older backups open again",
       () =>
@@ -76,6 +109,7 @@ const wording = new Map<string, [title: string, line?: (facts: Facts) => Words]>
           ? `The reported devices erase ${whenOf("erase_at")}. If you did not report them, cancel it with your PIN.`
           : `Reported ${when} from one of your devices.`,
     ],
+    lost_cancelled: ["The lost-device report was cancelled"],
     rotation_requested: [
       "A device asked to move your account to new recovery words",
       ({ whenOf }) =>
@@ -85,6 +119,11 @@ const wording = new Map<string, [title: string, line?: (facts: Facts) => Words]>
       "Two requests to move your account competed",
       ({ when, whenOf }) =>
         `Both were stopped ${when}, and moving is locked ${whenOf("until")}. If one was not you, tap Not me on any device you do not know.`,
+    ],
+    rotation_voided: ["A move to new recovery words was stopped", stopped],
+    rotation_done: [
+      "Your account moved to new recovery words",
+      ({ when }) => `The old 12 words open nothing from ${when}.`,
     ],
   } satisfies Record<string, [title: string, line?: (facts: Facts) => Words]>),
 );
@@ -97,12 +136,4 @@ export function securityNoticeLine({ kind, at, detail }: SecurityNotice): Words 
   const when = whenSentence(at);
   const whenOf = (field: string) => whenSentence(readTime(detail[field]));
   return wording.get(kind)?.[1]?.({ detail, when, whenOf }) ?? when;
-}
-
-/** "at 09:05 on 3/2/2026" */
-function whenSentence(time: number | undefined): string {
-  if (time === undefined) return "later";
-  const date = new Date(time);
-  const clock = [date.getHours(), date.getMinutes()].map((part) => String(part).padStart(2, "0")).join(":");
-  return `at ${clock} on ${date.getDate()}/${date.getMonth() + 1}/${date.getFullYear()}`;
 }

@@ -1,0 +1,212 @@
+import { Family } from "#core/family.ts";
+import { lostCode, lostProof, lostVerifier } from "#crypto/identity/identity-codes.ts";
+import { utf8 } from "#crypto/primitives/encoding.ts";
+import { sameBytes } from "#crypto/primitives/primitives.ts";
+import { RelayPinRequired } from "#net/api/pin-errors.ts";
+import { RelayException } from "#net/api/relay-errors.ts";
+import type { Timer } from "#platform/clock.ts";
+import { errorText } from "#platform/log-text.ts";
+import type { Json } from "#records/message.ts";
+import { accountControlSentence, noSession } from "../sign-in/account-control-sentence.ts";
+
+const checkEvery = 15 * 60_000;
+const checkPause = 10 * 60_000;
+/** How long a device that was reported lost has before it is erased, unless the relay says otherwise. */
+const usualGrace = 48 * 3_600_000;
+const askPin = "Enter your Velmura PIN.";
+
+export interface LostReport {
+  /** How many were reported. */
+  readonly devices: number;
+  /** "slow" when this device joined recently, so that the others have time to cancel it. */
+  readonly lane: string;
+}
+
+/** Reports the account's other devices lost, and erases this one when it hears that it was. */
+export class LostDevice extends Family {
+  #checking: Promise<void> | undefined;
+  #lastCheckAt = Number.NEGATIVE_INFINITY;
+  #tick: Timer | undefined;
+  #holdEnd: Timer | undefined;
+  #erasing: Promise<void> | undefined;
+
+  override joined(): void {
+    void this.#ensureLostVerifier();
+  }
+
+  /** The same on every device of the account. */
+  async lostDeviceCode(): Promise<string | undefined> {
+    const identity = await this.app.accounts.storedIdentity();
+    return identity && lostCode(identity);
+  }
+
+  /** Shows a device that the order to erase itself comes from the account's owner, and not from the relay. */
+  async lostProof(): Promise<string | undefined> {
+    const { relayAccountId, secureStore } = this.app;
+    const account = relayAccountId ?? (await secureStore.accountId.read());
+    const code = await this.lostDeviceCode();
+    return account && code && lostProof(code, account);
+  }
+
+  async lostProofOk(proof: unknown): Promise<boolean> {
+    if (typeof proof !== "string" || proof.length !== 64) return false;
+    const expected = await this.lostProof().catch(() => undefined);
+    return !!expected && sameBytes(utf8(proof), utf8(expected));
+  }
+
+  /** Nothing when the relay couldn't be told. */
+  async reportOtherDevicesLost(): Promise<LostReport | undefined> {
+    const { devices, log, relay, secureStore } = this.app;
+    if (!(await secureStore.token.read())) return undefined;
+    try {
+      const device = await devices.ensureDeviceId();
+      await devices.deviceToken();
+      const report = await relay.reportOtherDevicesLost(device, await this.lostProof());
+      log("lost", "reported_others", { n: report.devices });
+      return report;
+    } catch (error) {
+      log("lost", "report_fail", { err: errorText(error) });
+      return undefined;
+    }
+  }
+
+  /** Also works on a reported device, and behind its lock. Gives why it didn't work. */
+  async cancelLostReport({ pin }: { pin?: string } = {}): Promise<string | undefined> {
+    const { accountPin, appLock, log, relay, secureStore, securityAlerts } = this.app;
+    if (!(await secureStore.token.read())) return noSession;
+    if (accountPin.accountPinSet && pin === undefined) return askPin;
+    try {
+      await relay.cancelLostReport(pin === undefined ? undefined : await accountPin.verifierFor(pin));
+    } catch (error) {
+      if (!(error instanceof RelayException))
+        return "Could not reach the relay. Try again when you are online.";
+      if (error instanceof RelayPinRequired) accountPin.accountPinSet = true;
+      this.app.changed();
+      return accountControlSentence(error) ?? `The relay did not cancel it (${error.message}).`;
+    }
+    if (pin !== undefined) this.app.aside("pin_typed_unsaved", appLock.pinTyped());
+    log("lost", "report_cancelled");
+    securityAlerts.settle(({ kind }) => kind === "lost_reported");
+    if (this.#release()) this.#reconnect();
+    return undefined;
+  }
+
+  /** This device is cut off by a report that can still be cancelled. */
+  hold(eraseAt = this.app.clock.now() + usualGrace): void {
+    const { clock, connection } = this.app;
+    connection.noteEraseAt(eraseAt);
+    this.#holdEnd?.stop();
+    // Where this clock runs ahead of the relay's, the time has passed already, and the next tick asks again.
+    if (eraseAt > clock.now()) this.#holdEnd = clock.at(eraseAt, () => this.checkLostQuietly("held_due"));
+  }
+
+  /** Asks the relay whether this device is held, or is to erase itself. A call while one is running joins that one. */
+  checkLostQuietly(why: string): Promise<void> {
+    const { program, quiet } = this.app;
+    if (program.lostRun.lostPhase !== "none" || quiet.decoyActive) return Promise.resolve();
+    // Whoever had to ask has no connection on which a flag could come, so it keeps asking.
+    this.armLostLockedTick();
+    this.#checking ??= this.#check(why).finally(() => {
+      this.#checking = undefined;
+    });
+    return this.#checking;
+  }
+
+  armLostLockedTick(): void {
+    this.#tick?.stop();
+    this.#tick = this.app.clock.every(checkEvery, () => this.lostWhileLocked("locked_tick"));
+  }
+
+  /** Checks when that is due. Only a device that is locked or turned away has to: any other is told at once. */
+  async lostWhileLocked(why: string): Promise<void> {
+    const { appLock, clock, connection, devices, onboarding } = this.app;
+    const turnedAway = connection.eraseAt !== undefined || connection.signInNeeded || devices.deviceBlocked;
+    const isDue = clock.now() - this.#lastCheckAt >= checkPause || clock.now() < this.#lastCheckAt;
+    if (onboarding.onboarded && (appLock.locked || turnedAway) && isDue) await this.checkLostQuietly(why);
+  }
+
+  /** Erases this device, if the flag names it and proves itself. */
+  async onLostFlag({ targets, proof }: Json): Promise<void> {
+    const { devices, log, program, slot } = this.app;
+    const { lostRun } = program;
+    const isTarget = Array.isArray(targets) && devices.deviceId && targets.includes(devices.deviceId);
+    if (!isTarget) return log("lost", "flag_not_me");
+    const proven = await this.lostProofOk(proof);
+    if (lostRun.lostPhase !== "none" || this.app.ended.aborted) return;
+    if (!proven) return log("lost", "flag_unproven");
+    const marked = lostRun.begin(slot);
+    this.app.changed();
+    await marked;
+    log("lost", "flag_received");
+    await this.finishErasing();
+  }
+
+  /** What follows an accepted flag. Whatever fails on the way, the account goes. */
+  finishErasing(): Promise<void> {
+    this.#erasing ??= this.#erase();
+    return this.#erasing;
+  }
+
+  async #erase(): Promise<void> {
+    const { accounts, program } = this.app;
+    void program.push.cancelAll();
+    await this.app.aside("lost_close_fail", accounts.teardownSession());
+    await this.#confirmErased().catch(() => {});
+    const allGone = await accounts.deleteIdentity();
+    program.lostRun.end(allGone);
+    program.app.changed();
+  }
+
+  async #confirmErased(): Promise<void> {
+    const { devices, relay, secureStore } = this.app;
+    if (await secureStore.token.read()) await relay.confirmLostErased(await devices.ensureDeviceId());
+  }
+
+  async #check(why: string): Promise<void> {
+    const { clock, connection, devices, ended, log, relay, secureStore } = this.app;
+    try {
+      if (!(await secureStore.token.read())) return;
+      const device = devices.deviceId ?? (await devices.ensureDeviceId());
+      this.#lastCheckAt = clock.now();
+      const { flag, pending } = await relay.lostCheck(device);
+      log("lost", "check", { why, open: flag !== undefined, ...(pending && { held: true }) });
+      if (flag) await this.onLostFlag(flag);
+      else if (pending) this.hold(pending.eraseAt);
+      else if (this.#release()) {
+        // The relay has just said the opposite, so an immediate try might go round in circles.
+        if (why === "held") connection.connectLater();
+        else this.#reconnect();
+      }
+    } catch (error) {
+      if (!ended.aborted) log("lost", "check_fail", { why, e: (error as Error).name });
+    }
+  }
+
+  /** Gives whether this device was held. */
+  #release(): boolean {
+    const { connection } = this.app;
+    const wasHeld = connection.eraseAt !== undefined;
+    this.#holdEnd?.stop();
+    connection.noteEraseAt(undefined);
+    return wasHeld;
+  }
+
+  #reconnect(): void {
+    this.app.aside("connect_fail", this.app.connection.connectChannel());
+  }
+
+  /** Lets the relay check the code in a report that doesn't come from a device. Tried at each join until it has worked. */
+  async #ensureLostVerifier(): Promise<void> {
+    const { ended, log, relay, relayAccountId, secureStore } = this.app;
+    try {
+      if (!relayAccountId || (await secureStore.lostVerifierFor.read()) === relayAccountId) return;
+      const code = await this.lostDeviceCode();
+      if (!code) return;
+      await relay.putLostVerifier(lostVerifier(code));
+      await secureStore.lostVerifierFor.save(relayAccountId);
+      log("lost", "verifier_registered");
+    } catch (error) {
+      if (!ended.aborted) log("lost", "verifier_fail", { err: errorText(error) });
+    }
+  }
+}
