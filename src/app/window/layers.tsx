@@ -5,6 +5,7 @@ import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { showFailure } from "#ui/attempt.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { Place } from "#ui/over/place.ts";
+import { PlaceScope } from "#ui/over/place-scope.tsx";
 import { Reach } from "#ui/reach.tsx";
 import { AmbientBackground } from "#ui/theme/ambient-background.tsx";
 import { useMedia } from "#ui/use-media.ts";
@@ -29,6 +30,12 @@ const screens: Partial<Record<LayerName, ComponentType>> = {
   regionClosed: lazyView(gates, "RegionClosedScreen"),
   update: lazyView(() => import("#features/updates/update-screen.tsx"), "UpdateScreen"),
   pinSetUp: lazyView(() => import("#features/security/pin/pin-setup-gate.tsx"), "PinSetupGate"),
+  securityAlert: lazyView(
+    () => import("#features/security/alerts/security-alert-card.tsx"),
+    "SecurityAlertCard",
+  ),
+  held: lazyView(() => import("#features/security/alerts/held-cover.tsx"), "HeldCover"),
+  lost: lazyView(() => import("#features/security/lost/lost-cover.tsx"), "LostCover"),
   launch: LaunchOverlay,
   duressRecording: lazyView(
     () => import("#features/security/quiet/recording-pill.tsx"),
@@ -41,7 +48,10 @@ const small: ReadonlySet<LayerName> = new Set(["securityAlert", "launch", "dures
 
 export function Layers() {
   // Of an account that is being left, nothing is shown until the next one is there. The quiet switch must not look like a start.
-  return useApp(({ ended, quiet }) => ended.aborted && !quiet.switching) ? <Splash /> : <ShownLayers />;
+  const between = useApp(
+    ({ ended, program, quiet }) => ended.aborted && !quiet.switching && program.lostRun.lostPhase === "none",
+  );
+  return between ? <Splash /> : <ShownLayers />;
 }
 
 function ShownLayers() {
@@ -55,7 +65,10 @@ function ShownLayers() {
       return (
         <div key={name} className={styles.small} inert={covered}>
           <FaultBoundary onFault={(error) => showFailure(new Place(app), "react", error)}>
-            <Screen />
+            {/* It has no pages of its own, so what it opens goes into the layer that can be used. */}
+            <PlaceScope layer={covering}>
+              <Screen />
+            </PlaceScope>
           </FaultBoundary>
         </div>
       );

@@ -87,6 +87,8 @@ export { default as delete } from "@material-design-icons/svg/round/delete.svg?r
 export { default as deleteForever } from "@material-design-icons/svg/round/delete_forever.svg?raw";
 export { default as deleteOutline } from "@material-design-icons/svg/round/delete_outline.svg?raw";
 export { default as description } from "@material-design-icons/svg/round/description.svg?raw";
+export { default as devices } from "@material-design-icons/svg/round/devices.svg?raw";
+export { default as devicesOther } from "@material-design-icons/svg/round/devices_other.svg?raw";
 export { default as dns } from "@material-design-icons/svg/round/dns.svg?raw";
 export { default as doneAll } from "@material-design-icons/svg/round/done_all.svg?raw";
 export { default as download } from "@material-design-icons/svg/round/download.svg?raw";
@@ -128,6 +130,7 @@ export { default as healthAndSafety } from "@material-design-icons/svg/round/hea
 export { default as help } from "@material-design-icons/svg/round/help.svg?raw";
 export { default as hideImage } from "@material-design-icons/svg/round/hide_image.svg?raw";
 export { default as hourglassBottom } from "@material-design-icons/svg/round/hourglass_bottom.svg?raw";
+export { default as howToReg } from "@material-design-icons/svg/round/how_to_reg.svg?raw";
 export { default as image } from "@material-design-icons/svg/round/image.svg?raw";
 export { default as info } from "@material-design-icons/svg/round/info.svg?raw";
 export { default as inventory2 } from "@material-design-icons/svg/round/inventory_2.svg?raw";
@@ -169,6 +172,8 @@ export { default as personOff } from "@material-design-icons/svg/round/person_of
 export { default as personPin } from "@material-design-icons/svg/round/person_pin.svg?raw";
 export { default as phoneMissed } from "@material-design-icons/svg/round/phone_missed.svg?raw";
 export { default as photoCamera } from "@material-design-icons/svg/round/photo_camera.svg?raw";
+export { default as phonelinkErase } from "@material-design-icons/svg/round/phonelink_erase.svg?raw";
+export { default as phonelinkLock } from "@material-design-icons/svg/round/phonelink_lock.svg?raw";
 export { default as photoLibrary } from "@material-design-icons/svg/round/photo_library.svg?raw";
 export { default as pin } from "@material-design-icons/svg/round/pin.svg?raw";
 export { default as playArrow } from "@material-design-icons/svg/round/play_arrow.svg?raw";
@@ -201,7 +206,9 @@ export { default as shield } from "@material-design-icons/svg/round/shield.svg?r
 export { default as shieldMoon } from "@material-design-icons/svg/round/shield_moon.svg?raw";
 export { default as shoppingCart } from "@material-design-icons/svg/round/shopping_cart.svg?raw";
 export { default as signalCellularAlt } from "@material-design-icons/svg/round/signal_cellular_alt.svg?raw";
+export { default as simCard } from "@material-design-icons/svg/round/sim_card.svg?raw";
 export { default as smartButton } from "@material-design-icons/svg/round/smart_button.svg?raw";
+export { default as smartphone } from "@material-design-icons/svg/round/smartphone.svg?raw";
 export { default as spa } from "@material-design-icons/svg/round/spa.svg?raw";
 export { default as star } from "@material-design-icons/svg/round/star.svg?raw";
 export { default as starOutline } from "@material-design-icons/svg/round/star_outline.svg?raw";

@@ -72,3 +72,10 @@ export class Snacks extends Family {
 export function showVelmuraSnack(here: Place, message: Words, options: SnackOptions = {}): void {
   here.app.snacks.showVelmuraSnack(message, { ...options, layer: here.layer });
 }
+
+/** Tells what an operation gave: its problem, or else that it worked. Nothing once the view has gone. */
+export function showOutcome(here: Place, problem: Words | undefined, success?: Words): void {
+  const message = problem ?? success;
+  if (message === undefined || here.gone) return;
+  showVelmuraSnack(here, message, { kind: problem === undefined ? "success" : "error" });
+}

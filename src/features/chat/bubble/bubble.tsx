@@ -1,4 +1,6 @@
 import { memo } from "react";
+import { WebSigninCard } from "#features/people/website/web-signin-card.tsx";
+import { webSigninSid4 } from "#features/people/website/web-signin-message.ts";
 import { NoSaveHold } from "#features/security/capture/no-save-hold.tsx";
 import { isExpired } from "#net/channel/relay-retention.ts";
 import { isSavable } from "#records/message.ts";
@@ -42,6 +44,8 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
     };
   });
   const { deleted, id, mine, reaction, reactionsBy, system, text } = message;
+  const sid4 = webSigninSid4(message);
+  if (sid4) return <WebSigninCard here={here} message={message} sid4={sid4} />;
   if (system) return <SystemPill text={text} />;
   const reacted = !deleted && (reaction !== undefined || reactionsBy.size > 0);
   return (

@@ -4,6 +4,7 @@ import { SoundChoice } from "#features/notifications/sound-choice.ts";
 import { openHandleAvatar } from "#features/people/pictures/open-avatar.ts";
 import { showPresenceSheet } from "#features/people/presence/presence-sheet.tsx";
 import { showReportSheet } from "#features/people/reports/show-report-sheet.ts";
+import { openSafetyNumber } from "#features/security/safety-number/open-safety-number.ts";
 import { tr } from "#ui/language/tr.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -27,6 +28,7 @@ const actions = {
   disappear: ({ here, conversation }) => showDisappearingSheet(here, conversation),
   chat_bg: ({ here, conversation }) => showChatPictureSheet(here, conversation),
   ringtone: withAccount(showRingtonePicker),
+  verify: ({ here, conversation }) => openSafetyNumber(here, conversation),
   protect: withAccount(toggleProtection),
   delete_edit: withAccount(toggleDeleteEdit),
   gallery: withAccount(toggleGallery),

@@ -48,6 +48,8 @@ const settings: Offer[] = [
 
   ({ official }) => !official && { key: "rename", icon: "edit", title: "Edit name" },
 
+  ({ person }) => person && { key: "verify", icon: "verifiedUser", title: "Verify safety number" },
+
   ({ app, person }) =>
     person &&
     (app.protection.protectedByMe.has(person)

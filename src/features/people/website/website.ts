@@ -1,11 +1,17 @@
 import { Family } from "#core/family.ts";
 import { asText, readTime } from "#core/json.ts";
 import { deriveCode } from "#crypto/identity/velmura-code.ts";
-import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { vlmTotp } from "#crypto/primitives/totp.ts";
 import { RelayException } from "#net/api/relay-errors.ts";
+import { type Json, newMessage } from "#records/message.ts";
+import { plainClock } from "#ui/language/time-labels.ts";
+import { webSigninId, webSigninNotice } from "./web-signin-message.ts";
 
 const keyLength = 20;
+/** For so long after a sign-in, its card offers "Not me". */
+const notMeLasts = 12 * 3_600_000;
 const unreached = "Velmura could not reach the relay. Nothing was changed; try again when you are online.";
 export const pinNeeded = "Website sign-in needs your Velmura PIN. Set one in Settings → Account first.";
 
@@ -27,6 +33,10 @@ export class Website extends Family {
   webSessions: readonly WebSession[] | undefined;
   /** The account whose code has been settled in this run. */
   #settledFor: string | undefined;
+  /** Until when each request waits for its digits, by its four characters. */
+  readonly #requestEnds = new Map<string, number>();
+  /** Until when each complete sign-in can be disowned. */
+  readonly #notMeEnds = new Map<string, number>();
 
   /** Fetches the account's code, and checks it against the account id rather than trusting the relay. */
   async loadVelmuraCode(): Promise<void> {
@@ -126,6 +136,69 @@ export class Website extends Family {
     return undefined;
   }
 
+  /** Ends all sessions, and has the relay lock the sign-in for a while. Gives why it didn't work. */
+  async webSignInNotMe(): Promise<string | undefined> {
+    const { log, relay } = this.app;
+    if (!(await this.#isSignedIn())) return unreached;
+    try {
+      await relay.webNotMe();
+    } catch (error) {
+      log("security", "web_not_me_fail", { e: nameOf(error) });
+      return unreached;
+    }
+    this.#endCards();
+    this.webSessions &&= [];
+    log("security", "web_not_me");
+    this.app.changed();
+    return undefined;
+  }
+
+  /** The six digits for that moment; nothing without a key. */
+  async webSignInCode(time: number): Promise<string | undefined> {
+    const key = readBase64(await this.app.secureStore.webKey.read());
+    return key && vlmTotp.now(key, time);
+  }
+
+  webSigninLive(sid4: string): boolean {
+    return (this.#requestEnds.get(sid4) ?? 0) > this.app.clock.now();
+  }
+
+  webSigninNotMeLive(sid4: string): boolean {
+    return (this.#notMeEnds.get(sid4) ?? 0) > this.app.clock.now();
+  }
+
+  /** Puts what the relay tells of a sign-in into the official chat, once for each ticket. */
+  async onWebSigninEvent(event: Json): Promise<void> {
+    const { clock, conversations, log, notices, officialChat, outgoing, program, verifyPrompts } = this.app;
+    const purpose = asText(event.purpose) ?? "";
+    // It becomes part of a text in Velmura's own voice, so nothing else may pass for it.
+    const sid4 = /^[\w-]{4}$/.exec(asText(event.sid4) ?? "")?.[0] ?? "";
+    if (sid4 && purpose === "web") this.#requestEnds.set(sid4, readTime(event.until) ?? 0);
+    if (sid4 && purpose === "web_ok") {
+      this.#requestEnds.delete(sid4);
+      this.#notMeEnds.set(sid4, clock.now() + notMeLasts);
+    }
+    this.app.changed();
+    if (!verifyPrompts.noteVerifySeen(asText(event.ticket) ?? "", "", event.until)) return;
+
+    await officialChat.seedOfficialChat();
+    const chat = conversations.byAccount(program.build.official.accountId);
+    if (!chat) return;
+    const lockEnd = readTime(event.locked_until);
+    const lockedUntil = lockEnd === undefined ? "" : plainClock(lockEnd);
+    const text = webSigninNotice(purpose, { host: program.build.hosts.board, sid4, lockedUntil });
+    const id = webSigninId(purpose, sid4, outgoing.newLocalId("sys"));
+    const message = newMessage(id, false, text, clock.now(), { system: true, status: "read" });
+    await conversations.add(chat, message, { unread: ++chat.unread });
+    if (purpose === "web") {
+      notices.maybeNotifyMessage(
+        chat,
+        program.lang.tx("A website sign-in is waiting in the :Velmura_Beta chat"),
+      );
+    }
+    log("relay", "web_signin_card", { purpose });
+  }
+
   /** Signs out the website's sessions, which may have been opened with the old PIN or by an intruder. */
   async webAfterSecurityChange(why: "pin_change" | "not_me"): Promise<void> {
     if (!this.webSignInOn) return;
@@ -140,6 +213,12 @@ export class Website extends Family {
     this.webKeyHere = false;
     this.webSessions = undefined;
     this.#settledFor = undefined;
+    this.#endCards();
+  }
+
+  #endCards(): void {
+    this.#requestEnds.clear();
+    this.#notMeEnds.clear();
   }
 
   /** Also makes sure that this device has its token for the relay. */

@@ -1,6 +1,7 @@
 import { Family } from "#core/family.ts";
 import { asInteger, asObject, asText } from "#core/json.ts";
 import type { SecurityNotice } from "#net/api/pin-calls.ts";
+import { RelayDeviceAfterReset } from "#net/api/pin-errors.ts";
 import type { RelayException } from "#net/api/relay-errors.ts";
 
 export type NumberedNotice = SecurityNotice & { id: number };
@@ -58,8 +59,8 @@ export class SecurityAlerts extends Family {
   /** Keeps the backups from before a reset closed for good. Gives why it didn't work. */
   cancelOldBackups(): Promise<string | undefined> {
     const { accountPin, relay } = this.app;
-    const tooNew = ({ message }: RelayException) =>
-      message === "device_after_reset"
+    const tooNew = (refusal: RelayException) =>
+      refusal instanceof RelayDeviceAfterReset
         ? "Only a device that was on your account before the reset can do this."
         : undefined;
     return accountPin.controlAccount(async () => {

@@ -1,11 +1,14 @@
 import { websiteOf } from "#build";
 import type { AppState } from "#core/hall.ts";
 import { displayCode } from "#crypto/identity/velmura-code.ts";
+import { openDevices } from "#features/devices/screen/open-devices.ts";
 import { showVelmuraCodeSheet } from "#features/people/invites/velmura-code-sheet.tsx";
 import { runChangePinFlow, runSetPinFlow } from "#features/security/pin/app-pin-flows.tsx";
 import { openRecoveryPhrase } from "#features/security/words/open-recovery-phrase.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { tr } from "#ui/language/tr.ts";
+import { lazyView } from "#ui/lazy-view.tsx";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
 import type { SettingsPage } from "../frame/rows.ts";
 import { showSetAvatarSheet } from "../profile/edit-profile-picture.ts";
 import { HandleSection } from "../profile/handle-section.tsx";
@@ -13,6 +16,11 @@ import { editStatus } from "../profile/veze-sheet.tsx";
 import { ConnectionCard } from "./connection-card.tsx";
 import { confirmDelete, confirmDeleteEverywhere } from "./delete-account.ts";
 import { confirmLogOut } from "./log-out.ts";
+
+const LostDeviceCodeScreen = lazyView(
+  () => import("#features/security/lost/lost-device-code-screen.tsx"),
+  "LostDeviceCodeScreen",
+);
 
 export const accountPage: SettingsPage = {
   title: "Account",
@@ -59,6 +67,13 @@ export const accountPage: SettingsPage = {
       run: showVelmuraCodeSheet,
       testId: "account-velmura-code",
     },
+    {
+      icon: "phonelinkErase",
+      title: "Lost-device code",
+      subtitle: "If a phone or computer is lost: it tries to back up, then erases itself, even locked",
+      run: (here) => openSettingsPage(here, LostDeviceCodeScreen, {}),
+    },
+    { icon: "devices", title: tr("linked_devices"), subtitle: devicesSubtitle, run: openDevices },
     { icon: "logout", title: "Log out", subtitle: logOutSubtitle, run: confirmLogOut },
     {
       icon: "deleteForever",
@@ -90,6 +105,12 @@ function codeSubtitle({ program, website }: AppState): Words {
   return site
     ? ["Signs you in to {0} · never a way to find you", site]
     : "Ten characters made from your account ID · never a way to find you";
+}
+
+function devicesSubtitle({ devices: { deviceLimit, ownDevices } }: AppState): string {
+  return ownDevices.length > 0
+    ? `${ownDevices.length} of ${deviceLimit} device slots used`
+    : `Up to ${deviceLimit} devices — a linked device shares this identity`;
 }
 
 function logOutSubtitle({ accounts, program }: AppState): string {

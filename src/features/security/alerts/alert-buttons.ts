@@ -1,0 +1,74 @@
+import type { AppState } from "#core/hall.ts";
+import { asText } from "#core/json.ts";
+import { runApproveDeviceFlow, runDenyDeviceFlow } from "#features/devices/screen/device-flows.ts";
+import { openDevices } from "#features/devices/screen/open-devices.ts";
+import type { VelmuraButtonKind } from "#ui/elements/buttons.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showOutcome } from "#ui/over/snacks.ts";
+import { runCancelLostFlow } from "../lost/cancel-lost-flow.ts";
+import { runNotMeFlow } from "./not-me-flow.ts";
+import type { NumberedNotice } from "./security-alerts.ts";
+
+export interface AlertButton {
+  label: string;
+  kind: VelmuraButtonKind;
+  run: (here: Place) => unknown;
+}
+
+/** The kinds for which "It was me" would be no answer. */
+const dismissLabels = new Map([
+  ["device_requested", "Later"],
+  ["device_blocked", "OK"],
+  ["pin_changed", "OK"],
+  ["pin_locked", "OK"],
+  ["old_backups_back", "OK"],
+  ["rotation_contested", "OK"],
+]);
+
+/** What the card offers for a notice, the way to put it aside first. */
+export function alertButtons(app: AppState, notice: NumberedNotice): AlertButton[] {
+  const label = dismissLabels.get(notice.kind) ?? "It was me";
+  const run = () => app.securityAlerts.dismissSecurityAlert(notice);
+  return [{ label, kind: "secondary", run }, ...answersTo(app, notice)];
+}
+
+function answersTo({ accountPin, securityAlerts }: AppState, notice: NumberedNotice): AlertButton[] {
+  const { kind, detail } = notice;
+  const danger = (label: string, run: AlertButton["run"]): AlertButton => ({ label, kind: "danger", run });
+  // The notice doesn't say which device it was, so the user picks it from the list.
+  const findDevice = danger("Not me", (here) => {
+    securityAlerts.dismissSecurityAlert(notice);
+    void openDevices(here);
+  });
+  switch (kind) {
+    case "device_requested": {
+      const [request, label] = [asText(detail.request), asText(detail.label) || "the new device"];
+      if (request === undefined) return [];
+      return [
+        danger("Deny", (here) => runDenyDeviceFlow(here, request, label)),
+        { label: "Approve", kind: "primary", run: (here) => runApproveDeviceFlow(here, request, label) },
+      ];
+    }
+    case "device_added":
+    case "device_replaced": {
+      const [device, label] = [asText(detail.device_id), asText(detail.label) || "that device"];
+      return device === undefined ? [] : [danger("Not me", (here) => runNotMeFlow(here, device, label))];
+    }
+    case "pin_reset_started":
+      return [
+        danger("Cancel the reset", async (here) => showOutcome(here, await securityAlerts.cancelPinReset())),
+      ];
+    case "lost_reported":
+      return [danger("Cancel the report", (here) => runCancelLostFlow(here))];
+    case "pin_reset_done": {
+      const keepClosed = async (here: Place) => showOutcome(here, await securityAlerts.cancelOldBackups());
+      return [
+        accountPin.oldBackupsAt === undefined ? findDevice : danger("Keep old backups closed", keepClosed),
+      ];
+    }
+    case "pin_recovered":
+      return [findDevice];
+    default:
+      return [];
+  }
+}

@@ -1,0 +1,89 @@
+import { useId, useState } from "react";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { VelmuraRowAction } from "#ui/elements/buttons.tsx";
+import { GlassCard } from "#ui/elements/cards.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import type { Words } from "#ui/language/lang.ts";
+import { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { Text, worded } from "#ui/text/text.tsx";
+import { useTheme } from "#ui/theme/themed.tsx";
+import { useWideWindow } from "#ui/two-pane.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { type AlertButton, alertButtons } from "./alert-buttons.ts";
+import styles from "./security-alert-card.module.css";
+import { securityNoticeLine, securityNoticeTitle } from "./security-notice-words.ts";
+
+const enterPin: AlertButton = {
+  label: "Enter PIN",
+  kind: "primary",
+  run: ({ app }) => app.accountPin.signInAgainWithPin(),
+};
+
+/** Shows what has happened to the account, one notice at a time, or else that this device was signed out. */
+export function SecurityAlertCard() {
+  const app = useAppState();
+  const { notice, signedOut } = useApp(({ accountPin, connection, securityAlerts }) => ({
+    notice: securityAlerts.securityAlert,
+    signedOut: connection.signInNeeded,
+    // One of the buttons depends on it.
+    oldBackupsAt: accountPin.oldBackupsAt,
+  }));
+  if (notice) {
+    const words = { title: securityNoticeTitle(notice), line: securityNoticeLine(notice) };
+    return <Card key={notice.id} {...words} buttons={alertButtons(app, notice)} />;
+  }
+  const line =
+    'The PIN was changed, or "Not me" was used, on another device. Enter your Velmura PIN to reconnect.';
+  return signedOut && <Card title="Signed out of your account" line={line} buttons={[enterPin]} />;
+}
+
+function Card({ title, line, buttons }: { title: string; line: Words; buttons: AlertButton[] }) {
+  const { app, layer } = usePlace();
+  const sheets = useWideWindow() ? "popup" : "floating";
+  const { danger } = useTheme().colors;
+  const titleId = useId();
+  const { covered, belowSnack } = useApp(({ accountPin, pages, snacks }) => ({
+    // Questions open in the layer below this card, so it gets out of their way.
+    covered: accountPin.asking || pages.stack.findLast((page) => page.layer === layer)?.over === true,
+    belowSnack: snacks.shown !== undefined,
+  }));
+  const [pressed, setPressed] = useState<string>();
+  const action = useAction(({ label, run }: AlertButton) => {
+    setPressed(label);
+    // Not the card's own place: an answer takes the card away, and its outcome is still to be told.
+    return run(new Place(app, layer, sheets));
+  });
+  return (
+    <section
+      className={styles.place}
+      aria-labelledby={titleId}
+      inert={covered}
+      data-below-snack={belowSnack}
+      data-testid="security-alert"
+    >
+      <GlassCard inset={16} radius={14} edge={danger} raised>
+        <div className={styles.card}>
+          <Icon name="gppMaybe" />
+          <div role="alert">
+            <Text as="h2" id={titleId}>
+              {title}
+            </Text>
+            <Text as="p" {...worded(line)} />
+          </div>
+          <div className={styles.buttons}>
+            {buttons.map((button) => (
+              <VelmuraRowAction
+                key={button.label}
+                label={button.label}
+                kind={button.kind}
+                busy={action.busy && pressed === button.label}
+                onTap={action.busy && pressed !== button.label ? undefined : () => action.run(button)}
+              />
+            ))}
+          </div>
+        </div>
+      </GlassCard>
+    </section>
+  );
+}

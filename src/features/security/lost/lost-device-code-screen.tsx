@@ -1,0 +1,119 @@
+import { useEffect, useState } from "react";
+import { websiteOf } from "#build";
+import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
+import { useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { GradientButton, TextButton } from "#ui/elements/buttons.tsx";
+import { GlassCard } from "#ui/elements/cards.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showOutcome, showVelmuraSnack } from "#ui/over/snacks.ts";
+import { IconOrb } from "#ui/settings/icon-orb.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { useScreenHold } from "../capture/no-save-hold.tsx";
+import { askToCancelLost } from "./cancel-lost-flow.ts";
+import styles from "./lost-device-code-screen.module.css";
+import { reportSentence } from "./report-sentence.ts";
+
+/** What comes of a report takes a while to read. */
+const duration = 9000;
+
+export function LostDeviceCodeScreen() {
+  useScreenHold(true);
+  const site = websiteOf(useAppState().program.build);
+  return (
+    <SettingsFrame title="Lost-device code">
+      <div className={styles.page}>
+        <IconOrb name="phonelinkErase" size={64} />
+        <Text as="h2">If a device is ever lost</Text>
+        {site && (
+          <Text as="p" slots={[`${site}/support.html`]}>
+            {"Report it at {0} with your Account ID and this code."}
+          </Text>
+        )}
+        <Text as="p">
+          The lost device is cut off from your account at once, every device of yours is told, and 48 hours
+          later it erases itself without showing anything, after trying to back up your chats, encrypted.
+          Until then the report can be cancelled from a device you still have, with your Velmura PIN. Restore
+          them on a new device with your 12 words and your PIN.
+        </Text>
+        <CodeCard />
+        <Text as="h3">Still have another device?</Text>
+        <Text as="p">
+          Report from here instead: every other device of this account erases itself as soon as it hears of
+          the report, and this one is left alone.
+        </Text>
+        <Actions />
+      </div>
+    </SettingsFrame>
+  );
+}
+
+function CodeCard() {
+  const here = usePlace();
+  const [read, setRead] = useState<{ code: string | undefined }>();
+  useEffect(() => {
+    attempt(here, async () => setRead({ code: await here.app.lost.lostDeviceCode() }));
+  }, [here]);
+  return (
+    <GlassCard inset={16} radius={12}>
+      <div className={styles.card}>
+        <Text as="h3">Your lost-device code</Text>
+        {!read && <ProgressRing size={22} label="Loading…" />}
+        {read && !read.code && <Text as="p">No recovery phrase on this device.</Text>}
+        {read?.code && (
+          <Text verbatim selectable className={styles.code} data-testid="lost-device-code">
+            {read.code}
+          </Text>
+        )}
+        <Text as="p">
+          Write it down with your 12 words. It is the same on every device of this account, and anyone with it
+          and your Account ID can erase your devices, so keep it off your phone. It cannot read or restore
+          anything.
+        </Text>
+      </div>
+    </GlassCard>
+  );
+}
+
+function Actions() {
+  const here = usePlace();
+  const report = useAction(() => reportOthers(here));
+  const cancel = useAction(() => cancelReport(here));
+  return (
+    <>
+      <GradientButton
+        label="Report my other devices lost"
+        icon="arrowForward"
+        busy={report.busy}
+        onTap={report.run}
+      />
+      <TextButton label="I found it: cancel a report" busy={cancel.busy} onPressed={cancel.run} />
+    </>
+  );
+}
+
+async function reportOthers(here: Place): Promise<void> {
+  const sure = await velmuraConfirm(here, {
+    icon: "phonelinkErase",
+    title: "Report my other devices lost?",
+    body: "Every OTHER device signed in to this account erases itself as soon as it hears of the report: a phone that is online usually hears at once, even locked or with Velmura not open; any other device, the next time Velmura is opened on it, before its PIN. Each tries to back up its chats first, encrypted. This device is not touched. If you still have one of them, it erases too. If this device joined your account in the last 72 hours, they are cut off at once and erase 48 hours later instead.",
+    confirmLabel: "Report lost",
+    danger: true,
+  });
+  if (!sure || here.gone) return;
+  const report = await here.app.lost.reportOtherDevicesLost();
+  if (!report) {
+    showOutcome(here, "Could not reach the relay. Nothing was reported; try again when you are online.");
+  } else if (!here.gone) showVelmuraSnack(here, reportSentence(report), { duration });
+}
+
+async function cancelReport(here: Place): Promise<void> {
+  const cancelled = await askToCancelLost(here, "To cancel a report, type your Velmura PIN.");
+  if (!cancelled || here.gone) return;
+  const outcome = "Any open report is cancelled. A device that already erased itself stays erased.";
+  showVelmuraSnack(here, outcome, { duration });
+}

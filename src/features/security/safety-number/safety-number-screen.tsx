@@ -1,0 +1,104 @@
+import { useEffect, useState } from "react";
+import { safetyNumber } from "#crypto/identity/safety-number.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { GradientButton, GradientOutlineButton } from "#ui/elements/buttons.tsx";
+import { GlassCard } from "#ui/elements/cards.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { IconOrb } from "#ui/settings/icon-orb.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useTheme } from "#ui/theme/themed.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { useScreenHold } from "../capture/no-save-hold.tsx";
+import styles from "./safety-number-screen.module.css";
+
+/** Shows the number that two people compare, to be sure that nobody stands between them. */
+export function SafetyNumberScreen({ conversation }: { conversation: Conversation }) {
+  useScreenHold(true);
+  const { contacts } = useAppState();
+  const peer = conversation.contact.accountId ?? "";
+  const { name, verified } = useApp(({ contacts, peerKeys }) => ({
+    name: contacts.contactDisplay(conversation.contact),
+    verified: peerKeys.isVerified(peer),
+  }));
+  const computed = useSafetyNumber(peer);
+  const mark = useAction((on: boolean) => contacts.setVerified(peer, on));
+  return (
+    <PageScaffold appBar={<VelmuraAppBar title="Verify safety number" />}>
+      <div className={styles.page}>
+        <IconOrb name={verified ? "verifiedUser" : "shieldOutlined"} size={80} />
+        <Text as="h2" verbatim>
+          {name}
+        </Text>
+        <Text as="p" aria-live="polite">
+          {verified
+            ? "You marked this conversation verified."
+            : "Compare this number with your :Handle on a channel you both trust — in person, or a call you recognise. If it matches on both phones, no one is in the middle."}
+        </Text>
+        {!computed && <ProgressRing size={28} label="Loading…" />}
+        {computed && !computed.number && <NoNumber />}
+        {computed?.number && (
+          <div className={styles.known}>
+            <NumberCard number={computed.number} verified={verified} />
+            {verified ? (
+              <GradientOutlineButton label="Clear verification" icon="close" onTap={() => mark.run(false)} />
+            ) : (
+              <GradientButton label="Mark as verified" icon="check" onTap={() => mark.run(true)} />
+            )}
+          </div>
+        )}
+      </div>
+    </PageScaffold>
+  );
+}
+
+/** Computed again when the peer's key changes, or the user would vouch for a key whose number they never saw. */
+function useSafetyNumber(peer: string): { number: string | undefined } | undefined {
+  const app = useAppState();
+  const key = useApp(({ peerKeys }) => peerKeys.peerIdKeys.get(peer));
+  const [computed, setComputed] = useState<{ key: string | undefined; number: string | undefined }>();
+  useEffect(() => {
+    let wanted = true;
+    const compute = async () => {
+      let number: string | undefined;
+      try {
+        number = await app.peerKeys.computeSafetyNumber(peer);
+      } finally {
+        if (wanted) setComputed({ key, number });
+      }
+    };
+    app.aside("safety_number_fail", compute());
+    return () => {
+      wanted = false;
+    };
+  }, [app, key, peer]);
+  return computed?.key === key ? computed : undefined;
+}
+
+function NumberCard({ number, verified }: { number: string; verified: boolean }) {
+  const { green } = useTheme().colors;
+  return (
+    <GlassCard inset="20px 8px" radius={14} raised={verified} edge={verified ? green : undefined}>
+      <Text as="div" verbatim selectable className={styles.number} data-testid="safety-number">
+        {safetyNumber.format(number)}
+      </Text>
+    </GlassCard>
+  );
+}
+
+function NoNumber() {
+  return (
+    <GlassCard inset={16} radius={14}>
+      <div className={styles.none}>
+        <Icon name="hourglassBottom" />
+        <Text as="p">
+          The safety number appears once Velmura has their identity key — connect to the internet and open
+          this screen again.
+        </Text>
+      </div>
+    </GlassCard>
+  );
+}
