@@ -73,8 +73,8 @@ export async function inChat(size?: { width: number; height: number }): Promise<
   return { ...home, friend };
 }
 
-/** An account at this relay that knows nobody yet. */
-export async function somebody(relay: TestRelay): Promise<AppState> {
+/** An account at this relay that knows nobody yet, unless `comeIn` has this device take another way in. */
+export async function somebody(relay: TestRelay, comeIn = register): Promise<AppState> {
   const folder = await emptyFolder();
   const machine = await NodePlatform.open({ folder, eventLog: await openEventLog(folder, build) });
   const program = await Program.open(machine, { ...build, relay: relay.url });
@@ -84,9 +84,13 @@ export async function somebody(relay: TestRelay): Promise<AppState> {
     await machine.eventLog.flush();
   });
   await program.start();
-  await program.app.onboarding.quickStart();
-  await vi.waitUntil(() => program.app.connection.channelJoined, { timeout: 30_000 });
+  await comeIn(program.app);
   return program.app;
+}
+
+async function register({ connection, onboarding }: AppState): Promise<void> {
+  await onboarding.quickStart();
+  await vi.waitUntil(() => connection.channelJoined, { timeout: 30_000 });
 }
 
 /** From now on, no timer of one of these lengths runs out in the window: a busy machine has all the time it needs. */

@@ -57,8 +57,8 @@ export class Lost {
       const { account, device: id = "" } = tokens.caller(call);
       this.#flagDue(account);
       blocks.refuse(account, id);
-      const device = devices.find(account, id);
-      if (!device) throw new Refusal(403, "device_auth_required");
+      // A token that no device has used yet shares the tries of all who sign in.
+      const device = devices.find(account, id) ?? { account, id: "", settles_at: 0 };
       if (pins.has(account)) pins.expect(device, call.body.maybeText("pin"));
       const reports = store.all<Report>("DELETE FROM lost_devices WHERE account = ? RETURNING *", account);
       // A device that hasn't heard of its flag yet is spared too.
@@ -96,7 +96,7 @@ export class Lost {
   }
 
   /** A new PIN signs a lost device out, and it must still hear that it is to erase itself. */
-  #formerOrPresent(call: Call): { account: string; device: string | undefined } {
+  #formerOrPresent(call: Call): { account: string; device: string | null | undefined } {
     const { tokens } = this.relay;
     return tokens.signedOut(call) ?? tokens.caller(call, { blocked: true });
   }

@@ -172,7 +172,10 @@ export class Pins {
   }
 
   /** Refuses a device without the right PIN; gives the share that it guards. */
-  expect({ account, id, settles_at }: Device, given: string | undefined): string {
+  expect(
+    { account, id, settles_at }: Pick<Device, "account" | "id" | "settles_at">,
+    given: string | undefined,
+  ): string {
     const pin = this.#existing(account);
     // New devices share one count of tries with all who sign in, or each would bring fresh tries.
     const settled = settles_at <= this.relay.clock.now();

@@ -67,7 +67,7 @@ export class Tokens {
   }
 
   /** Whose the caller's token was before it was signed out. */
-  signedOut(call: Call): { account: string; device: string } | undefined {
+  signedOut(call: Call): { account: string; device: string | null } | undefined {
     const digest = digestOf(this.of(call.headers) ?? "");
     return this.relay.store.get("SELECT account, device FROM signed_out WHERE digest = ?", digest);
   }
@@ -120,7 +120,7 @@ export class Tokens {
   #keepSignedOut(account: string, condition: string, value: string): void {
     this.relay.store.run(
       `INSERT INTO signed_out SELECT digest, account, device FROM tokens
-       WHERE account = ? AND kind = 'account' AND device IS NOT NULL AND ${condition}`,
+       WHERE account = ? AND kind = 'account' AND ${condition}`,
       ...[account, value],
     );
   }

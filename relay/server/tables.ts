@@ -247,7 +247,7 @@ CREATE TABLE lost_devices (
 CREATE TABLE signed_out (
   digest BLOB PRIMARY KEY,
   account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
-  device TEXT NOT NULL
+  device TEXT
 ) STRICT, WITHOUT ROWID;
 CREATE INDEX signed_out_of_account ON signed_out (account, device);
 `;

@@ -174,6 +174,7 @@ export { default as phoneMissed } from "@material-design-icons/svg/round/phone_m
 export { default as photoCamera } from "@material-design-icons/svg/round/photo_camera.svg?raw";
 export { default as phonelinkErase } from "@material-design-icons/svg/round/phonelink_erase.svg?raw";
 export { default as phonelinkLock } from "@material-design-icons/svg/round/phonelink_lock.svg?raw";
+export { default as photoCamera } from "@material-design-icons/svg/round/photo_camera.svg?raw";
 export { default as photoLibrary } from "@material-design-icons/svg/round/photo_library.svg?raw";
 export { default as pin } from "@material-design-icons/svg/round/pin.svg?raw";
 export { default as playArrow } from "@material-design-icons/svg/round/play_arrow.svg?raw";

@@ -74,7 +74,7 @@ export function showVelmuraSnack(here: Place, message: Words, options: SnackOpti
 }
 
 /** Tells what an operation gave: its problem, or else that it worked. Nothing once the view has gone. */
-export function showOutcome(here: Place, problem: Words | undefined, success?: Words): void {
+export function tellOutcome(here: Place, problem: Words | undefined, success?: Words): void {
   const message = problem ?? success;
   if (message === undefined || here.gone) return;
   showVelmuraSnack(here, message, { kind: problem === undefined ? "success" : "error" });

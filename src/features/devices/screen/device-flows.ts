@@ -4,7 +4,7 @@ import { showPinSheet } from "#features/security/pin/pin-sheet.tsx";
 import type { OwnDevice } from "#net/api/device-calls.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showOutcome } from "#ui/over/snacks.ts";
+import { tellOutcome } from "#ui/over/snacks.ts";
 
 export async function runApproveDeviceFlow(here: Place, request: string, label: string): Promise<void> {
   const sure = await velmuraConfirm(here, {
@@ -15,7 +15,7 @@ export async function runApproveDeviceFlow(here: Place, request: string, label: 
   });
   if (!sure || here.gone) return;
   const problem = await here.app.devices.answerDeviceRequest(request, true);
-  showOutcome(here, problem, ["{0} joined your account.", label]);
+  tellOutcome(here, problem, ["{0} joined your account.", label]);
 }
 
 export async function runDenyDeviceFlow(here: Place, request: string, label: string): Promise<void> {
@@ -28,18 +28,18 @@ export async function runDenyDeviceFlow(here: Place, request: string, label: str
   });
   if (!sure || here.gone) return;
   const problem = await here.app.devices.answerDeviceRequest(request, false);
-  showOutcome(here, problem, ["{0} was turned away.", label]);
+  tellOutcome(here, problem, ["{0} was turned away.", label]);
 }
 
 export async function runDeviceApprovalSwitch(here: Place, on: boolean): Promise<void> {
   const { accountPin, devices } = here.app;
   const done = on ? "New devices now need your approval." : "New devices join without approval.";
-  if (on || !accountPin.accountPinSet) return showOutcome(here, await devices.setDeviceApproval(on), done);
+  if (on || !accountPin.accountPinSet) return tellOutcome(here, await devices.setDeviceApproval(on), done);
   const switched = await showPinSheet(here, "Your Velmura PIN", {
     message: "To let new devices join without approval, type your Velmura PIN.",
     onSubmit: (pin) => devices.setDeviceApproval(false, { pin }),
   });
-  if (switched) showOutcome(here, undefined, done);
+  if (switched) tellOutcome(here, undefined, done);
 }
 
 const remove = {
@@ -77,5 +77,5 @@ async function confirmRevoke(here: Place, { device_id, role }: OwnDevice, label:
     confirmLabel: "Revoke",
     danger: true,
   });
-  if (sure && !here.gone) showOutcome(here, await here.app.devices.revokeDevice(device_id));
+  if (sure && !here.gone) tellOutcome(here, await here.app.devices.revokeDevice(device_id));
 }

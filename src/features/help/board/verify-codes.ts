@@ -24,7 +24,7 @@ export class VerifyCodes extends Family {
       event.purpose,
       event.gate,
     ].map(asText);
-    if (purpose.startsWith("web")) return;
+    if (purpose.startsWith("web")) return this.app.website.onWebSigninEvent(event);
     if (!verifyPrompts.noteVerifySeen(ticket, otp, event.until))
       return log("relay", "verify_code_dup", { ticket: shortId(ticket) });
     if (purpose === "app") return log("relay", "verify_code_app", { taken: help.pass.takeCode(gate, otp) });

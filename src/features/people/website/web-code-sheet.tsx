@@ -4,7 +4,7 @@ import { VelmuraButton } from "#ui/elements/buttons.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { showOutcome, showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./web-code-sheet.module.css";
@@ -15,7 +15,7 @@ const step = 30;
 /** Shows the six digits that the website asks for, once the user has shown who they are. */
 export async function showWebSigninCode(here: Place, sid4: string): Promise<void> {
   if (!here.app.website.webKeyHere) {
-    return showOutcome(
+    return tellOutcome(
       here,
       "This device does not hold the website key. Turn website sign-in on here: Settings → Account → Velmura code.",
     );
@@ -27,7 +27,7 @@ export async function showWebSigninCode(here: Place, sid4: string): Promise<void
 async function proveForWebCode(here: Place): Promise<boolean> {
   const { appLock } = here.app;
   if (!appLock.hasAppPin) {
-    showOutcome(here, "Set a Velmura PIN first: Settings → Account.");
+    tellOutcome(here, "Set a Velmura PIN first: Settings → Account.");
     return false;
   }
   return showPinSheet(here, "Your Velmura PIN", {

@@ -3,7 +3,7 @@ import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showOutcome } from "#ui/over/snacks.ts";
+import { tellOutcome } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import styles from "./web-signin-card.module.css";
@@ -25,7 +25,7 @@ export function WebSigninCard({ here, message, sid4 }: WebSigninCardProps) {
   const show = useAction(async () => (await import("./web-code-sheet.tsx")).showWebSigninCode(here, sid4));
   const notMe = useAction(async () => {
     const done = "Done. Every website session has ended, and website sign-in is locked for an hour.";
-    showOutcome(here, await here.app.website.webSignInNotMe(), done);
+    tellOutcome(here, await here.app.website.webSignInNotMe(), done);
   });
   return (
     <div className={styles.card} data-testid={`web-signin-card-${sid4}`}>

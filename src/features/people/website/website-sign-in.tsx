@@ -6,7 +6,7 @@ import { IconButton } from "#ui/elements/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { webWhen } from "#ui/language/time-labels.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showOutcome, showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -34,17 +34,17 @@ export function WebsiteSignIn({ site }: { site: string }) {
       message: ["To turn on sign-in for {0}, type your Velmura PIN.", site],
       onSubmit: (pin) => website.turnOnWebSignIn(pin),
     });
-    if (isOn) showOutcome(here, undefined, "Website sign-in is on. Your other devices have the key too.");
+    if (isOn) tellOutcome(here, undefined, "Website sign-in is on. Your other devices have the key too.");
   }
 
   async function turnOff(): Promise<void> {
     const problem = await website.turnOffWebSignIn();
-    showOutcome(here, problem, "Website sign-in is off. Every website session has ended.");
+    tellOutcome(here, problem, "Website sign-in is off. Every website session has ended.");
   }
 
   async function end(id?: string): Promise<void> {
     const problem = await website.endWebSessions(id);
-    showOutcome(here, problem, id === undefined ? "Signed out of the website everywhere." : "Signed out.");
+    tellOutcome(here, problem, id === undefined ? "Signed out of the website everywhere." : "Signed out.");
   }
 
   return (

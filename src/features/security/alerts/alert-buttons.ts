@@ -4,7 +4,7 @@ import { runApproveDeviceFlow, runDenyDeviceFlow } from "#features/devices/scree
 import { openDevices } from "#features/devices/screen/open-devices.ts";
 import type { VelmuraButtonKind } from "#ui/elements/buttons.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showOutcome } from "#ui/over/snacks.ts";
+import { tellOutcome } from "#ui/over/snacks.ts";
 import { runCancelLostFlow } from "../lost/cancel-lost-flow.ts";
 import { runNotMeFlow } from "./not-me-flow.ts";
 import type { NumberedNotice } from "./security-alerts.ts";
@@ -56,12 +56,12 @@ function answersTo({ accountPin, securityAlerts }: AppState, notice: NumberedNot
     }
     case "pin_reset_started":
       return [
-        danger("Cancel the reset", async (here) => showOutcome(here, await securityAlerts.cancelPinReset())),
+        danger("Cancel the reset", async (here) => tellOutcome(here, await securityAlerts.cancelPinReset())),
       ];
     case "lost_reported":
       return [danger("Cancel the report", (here) => runCancelLostFlow(here))];
     case "pin_reset_done": {
-      const keepClosed = async (here: Place) => showOutcome(here, await securityAlerts.cancelOldBackups());
+      const keepClosed = async (here: Place) => tellOutcome(here, await securityAlerts.cancelOldBackups());
       return [
         accountPin.oldBackupsAt === undefined ? findDevice : danger("Keep old backups closed", keepClosed),
       ];

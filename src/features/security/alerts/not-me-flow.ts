@@ -1,6 +1,6 @@
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showOutcome } from "#ui/over/snacks.ts";
+import { tellOutcome } from "#ui/over/snacks.ts";
 import { appPin } from "../pin/app-pin.ts";
 import { showPinSheet } from "../pin/pin-sheet.tsx";
 
@@ -47,7 +47,7 @@ export async function runNotMeFlow(here: Place, deviceId: string, label: string)
       pin === newPin ? accountPin.notMe(deviceId, oldPin, newPin) : "The two didn’t match. Try again.",
   });
   if (!blocked) return;
-  showOutcome(here, undefined, [
+  tellOutcome(here, undefined, [
     '"{0}" is blocked and erases itself when it next hears. Your other devices sign in again with the new PIN.',
     label,
   ]);

@@ -1,11 +1,11 @@
 import type { Place } from "#ui/over/place.ts";
-import { showOutcome } from "#ui/over/snacks.ts";
+import { tellOutcome } from "#ui/over/snacks.ts";
 import { showPinSheet } from "../pin/pin-sheet.tsx";
 
 /** Cancels the report that the user was just told of. */
 export async function runCancelLostFlow(here: Place, { doneAt = here } = {}): Promise<void> {
   const cancelled = await askToCancelLost(here, "To cancel the report, type your Velmura PIN.");
-  if (cancelled) showOutcome(doneAt, undefined, "The report is cancelled.");
+  if (cancelled) tellOutcome(doneAt, undefined, "The report is cancelled.");
 }
 
 /** Asks for the PIN where the account has one, and tells what went wrong. True once no report is open. */
@@ -15,7 +15,7 @@ export async function askToCancelLost(here: Place, message: string): Promise<boo
     const problem = await lost.cancelLostReport();
     // The relay's answer may have revealed that there is a PIN after all.
     if (problem === undefined || !accountPin.accountPinSet || here.gone) {
-      showOutcome(here, problem);
+      tellOutcome(here, problem);
       return problem === undefined;
     }
   }

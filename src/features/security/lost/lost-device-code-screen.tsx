@@ -9,7 +9,7 @@ import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
-import { showOutcome, showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -107,7 +107,7 @@ async function reportOthers(here: Place): Promise<void> {
   if (!sure || here.gone) return;
   const report = await here.app.lost.reportOtherDevicesLost();
   if (!report) {
-    showOutcome(here, "Could not reach the relay. Nothing was reported; try again when you are online.");
+    tellOutcome(here, "Could not reach the relay. Nothing was reported; try again when you are online.");
   } else if (!here.gone) showVelmuraSnack(here, reportSentence(report), { duration });
 }
 

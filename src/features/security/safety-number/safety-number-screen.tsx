@@ -55,11 +55,13 @@ export function SafetyNumberScreen({ conversation }: { conversation: Conversatio
   );
 }
 
-/** Computed again when the peer's key changes, or the user would vouch for a key whose number they never saw. */
+/** Computed again when the peer's keys change, or the user would vouch for keys whose number they never saw. */
 function useSafetyNumber(peer: string): { number: string | undefined } | undefined {
   const app = useAppState();
-  const key = useApp(({ peerKeys }) => peerKeys.peerIdKeys.get(peer));
-  const [computed, setComputed] = useState<{ key: string | undefined; number: string | undefined }>();
+  const keys = useApp(
+    ({ peerKeys }) => `${peerKeys.peerIdKeys.get(peer)} ${peerKeys.peerPqSigningKeys.has(peer)}`,
+  );
+  const [computed, setComputed] = useState<{ keys: string; number: string | undefined }>();
   useEffect(() => {
     let wanted = true;
     const compute = async () => {
@@ -67,19 +69,19 @@ function useSafetyNumber(peer: string): { number: string | undefined } | undefin
       try {
         number = await app.peerKeys.computeSafetyNumber(peer);
       } finally {
-        if (wanted) setComputed({ key, number });
+        if (wanted) setComputed({ keys, number });
       }
     };
     app.aside("safety_number_fail", compute());
     return () => {
       wanted = false;
     };
-  }, [app, key, peer]);
-  return computed?.key === key ? computed : undefined;
+  }, [app, keys, peer]);
+  return computed?.keys === keys ? computed : undefined;
 }
 
 function NumberCard({ number, verified }: { number: string; verified: boolean }) {
-  const { green } = useTheme().colors;
+  const { green } = useTheme().tokens;
   return (
     <GlassCard inset="20px 8px" radius={14} raised={verified} edge={verified ? green : undefined}>
       <Text as="div" verbatim selectable className={styles.number} data-testid="safety-number">

@@ -66,10 +66,13 @@ test("somebody who joins with the words and the PIN is noticed, and turned away 
 
   expect(await accountPin.notMe(deviceId, "314159", "111111")).toContain("too easy");
   expect(await accountPin.notMe(deviceId, "271828", "161803")).toContain("4 tries left");
+  expect(a.relay.blocks.of(a.app.relayAccountId ?? "", deviceId)).toBeUndefined();
   expect(await accountPin.notMe(deviceId, "314159", "161803")).toBeUndefined();
   await a.clock.settle();
   expect(securityAlerts.securityAlert).toBeUndefined();
-  expect([a.app.connection.channelJoined, thief.app.connection.channelJoined]).toEqual([true, false]);
+  expect(a.app.connection.channelJoined).toBe(true);
+  await a.clock.skip(60_000);
+  expect(thief.program.lostRun.lostPhase).toBe("erased");
   expect(devices.siblingDevices()).toEqual([]);
   expect(await a.app.appLock.verifyAppPin("161803")).toBe(true);
 });

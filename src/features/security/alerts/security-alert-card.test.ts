@@ -1,0 +1,53 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { accessibilityFaults } from "#test/accessibility.ts";
+import { atHome, inWindow, somebody } from "#test/at-home.ts";
+import { goToSettings } from "#test/in-settings.ts";
+import { gone } from "#test/window.ts";
+
+async function typePin(page: Page, title: string, pin: string): Promise<void> {
+  const field = page.getByRole("dialog", { name: title, exact: true }).getByTestId("pin-field");
+  await field.and(page.locator(":focus")).waitFor();
+  await page.keyboard.type(pin);
+}
+
+test('a device that asks to join is approved from the card, and erases itself after "Not me"', {
+  timeout: 120_000,
+}, async () => {
+  const { page, relay } = await atHome({ width: 360, height: 740 });
+  const words = await inWindow(page, async (app) => {
+    await app.until(() => app.devices.deviceRecordKnown && app.accountPin.accountNotices.length > 0);
+    await app.accountPin.setVelmuraPin("314159");
+    await app.devices.setDeviceApproval(true);
+    return app.onboarding.recoveryPhrase.join(" ");
+  });
+  const other = await somebody(relay, async ({ accountPin, onboarding, recovery }) => {
+    accountPin.pinAsker = async () => ({ pin: "314159" });
+    await recovery.restoreFromPhrase(words);
+    onboarding.completeOnboarding();
+  });
+
+  const card = page.getByTestId("security-alert");
+  const answer = (name: string) => page.getByRole("dialog").getByRole("button", { name }).click();
+  await card.getByText("A new device asks to join your account").waitFor();
+  expect(await accessibilityFaults(page, "[data-testid=security-alert]")).toEqual([]);
+  await card.getByRole("button", { name: "Approve" }).click();
+  await answer("Approve");
+  await page.getByText(/ joined your account\.$/).waitFor();
+
+  await other.devices.checkApprovalNow();
+  await card.getByRole("button", { name: "Not me" }).click();
+  await answer("Block it");
+  await typePin(page, "Your Velmura PIN", "314159");
+  await typePin(page, "Choose a new Velmura PIN", "314159");
+  await page.getByText("Choose a PIN different from the old one.").waitFor();
+  await typePin(page, "Choose a new Velmura PIN", "271830");
+  await typePin(page, "Enter it again", "271830");
+  await page.getByText(/is blocked and erases itself when it next hears/).waitFor();
+  await gone(card);
+  await expect.poll(() => other.program.lostRun.lostPhase, { timeout: 30_000 }).toBe("erased");
+
+  await goToSettings(page, "Account", "Linked devices");
+  await page.getByText("This device", { exact: true }).waitFor();
+  await page.getByText(/^A device was blocked from your account · /).waitFor();
+});

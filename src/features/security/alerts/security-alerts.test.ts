@@ -1,0 +1,97 @@
+import { expect, test } from "vitest";
+import { hours } from "#test/clock.ts";
+import { idOf } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { Lang } from "#ui/language/lang.ts";
+import { securityNoticeLine } from "./security-notice-words.ts";
+
+const pin = "314159";
+const shownKind = ({ app }: Phone) => app.securityAlerts.securityAlert?.kind;
+
+function dismiss({ app: { securityAlerts } }: Phone): void {
+  if (securityAlerts.securityAlert) securityAlerts.dismissSecurityAlert(securityAlerts.securityAlert);
+}
+
+/** Somebody who has the words. Without a `typed` PIN they begin its reset. */
+async function restoreBeside(a: Phone, typed?: string): Promise<Phone> {
+  const other = await a.beside();
+  other.app.accountPin.pinAsker = async () => (typed ? { pin: typed } : "forgot");
+  await other.app.recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "));
+  other.app.onboarding.completeOnboarding();
+  await a.clock.settle();
+  return other;
+}
+
+test("no alert is lost to a restart or to the answer to another, and none comes twice", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.app.accountPin.setVelmuraPin(pin);
+  await restoreBeside(a);
+  await restoreBeside(a, pin);
+  await a.relay.carryOut(() => a.relay.notices.write(idOf(a), "pin_wrong", {}));
+  await a.clock.settle();
+
+  a.wire.cut();
+  await a.restart();
+  expect(await a.app.securityAlerts.cancelPinReset()).toContain("could not be reached");
+  expect(shownKind(a)).toBe("pin_reset_started");
+  a.wire.mend();
+  expect(await a.app.securityAlerts.cancelPinReset()).toBeUndefined();
+  expect([shownKind(a), a.relay.pins.facts(idOf(a)).reset_due_at]).toEqual(["device_added", undefined]);
+  dismiss(a);
+  await a.clock.settle();
+  await a.restart();
+  expect(shownKind(a)).toBe("pin_wrong");
+  dismiss(a);
+  await a.clock.settle();
+  await a.restart();
+  expect(shownKind(a)).toBeUndefined();
+});
+
+test("what the user changes here raises no alert here, though the relay tells of it first", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { accountPin, devices } = a.app;
+  await accountPin.setVelmuraPin(pin);
+  await devices.setDeviceApproval(true);
+  await a.clock.jump(hours(1));
+  expect(await devices.setDeviceApproval(false)).toBe("Enter your Velmura PIN.");
+  expect(await devices.setDeviceApproval(false, { pin })).toBeUndefined();
+  await a.clock.settle();
+  await a.clock.jump(hours(1));
+  await accountPin.setVelmuraPin("271830");
+  await a.clock.settle();
+  expect(accountPin.accountNotices.slice(-2).map(({ kind }) => kind)).toEqual([
+    "device_approval_off",
+    "pin_changed",
+  ]);
+  expect(shownKind(a)).toBeUndefined();
+});
+
+test("with approval on, one newcomer is let in and another is turned away", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { devices, securityAlerts } = a.app;
+  expect(await devices.setDeviceApproval(true)).toBeUndefined();
+  for (const approve of [true, false]) {
+    const { app } = await a.another();
+    expect([app.devices.approvalRequest !== undefined, shownKind(a)]).toEqual([true, "device_requested"]);
+    const request = String(securityAlerts.securityAlert?.detail.request);
+    expect(await devices.answerDeviceRequest(request, approve)).toBeUndefined();
+    expect([shownKind(a), devices.deviceRequests]).toEqual([undefined, []]);
+    expect(await devices.answerDeviceRequest(request, true)).toContain("already answered");
+    await a.clock.skip(30_000);
+    expect([app.connection.channelJoined, app.devices.deviceBlocked]).toEqual([approve, !approve]);
+    dismiss(a);
+  }
+});
+
+const at = new Date(2025, 6, 3, 9, 5).getTime();
+
+test.each([
+  ["pin_set", {}, "at 09:05 on 3/7/2025"],
+  ["pin_locked", { until: "soon" }, "Restoring your account is locked. It can be tried again later."],
+  ["device_request_denied", { label: "" }, /^The device was denied at 09:05/],
+  ["device_added", { label: "{1}" }, /^\{1\} joined at 09:05/],
+  ["rotation_voided", { why: "lost_report" }, /2025: the device that asked was reported\.$/],
+  ["rotation_voided", { why: 7 }, /Your 12 words stay as they are\.$/],
+])("%s with %o is worded as %s", (kind, detail, line) => {
+  expect(new Lang().say(securityNoticeLine({ id: 1, kind, at, detail }))).toMatch(line);
+});

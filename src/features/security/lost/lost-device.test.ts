@@ -1,0 +1,137 @@
+import { readdir } from "node:fs/promises";
+import { expect, test } from "vitest";
+import { layersOf } from "#app/window/layer-rules.ts";
+import { hours, minutes } from "#test/clock.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+const pin = "314159";
+
+/** An account's first device, whose word counts at once, and a further one. Both know the PIN. */
+async function twoDevices(): Promise<[first: Phone, second: Phone]> {
+  const [first] = await phones(1, { registered: true });
+  const second = await first.another();
+  await first.app.accountPin.setVelmuraPin(pin);
+  await second.app.accountPin.confirmVelmuraPin(pin);
+  await first.clock.settle();
+  return [first, second];
+}
+
+async function lock({ app, clock }: Phone): Promise<void> {
+  await app.appLock.setAppLockEnabled(true);
+  await app.appLock.lockNow();
+  await clock.settle();
+}
+
+const phaseOf = ({ program }: Phone) => program.lostRun.lostPhase;
+
+async function expectErased(phone: Phone): Promise<void> {
+  const { conversations, secureStore } = phone.app;
+  expect([phaseOf(phone), layersOf(phone.app), conversations.all]).toEqual(["erased", ["lost"], []]);
+  expect([await secureStore.mnemonic.read(), await secureStore.token.read()]).toEqual([undefined, undefined]);
+  const files = await readdir(phone.folder, { recursive: true });
+  expect(files.filter((name) => /lost\.run|\.enc$/.test(name))).toEqual([]);
+}
+
+test("a reported device erases itself at once and leaves the account, and the reporter is left alone", async () => {
+  const [a, lost] = await twoDevices();
+  expect(await a.app.lost.reportOtherDevicesLost()).toMatchObject({ devices: 1, lane: "fast" });
+  await a.clock.settle();
+  await expectErased(lost);
+  expect([phaseOf(a), a.app.devices.ownDevices.length]).toEqual(["none", 1]);
+  expect(a.app.securityAlerts.securityAlert?.kind).not.toBe("lost_reported");
+  await lost.restart();
+  expect([phaseOf(lost), lost.app.onboarding.onboarded]).toEqual(["none", false]);
+});
+
+test("a flag that is for another device, or doesn't prove itself, erases nothing", async () => {
+  const [a] = await phones(1, { registered: true });
+  const [device = "", proof = ""] = [a.app.devices.deviceId, await a.app.lost.lostProof()];
+  const flags = [
+    { targets: ["another"], proof },
+    { targets: device, proof },
+    { targets: [device], proof: proof.slice(0, 63) + (proof.endsWith("0") ? "1" : "0") },
+    { targets: [device], proof: `${proof}0` },
+    { targets: [device], proof: 7 },
+  ];
+  for (const flag of flags) a.relay.online.emit(idOf(a), "lost:flag", flag);
+  await a.clock.settle();
+  expect(phaseOf(a)).toBe("none");
+  a.relay.online.emit(idOf(a), "lost:flag", { targets: [device], proof });
+  await a.clock.settle();
+  await expectErased(a);
+});
+
+test("killing a locked device while it erases itself doesn't save its chats, even offline", async () => {
+  const [a, lost] = await twoDevices();
+  await lock(lost);
+  await a.app.lost.reportOtherDevicesLost();
+  // It hangs where it tells the relay that it is erased.
+  void lost.app.until(() => phaseOf(lost) === "securing").then(() => lost.wire.swallow());
+  await a.clock.skip(minutes(15));
+  expect(phaseOf(lost)).toBe("securing");
+  await lost.kill();
+
+  lost.wire.cut();
+  lost.log.length = 0;
+  await lost.start();
+  await expectErased(lost);
+  expect(lost.log.join("\n")).toContain("boot_locked");
+});
+
+test.each<[string, (a: Phone) => Promise<unknown>, boolean]>([
+  ["locked", async () => {}, true],
+  ["signed out by a new PIN", (a) => a.app.accountPin.setVelmuraPin("271830"), false],
+  ["switched off for longer than its block", (a) => a.clock.jump(hours(32 * 24)), false],
+])("a device that was %s hears of the report at its next start", async (_, meanwhile, locked) => {
+  const [a, lost] = await twoDevices();
+  if (locked) await lock(lost);
+  await lost.stop();
+  await a.app.lost.reportOtherDevicesLost();
+  await meanwhile(a);
+  await a.clock.skip(hours(1));
+  await lost.start();
+  await expectErased(lost);
+});
+
+test("a newcomer's report only holds the others, who cancel it with the PIN or are erased two days later", async () => {
+  const [a, newcomer] = await twoDevices();
+  const { connection, lost } = a.app;
+  expect(await newcomer.app.lost.reportOtherDevicesLost()).toMatchObject({ devices: 1, lane: "slow" });
+  await a.clock.skip(minutes(1));
+  expect([connection.channelJoined, layersOf(a.app)]).toEqual([false, expect.arrayContaining(["held"])]);
+  expect(await lost.cancelLostReport()).toBe("Enter your Velmura PIN.");
+  expect(await lost.cancelLostReport({ pin: "271830" })).toContain("4 tries left");
+  expect(await lost.cancelLostReport({ pin })).toBeUndefined();
+  await a.clock.settle();
+  expect([connection.channelJoined, connection.eraseAt]).toEqual([true, undefined]);
+
+  // Cancelled elsewhere, the held device finds that out by itself.
+  await newcomer.app.lost.reportOtherDevicesLost();
+  await a.clock.skip(minutes(1));
+  await newcomer.app.lost.cancelLostReport({ pin });
+  await a.clock.skip(minutes(15));
+  expect([connection.channelJoined, connection.eraseAt]).toEqual([true, undefined]);
+
+  await newcomer.app.lost.reportOtherDevicesLost();
+  await a.clock.skip(minutes(1));
+  await a.clock.jump(hours(47));
+  expect(phaseOf(a)).toBe("none");
+  await a.clock.skip(hours(1));
+  await expectErased(a);
+});
+
+test("a device that is found before it has heard of the report is spared, and gets messages again", async () => {
+  const { a, b } = await friends();
+  const found = await a.another();
+  await found.stop();
+  await a.app.lost.reportOtherDevicesLost();
+  await a.clock.settle();
+  expect(await a.app.lost.cancelLostReport()).toBeUndefined();
+  await found.start();
+  await a.clock.skip(minutes(2));
+  await say(b, a, "found it?");
+  expect(phaseOf(found)).toBe("none");
+  expect((await storedAt(found, b)).map(({ text }) => text)).toContain("found it?");
+});
