@@ -171,7 +171,6 @@ export { default as personAdd } from "@material-design-icons/svg/round/person_ad
 export { default as personOff } from "@material-design-icons/svg/round/person_off.svg?raw";
 export { default as personPin } from "@material-design-icons/svg/round/person_pin.svg?raw";
 export { default as phoneMissed } from "@material-design-icons/svg/round/phone_missed.svg?raw";
-export { default as photoCamera } from "@material-design-icons/svg/round/photo_camera.svg?raw";
 export { default as phonelinkErase } from "@material-design-icons/svg/round/phonelink_erase.svg?raw";
 export { default as phonelinkLock } from "@material-design-icons/svg/round/phonelink_lock.svg?raw";
 export { default as photoCamera } from "@material-design-icons/svg/round/photo_camera.svg?raw";

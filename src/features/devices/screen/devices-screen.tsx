@@ -4,7 +4,7 @@ import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import type { DeviceRequest, OwnDevice } from "#net/api/device-calls.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraRowAction } from "#ui/elements/buttons.tsx";
-import { CardNote, GlassCard } from "#ui/elements/cards.tsx";
+import { CardNote, SurfaceCard } from "#ui/elements/cards.tsx";
 import { Icon, type IconName } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import type { Words } from "#ui/language/lang.ts";
@@ -73,14 +73,14 @@ function Registry() {
   const { word } = here.app.program.platform.device;
   return (
     <>
-      <GlassCard inset="4px 0" radius={12}>
+      <SurfaceCard inset={0}>
         <VelmuraSwitchTile
           title="Approve new devices"
           subtitle={`A new device joins only when one of these approves it. If nobody answers in 72 hours it joins by itself, so losing your only ${word} never locks you out.`}
           value={approval}
           onChanged={(on) => run((here) => runDeviceApprovalSwitch(here, on))}
         />
-      </GlassCard>
+      </SurfaceCard>
       {requests.map((request) => (
         <RequestRow key={request.request} request={request} run={run} />
       ))}
@@ -130,7 +130,6 @@ function DeviceRow({ device, isOwn, run }: { device: OwnDevice; isOwn: boolean; 
       title={["{0}", label]}
       tag={isOwn && "This device"}
       control={!isOwn && !blocked && menu}
-      testId={`device-${id}`}
     >
       <Text as="p" slots={[id]} className={styles.id}>
         {is_primary ? "Primary · id {0}" : "Linked · id {0}"}
@@ -187,13 +186,12 @@ interface CardProps {
   /** The user has something to see to. */
   warns?: boolean;
   control?: ReactNode;
-  testId?: string;
   children: ReactNode;
 }
 
-function Card({ icon, title, tag, warns = false, control, testId, children }: CardProps) {
+function Card({ icon, title, tag, warns = false, control, children }: CardProps) {
   return (
-    <GlassCard inset={14} radius={12} testId={testId}>
+    <SurfaceCard inset={14} emphasis={warns}>
       <div className={styles.card} data-warns={warns}>
         <Icon name={icon} />
         <div className={styles.texts}>
@@ -205,7 +203,7 @@ function Card({ icon, title, tag, warns = false, control, testId, children }: Ca
         </div>
         {control}
       </div>
-    </GlassCard>
+    </SurfaceCard>
   );
 }
 

@@ -35,7 +35,6 @@ export function alertButtons(app: AppState, notice: NumberedNotice): AlertButton
 function answersTo({ accountPin, securityAlerts }: AppState, notice: NumberedNotice): AlertButton[] {
   const { kind, detail } = notice;
   const danger = (label: string, run: AlertButton["run"]): AlertButton => ({ label, kind: "danger", run });
-  // The notice doesn't say which device it was, so the user picks it from the list.
   const findDevice = danger("Not me", (here) => {
     securityAlerts.dismissSecurityAlert(notice);
     void openDevices(here);
@@ -52,7 +51,11 @@ function answersTo({ accountPin, securityAlerts }: AppState, notice: NumberedNot
     case "device_added":
     case "device_replaced": {
       const [device, label] = [asText(detail.device_id), asText(detail.label) || "that device"];
-      return device === undefined ? [] : [danger("Not me", (here) => runNotMeFlow(here, device, label))];
+      if (device === undefined) return [];
+      // Blocking takes the PIN. Without one, the device can only be removed from the list.
+      return [
+        accountPin.accountPinSet ? danger("Not me", (here) => runNotMeFlow(here, device, label)) : findDevice,
+      ];
     }
     case "pin_reset_started":
       return [

@@ -26,7 +26,8 @@ export function SecurityAlertCard() {
   const { notice, signedOut } = useApp(({ accountPin, connection, securityAlerts }) => ({
     notice: securityAlerts.securityAlert,
     signedOut: connection.signInNeeded,
-    // One of the buttons depends on it.
+    // The buttons depend on these.
+    hasPin: accountPin.accountPinSet,
     oldBackupsAt: accountPin.oldBackupsAt,
   }));
   if (notice) {

@@ -4,7 +4,7 @@ import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientButton, TextButton } from "#ui/elements/buttons.tsx";
-import { GlassCard } from "#ui/elements/cards.tsx";
+import { SurfaceCard } from "#ui/elements/cards.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -59,7 +59,7 @@ function CodeCard() {
     attempt(here, async () => setRead({ code: await here.app.lost.lostDeviceCode() }));
   }, [here]);
   return (
-    <GlassCard inset={16} radius={12}>
+    <SurfaceCard inset={16}>
       <div className={styles.card}>
         <Text as="h3">Your lost-device code</Text>
         {!read && <ProgressRing size={22} label="Loading…" />}
@@ -75,7 +75,7 @@ function CodeCard() {
           anything.
         </Text>
       </div>
-    </GlassCard>
+    </SurfaceCard>
   );
 }
 

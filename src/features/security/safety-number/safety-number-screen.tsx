@@ -81,9 +81,9 @@ function useSafetyNumber(peer: string): { number: string | undefined } | undefin
 }
 
 function NumberCard({ number, verified }: { number: string; verified: boolean }) {
-  const { green } = useTheme().tokens;
+  const { border, green } = useTheme().tokens;
   return (
-    <GlassCard inset="20px 8px" radius={14} raised={verified} edge={verified ? green : undefined}>
+    <GlassCard inset="20px 8px" radius={14} raised={verified} edge={verified ? green : border}>
       <Text as="div" verbatim selectable className={styles.number} data-testid="safety-number">
         {safetyNumber.format(number)}
       </Text>
