@@ -19,11 +19,12 @@ export function CallLogCard({ conversation, message }: BubbleProps) {
   const call = { ...card, connected: card.answered, duration: card.durationSec };
   const title = lang.tx(video ? "Video call" : "Voice call");
   const outcome = durationOrOutcome(call, lang);
+  const attached = attachments > 0 && lang.tx(callAttachmentsLabel(attachments));
   return (
     <button
       type="button"
       className={styles.card}
-      aria-label={[title, outcome].join(", ")}
+      aria-label={[title, outcome, attached].filter(Boolean).join(", ")}
       data-testid={`call-card-${callId}`}
       onClick={() => calls.log.openCallCard(conversation)}
     >
@@ -33,7 +34,7 @@ export function CallLogCard({ conversation, message }: BubbleProps) {
       <span className={styles.lines}>
         <Text verbatim maxLines={1} className={styles.title}>
           {title}
-        </Text>
+        </Text>{" "}
         <Text
           verbatim
           maxLines={1}
@@ -44,11 +45,11 @@ export function CallLogCard({ conversation, message }: BubbleProps) {
           {outcome}
         </Text>
       </span>
-      <Icon name="chevronRight" size={20} />
-      {attachments > 0 && (
+      <Icon name="chevronRight" size={20} />{" "}
+      {attached && (
         <span className={styles.attachments} data-testid={`call-card-attachments-${callId}`}>
           <Icon name="attachFile" size={14} />
-          <Text>{callAttachmentsLabel(attachments)}</Text>
+          <Text verbatim>{attached}</Text>
         </span>
       )}
     </button>

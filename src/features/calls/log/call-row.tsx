@@ -4,7 +4,7 @@ import { useOpenChat } from "#features/chat/open-chat.ts";
 import type { CallLogEntry } from "#records/conversation.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { Avatar } from "#ui/avatars/avatar.tsx";
 import { Icon, type IconName } from "#ui/elements/icon.tsx";
 import { useLongPress } from "#ui/gestures/long-press.ts";
 import type { Lang } from "#ui/language/lang.ts";
@@ -13,7 +13,7 @@ import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SheetLine } from "#ui/over/sheet-line.tsx";
-import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { isGroupPeer } from "./call-log.ts";
@@ -39,7 +39,7 @@ export function CallRow({ entry, highlighted, tabIndex }: CallRowProps) {
   const lang = useLang();
   const openChat = useOpenChat();
   const { bucket, chat, line, result, title, when } = useApp((app) => factsOf(app, entry, lang));
-  const press = useLongPress(() => attempt(here, () => offerRemoval(here, entry)));
+  const press = useLongPress(() => attempt(here, () => offerRemoval(here, entry, title)));
 
   function open(): void {
     if (chat?.group) openChat(chat);
@@ -63,7 +63,7 @@ export function CallRow({ entry, highlighted, tabIndex }: CallRowProps) {
         aria-description={chat && !chat.group ? lang.tx("Call back") : undefined}
         onClick={open}
       >
-        {chat ? <InitialsAvatar size={46} group={!!chat.group} /> : <IconOrb name="person" size={46} />}
+        {chat ? <Avatar of={chat} size={46} /> : <IconOrb name="person" size={46} />}
         <span className={styles.lines}>
           <Text verbatim maxLines={1} className={styles.title}>
             {title}
@@ -102,8 +102,8 @@ function factsOf({ calls, clock }: AppState, entry: CallLogEntry, lang: Lang) {
   };
 }
 
-async function offerRemoval(here: Place, entry: CallLogEntry): Promise<void> {
-  if (!(await showVelmuraModal(here, RowMenu, {}, { menu: true }))) return;
+async function offerRemoval(here: Place, entry: CallLogEntry, title: string): Promise<void> {
+  if (!(await showVelmuraSheet(here, RowMenu, {}, { menu: true, title: ["{0}", title] }))) return;
   const sure = await velmuraConfirm(here, {
     icon: "delete",
     title: "Remove this call?",

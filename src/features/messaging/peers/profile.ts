@@ -121,7 +121,8 @@ export class Profile extends Family {
 
   /** By which a profile is told from an earlier one. The path of a picture stands before the line. */
   get #stamp(): string {
-    return `${this.app.avatars.myAvatarPath ?? ""}|${this.app.handles.myStatus ?? ""}${this.#callerTune && `\n${this.#callerTune}`}`;
+    const stamp = `${this.app.avatars.myAvatarPath ?? ""}|${this.app.handles.myStatus ?? ""}`;
+    return this.#callerTune ? `${stamp}\n${this.#callerTune}` : stamp;
   }
 
   get #callerTune(): string {

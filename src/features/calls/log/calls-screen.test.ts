@@ -1,0 +1,53 @@
+import { text } from "node:stream/consumers";
+import { expect, test } from "vitest";
+import { accessibilityFaults } from "#test/accessibility.ts";
+import { inChat, inWindow } from "#test/at-home.ts";
+import { gone } from "#test/window.ts";
+
+test("a missed call's card leads to its row, where the log is filtered, exported and cleared", async () => {
+  const { page, friend } = await inChat({ width: 1280, height: 720 });
+  await inWindow(
+    page,
+    ({ calls, clock }, bea) => {
+      const call = { incoming: true, show: true, video: false };
+      const now = clock.now() / 1000;
+      calls.log.recordCall({ ...call, callId: "one", peer: bea, offerTs: now - 100 }, "noAnswer", 0);
+      // Newer ones, which push Bea's row out of sight.
+      for (let count = 0; count < 40; count++)
+        calls.log.recordCall({ ...call, callId: `${count}`, peer: "stranger", connectedAt: 1 }, "hangup", 61);
+    },
+    friend.app.relayAccountId ?? "",
+  );
+  const dot = page.getByTestId("tab-dot-1");
+  const rows = page.getByTestId("call-row");
+  const beas = rows.filter({ hasText: "Bea" });
+  await dot.waitFor();
+
+  await page.getByRole("button", { name: "Voice call, Missed" }).click();
+  await beas.waitFor();
+  await gone(dot);
+  await page.getByRole("button", { name: "Missed, 1" }).click();
+  await expect.poll(() => rows.count()).toBe(1);
+  expect(await accessibilityFaults(page, "[data-testid=desktop-master] [data-shown=true] main")).toEqual([]);
+
+  await page.getByTestId("calls-menu").click();
+  const [file] = await Promise.all([
+    page.waitForEvent("download"),
+    page.getByRole("menuitem", { name: "Export call logs" }).click(),
+  ]);
+  const table = await text(await file.createReadStream());
+  expect(table.trimEnd().split("\n")).toHaveLength(42);
+  await gone(page.getByRole("menu"));
+
+  await beas.click({ button: "right" });
+  await page.getByRole("button", { name: "Remove from call history" }).click();
+  await page.getByRole("button", { name: "Remove", exact: true }).click();
+  await page.getByText("No calls here yet.").waitFor();
+  await page.getByTestId("calls-menu").click();
+  await page.getByRole("menuitem", { name: "Clear call history" }).click();
+  await page.getByRole("button", { name: "Clear", exact: true }).click();
+  await page.getByText("No recent calls").waitFor();
+
+  await page.getByRole("button", { name: "Back to the chat" }).click();
+  await page.getByTestId(`chat-${friend.chatId}`).waitFor();
+}, 90_000);
