@@ -12,6 +12,8 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { useMenu } from "#ui/over/popup-menu.tsx";
 import { TipButton, type TipButtonProps } from "#ui/over/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { avatarVerbs, canUseAsAvatar } from "../cropping/photo-as-avatar.tsx";
 import { showMediaInfo } from "./media-info.tsx";
 import { type Deleting, mediaMenuVerbs } from "./menu-verbs.ts";
 import styles from "./viewer-header.module.css";
@@ -30,6 +32,7 @@ export function MediaViewerHeader({ message, convo, counter, ...deleting }: Medi
   return (
     <div className={styles.header}>
       {message && <MediaViewerMenu here={here} message={message} {...deleting} />}
+      {message && <MediaAvatarButton {...{ here, message, convo }} />}
       {message && !message.viewOnce && (
         <MediaActionIcon
           icon="infoOutlined"
@@ -73,6 +76,33 @@ function MediaViewerMenu({ here, message, ...deleting }: { here: Place; message:
         aria-haspopup="menu"
         busy={running > 0}
         onClick={open}
+      />
+    )
+  );
+}
+
+function MediaAvatarButton({
+  here,
+  message,
+  convo,
+}: {
+  here: Place;
+  message: Message;
+  convo: Conversation | undefined;
+}) {
+  const openMenu = useMenu();
+  const isOffered = useApp(() => canUseAsAvatar(message));
+  const choose = useAction(async (button: HTMLElement) => {
+    const run = await openMenu(button, { name: "Set as avatar", entries: avatarVerbs(here.app) });
+    await run?.(here, message, convo);
+  });
+  return (
+    isOffered && (
+      <MediaActionIcon
+        icon="portrait"
+        label="Set as avatar"
+        aria-haspopup="menu"
+        onClick={({ currentTarget }) => choose.run(currentTarget)}
       />
     )
   );

@@ -1,0 +1,36 @@
+import { expect, test } from "vitest";
+import { inChat, inWindow } from "#test/at-home.ts";
+import { mediaFrom } from "#test/show-media.ts";
+
+test("a photo becomes the user's picture, or that of a group which they run", {
+  timeout: 120_000,
+}, async () => {
+  const { friend, page } = await inChat();
+  const button = (name: string | RegExp) => page.getByRole("dialog").last().getByRole("button", { name });
+  await inWindow(
+    page,
+    async ({ groups }, member) => void (await groups.admin.createGroup("Sailors", [member])),
+    friend.app.relayAccountId ?? "",
+  );
+  await mediaFrom(friend).photo();
+  await page
+    .getByTestId(/^media-\d+$/)
+    .getByRole("button")
+    .filter({ has: page.locator("img") })
+    .click();
+
+  await button("Set as avatar").click();
+  await page.getByRole("menuitem", { name: "My Avatar" }).click();
+  await button("Use photo").click();
+  await page.getByText("Profile picture updated").waitFor();
+
+  await button("Set as avatar").click();
+  await page.getByRole("menuitem", { name: "Group Avatar" }).click();
+  await button(/Sailors/).click();
+  await button("Use photo").click();
+  await page.getByText("Group photo updated").waitFor();
+  const haveOne = await inWindow(page, ({ avatars, conversations, relayAccountId }) =>
+    [relayAccountId, conversations.all.find(({ group }) => group)].map((who) => Boolean(avatars.pathOf(who))),
+  );
+  expect(haveOne).toEqual([true, true]);
+});
