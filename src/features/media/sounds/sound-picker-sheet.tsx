@@ -55,7 +55,9 @@ export function SoundPickerSheet({
   const pickTrack = useAction(async () => {
     try {
       const [file] = await program.platform.desk.chooseFiles({ kinds: ["audio/*"] });
-      if (file && !here.gone) await choose(await media.sounds.keepRingTrack(file));
+      const kept = file && (await media.sounds.keepRingTrack(file));
+      // Closing the sheet deletes the tracks that aren't chosen, also one that is still being copied.
+      if (kept && !here.gone) await choose(kept);
     } catch (error) {
       refuse("ring_track_fail", error);
     }

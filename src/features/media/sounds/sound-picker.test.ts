@@ -1,0 +1,46 @@
+import { expect, test } from "vitest";
+import { accessibilityFaults } from "#test/accessibility.ts";
+import { atHome, friendOf, inWindow } from "#test/at-home.ts";
+import { goToSettings } from "#test/in-settings.ts";
+import { sample } from "#test/samples.ts";
+import { gone, launched } from "#test/window.ts";
+
+test("a general track and a contact's both play after a restart, and so do the tunes", {
+  timeout: 120_000,
+}, async () => {
+  const home = await atHome();
+  const { page } = home;
+  const friend = await friendOf(home);
+  async function chooseTrack(name: string): Promise<void> {
+    const [chooser] = await Promise.all([
+      page.waitForEvent("filechooser"),
+      page.getByTestId("sound-track-pick").click(),
+    ]);
+    await chooser.setFiles({ name, mimeType: "audio/mp4", buffer: Buffer.from(sample("note.m4a")) });
+    await page.getByTestId("sound-track").getByText(name).waitFor();
+    expect(await accessibilityFaults(page)).toEqual([]);
+    await page.keyboard.press("Escape");
+    await gone(page.getByTestId("barrier"));
+  }
+
+  await goToSettings(page, "Notifications", "Ringtone");
+  await chooseTrack("Song.m4a");
+  await page.getByTestId("sound-ringtone").getByText("Song.m4a").waitFor();
+  await inWindow(page, ({ pages }) => pages.closeAll());
+  await page.getByTestId(`chat-${friend.chatId}`).click();
+  await page.getByTestId("chat-header-name").click();
+  await page.getByRole("button", { name: "Ringtone" }).click();
+  await page.getByText("The ringtone in Settings: Song.m4a").waitFor();
+  await chooseTrack("Hers.m4a");
+
+  await page.reload();
+  await launched(page);
+  await page.keyboard.press("a");
+  // A preview fails for what doesn't play, and ends by itself.
+  const played = await inWindow(page, async ({ calls, contacts, media }) => {
+    const choices = [calls.preferences.ringtone, ...contacts.contactRingtones.values(), "pulse"];
+    for (const choice of choices) await media.sounds.togglePreview(choice, "ringtone");
+    return choices.map((choice) => choice.split("|").at(-1));
+  });
+  expect(played).toEqual(["Song.m4a", "Hers.m4a", "pulse"]);
+});
