@@ -13,11 +13,13 @@ test("a photo becomes the user's picture, or that of a group which they run", {
     friend.app.relayAccountId ?? "",
   );
   await mediaFrom(friend).photo();
-  await page
-    .getByTestId(/^media-\d+$/)
-    .getByRole("button")
-    .filter({ has: page.locator("img") })
-    .click();
+  const id = await inWindow(page, async (app) => {
+    const found = () =>
+      app.conversations.all.flatMap(({ messages }) => messages).find((one) => one.mediaPath);
+    await app.until(() => found() !== undefined);
+    return found()?.id;
+  });
+  await page.getByTestId(`media-${id}`).getByRole("button").click();
 
   await button("Set as avatar").click();
   await page.getByRole("menuitem", { name: "My Avatar" }).click();

@@ -1,9 +1,11 @@
+import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, friendOf, inWindow } from "#test/at-home.ts";
 import { goToSettings } from "#test/in-settings.ts";
-import { sample } from "#test/samples.ts";
 import { gone, launched } from "#test/window.ts";
+
+const shortTrack = readFileSync(new URL("../../../../assets/audio/notify_buzz.wav", import.meta.url));
 
 test("a general track and a contact's both play after a restart, and so do the tunes", {
   timeout: 120_000,
@@ -16,7 +18,7 @@ test("a general track and a contact's both play after a restart, and so do the t
       page.waitForEvent("filechooser"),
       page.getByTestId("sound-track-pick").click(),
     ]);
-    await chooser.setFiles({ name, mimeType: "audio/mp4", buffer: Buffer.from(sample("note.m4a")) });
+    await chooser.setFiles({ name, mimeType: "audio/wav", buffer: shortTrack });
     await page.getByTestId("sound-track").getByText(name).waitFor();
     expect(await accessibilityFaults(page)).toEqual([]);
     await page.keyboard.press("Escape");
@@ -24,14 +26,14 @@ test("a general track and a contact's both play after a restart, and so do the t
   }
 
   await goToSettings(page, "Notifications", "Ringtone");
-  await chooseTrack("Song.m4a");
-  await page.getByTestId("sound-ringtone").getByText("Song.m4a").waitFor();
+  await chooseTrack("Song.wav");
+  await page.getByTestId("sound-ringtone").getByText("Song.wav").waitFor();
   await inWindow(page, ({ pages }) => pages.closeAll());
   await page.getByTestId(`chat-${friend.chatId}`).click();
   await page.getByTestId("chat-header-name").click();
   await page.getByRole("button", { name: "Ringtone" }).click();
-  await page.getByText("The ringtone in Settings: Song.m4a").waitFor();
-  await chooseTrack("Hers.m4a");
+  await page.getByText("The ringtone in Settings: Song.wav").waitFor();
+  await chooseTrack("Hers.wav");
 
   await page.reload();
   await launched(page);
@@ -42,5 +44,5 @@ test("a general track and a contact's both play after a restart, and so do the t
     for (const choice of choices) await media.sounds.togglePreview(choice, "ringtone");
     return choices.map((choice) => choice.split("|").at(-1));
   });
-  expect(played).toEqual(["Song.m4a", "Hers.m4a", "pulse"]);
+  expect(played).toEqual(["Song.wav", "Hers.wav", "pulse"]);
 });
