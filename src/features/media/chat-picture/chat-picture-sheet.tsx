@@ -6,13 +6,8 @@ import { SheetLine } from "#ui/over/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
+import { pickOnePhoto } from "../cropping/pick-one-photo.ts";
 import styles from "./chat-picture-sheet.module.css";
-import { noPicture } from "./chat-pictures.ts";
-
-const kinds = ["image/jpeg", "image/png", "image/webp", "image/gif"];
-
-/** In bytes, since the file is read whole. */
-const largestFile = 64 << 20;
 
 type Wish = "pick" | "remove";
 
@@ -31,12 +26,8 @@ export async function showChatPictureSheet(here: Place, conversation: Conversati
 }
 
 async function pick(here: Place, conversation: Conversation): Promise<string | undefined> {
-  const { media, program } = here.app;
-  const [file] = await program.platform.desk.chooseFiles({ kinds });
-  if (!file || here.gone) return undefined;
-  return file.size > largestFile
-    ? noPicture
-    : media.chatPictures.setChatPicture(conversation, await file.read());
+  const photo = await pickOnePhoto(here, { title: "Chat background", longest: 2400 });
+  return photo && !here.gone ? here.app.media.chatPictures.setChatPicture(conversation, photo) : undefined;
 }
 
 async function remove(here: Place, conversation: Conversation): Promise<string | undefined> {

@@ -13,7 +13,7 @@ import { isPassing } from "../receiving/fetch-blob.ts";
 import type { Retriable } from "../transfers.ts";
 import { isShrunk, shrinkChatPicture } from "./shrink.ts";
 
-export const noPicture = "That file is not a picture Velmura can read.";
+const noPicture = "That file is not a picture Velmura can read.";
 const notSent = "The picture could not be sent. Try again when you are online.";
 
 /** Any date, and room for later ones. */

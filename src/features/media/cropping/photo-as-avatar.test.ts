@@ -1,6 +1,14 @@
 import { expect, test } from "vitest";
+import type { Message } from "#records/message.ts";
 import { inChat, inWindow } from "#test/at-home.ts";
 import { mediaFrom } from "#test/show-media.ts";
+import { canUseAsAvatar } from "./photo-as-avatar.tsx";
+
+test("a photo that its sender wants kept in the chat isn't offered as an avatar", () => {
+  const photo = { mediaKind: "image", mediaPath: "photo.enc", perms: 0 } as Message;
+  const limits = [{}, { perms: 1 }, { perms: 2 }, { viewOnce: true }];
+  expect(limits.map((limit) => canUseAsAvatar({ ...photo, ...limit }))).toEqual([true, false, false, false]);
+});
 
 test("a photo becomes the user's picture, or that of a group which they run", {
   timeout: 120_000,
