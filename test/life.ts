@@ -29,6 +29,7 @@ export class Life {
       speaker: machine.speaker,
       rtc: machine.rtc,
       clock: this.clock,
+      display: machine.display,
       log: (...event) => void (this.#ended || machine.log(...event)),
       files: this.#untilEnd(machine.files),
       exports: this.#untilEnd(this.shared.watch(machine.exports)),

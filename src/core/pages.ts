@@ -51,7 +51,9 @@ export class Pages extends Family {
   /** What the way back would end. */
   get top(): Page | Step | undefined {
     const [page, step] = [this.stack.at(-1), this.#steps.at(-1)];
-    return page && step && page.layer === step.layer && step.id > page.id ? step : (page ?? step);
+    if (!page || !step) return page ?? step;
+    const above = layerOrder.indexOf(step.layer) - layerOrder.indexOf(page.layer);
+    return (above === 0 ? step.id > page.id : above > 0) ? step : page;
   }
 
   open<Props extends object, Answer = void>(

@@ -58,6 +58,8 @@ export function startChromium(chromium: string, profile: string, address: string
     `--user-data-dir=${profile}`,
     "--no-first-run",
     "--no-default-browser-check",
+    // A call may ring before the user has touched the window.
+    "--autoplay-policy=no-user-gesture-required",
     ...staysAwake,
     ...asRoot,
   ];

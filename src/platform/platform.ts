@@ -35,6 +35,7 @@ export interface Platform {
   readonly speaker: Speaker;
   readonly power: Power;
   readonly front: Front;
+  readonly display: Display;
   readonly deepLinks: DeepLinks;
   /**
    * The encrypted history of one account slot, which runs in a thread beside its file. Each call gives a new one
@@ -664,4 +665,16 @@ export interface Front {
   readonly visible: boolean;
   /** Returns a function that removes the listener. */
   follow(change: () => void): () => void;
+}
+
+/** The computer's own screen. */
+export interface Display {
+  /** The system's lock is up. False wherever that isn't known. */
+  readonly locked: boolean;
+  /** Returns a function that removes the listener. */
+  follow(change: () => void): () => void;
+  /** Asks the user, in answer to a tap, whether Velmura may know of the lock. Gives whether it does now. */
+  askToSeeLock(): Promise<boolean>;
+  /** Keeps it on, and so the computer awake, whenever the window can be seen. Returns a function that ends that. */
+  keepAwake(): () => void;
 }

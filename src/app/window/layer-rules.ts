@@ -5,19 +5,25 @@ import type { AppState } from "../app-state.ts";
 const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   // Nothing of the chats is drawn behind the lock, and what was open above them is closed.
   main: (app) => !isLockShown(app),
+  call: (app) => app.calls.screen.isOnScreen && !isLockShown(app),
   lock: isLockShown,
-  tour: (app) => isTourDue(app) && !isLockShown(app),
+  // The lock has dropped the keys, so all that a call can do there is ring.
+  callAboveLock: (app) => app.calls.ring.wakeCid !== undefined && isLockShown(app),
+  phoneLocked: ({ calls }) => calls.keyguard.phoneLocked && calls.engine.phase === "idle",
+  tour: (app) => isTourDue(app) && isInView(app),
   signUpFull: ({ accounts }) => accounts.betaFullCap !== undefined,
   desktopSignUpClosed: ({ onboarding }) => onboarding.desktopSignupClosed,
   regionClosed: ({ onboarding }) => onboarding.regionUnavailable,
-  update: ({ connection, program }) => connection.upgradeRequired || program.updates.isDue,
-  pinSetUp: (app) => isAccountShown(app) && !isLockShown(app) && needsPin(app) && !isSignedOut(app),
+  update: (app) => (app.connection.upgradeRequired || app.program.updates.isDue) && mayInterrupt(app),
+  pinSetUp: (app) =>
+    isAccountShown(app) && !isLockShown(app) && mayInterrupt(app) && needsPin(app) && !isSignedOut(app),
   securityAlert: (app) =>
     isAccountShown(app) &&
-    !isLockShown(app) &&
+    isInView(app) &&
     (!!app.securityAlerts.securityAlert || app.connection.signInNeeded),
   held: (app) => isAccountShown(app) && isHeld(app),
-  numberCheck: (app) => isAccountShown(app) && !isLockShown(app) && app.connection.numberVerifyDue,
+  numberCheck: (app) =>
+    isAccountShown(app) && !isLockShown(app) && mayInterrupt(app) && app.connection.numberVerifyDue,
   pinResetWait: (app) => isAccountShown(app) && app.accountPin.pinResetWaitUntil !== undefined,
   launch: ({ launch }) => launch.phase !== "gone",
   duressRecording: ({ quiet }) => quiet.duressRecording,
@@ -35,6 +41,16 @@ export function layersOf(app: AppState): LayerName[] {
 function isLockShown({ appLock, onboarding, start }: AppState): boolean {
   const isClosed = appLock.appLockEnabled && appLock.locked;
   return start.bootstrapped && onboarding.onboarded && isClosed && !start.keysOutOfReach;
+}
+
+/** Neither Velmura nor the computer is locked. */
+function isInView(app: AppState): boolean {
+  return !isLockShown(app) && !app.calls.keyguard.phoneLocked;
+}
+
+/** What takes the whole window waits for the end of a call, and for the computer to be unlocked. */
+function mayInterrupt({ calls }: AppState): boolean {
+  return calls.engine.phase === "idle" && !calls.keyguard.phoneLocked;
 }
 
 /** Whoever looks at the quiet session isn't told how the real account is. */

@@ -18,12 +18,19 @@ import styles from "./layers.module.css";
 import { PageStack } from "./page-stack.tsx";
 
 const gates = () => import("#features/security/gates/service-gates.tsx");
+const callHost = () => import("#features/calls/screen/call-host.tsx");
+const lockedScreens = () => import("#features/calls/ringing/locked-screens.tsx");
+
+const DockedCall = lazyView(callHost, "DockedCall");
 
 /** A feature adds its screen here. `layer-rules.ts` says when it is shown, and `layer-order.ts` where. */
 const screens: Partial<Record<LayerName, ComponentType>> = {
   main: FirstScreen,
+  call: lazyView(callHost, "CallHost"),
   // In the first script, since a locked start begins with it.
   lock: LockScreen,
+  callAboveLock: lazyView(lockedScreens, "LockedRingCard"),
+  phoneLocked: lazyView(lockedScreens, "LockedPhoneCover"),
   tour: lazyView(() => import("#features/home/tour-overlay.tsx"), "TourOverlay"),
   signUpFull: lazyView(gates, "BetaFullScreen"),
   desktopSignUpClosed: lazyView(gates, "DesktopSignupClosedScreen"),
@@ -44,7 +51,12 @@ const screens: Partial<Record<LayerName, ComponentType>> = {
 };
 
 /** Layers that leave what lies below usable: cards, pills and the launch picture. */
-const small: ReadonlySet<LayerName> = new Set(["securityAlert", "launch", "duressRecording"]);
+const small: ReadonlySet<LayerName> = new Set([
+  "callAboveLock",
+  "securityAlert",
+  "launch",
+  "duressRecording",
+]);
 
 export function Layers() {
   // Of an account that is being left, nothing is shown until the next one is there. The quiet switch must not look like a start.
@@ -84,13 +96,21 @@ function ShownLayers() {
 
 function MainBackground({ children }: { children: ReactNode }) {
   const still = useMedia("(prefers-reduced-motion: reduce)");
-  const { calm, spares } = useApp(({ power, settings }) => ({
+  const { calm, docked, spares } = useApp(({ calls, power, settings }) => ({
     calm: settings.calmMode,
-    spares: power.lowPowerEffective,
+    docked: calls.screen.isDocked,
+    spares: power.lowPowerEffective || calls.screen.isOnScreen,
   }));
   return (
     <AmbientBackground still={still || calm || spares} calm={calm}>
-      {children}
+      <div className={styles.main}>
+        {docked && (
+          <div className={styles.dock}>
+            <DockedCall />
+          </div>
+        )}
+        <div className={styles.pages}>{children}</div>
+      </div>
     </AmbientBackground>
   );
 }

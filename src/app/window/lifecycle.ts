@@ -42,6 +42,7 @@ export class Lifecycle extends Family {
     const at = clock.now();
     this.#last = { state, at };
     log("lifecycle", state, last && { after_s: Math.trunc((at - last.at) / 1000), was: last.state });
+    this.app.calls.ring.followWindow();
     if (state === "resumed") this.onAppResumed();
     if (state === "paused") this.onAppPaused();
     this.app.presence.setInForeground(state !== "paused");

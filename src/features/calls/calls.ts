@@ -5,6 +5,12 @@ import { IceServers } from "./ice-servers.ts";
 import { CallLog } from "./log/call-log.ts";
 import { CallPreferences } from "./preferences/call-preferences.ts";
 import { RingQuestion } from "./preferences/ring-question.ts";
+import { Answering } from "./ringing/answering.ts";
+import { Keyguard } from "./ringing/keyguard.ts";
+import { LateOffers } from "./ringing/late-offers.ts";
+import { Ring } from "./ringing/ring.ts";
+import { RingConnection } from "./ringing/ring-connection.ts";
+import { CallScreen } from "./screen/call-screen.ts";
 
 /** Calls by voice and video: the engine that runs one, and all that rings for it, shows it and keeps it. */
 export class Calls extends Door {
@@ -14,4 +20,10 @@ export class Calls extends Door {
   readonly log = new CallLog(this.app, this.engine);
   readonly preferences = new CallPreferences(this.app);
   readonly ringQuestion = new RingQuestion(this.app);
+  readonly ring = new Ring(this.app, this.engine);
+  readonly answering = new Answering(this.app, this.engine);
+  readonly lateOffers = new LateOffers(this.app, this.engine);
+  readonly connection = new RingConnection(this.app, this.engine);
+  readonly keyguard = new Keyguard(this.app);
+  readonly screen = new CallScreen(this.app, this.engine);
 }

@@ -24,6 +24,7 @@ const taps = new Map<string, (app: AppState, tap: Tap) => unknown>([
       return about === "call" ? navigation.openCalls() : notices.wake.armWakeLanding();
     },
   ],
+  ["ring", ({ calls }, { about, action = "open", at }) => calls.answering.ringActionFor(about, action, at)],
   [
     "security",
     ({ accountPin }, { log }) => {

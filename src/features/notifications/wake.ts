@@ -137,7 +137,10 @@ export class Wake extends Family {
     const { http, platform, push } = program;
     const sleeper = { http, platform, push, secureStore, slot, relayUrl: connection.relayUrl };
     const isHushed = () => this.#isHushed();
-    this.app.aside("wake_line_fail", holdWakeLine({ ...sleeper, isHushed }, this.#line.signal));
+    this.app.aside(
+      "wake_line_fail",
+      holdWakeLine({ ...sleeper, isHushed, ringer: this.app.calls.ring }, this.#line.signal),
+    );
   }
 
   #isHushed(): boolean {

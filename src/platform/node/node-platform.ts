@@ -11,6 +11,7 @@ import {
   type DeepLinks,
   type Desk,
   type Device,
+  type Display,
   type Front,
   type Installer,
   type Microphone,
@@ -125,6 +126,12 @@ export class NodePlatform implements Platform {
   readonly power: Power = { read: async () => undefined };
   readonly deepLinks: DeepLinks = { follow: async () => {} };
   readonly front: Front = { inFront: false, visible: false, follow: () => () => {} };
+  readonly display: Display = {
+    locked: false,
+    follow: () => () => {},
+    askToSeeLock: async () => false,
+    keepAwake: () => () => {},
+  };
   readonly log: Platform["log"];
   readonly eventLog: EventLog;
   readonly #stores = new Map<Store, Thread>();

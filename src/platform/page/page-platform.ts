@@ -9,6 +9,7 @@ import { pageCameras } from "./codecs/cameras.ts";
 import { pageMicrophone } from "./codecs/microphone.ts";
 import { pageVideos } from "./codecs/videos.ts";
 import { pageDesk } from "./desk.ts";
+import { PageDisplay } from "./display.ts";
 import { pageFiles } from "./files.ts";
 import { pageFront } from "./front.ts";
 import { PageNotices } from "./notices/page-notices.ts";
@@ -64,6 +65,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     speaker: pageSpeaker,
     power: pagePower,
     front: pageFront,
+    display: new PageDisplay(),
     messageStore: (slot) => soon("messageStore", stores.of(slot)),
     rowFile: (slot) => soon("rowFile", rowFiles.of(slot)),
     log,

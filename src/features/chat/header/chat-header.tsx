@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { CallButtons } from "#features/calls/screen/call-buttons.tsx";
 import { showGroupInfoSheet } from "#features/groups/screens/show-group-screens.ts";
 import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -32,7 +33,12 @@ export function ChatHeader() {
       home={false}
       leading={useTwoPane() && <ListToggle />}
       title={<Title conversation={conversation} />}
-      actions={<ChatMenuButton />}
+      actions={
+        <>
+          <CallButtons conversation={conversation} />
+          <ChatMenuButton />
+        </>
+      }
       testId="chat-header"
     />
   );

@@ -1,3 +1,4 @@
+import { callPerson } from "#features/calls/screen/call-buttons.tsx";
 import { showChatPictureSheet } from "#features/media/chat-picture/chat-picture-sheet.tsx";
 import { showSoundPicker } from "#features/media/sounds/sound-picker.ts";
 import { SoundChoice } from "#features/notifications/sound-choice.ts";
@@ -23,6 +24,8 @@ const actions = {
   ...chatActions,
   avatar: ({ here, conversation, visit }) =>
     openHandleAvatar(here, conversation, (quote) => visit.draft.armReply(quote)),
+  call_audio: ({ here, conversation }) => callPerson(here, conversation, false),
+  call_video: ({ here, conversation }) => callPerson(here, conversation, true),
   search: ({ here, visit }) => showSearchSheet(here, visit),
   scrollto: ({ here, visit }) => showScrollToDatePicker(here, visit),
   disappear: ({ here, conversation }) => showDisappearingSheet(here, conversation),

@@ -9,11 +9,18 @@ const frontendsLast = 6 * 3_600_000;
 /** What is caught up with whenever the relay has let this device in, and from time to time while it does. */
 export class JoinHousekeeping {
   #timer: Timer | undefined;
+  #held: Timer | undefined;
   #frontendsAt: number | undefined;
 
   constructor(private readonly app: AppState) {}
 
+  /** A call that rings or connects comes first. */
   run(): void {
+    this.stop();
+    this.#held = this.app.calls.connection.afterCallSettles(() => this.#catchUp());
+  }
+
+  #catchUp(): void {
     const { clock, lifecycle, outbox, peerKeys, receipts, redrive } = this.app;
     const tasks = {
       publish_pq: () => peerKeys.publishPqPrekey(),
@@ -22,7 +29,6 @@ export class JoinHousekeeping {
       frontends: () => this.#refreshFrontends(),
     };
     for (const [name, task] of Object.entries(tasks)) this.app.aside(`${name}_fail`, task());
-    this.stop();
     let ticks = 0;
     this.#timer = clock.every(redriveEvery, async () => {
       ticks++;
@@ -33,6 +39,7 @@ export class JoinHousekeeping {
   }
 
   stop(): void {
+    this.#held?.stop();
     this.#timer?.stop();
     this.#timer = undefined;
   }

@@ -33,6 +33,8 @@ type Offer = (partner: Partner) => ContactRow | false | "" | undefined;
 
 /** The buttons below the name. */
 const actions: Offer[] = [
+  ({ account }) => account && { key: "call_audio", icon: "call", title: "Audio" },
+  ({ account }) => account && { key: "call_video", icon: "videocam", title: "Video" },
   ({ conversation }) => ({
     key: "search",
     icon: "search",

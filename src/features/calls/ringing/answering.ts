@@ -1,0 +1,137 @@
+import { Family } from "#core/family.ts";
+import type { AppState } from "#core/hall.ts";
+import type { Timer } from "#platform/clock.ts";
+import type { CallEngine } from "../engine/call-engine.ts";
+import type { CallSession } from "../engine/call-session.ts";
+import { callCid } from "../engine/signalling/call-id.ts";
+
+type Choice = "answer" | "decline";
+
+/** For so long a choice waits for its call, and an answer for the computer to be unlocked. */
+const patience = 60_000;
+
+/** Takes what the user chooses for a ringing call, on its screen or on its notice, also before the offer is here. */
+export class Answering extends Family {
+  /** The call whose answer is under way. */
+  #answer: { readonly call: CallSession; hint?: string | undefined } | undefined;
+  /** A choice that came before its call. It applies to that call alone, so a late tap opens no microphone to the next caller. */
+  #early: { readonly cid: string; readonly choice: Choice; readonly timeOut: Timer } | undefined;
+
+  constructor(app: AppState, engine: CallEngine) {
+    super(app);
+    engine.follow({
+      phase: (phase) => {
+        if (phase !== "incoming") this.#answer = undefined;
+      },
+      ringOver: (why, { callId }) => why !== "busy" && this.disarm(callCid(callId)),
+    });
+  }
+
+  get answering(): boolean {
+    return this.#answer !== undefined;
+  }
+
+  get answeringHint(): string | undefined {
+    return this.#answer?.hint;
+  }
+
+  /** The user has answered a call that hasn't arrived yet. */
+  get ringLanding(): boolean {
+    return this.#early?.choice === "answer";
+  }
+
+  /** `tap` is false for an answer from elsewhere than the call's screen. */
+  async acceptIncomingCall({ tap = true } = {}): Promise<void> {
+    const { calls, log, settings } = this.app;
+    const { current: call, phase } = calls.engine;
+    if (!call || phase !== "incoming") return log("call", "accept_not_ringing", { phase, tap });
+    if (this.#answer) return log("call", "accept_dup_tap");
+    const answer = { call };
+    this.#answer = answer;
+    this.app.changed();
+    try {
+      const isHeld = calls.keyguard.phoneLocked && !settings.answerCallsWithoutUnlock;
+      if (!isHeld || (await this.#unlockFor(answer))) await calls.engine.accept();
+    } finally {
+      if (this.#answer === answer) this.#answer = undefined;
+      this.app.changed();
+    }
+  }
+
+  /** What was done on the notice of a call, or on its card above the lock. `at` is when, if it had to wait for a window. */
+  async ringActionFor(cid: string, action: string, at?: number): Promise<void> {
+    const { calls, clock, log } = this.app;
+    if (at !== undefined && clock.now() - at > patience)
+      return log("call", "ring_action_stale", { a: action });
+    const { current, phase } = calls.engine;
+    const isHere = current !== undefined && callCid(current.callId) === cid;
+    const ringing = isHere && phase === "incoming";
+    log("call", "wake_ring_action", { a: action, ringing });
+    // A tap on the notice itself has brought up the window, which shows the call.
+    if (action !== "answer" && action !== "decline") return;
+    if (ringing) return this.#act(action);
+    if (isHere) return log("call", "notif_answer_ignored", { phase });
+    this.#armRing(cid, action);
+  }
+
+  ringArmedFor(cid: string): Choice | undefined {
+    return this.#early?.cid === cid ? this.#early.choice : undefined;
+  }
+
+  /** For a call that has just begun to ring. Gives whether the user has chosen already, so that it needn't. */
+  applyEarlyAction(call: CallSession): boolean {
+    const cid = callCid(call.callId);
+    const choice = this.ringArmedFor(cid);
+    if (!choice) return false;
+    this.disarm(cid);
+    this.app.log("call", "wake_ring_applied", { answer: choice === "answer" });
+    const act = async () => {
+      // The engine is in the middle of the offer.
+      await undefined;
+      if (this.app.calls.engine.current === call) await this.#act(choice);
+    };
+    this.app.aside("ring_action_fail", act());
+    return true;
+  }
+
+  disarm(cid: string): void {
+    if (this.#early?.cid !== cid) return;
+    this.#early.timeOut.stop();
+    this.#early = undefined;
+    this.app.changed();
+  }
+
+  async #act(choice: Choice): Promise<void> {
+    if (choice === "answer") await this.acceptIncomingCall({ tap: false });
+    else this.app.calls.engine.reject();
+  }
+
+  #armRing(cid: string, choice: Choice): void {
+    const { calls, clock, log } = this.app;
+    const timeOut = clock.after(patience, () => {
+      log("call", "ring_settled");
+      this.disarm(cid);
+    });
+    this.#early?.timeOut.stop();
+    this.#early = { cid, choice, timeOut };
+    calls.ring.silence(cid);
+    if (choice === "answer") calls.connection.noteRingWake();
+    calls.connection.bringUp();
+    this.app.changed();
+  }
+
+  /** Tells the caller to wait, and waits. Gives whether the computer was unlocked while this call still rang. */
+  async #unlockFor(answer: { call: CallSession; hint?: string | undefined }): Promise<boolean> {
+    const { calls, clock, log } = this.app;
+    log("call", "accept_unlock_prompt");
+    answer.hint = "Unlock to answer";
+    calls.engine.holdForUnlock();
+    this.app.changed();
+    const ok = await clock.within(patience, (late) => calls.keyguard.unlockPhone(late)).catch(() => false);
+    answer.hint = undefined;
+    const { current, phase } = calls.engine;
+    if (ok && current === answer.call && phase === "incoming") return true;
+    log("call", "accept_unlock_fail", { ok, phase });
+    return false;
+  }
+}

@@ -1,0 +1,55 @@
+import { Family } from "#core/family.ts";
+import type { AppState } from "#core/hall.ts";
+import { RecentMap } from "#core/recent-map.ts";
+import type { Timer } from "#platform/clock.ts";
+import type { CallEngine } from "../engine/call-engine.ts";
+import type { CallEndReason, CallSession } from "../engine/call-session.ts";
+
+/** What became of the call lies right behind its offer in the queue. */
+const heldFor = 4000;
+const mostSettled = 64;
+
+/** An offer that comes too late to ring is a missed call, unless another device of the user has answered or declined it. */
+export class LateOffers extends Family {
+  /** Both by caller and call, since anybody may name another's call. */
+  readonly #held = new Map<string, { call: CallSession; timer: Timer }>();
+  readonly #settled = new RecentMap<true>(mostSettled);
+
+  constructor(app: AppState, engine: CallEngine) {
+    super(app);
+    engine.follow({
+      ringOver: (why, call) => why === "stale" && this.#holdStaleRing(call),
+      control: (from, message) => {
+        const name = nameOf(from, message.callId);
+        if (message.kind === "answered") this.#settleStaleRing(name, "answeredElsewhere");
+        if (message.kind === "end" && message.reason === "declined") this.#settleStaleRing(name, "declined");
+      },
+    });
+  }
+
+  /** Their offers are gone from the relay, and the history is about to close. */
+  override hangUp(): void {
+    for (const name of this.#held.keys()) this.#settleStaleRing(name, "noAnswer");
+  }
+
+  #holdStaleRing(call: CallSession): void {
+    const name = nameOf(call.peer, call.callId);
+    if (this.#held.has(name) || this.#settled.get(name)) return;
+    const timer = this.app.clock.after(heldFor, () => this.#settleStaleRing(name, "noAnswer"));
+    this.#held.set(name, { call, timer });
+  }
+
+  #settleStaleRing(name: string, reason: CallEndReason): void {
+    const held = this.#held.get(name);
+    if (!held) return;
+    this.#held.delete(name);
+    held.timer.stop();
+    this.#settled.set(name, true);
+    this.app.log("call", "stale_ring_logged", { how: reason });
+    this.app.calls.log.recordCall(held.call, reason, 0);
+  }
+}
+
+function nameOf(peer: string, callId: string): string {
+  return `${peer} ${callId}`;
+}

@@ -1,0 +1,263 @@
+import { expect, test } from "vitest";
+import { listenForWakes } from "#app/unattended.ts";
+import { layersOf } from "#app/window/layer-rules.ts";
+import type { Display, Front, Speaker } from "#platform/platform.ts";
+import { pickUp, ring, untilConnected } from "#test/calls.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
+import type { Phone } from "#test/phone.ts";
+
+const [ringtone, ringback] = ["audio/ringtone.wav", "audio/ringback.wav"];
+const nameless = "Velmura call: Incoming call";
+
+/** Two friends at one desk: they share a speaker, a screen with its lock, and a window that isn't in front. */
+async function atOneDesk() {
+  const sounding = new Set<string>();
+  const speaker: Speaker = {
+    allowed: true,
+    play: (sound, { signal } = {}) =>
+      new Promise((resolve) => {
+        const name = "asset" in sound ? sound.asset : sound.address;
+        sounding.add(name);
+        signal?.addEventListener("abort", () => resolve(void sounding.delete(name)));
+      }),
+  };
+  const followers = new Set<() => void>();
+  const follow = (change: () => void) => {
+    followers.add(change);
+    return () => void followers.delete(change);
+  };
+  const front = { inFront: false, visible: true, follow } satisfies Front as Front;
+  const desk = { awake: 0 };
+  const display: Display = {
+    locked: false,
+    follow,
+    askToSeeLock: async () => true,
+    keepAwake() {
+      desk.awake++;
+      return () => void desk.awake--;
+    },
+  };
+  const people = await friends({ parts: { display, front, speaker } });
+  const { a, b, atB } = people;
+  b.screen.allowed = true;
+  await b.app.contacts.renameContact(atB, "Ada");
+  b.app.lifecycle.follow();
+  async function change<Part extends object>(part: Part, to: Partial<Part>): Promise<void> {
+    Object.assign(part, to);
+    for (const follower of followers) follower();
+    await a.clock.settle();
+  }
+  return {
+    ...people,
+    desk,
+    heard: () => [...sounding].sort(),
+    setInFront: (inFront: boolean) => change(front, { inFront }),
+    lockComputer: (locked: boolean) => change(display, { locked }),
+  };
+}
+
+async function lock({ app, clock }: Phone): Promise<void> {
+  await app.appLock.setAppPin("830571");
+  await app.appLock.setAppLockEnabled(true);
+  await app.appLock.lockNow();
+  await clock.settle();
+}
+
+async function unlock({ app, clock }: Phone): Promise<void> {
+  await app.appLock.unlock();
+  await clock.skip(seconds(1));
+}
+
+async function choose({ clock, screen }: Phone, action: string, notice = screen.all.at(-1)): Promise<void> {
+  screen.tap(notice, { action });
+  await clock.skip(untilConnected);
+}
+
+async function giveUp({ app, clock }: Phone): Promise<void> {
+  await app.calls.engine.hangUp();
+  await clock.skip(seconds(3));
+}
+
+const phases = (...all: Phone[]) => all.map(({ app }) => app.calls.engine.phase);
+const reasons = ({ app }: Phone) => app.calls.log.entries.map(({ reason }) => reason);
+
+test("a call rings with its tones, has a notice only while the window isn't in front, and is answered on it", async () => {
+  const { a, b, desk, heard, setInFront } = await atOneDesk();
+  await ring(a, b, true);
+  expect([heard(), b.screen.texts]).toEqual([[ringback, ringtone], [":Ada: Incoming video call"]]);
+  await setInFront(true);
+  expect([heard(), b.screen.texts]).toEqual([[ringback, ringtone], []]);
+  await setInFront(false);
+  await choose(b, "answer");
+  expect([phases(a, b), heard(), b.screen.texts, desk.awake]).toEqual([["active", "active"], [], [], 2]);
+  await giveUp(a);
+  expect(desk.awake).toBe(0);
+});
+
+test.each([
+  ["the caller", "a", "callHideMyIdentity"],
+  ["the callee", "b", "callHidePeerIdentity"],
+] as const)(
+  "the notice names nobody when %s wishes that, and goes when it is declined",
+  async (_, who, wish) => {
+    const people = await atOneDesk();
+    const { a, b } = people;
+    await people[who].app.settings.set(wish, true);
+    await ring(a, b);
+    expect(b.screen.texts).toEqual([nameless]);
+    await choose(b, "decline");
+    expect([a.app.calls.engine.endReason, people.heard()]).toEqual(["declined", []]);
+  },
+);
+
+test("a late click on an old notice opens the microphone neither to the call that rings nor to the next", async () => {
+  const { a, b } = await atOneDesk();
+  await ring(a, b);
+  const old = b.screen.all.at(-1);
+  await giveUp(a);
+  await choose(b, "answer", old);
+  await ring(a, b);
+  await choose(b, "answer", old);
+  expect([phases(b), b.rtc.tracks]).toEqual([["incoming"], []]);
+});
+
+test("behind the lock a call rings without a name, and an answer holds until the unlock", async () => {
+  const { a, b, heard } = await atOneDesk();
+  await lock(b);
+  await ring(a, b);
+  expect([b.screen.texts, heard()]).toEqual([[nameless], [ringback, ringtone]]);
+  expect(layersOf(b.app)).toContain("callAboveLock");
+  await choose(b, "answer");
+  await b.clock.skip(seconds(10));
+  expect([heard(), b.rtc.tracks]).toEqual([[ringback], []]);
+
+  await unlock(b);
+  expect([phases(a, b), b.screen.all.length]).toEqual([["active", "active"], 1]);
+  expect(layersOf(b.app)).not.toContain("callAboveLock");
+});
+
+test("a call that is declined behind the lock is declined at the unlock, and one that is left alone rings on", async () => {
+  const { a, b, heard } = await atOneDesk();
+  await lock(b);
+  await ring(a, b);
+  await choose(b, "decline");
+  expect(layersOf(b.app)).not.toContain("callAboveLock");
+  await unlock(b);
+  expect(a.app.calls.engine.endReason).toBe("declined");
+
+  await b.clock.skip(seconds(3));
+  await lock(b);
+  await ring(a, b);
+  await unlock(b);
+  expect([b.screen.texts, heard()]).toEqual([[":Ada: Incoming call"], [ringback, ringtone]]);
+});
+
+test.each([5, 120])(
+  "when the caller gives up behind the lock the ring ends, and an unlock %i s later finds one missed call and no answer",
+  async (later) => {
+    const { a, b, heard } = await atOneDesk();
+    await lock(b);
+    await ring(a, b);
+    await choose(b, "answer");
+    await giveUp(a);
+    expect([b.screen.texts, heard(), b.app.calls.ring.wakeCid]).toEqual([[], [], undefined]);
+    await b.clock.skip(seconds(later));
+    await unlock(b);
+    await b.clock.skip(seconds(5));
+    expect([reasons(b), b.rtc.tracks, heard()]).toEqual([["noAnswer"], [], []]);
+  },
+);
+
+test("a ring behind the lock ends by itself when the line is cut before the caller gives up", async () => {
+  const { a, b, heard } = await atOneDesk();
+  await lock(b);
+  await ring(a, b);
+  b.wire.cut();
+  await b.clock.skip(seconds(46));
+  expect([b.screen.texts, heard()]).toEqual([[], []]);
+});
+
+test.each([
+  ["answered", "answeredElsewhere", (tablet: Phone) => pickUp(tablet)],
+  ["declined", "declined", (tablet: Phone) => tablet.app.calls.engine.reject()],
+])(
+  "a call that another device has %s isn't missed on one that gets its offer late",
+  async (_, reason, act) => {
+    const { a, b } = await atOneDesk();
+    const tablet = await b.another();
+    await tablet.app.contacts.addContact("", "", a.app.relayAccountId ?? "");
+    await a.app.peerDevices.ensurePeerDeviceBundles(b.app.relayAccountId ?? "");
+    await lock(b);
+    await ring(a, b);
+    await act(tablet);
+    await b.clock.skip(minutes(2));
+    expect(b.screen.texts).toEqual([]);
+    await unlock(b);
+    await b.clock.skip(seconds(5));
+    expect(reasons(b)).toEqual([reason]);
+  },
+);
+
+test("without a window a call raises a notice, which goes with the ring", async () => {
+  const { a, b } = await atOneDesk();
+  const { build, platform } = b.program;
+  await platform.background.allow(true);
+  await b.program.stop();
+  const stop = new AbortController();
+  void listenForWakes(platform, build, stop.signal);
+  await ring(a, b);
+  await expect.poll(() => b.screen.texts).toEqual([nameless]);
+  await giveUp(a);
+  expect(b.screen.texts).toEqual([]);
+  stop.abort();
+});
+
+test("a locked computer covers the chats, and holds an answer back only where the user wants that", async () => {
+  const { a, b, lockComputer } = await atOneDesk();
+  await b.app.settings.set("answerCallsWithoutUnlock", false);
+  await lockComputer(true);
+  expect(layersOf(b.app)).toContain("phoneLocked");
+  await ring(a, b);
+  await choose(b, "answer");
+  await b.clock.skip(seconds(50));
+  expect([
+    b.app.calls.answering.answeringHint,
+    a.app.calls.engine.current?.waitingUnlock,
+    b.rtc.tracks,
+  ]).toEqual(["Unlock to answer", true, []]);
+  await lockComputer(false);
+  await b.clock.skip(untilConnected);
+  expect([phases(a, b), b.app.calls.answering.answering]).toEqual([["active", "active"], false]);
+
+  await giveUp(a);
+  await b.app.settings.set("answerCallsWithoutUnlock", true);
+  await lockComputer(true);
+  await ring(a, b);
+  await choose(b, "answer");
+  expect(phases(a, b)).toEqual(["active", "active"]);
+});
+
+test("an answer that waited for the computer's lock in vain doesn't take the next call", async () => {
+  const { a, b, lockComputer } = await atOneDesk();
+  await b.app.settings.set("answerCallsWithoutUnlock", false);
+  await lockComputer(true);
+  await ring(a, b);
+  await choose(b, "answer");
+  await giveUp(a);
+  await ring(a, b);
+  await lockComputer(false);
+  expect([phases(b), b.rtc.tracks, b.app.calls.answering.answering]).toEqual([["incoming"], [], false]);
+});
+
+test("the catching up after a join waits for a ringing call, but not for long", async () => {
+  const { a, b } = await atOneDesk();
+  await lock(b);
+  await ring(a, b);
+  await unlock(b);
+  const housekeeping = () => b.log.join().match(/housekeeping_\w+/g);
+  await b.clock.skip(seconds(13));
+  expect(housekeeping()).toEqual(["housekeeping_held"]);
+  await b.clock.skip(seconds(2));
+  expect(housekeeping()).toEqual(["housekeeping_held", "housekeeping_run"]);
+});

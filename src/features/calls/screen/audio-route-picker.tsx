@@ -1,0 +1,50 @@
+import type { PageProps } from "#core/pages.ts";
+import { GradientIcon } from "#ui/elements/gradient.tsx";
+import type { IconName } from "#ui/elements/icon.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { SheetLine } from "#ui/over/sheet-line.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import type { AudioRoute, AudioRouteOption, AudioRoutes } from "../audio-routes.ts";
+
+export const routeIcons: Record<AudioRoute, IconName> = {
+  earpiece: "volumeDown",
+  speaker: "volumeUp",
+  headset: "headset",
+};
+
+/** Lets the user choose through which output a call is heard. */
+export async function showCallAudioRoutePicker(here: Place, routes: AudioRoutes): Promise<void> {
+  const options = await routes.availableAudioRoutes();
+  if (here.gone) return;
+  if (options.length === 0) return showVelmuraSnack(here, "No other sound output was found.");
+  const inUse = options.find(
+    ({ id, route }) => route === routes.route && (route !== "headset" || id === routes.routeDeviceId),
+  );
+  const chosen = await showVelmuraSheet(
+    here,
+    AudioOutputs,
+    { options, inUse },
+    { title: "Audio output", menu: true },
+  );
+  if (chosen) await routes.setAudioRoute(chosen);
+}
+
+interface AudioOutputsProps extends PageProps<AudioRouteOption> {
+  options: readonly AudioRouteOption[];
+  inUse: AudioRouteOption | undefined;
+}
+
+function AudioOutputs({ options, inUse, close }: AudioOutputsProps) {
+  const lang = useLang();
+  return options.map((option) => (
+    <SheetLine
+      key={option.id ?? option.route}
+      icon={routeIcons[option.route]}
+      label={option.route === "headset" ? ["{0}", option.label] : option.label}
+      trailing={option === inUse && <GradientIcon name="check" size={20} label={lang.tx("In use")} />}
+      onTap={() => close(option)}
+    />
+  ));
+}

@@ -1,0 +1,32 @@
+import { type Conversation, isFocus, isGroup, isSaved } from "#records/conversation.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+
+/** Calls the person whom this chat is with. The call's screen comes by itself. */
+export async function callPerson(here: Place, { contact }: Conversation, video: boolean): Promise<void> {
+  if (contact.accountId) await here.app.calls.engine.startCall(contact.accountId, video);
+  else showVelmuraSnack(here, "Calls need a connected :Handle", { duration: 1400 });
+}
+
+/** For the header of a chat with a person. */
+export function CallButtons({ conversation }: { conversation: Conversation }) {
+  const here = usePlace();
+  const { contact } = conversation;
+  const official = useApp(({ contacts }) => contacts.isOfficial(contact.accountId));
+  if (official || isGroup(contact) || isFocus(contact) || isSaved(contact)) return null;
+  return [false, true].map((video) => (
+    <IconButton
+      key={String(video)}
+      icon={video ? "videocam" : "call"}
+      size={24}
+      label={video ? "Video call" : "Voice call"}
+      style={{ color: "var(--icon-tone, var(--green))" }}
+      data-testid={video ? "chat-call-video" : "chat-call-audio"}
+      onClick={() => attempt(here, () => callPerson(here, conversation, video))}
+    />
+  ));
+}

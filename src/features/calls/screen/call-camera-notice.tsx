@@ -1,0 +1,41 @@
+import { useEffect, useState } from "react";
+import { useAppState } from "#ui/app-scope.tsx";
+import type { CallSession } from "../engine/call-session.ts";
+import styles from "./call-parts.module.css";
+import { CameraBlockedCard } from "./elements/camera-blocked-card.tsx";
+
+/** Tells the user of a video call that they aren't seen, and where the browser knows that, before they answer. */
+export function CallCameraNotice({ call }: { call: CallSession }) {
+  const refused = useCameraRefused();
+  const [dismissed, setDismissed] = useState(false);
+  if (dismissed || !(refused || call.audioOnlyFallback)) return null;
+  const body =
+    call.phase === "incoming"
+      ? "This video call will connect by voice: they will see your name, not your picture. Switch the camera on in Settings after the call to be seen."
+      : "You are on this call by voice: they cannot see you. Switch the camera on in Settings to be seen on your next call.";
+  return (
+    <div className={styles.cameraNotice}>
+      <CameraBlockedCard
+        body={body}
+        fallbackLabel="Continue with audio"
+        onFallback={() => setDismissed(true)}
+      />
+    </div>
+  );
+}
+
+function useCameraRefused(): boolean {
+  const { log } = useAppState();
+  const [refused, setRefused] = useState(false);
+  useEffect(() => {
+    navigator.permissions.query({ name: "camera" }).then(
+      ({ state }) => {
+        if (state === "denied") log("call", "cam_refused_at_ring", { p: state });
+        setRefused(state === "denied");
+      },
+      // Not every browser tells. The user then learns of it when the camera doesn't open.
+      () => {},
+    );
+  }, [log]);
+  return refused;
+}

@@ -1,0 +1,139 @@
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { Text } from "#ui/text/text.tsx";
+import type { CallSession } from "../engine/call-session.ts";
+import { routeIcons, showCallAudioRoutePicker } from "./audio-route-picker.tsx";
+import styles from "./call-parts.module.css";
+import { CallControlButton, type CallControlSpec } from "./elements/call-control-button.tsx";
+import { CallControlsCard } from "./elements/call-controls-card.tsx";
+
+interface CallControlsProps {
+  call: CallSession;
+  collapsed: boolean;
+  onToggle: (collapsed: boolean) => void;
+}
+
+type Control = (call: CallSession, here: Place) => CallControlSpec;
+
+/** A feature adds its control here. */
+const rows: Control[][] = [
+  [micControl, cameraControl, audioControl],
+  [recordControl, shareControl, endControl],
+];
+
+export function CallControls({ call, ...card }: CallControlsProps) {
+  const here = usePlace();
+  // The one thing that the controls show and the call doesn't have.
+  useApp(({ calls }) => calls.routes.route);
+  if (call.phase === "incoming") return <Answers />;
+  if (call.phase === "ended") return <div className={styles.noControls} />;
+  const specOf = (control: Control) => {
+    const { action, ...spec } = control(call, here);
+    return { ...spec, action: action && (() => attempt(here, action)) };
+  };
+  return <CallControlsCard rows={rows.map((row) => row.map(specOf))} {...card} />;
+}
+
+function Answers() {
+  const here = usePlace();
+  const { calls } = here.app;
+  const { answering, hint } = useApp(({ calls: { answering } }) => ({
+    answering: answering.answering,
+    hint: answering.answeringHint,
+  }));
+  const accept = () => attempt(here, () => calls.answering.acceptIncomingCall());
+  return (
+    <div className={styles.answers}>
+      <CallControlButton
+        big
+        icon="callEnd"
+        label="Decline"
+        tone="danger"
+        testId="call-decline-btn"
+        action={() => calls.engine.reject()}
+      />
+      <div className={styles.answer}>
+        <CallControlButton
+          big
+          icon="call"
+          testId="call-accept-btn"
+          {...(answering
+            ? { label: "Answering…", tone: "pending" }
+            : { label: "Accept", tone: "on", action: accept })}
+        />
+        {hint && (
+          <Text className={styles.hint} data-testid="call-answer-hint">
+            {hint}
+          </Text>
+        )}
+      </div>
+    </div>
+  );
+}
+
+function micControl({ muted }: CallSession, { app }: Place): CallControlSpec {
+  const control = { testId: "call-mic", action: () => app.calls.engine.toggleMute() };
+  return muted
+    ? { ...control, icon: "micOff", label: "Mic off", tone: "on" }
+    : { ...control, icon: "mic", label: "Mic", tone: "plain" };
+}
+
+function cameraControl({ camOn, phase, video, videoAsked }: CallSession, { app }: Place): CallControlSpec {
+  const { engine } = app.calls;
+  const control = { testId: "call-camera", icon: "videocam", label: "Camera", tone: "plain" } as const;
+  if (video) {
+    const look = camOn
+      ? control
+      : ({ ...control, icon: "videocamOff", label: "Cam off", tone: "on" } as const);
+    return { ...look, action: () => engine.toggleVideo() };
+  }
+  if (videoAsked) return { ...control, label: "Asking…", tone: "pending" };
+  return { ...control, action: phase === "active" ? () => engine.requestVideoUpgrade() : undefined };
+}
+
+function audioControl(_: CallSession, here: Place): CallControlSpec {
+  const { routes } = here.app.calls;
+  const action = () => showCallAudioRoutePicker(here, routes);
+  // The default output is the plain state, as the earpiece is on a phone.
+  const tone = routes.route === "headset" ? "on" : "plain";
+  return { testId: "call-audio", icon: routeIcons[routes.route], label: "Audio", tone, action };
+}
+
+/** This side has no recorder, so all that it does is say why. */
+function recordControl({ peerBlocksRecording }: CallSession, here: Place): CallControlSpec {
+  const [label, why] = peerBlocksRecording
+    ? ["Blocked", "They have turned off call recording in their settings — this call cannot be recorded."]
+    : ["Record", "Call recording isn't available on this device."];
+  return {
+    testId: "call-record",
+    icon: "lock",
+    label,
+    tone: "locked",
+    action: () => showVelmuraSnack(here, why),
+  };
+}
+
+function shareControl({ phase, screenLive, sharingScreen }: CallSession, here: Place): CallControlSpec {
+  const { engine } = here.app.calls;
+  const testId = "call-share";
+  if (sharingScreen) {
+    const control = { testId, icon: "stopScreenShare", action: () => engine.stopScreenShare() } as const;
+    return screenLive
+      ? { ...control, label: "Stop share", tone: "on" }
+      : { ...control, label: "Starting…", tone: "pending" };
+  }
+  async function start(): Promise<void> {
+    if (phase !== "active") return showVelmuraSnack(here, "Screen share works once the call is connected.");
+    const failure = await engine.startScreenShare();
+    if (failure && !here.gone) showVelmuraSnack(here, failure, { kind: "error" });
+  }
+  return { testId, icon: "screenShare", label: "Share", tone: "plain", action: start };
+}
+
+function endControl(_: CallSession, { app }: Place): CallControlSpec {
+  const action = () => app.calls.engine.hangUp();
+  return { testId: "call-end", icon: "callEnd", label: "End call", tone: "danger", action };
+}

@@ -1,0 +1,104 @@
+import { type ReactNode, useId } from "react";
+import { useAppState } from "#ui/app-scope.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { Text } from "#ui/text/text.tsx";
+import type { CallSession } from "../engine/call-session.ts";
+import styles from "./call-parts.module.css";
+
+/** What one side has asked of the other during a call. */
+export function CallQuestions({ call }: { call: CallSession }) {
+  const { engine } = useAppState().calls;
+  const asksRecording = call.peerAsksRecording && !call.peerRecording;
+  return (
+    <div className={styles.questions} aria-live="polite">
+      {asksRecording && call.phase === "active" && <RecordingQuestion call={call} />}
+      {call.peerAsksVideo && (
+        <Question look="brand" icon="videocam" title="Switch to video?">
+          <VelmuraButtonBar>
+            <VelmuraButton
+              label="Accept"
+              testId="video-upgrade-accept"
+              onPressed={() => engine.respondVideoUpgrade(true)}
+            />
+            <VelmuraButton
+              label="Reject"
+              kind="secondary"
+              testId="video-upgrade-reject"
+              onPressed={() => engine.respondVideoUpgrade(false)}
+            />
+          </VelmuraButtonBar>
+        </Question>
+      )}
+      {call.videoAsked && <Text className={styles.asked}>Video request sent…</Text>}
+    </div>
+  );
+}
+
+function RecordingQuestion({ call: { peerOffersNoExport, video } }: { call: CallSession }) {
+  const { engine } = useAppState().calls;
+  return (
+    <Question
+      look="danger"
+      icon="fiberManualRecord"
+      title={video ? "They want to record this video call" : "They want to record this call"}
+    >
+      <Text as="p">
+        {video
+          ? "Both of you on video, and both voices — only their Velmura recorder, only while you allow it. You see a Recording chip the whole time and can stop it any moment."
+          : "Only their Velmura recorder, only while you allow it — you see a Recording chip the whole time and can stop it any moment."}
+      </Text>
+      {peerOffersNoExport && (
+        <Text as="p">
+          {
+            "Accept, no sharing: it plays only in their Velmura, which never shares it, saves it out or shares its transcript."
+          }
+        </Text>
+      )}
+      <VelmuraButtonBar>
+        <VelmuraButton
+          label="Accept"
+          kind="danger"
+          testId="rec-consent-accept"
+          onPressed={() => engine.respondRecording(true)}
+        />
+        {peerOffersNoExport && (
+          <VelmuraButton
+            label="Accept, no sharing"
+            kind="secondary"
+            testId="rec-consent-accept-nx"
+            onPressed={() => engine.respondRecording(true, { noExport: true })}
+          />
+        )}
+        <VelmuraButton
+          label="Reject"
+          kind="secondary"
+          testId="rec-consent-reject"
+          onPressed={() => engine.respondRecording(false)}
+        />
+      </VelmuraButtonBar>
+    </Question>
+  );
+}
+
+interface QuestionProps {
+  look: "brand" | "danger";
+  icon: IconName;
+  title: string;
+  children: ReactNode;
+}
+
+function Question({ look, icon, title, children }: QuestionProps) {
+  const id = useId();
+  return (
+    <section className={styles.question} data-look={look} aria-labelledby={id}>
+      <div className={styles.title}>
+        <Icon name={icon} size={20} />
+        <Text as="h2" id={id} maxLines={2}>
+          {title}
+        </Text>
+      </div>
+      {children}
+    </section>
+  );
+}

@@ -1,0 +1,30 @@
+import { Icon } from "#ui/elements/icon.tsx";
+import { Text } from "#ui/text/text.tsx";
+import styles from "./camera-blocked-card.module.css";
+
+interface CameraBlockedCardProps {
+  body: string;
+  fallbackLabel: string;
+  onFallback: () => void;
+}
+
+/** Says that the user has refused the camera, and offers the way on without it. */
+export function CameraBlockedCard({ body, fallbackLabel, onFallback }: CameraBlockedCardProps) {
+  return (
+    <div className={styles.card} role="status" data-testid="camera-blocked-card">
+      <span className={styles.title}>
+        <Icon name="noPhotography" size={20} />
+        <Text>Camera access is off for Velmura</Text>
+      </span>
+      <Text as="p">{body}</Text>
+      <button
+        type="button"
+        className={styles.fallback}
+        data-testid="camera-blocked-fallback"
+        onClick={onFallback}
+      >
+        <Text>{fallbackLabel}</Text>
+      </button>
+    </div>
+  );
+}

@@ -1,0 +1,64 @@
+import { Icon } from "#ui/elements/icon.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
+import styles from "./docked-call-banner.module.css";
+
+interface DockedCallBannerProps {
+  title: string;
+  /** None while it connects. */
+  elapsed: string | undefined;
+  video: boolean;
+  muted: boolean;
+  onReturn: () => void;
+  onMute: () => void;
+  onEnd: () => void;
+}
+
+/** The bar of a call that goes on while the user is elsewhere in the application. */
+export function DockedCallBanner({
+  title,
+  elapsed,
+  video,
+  muted,
+  onReturn,
+  onMute,
+  onEnd,
+}: DockedCallBannerProps) {
+  const lang = useLang();
+  return (
+    <section className={styles.bar} aria-label={lang.tx("Velmura call")} data-testid="docked-call-banner">
+      <Icon name={video ? "videocam" : "call"} size={20} />
+      {/* "Return" beside it does the same for the keyboard. */}
+      <button
+        type="button"
+        tabIndex={-1}
+        className={styles.title}
+        data-testid="docked-call-title"
+        onClick={onReturn}
+      >
+        <Text maxLines={1} slots={[title, elapsed ?? ""]}>
+          {elapsed ? "{0} · {1}" : "{0} · connecting…"}
+        </Text>
+      </button>
+      <button type="button" className={styles.back} data-testid="docked-call-return" onClick={onReturn}>
+        <Text>Return</Text>
+      </button>
+      <IconButton
+        icon={muted ? "micOff" : "mic"}
+        label={muted ? "Unmute" : "Mute"}
+        className={styles.mute}
+        data-muted={muted}
+        data-testid="docked-call-mute"
+        onClick={onMute}
+      />
+      <IconButton
+        icon="callEnd"
+        label="End call"
+        className={styles.end}
+        data-testid="docked-call-end"
+        onClick={onEnd}
+      />
+    </section>
+  );
+}
