@@ -1,0 +1,106 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { accessibilityFaults } from "#test/accessibility.ts";
+import { holdTimers, inWindow } from "#test/at-home.ts";
+import { hears, liveTracks } from "#test/call-probe.ts";
+import { reaches, twoWindows } from "#test/call-windows.ts";
+import { gone } from "#test/window.ts";
+
+const screen = (page: Page) => page.getByTestId("call-screen");
+const tap = (page: Page, name: string) => screen(page).getByRole("button", { name, exact: true }).click();
+const sees = (page: Page, text: string) => screen(page).getByText(text, { exact: true }).waitFor();
+
+async function openChat(page: Page, account: string): Promise<void> {
+  const id = await inWindow(
+    page,
+    ({ conversations }, peer) => conversations.byAccount(peer)?.contact.id,
+    account,
+  );
+  await page.getByTestId(`chat-${id}`).click();
+}
+
+async function picturesMove(page: Page, testId: string): Promise<void> {
+  const frames = () =>
+    page
+      .getByTestId(testId)
+      .evaluate((video: HTMLVideoElement) => video.getVideoPlaybackQuality().totalVideoFrames);
+  const before = await frames();
+  await expect.poll(frames).toBeGreaterThan(before + 1);
+}
+
+test("two people talk, turn to video, share a screen and write meanwhile, by clicks and keys", {
+  timeout: 180_000,
+}, async () => {
+  const { ada, bea } = await twoWindows({ width: 900, height: 720 });
+  await openChat(ada.page, bea.account);
+  await ada.page.getByRole("button", { name: "Voice call" }).click();
+  await sees(ada.page, "Ringing");
+  await sees(bea.page, "Incoming call");
+  await sees(bea.page, ":Ada");
+  await bea.page.keyboard.press("Tab");
+  await bea.page.keyboard.press("Tab");
+  await bea.page.keyboard.press("Enter");
+  await expect.poll(() => hears(ada.page, bea.pitch)).toBe(true);
+  await expect.poll(() => hears(bea.page, ada.pitch)).toBe(true);
+  await screen(ada.page).getByRole("timer").waitFor();
+  expect(await accessibilityFaults(ada.page)).toEqual([]);
+
+  await tap(ada.page, "Camera");
+  await sees(bea.page, "Switch to video?");
+  await tap(bea.page, "Accept");
+  await picturesMove(ada.page, "call-remote-video");
+  await picturesMove(bea.page, "call-remote-video");
+
+  await tap(ada.page, "Share");
+  await tap(bea.page, "Expand");
+  await picturesMove(bea.page, "call-shared-screen");
+  await tap(ada.page, "Stop share");
+  await screen(bea.page).getByRole("button", { name: "End call" }).waitFor();
+
+  await ada.page.keyboard.press("Escape");
+  await gone(screen(ada.page));
+  await ada.page.getByRole("textbox", { name: "Message" }).fill("Still here");
+  await ada.page.keyboard.press("Enter");
+  await bea.page.getByText("Still here").first().waitFor();
+  await expect.poll(() => hears(ada.page, bea.pitch), { message: "while docked" }).toBe(true);
+  await ada.page.getByRole("button", { name: "Mute", exact: true }).click();
+  await expect.poll(() => hears(bea.page, ada.pitch)).toBe(false);
+  await ada.page.getByRole("button", { name: "Return" }).click();
+  await sees(ada.page, "Mic off");
+
+  await tap(ada.page, "End call");
+  await Promise.all([ada, bea].map(({ page }) => reaches(page, "idle")));
+  await ada.page.getByRole("button", { name: /^Video call, / }).waitFor();
+  expect(await Promise.all([ada, bea].map(({ page }) => liveTracks(page)))).toEqual([0, 0]);
+});
+
+test("a call is answered on the card above the lock, and a refused microphone leaves nobody ringing", {
+  timeout: 180_000,
+}, async () => {
+  const { ada, bea } = await twoWindows();
+  await inWindow(bea.page, async (app) => {
+    await app.appLock.setAppPin("830571");
+    await app.appLock.setAppLockEnabled(true);
+    await app.notices.wake.registerWithRelay();
+    await app.appLock.lockNow();
+  });
+  await openChat(ada.page, bea.account);
+  await ada.page.getByRole("button", { name: "Voice call" }).click();
+  const card = bea.page.getByTestId("locked-ring-card");
+  await card.getByRole("button", { name: "Accept" }).click();
+  await card.getByText("Unlock to answer").waitFor();
+  await bea.page.keyboard.type("830571");
+  await expect.poll(() => hears(ada.page, bea.pitch)).toBe(true);
+  await tap(ada.page, "End call");
+  await Promise.all([ada, bea].map(({ page }) => reaches(page, "idle")));
+
+  // The end screens stay.
+  await Promise.all([holdTimers(ada.page, 2200), holdTimers(bea.page, 7000)]);
+  await bea.page.evaluate(() => {
+    navigator.mediaDevices.getUserMedia = () => Promise.reject(new DOMException("", "NotAllowedError"));
+  });
+  await ada.page.getByRole("button", { name: "Video call", exact: true }).click();
+  await tap(bea.page, "Accept");
+  await sees(bea.page, "The microphone is off for Velmura. Allow it in Settings, then call again");
+  await sees(ada.page, "Couldn't connect");
+});
