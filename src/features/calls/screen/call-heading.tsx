@@ -1,5 +1,5 @@
 import { useApp } from "#ui/app-scope.tsx";
-import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
+import { Avatar } from "#ui/avatars/avatar.tsx";
 import { ScallopClipper } from "#ui/avatars/scallop.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -35,7 +35,7 @@ export function CallHeading({ call, name, overPicture }: CallHeadingProps) {
         <div className={styles.portrait}>
           {waits && [0, 1, 2].map((ring) => <span key={ring} className={styles.ring} />)}
           <span className={styles.avatar} data-breathes={active && !calm && !spares}>
-            {name === undefined ? <Emblem /> : <InitialsAvatar size={128} />}
+            {name === undefined ? <Emblem /> : <Avatar of={call.peer} size={128} />}
           </span>
         </div>
       )}

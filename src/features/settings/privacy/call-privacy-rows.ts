@@ -1,3 +1,5 @@
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import type { SettingsRow } from "../frame/rows.ts";
 
 export const callPrivacyRows: readonly SettingsRow[] = [
@@ -14,7 +16,8 @@ export const callPrivacyRows: readonly SettingsRow[] = [
     subtitle: "Your ring screen stays anonymous — for calls in public",
   },
   {
-    setting: "answerCallsWithoutUnlock",
+    isOn: ({ settings }) => settings.answerCallsWithoutUnlock,
+    turn: turnAnswerWithoutUnlock,
     icon: "lockOpen",
     title: "Answer calls without unlocking",
     subtitle: ({ settings }) =>
@@ -32,3 +35,13 @@ export const callPrivacyRows: readonly SettingsRow[] = [
       "On: every request to record you is declined automatically, and the other side is told at once that you don't allow it.",
   },
 ];
+
+/** An answer can wait only for a lock that the browser tells of, and it does so only with the user's leave. */
+async function turnAnswerWithoutUnlock(here: Place, on: boolean): Promise<void> {
+  const { program, settings } = here.app;
+  const [seesLock] = await Promise.all([
+    on || program.platform.display.askToSeeLock(),
+    settings.set("answerCallsWithoutUnlock", on),
+  ]);
+  if (!seesLock) showVelmuraSnack(here, "This browser doesn't tell Velmura when the computer is locked.");
+}
