@@ -28,6 +28,7 @@ const parts = {
   rtc: "replaced",
   power: "same",
   front: "same",
+  display: "same",
   // Links wait in `DeepLinks`. Without the real keys, neither the real history nor the rows can be opened.
   deepLinks: "same",
   messageStore: "same",
