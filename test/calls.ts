@@ -1,9 +1,32 @@
+import type { CallEngine } from "#features/calls/engine/call-engine.ts";
+import type { CallPhase, CallSession } from "#features/calls/engine/call-session.ts";
 import type { Json } from "#records/message.ts";
 import { friends } from "./friends.ts";
 import type { Phone } from "./phone.ts";
 
 /** How long candidates take to leave, and so an accepted call to connect. */
 export const untilConnected = 250;
+
+export function engineOf({ app }: Phone): CallEngine {
+  return app.calls.engine;
+}
+
+export function callOf(phone: Phone): CallSession {
+  const { current } = engineOf(phone);
+  if (!current) throw new Error("no call");
+  return current;
+}
+
+export function phasesOf(...phones: Phone[]): CallPhase[] {
+  return phones.map((phone) => engineOf(phone).phase);
+}
+
+/** A list that gets the reason and the seconds of each call that ends from now on: "hangup 12". */
+export function followCalls(phone: Phone): string[] {
+  const ends: string[] = [];
+  engineOf(phone).follow({ ended: (_, reason, seconds) => ends.push(`${reason} ${seconds}`) });
+  return ends;
+}
 
 /** Places a call, and waits until it rings. */
 export async function ring(caller: Phone, callee: Phone, video = false): Promise<void> {

@@ -1,0 +1,149 @@
+import { expect, test } from "vitest";
+import { callOf, engineOf, forge, inCall, phasesOf, pickUp, ring } from "#test/calls.ts";
+import { seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
+import type { Phone } from "#test/phone.ts";
+
+/** The device whose pictures leave. */
+function sent({ rtc }: Phone): string | undefined {
+  const track = rtc.tracks.find((one) => one === rtc.connection.sending.get("video"));
+  return track?.isLive && track.enabled ? track.device : undefined;
+}
+
+async function askForVideo(asker: Phone, asked: Phone, agrees: boolean): Promise<void> {
+  engineOf(asker).requestVideoUpgrade();
+  await asker.clock.settle();
+  engineOf(asked).respondVideoUpgrade(agrees);
+  await asker.clock.settle();
+}
+
+test.each(["refused", "missing"] as const)(
+  "a video call goes on with a camera that is %s: the peer is told, and is seen",
+  async (how) => {
+    const { a, b } = await friends();
+    a.rtc.devices.camera = how;
+    await ring(a, b, true);
+    await pickUp(b);
+    expect(callOf(a)).toMatchObject({ phase: "active", camOn: false, remoteVideoTrack: expect.anything() });
+    expect([callOf(b).peerCamOn, a.rtc.connection.sending.has("video")]).toEqual([false, true]);
+
+    a.rtc.devices.camera = "works";
+    await engineOf(a).toggleVideo();
+    await a.clock.settle();
+    expect([sent(a), callOf(b).peerCamOn]).toEqual(["camera", true]);
+  },
+);
+
+test("muting silences the microphone, and a camera that is off stays off when it is flipped", async () => {
+  const { a, b } = await inCall({ video: true });
+  engineOf(a).toggleMute();
+  await engineOf(a).toggleVideo();
+  await engineOf(a).switchCamera();
+  await a.clock.settle();
+  expect([a.rtc.connection.sending.get("audio")?.enabled, sent(a), callOf(b).peerCamOn]).toEqual([
+    false,
+    undefined,
+    false,
+  ]);
+  await engineOf(a).toggleVideo();
+  expect([sent(a), callOf(a).frontCamera, a.rtc.open]).toEqual(["camera", false, ["microphone", "camera"]]);
+});
+
+test("cameras open only once both want video, and a refusal can't be overridden", async () => {
+  const { a, b } = await inCall();
+  await askForVideo(a, b, false);
+  await forge(a, b, {
+    kind: "reoffer",
+    sdp: { sdp: JSON.stringify({ search: 0, lanes: ["audio", "video"] }) },
+  });
+  await forge(a, b, { kind: "vok" });
+  expect([a.rtc.open, b.rtc.open, callOf(a).videoAsked]).toEqual([["microphone"], ["microphone"], false]);
+
+  await askForVideo(a, b, true);
+  for (const side of [a, b]) {
+    expect(callOf(side)).toMatchObject({ video: true, camOn: true, remoteVideoTrack: expect.anything() });
+    expect(sent(side)).toBe("camera");
+  }
+});
+
+test("whoever agrees to video without a camera still answers, and says that it is off", async () => {
+  const { a, b } = await inCall();
+  b.rtc.devices.camera = "missing";
+  await askForVideo(a, b, true);
+  expect([a.rtc.connection.signalling, callOf(a).peerCamOn]).toEqual(["stable", false]);
+  expect(callOf(b)).toMatchObject({ video: true, camOn: false, remoteVideoTrack: expect.anything() });
+});
+
+test("a camera or a screen that is allowed after the call has ended is closed at once", async () => {
+  const { a, b } = await inCall();
+  const allow = a.rtc.ask();
+  await askForVideo(b, a, true);
+  const shared = engineOf(a).startScreenShare();
+  await engineOf(b).hangUp();
+  await a.clock.settle();
+  allow();
+  await a.clock.settle();
+  expect([await shared, a.rtc.tracks.length, a.rtc.open]).toEqual([undefined, 3, []]);
+});
+
+test("offers that cross are both answered in the end", async () => {
+  const { a, b } = await inCall();
+  engineOf(b).requestVideoUpgrade();
+  await a.clock.settle();
+  engineOf(a).respondVideoUpgrade(true);
+  await engineOf(a).startScreenShare();
+  await a.clock.skip(seconds(1));
+  expect([a, b].map(({ rtc }) => rtc.connection.signalling)).toEqual(["stable", "stable"]);
+  expect([sent(a), sent(b), callOf(a).video, callOf(b).peerSharingScreen]).toEqual([
+    "screen",
+    "camera",
+    true,
+    true,
+  ]);
+  await engineOf(a).stopScreenShare();
+  expect(sent(a)).toBe("camera");
+});
+
+test("a screen is shared, stopped in the browser, shared again, and once more in the next call", async () => {
+  const { a, b } = await inCall();
+  const share = async () => {
+    expect(await engineOf(a).startScreenShare()).toBeUndefined();
+    await a.clock.skip(seconds(1));
+    expect([sent(a), callOf(a).screenLive, callOf(b).peerSharingScreen]).toEqual(["screen", true, true]);
+  };
+  await share();
+  a.rtc.tracks.at(-1)?.end();
+  await a.clock.settle();
+  expect([callOf(a).sharingScreen, callOf(b).peerSharingScreen]).toEqual([false, false]);
+  await share();
+  expect(b.log.filter((line) => line.includes("screen_in"))).toHaveLength(1);
+
+  await engineOf(a).hangUp();
+  expect(a.rtc.open).toEqual([]);
+  expect(await engineOf(a).startScreenShare()).toBe("Screen share works once the call is connected.");
+  await ring(a, b);
+  await pickUp(b);
+  await share();
+});
+
+test("a share that is refused, fails or never gives a picture says so, and the camera goes on", async () => {
+  const { a, b } = await inCall({ video: true });
+  a.rtc.devices.screen = "refused";
+  expect(await engineOf(a).startScreenShare()).toBe("Screen share was not allowed.");
+  a.rtc.devices.screen = "missing";
+  expect(await engineOf(a).startScreenShare()).toBe("Could not start screen share.");
+
+  a.rtc.devices.screen = "works";
+  a.rtc.connection.encodes = false;
+  await engineOf(a).startScreenShare();
+  await a.clock.skip(seconds(29));
+  expect([callOf(a).sharingScreen, callOf(b).peerSharingScreen]).toEqual([true, false]);
+  await a.clock.skip(seconds(1));
+  expect(callOf(a).screenNote).toBe("Sharing didn't start — try Share again");
+  expect([sent(a), a.rtc.open, ...phasesOf(a, b)]).toEqual([
+    "camera",
+    ["microphone", "camera"],
+    "active",
+    "active",
+  ]);
+});

@@ -1,0 +1,87 @@
+import { expect, test } from "vitest";
+import { callOf, engineOf, forge, inCall, pickUp, ring } from "#test/calls.ts";
+import { seconds } from "#test/clock.ts";
+import { friends } from "#test/friends.ts";
+import type { Phone } from "#test/phone.ts";
+
+function recorderOf(phone: Phone) {
+  const recorder = {
+    runs: false,
+    start() {
+      recorder.runs = engineOf(phone).setLocalRecording(true);
+    },
+    stop() {
+      recorder.runs = false;
+      engineOf(phone).setLocalRecording(false);
+    },
+  };
+  return recorder;
+}
+
+async function answer(asked: Phone, allow: boolean, how?: { noExport: boolean }): Promise<void> {
+  await asked.clock.settle();
+  engineOf(asked).respondRecording(allow, how);
+  await asked.clock.settle();
+}
+
+test("a recorder runs only from a consent until its withdrawal or the call's end", async () => {
+  const { a, b } = await inCall();
+  const recorder = recorderOf(a);
+  await forge(b, a, { kind: "rec_ok" });
+  expect(engineOf(a).setLocalRecording(true)).toBe(false);
+
+  engineOf(a).requestRecording(recorder);
+  await answer(b, true, { noExport: true });
+  expect([recorder.runs, callOf(a).recordingNoExport, callOf(b).peerRecording]).toEqual([true, true, true]);
+  engineOf(b).withdrawRecordingConsent();
+  await a.clock.settle();
+  expect([recorder.runs, callOf(b).peerRecording, engineOf(a).setLocalRecording(true)]).toEqual([
+    false,
+    false,
+    false,
+  ]);
+
+  engineOf(a).requestRecording(recorder);
+  await answer(b, true);
+  expect([recorder.runs, callOf(a).recordingNoExport]).toEqual([true, false]);
+  await engineOf(b).hangUp();
+  await a.clock.settle();
+  expect(recorder.runs).toBe(false);
+});
+
+test("a refusal holds for the rest of the call", async () => {
+  const { a, b } = await inCall();
+  engineOf(a).requestRecording(recorderOf(a));
+  await answer(b, false);
+  expect([callOf(a).recordingDeclined, engineOf(a).requestRecording(recorderOf(a))]).toEqual([true, false]);
+});
+
+test("a user who forbids recordings is never asked, and the peer learns of each change", async () => {
+  const { a, b } = await friends();
+  await b.app.settings.set("blockCallRecording", true);
+  await ring(a, b);
+  await pickUp(b);
+  await forge(a, b, { kind: "rec_req" });
+  expect([callOf(b).peerAsksRecording, engineOf(a).requestRecording(recorderOf(a))]).toEqual([false, false]);
+  await b.app.settings.set("blockCallRecording", false);
+  await a.clock.settle();
+  expect(engineOf(a).requestRecording(recorderOf(a))).toBe(true);
+});
+
+test("a request that comes while this side still connects is kept, and a recording that never starts is told", async () => {
+  const { a, b } = await friends();
+  b.rtc.hasPath = false;
+  await ring(a, b);
+  await pickUp(b);
+  const idle = { start() {}, stop() {} };
+  engineOf(a).requestRecording(idle);
+  await answer(b, true);
+  await a.clock.skip(seconds(20));
+  expect(callOf(b)).toMatchObject({
+    consentWaiting: false,
+    recordingNote: "Recording did not start on their side",
+  });
+  engineOf(a).reportRecordingFailed("no_storage");
+  await a.clock.settle();
+  expect(callOf(b).recordingNote).toBe("Recording could not start on their device");
+});

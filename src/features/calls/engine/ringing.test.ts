@@ -1,0 +1,253 @@
+import { expect, test } from "vitest";
+import { blockVideo } from "#features/people/contacts/blocks.ts";
+import { engineOf, followCalls, forge, inCall, phasesOf, pickUp, ring, untilConnected } from "#test/calls.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends } from "#test/friends.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+const accountOf = (phone: Phone) => phone.app.relayAccountId ?? "";
+const description = { type: "offer", sdp: JSON.stringify({ search: 0, lanes: ["audio", "video"] }) };
+
+/** Somebody else who has a chat with this phone. */
+async function anotherFriendOf(phone: Phone): Promise<Phone> {
+  const friend = await phone.beside();
+  await friend.register();
+  await friend.app.contacts.addContact("", "", accountOf(phone));
+  await phone.app.contacts.addContact("", "", accountOf(friend));
+  await phone.clock.settle();
+  return friend;
+}
+
+test("a call rings, connects under one key, and ends with the same duration on both sides", async () => {
+  const { a, b } = await friends();
+  const [atA, atB] = [followCalls(a), followCalls(b)];
+  await ring(a, b);
+  expect([engineOf(a).tone, engineOf(b).tone, b.rtc.open]).toEqual(["ringback", "ring", []]);
+  expect(engineOf(a).current?.offerTs).toBe(Math.trunc(a.clock.now() / 1000));
+
+  await pickUp(b);
+  expect([...phasesOf(a, b), engineOf(a).tone, engineOf(b).tone]).toEqual([
+    "active",
+    "active",
+    undefined,
+    undefined,
+  ]);
+  expect(a.rtc.connection.frameKey).toHaveLength(32);
+  expect(b.rtc.connection.frameKey).toEqual(a.rtc.connection.frameKey);
+
+  await a.clock.skip(minutes(2));
+  await engineOf(a).hangUp();
+  await a.clock.settle();
+  expect(phasesOf(a, b)).toEqual(["idle", "ended"]);
+  expect([atA, atB]).toEqual([["hangup 120"], ["hangup 120"]]);
+  expect([a.rtc.open, b.rtc.open, b.rtc.connection.state]).toEqual([[], [], "closed"]);
+  await ring(b, a);
+  expect(phasesOf(a, b)).toEqual(["idle", "ended"]);
+  await a.clock.skip(2200);
+  expect(phasesOf(a, b)).toEqual(["idle", "idle"]);
+});
+
+test.each<[string, (a: Phone, b: Phone) => unknown, number, string, string]>([
+  ["nobody answers", () => {}, 45, "noAnswer 0", "noAnswer 0"],
+  ["the callee declines", (_, b) => engineOf(b).reject(), 0, "declined 0", "declined 0"],
+  ["the caller gives up", (a) => engineOf(a).hangUp(), 0, "hangup 0", "noAnswer 0"],
+  ["the callee's computer is never unlocked", (_, b) => engineOf(b).holdForUnlock(), 62, "", "noAnswer 0"],
+  ["no path is found", (a, b) => withoutPath(a, b), 30, "failed 0", "(failed|hangup) 0"],
+])("both sides are free again when %s", async (_, happen, after, atCaller, atCallee) => {
+  const { a, b } = await friends();
+  const [atA, atB] = [followCalls(a), followCalls(b)];
+  await ring(a, b);
+  await happen(a, b);
+  if (after > 0) {
+    await a.clock.skip(seconds(after - 1));
+    expect([atA, atB]).toEqual([[], []]);
+  }
+  await a.clock.skip(seconds(1));
+  expect([atA.join(), atB.join()]).toEqual([
+    expect.stringMatching(`^${atCaller}$`),
+    expect.stringMatching(`^${atCallee}$`),
+  ]);
+  await a.clock.skip(seconds(6));
+  expect([...phasesOf(a, b), ...a.rtc.open, ...b.rtc.open]).toEqual(["idle", "idle"]);
+});
+
+function withoutPath(a: Phone, b: Phone): Promise<void> {
+  a.rtc.hasPath = false;
+  b.rtc.hasPath = false;
+  return engineOf(b).accept();
+}
+
+test("a refused microphone keeps its notice for 7 s, and doesn't leave the caller ringing", async () => {
+  const { a, b } = await friends();
+  b.rtc.devices.microphone = "refused";
+  await ring(a, b);
+  await pickUp(b);
+  expect([engineOf(a).endReason, engineOf(a).cameraRefused, engineOf(b).cameraRefused]).toEqual([
+    "failed",
+    false,
+    true,
+  ]);
+  await a.clock.skip(seconds(6));
+  expect(phasesOf(a, b)).toEqual(["idle", "ended"]);
+});
+
+test("a microphone that opens after its call has ended is closed, and disturbs no later call", async () => {
+  const { a, b } = await friends();
+  const allow = a.rtc.ask();
+  void engineOf(a).startCall(accountOf(b), true);
+  await engineOf(a).hangUp();
+  await ring(b, a);
+  allow();
+  await pickUp(a);
+  expect([...phasesOf(a, b), ...a.rtc.open]).toEqual(["active", "active", "microphone"]);
+});
+
+test("of a callee's devices the first to answer wins, and the others miss nothing", async () => {
+  const { a, b } = await friends();
+  const [tablet, laptop] = [await b.another(), await b.another()];
+  for (const device of [tablet, laptop]) await device.app.contacts.addContact("", "", accountOf(a));
+  const ends = [tablet, laptop].map(followCalls);
+  await ring(a, b);
+  expect(phasesOf(b, tablet, laptop)).toEqual(["incoming", "incoming", "incoming"]);
+
+  const allow = tablet.rtc.ask();
+  void engineOf(tablet).accept();
+  await pickUp(b);
+  allow();
+  await forge(tablet, a, { kind: "end", reason: "failed", aid: "00000000" });
+  expect(phasesOf(a, b, tablet, laptop)).toEqual(["active", "active", "idle", "idle"]);
+  expect([...ends.flat(), ...tablet.rtc.open]).toEqual(["answeredElsewhere 0", "answeredElsewhere 0"]);
+});
+
+test("a device that can't answer leaves the others ringing, and the last one ends the call", async () => {
+  const { a, b } = await friends();
+  const tablet = await b.another();
+  await tablet.app.contacts.addContact("", "", accountOf(a));
+  for (const device of [b, tablet]) device.rtc.devices.microphone = "missing";
+  await ring(a, b);
+  await pickUp(b);
+  await a.clock.skip(seconds(35));
+  expect([...phasesOf(a, tablet), engineOf(a).current?.peerAccepting]).toEqual([
+    "outgoing",
+    "incoming",
+    false,
+  ]);
+  await pickUp(tablet);
+  expect(engineOf(a).endReason).toBe("failed");
+});
+
+test("two who call each other at once have one call, which is logged once", async () => {
+  const { a, b } = await friends();
+  const ends = [a, b].map(followCalls);
+  await Promise.all([ring(a, b), ring(b, a)]);
+  await a.clock.skip(untilConnected);
+  expect(phasesOf(a, b)).toEqual(["active", "active"]);
+  await engineOf(a).hangUp();
+  await a.clock.settle();
+  expect([...ends, a.rtc.open, b.rtc.open]).toEqual([["hangup 0"], ["hangup 0"], [], []]);
+});
+
+test("whoever is called by voice gets no camera by calling back with video", async () => {
+  const { a, b } = await friends();
+  await ring(a, b);
+  await forge(b, a, { kind: "offer", callId: "z", sdp: description, video: true });
+  expect([engineOf(a).phase, a.rtc.open]).toEqual(["incoming", []]);
+});
+
+test("a call goes on whatever a third account, or a peer's stray offers and candidates, say", async () => {
+  const { a, b } = await inCall();
+  const cleo = await anotherFriendOf(b);
+  await forge(cleo, b, { kind: "end", reason: "hangup" });
+  await forge(cleo, b, { kind: "offer", sdp: description });
+  await forge(a, b, { kind: "reoffer", sdp: description });
+  await forge(a, b, { kind: "offer", callId: "z" });
+  const cands = Array.from({ length: 1000 }, (_, n) => ({ candidate: `c${n}` }));
+  for (let batch = 0; batch < 10; batch++) await forge(a, b, { kind: "ice_batch", cands });
+  await ring(cleo, b);
+
+  expect([...phasesOf(a, b), engineOf(cleo).endReason]).toEqual(["active", "active", "busy"]);
+  expect([b.rtc.open, engineOf(b).current?.video]).toEqual([["microphone"], false]);
+  expect(b.rtc.connection.candidates).toHaveLength(256);
+});
+
+test("what outruns its offer counts for its sender's call alone", async () => {
+  const { a, b } = await friends();
+  const cleo = await anotherFriendOf(b);
+  await forge(a, b, { kind: "end", callId: "over" });
+  await forge(a, b, { kind: "offer", callId: "over", sdp: description });
+  expect(engineOf(b).phase).toBe("idle");
+
+  await forge(cleo, b, { kind: "end", callId: "1" });
+  await forge(cleo, b, { kind: "ice", callId: "1", cand: { candidate: "cleo's" } });
+  await forge(a, b, { kind: "ice", callId: "1", cand: { candidate: "early" } });
+  await forge(a, b, { kind: "offer", callId: "1", sdp: description });
+  await pickUp(b);
+  expect(b.rtc.connection.candidates.map(({ candidate }) => candidate)).toEqual(["early"]);
+});
+
+test("an offer that waited at the relay doesn't ring", async () => {
+  const { a, b } = await friends();
+  const refused: string[] = [];
+  engineOf(b).follow({ ringOver: (why) => refused.push(why), tone: () => refused.push("rang") });
+  b.wire.cut();
+  await ring(a, b);
+  await a.clock.skip(minutes(2));
+  b.wire.mend();
+  await a.clock.skip(minutes(1));
+  expect(refused).toEqual(["stale"]);
+});
+
+test("a kind of call that is blocked meets a busy line, and the other kind rings", async () => {
+  const { a, b } = await friends();
+  await b.app.blocks.setBlockFlag(accountOf(a), blockVideo, true);
+  await ring(a, b, true);
+  expect([engineOf(a).endReason, engineOf(b).phase]).toEqual(["busy", "idle"]);
+  await a.clock.skip(seconds(3));
+  await ring(a, b);
+  expect(engineOf(b).phase).toBe("incoming");
+});
+
+test("a stranger hears nothing of a declined call, and an accepted one accepts their request", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  await a.app.contacts.addContact("", "", accountOf(b));
+  await a.app.outgoing.sendMessage(chatOf(a, b), "Hello");
+  await ring(a, b);
+  engineOf(b).reject();
+  await a.clock.settle();
+  expect([engineOf(a).phase, b.app.requests.isRequest(accountOf(a))]).toEqual(["outgoing", true]);
+
+  await a.clock.skip(minutes(1));
+  await ring(a, b);
+  await pickUp(b);
+  expect([...phasesOf(a, b), b.app.requests.isRequest(accountOf(a))]).toEqual(["active", "active", false]);
+});
+
+test("locking tells the peer before the connection goes, and leaves no end screen", async () => {
+  const { a, b } = await friends();
+  await ring(a, b);
+  await a.app.accounts.teardownSession();
+  await a.clock.settle();
+  expect([...phasesOf(a, b), ...a.rtc.open]).toEqual(["idle", "ended"]);
+});
+
+test("background work that ends during a ring counts it as missed, and declines nothing", async () => {
+  const { a, b } = await friends();
+  b.rtc.available = false;
+  const ends = followCalls(b);
+  await ring(a, b);
+  await b.stop();
+  await a.clock.settle();
+  expect([engineOf(a).phase, ends]).toEqual(["outgoing", ["noAnswer 0"]]);
+});
+
+test("only an active call moves into a group", async () => {
+  const { a, b } = await friends();
+  const moved: string[] = [];
+  engineOf(b).follow({ moved: (_, group) => moved.push(group) });
+  await ring(a, b);
+  expect(engineOf(a).moveToGroup("early")).toBe(false);
+  await pickUp(b);
+  expect(engineOf(a).moveToGroup("family")).toBe(true);
+  await a.clock.settle();
+  expect([...phasesOf(a, b), ...moved]).toEqual(["idle", "idle", "family"]);
+});
