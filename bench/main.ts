@@ -9,6 +9,7 @@ import { Relay } from "#relay/relay.ts";
 import { chromiumOptions } from "#test/velmura.ts";
 import { benchProofs, benchReport } from "./board.ts";
 import { benchBridge } from "./bridge.ts";
+import { benchCalls } from "./calls.ts";
 import { benchChats } from "./chats.ts";
 import { benchConversation } from "./conversation.ts";
 import { benchDiagnostics } from "./diagnostics.ts";
@@ -62,6 +63,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   wake: ({ relay, browser, machine }) => benchWake(relay, browser, machine),
   conversation: ({ relay, browser, machine }) => benchConversation(relay, browser, machine),
   photos: ({ relay, browser }) => benchPhotos(relay, browser),
+  calls: ({ relay, browser }) => benchCalls(relay, browser),
 };
 
 const known = Object.keys(measurements);

@@ -71,6 +71,7 @@ export type RtcCandidate = {
   readonly sdpMLineIndex: number | null;
 };
 
+/** "closed" is told when the other side has closed it. */
 export type RtcState = "new" | "connecting" | "connected" | "disconnected" | "failed" | "closed";
 
 /** Hears nothing once its connection is closed. */

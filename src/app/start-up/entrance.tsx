@@ -88,7 +88,7 @@ function Open({ program }: { program: Program }) {
   );
 }
 
-/** Only a try, since the page may be gone before the word has left. Then the other side finds the call's path broken. */
+/** The page is usually gone before its "end" has left, but the other side notices that the connection was closed. */
 function hangUpOnClosing(app: AppState): () => void {
   const hangUp = () => void app.hangUp();
   window.addEventListener("pagehide", hangUp);

@@ -1,10 +1,16 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import type { AppState } from "#core/hall.ts";
 import { inWindow } from "#test/at-home.ts";
 import { framesDecoded, hears, liveTracks } from "#test/call-probe.ts";
 import { reaches, twoWindows } from "#test/call-windows.ts";
 
 type Windows = Awaited<ReturnType<typeof twoWindows>>;
+
+/** Two windows that encode video are slow on a busy machine. */
+function soon<Value>(look: () => Promise<Value>) {
+  return expect.poll(look, { timeout: 60_000 });
+}
 
 async function connect({ ada, bea }: Windows, video: boolean): Promise<void> {
   await inWindow(ada.page, ({ calls }, [peer, video]) => calls.engine.startCall(peer, video), [
@@ -17,21 +23,26 @@ async function connect({ ada, bea }: Windows, video: boolean): Promise<void> {
 }
 
 async function bothHear({ ada, bea }: Windows): Promise<void> {
-  await expect.poll(() => hears(ada.page, bea.pitch)).toBe(true);
-  await expect.poll(() => hears(bea.page, ada.pitch)).toBe(true);
+  await soon(() => hears(ada.page, bea.pitch)).toBe(true);
+  await soon(() => hears(bea.page, ada.pitch)).toBe(true);
 }
 
 async function picturesMove(...pages: Page[]): Promise<void> {
   const before = await Promise.all(pages.map(framesDecoded));
   for (const [at, page] of pages.entries())
-    await expect.poll(() => framesDecoded(page)).toBeGreaterThan((before[at] ?? 0) + 2);
+    await soon(() => framesDecoded(page)).toBeGreaterThan((before[at] ?? 0) + 2);
+}
+
+/** Runs in the page. */
+async function hasRestarted({ program }: AppState): Promise<boolean> {
+  return (await program.platform.eventLog.events()).some(({ action }) => action === "ice_restart_done");
 }
 
 function gaveUpEncrypting(page: Page): Promise<boolean | undefined> {
   return inWindow(page, ({ calls }) => calls.engine.current?.e2eeOff);
 }
 
-test("sound and pictures get through when both share their screens at once, and then turn to video", async () => {
+test("sound and pictures get through when both share their screens at once, turn to video, and look for a new path", async () => {
   const windows = await twoWindows();
   const [ada, bea] = [windows.ada.page, windows.bea.page];
   const both = <Result>(work: (page: Page) => Promise<Result>) => Promise.all([ada, bea].map(work));
@@ -49,12 +60,18 @@ test("sound and pictures get through when both share their screens at once, and 
     await app.until(() => app.calls.engine.current?.localVideoTrack !== undefined);
   });
   await picturesMove(ada, bea);
+
+  await inWindow(ada, ({ calls: { engine } }) =>
+    engine.handleCtl(engine.current?.peer ?? "", { kind: "rsreq", callId: engine.current?.callId }),
+  );
+  await soon(() => inWindow(ada, hasRestarted)).toBe(true);
+  await picturesMove(ada, bea);
   await bothHear(windows);
   expect(await both(gaveUpEncrypting)).toEqual([false, false]);
 
   await inWindow(ada, ({ calls }) => calls.engine.hangUp());
-  await expect.poll(() => both(liveTracks)).toEqual([0, 0]);
-});
+  await soon(() => both(liveTracks)).toEqual([0, 0]);
+}, 120_000);
 
 test("under another key nothing is decoded, until both sides give up frame encryption", async () => {
   const windows = await twoWindows();
@@ -79,9 +96,9 @@ test("under another key nothing is decoded, until both sides give up frame encry
 
   for (const page of [ada, bea]) {
     for (const kind of ["audio", "video"] as const)
-      await expect
-        .poll(() => page.evaluate((kind) => window.probe.received(kind, "packetsReceived"), kind))
-        .toBeGreaterThan(20);
+      await soon(() =>
+        page.evaluate((kind) => window.probe.received(kind, "packetsReceived"), kind),
+      ).toBeGreaterThan(20);
     expect(await framesDecoded(page)).toBe(0);
     expect(await page.evaluate(() => window.probe.received("audio", "totalAudioEnergy"))).toBe(0);
   }
@@ -90,4 +107,12 @@ test("under another key nothing is decoded, until both sides give up frame encry
   await bothHear(windows);
   await picturesMove(ada, bea);
   expect([await gaveUpEncrypting(ada), await gaveUpEncrypting(bea)]).toEqual([true, true]);
-});
+
+  // A window that is closed has time for no more than this, and the other side takes it for hanging up.
+  const reason = inWindow(
+    bea,
+    ({ calls }) => new Promise((ended) => calls.engine.follow({ ended: (_, why) => ended(why) })),
+  );
+  await ada.evaluate(() => window.probe.connections.at(-1)?.deref()?.close());
+  expect(await reason).toBe("hangup");
+}, 120_000);

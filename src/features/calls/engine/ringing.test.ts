@@ -52,7 +52,8 @@ test.each<[string, (a: Phone, b: Phone) => unknown, number, string, string]>([
   ["the callee declines", (_, b) => engineOf(b).reject(), 0, "declined 0", "declined 0"],
   ["the caller gives up", (a) => engineOf(a).hangUp(), 0, "hangup 0", "noAnswer 0"],
   ["the callee's computer is never unlocked", (_, b) => engineOf(b).holdForUnlock(), 62, "", "noAnswer 0"],
-  ["no path is found", (a, b) => withoutPath(a, b), 30, "failed 0", "(failed|hangup) 0"],
+  // Whoever gives up first tells the other.
+  ["no path is found", withoutPath, 30, "(failed|hangup) 0", "(failed|hangup) 0"],
 ])("both sides are free again when %s", async (_, happen, after, atCaller, atCallee) => {
   const { a, b } = await friends();
   const [atA, atB] = [followCalls(a), followCalls(b)];

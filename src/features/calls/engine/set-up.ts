@@ -8,18 +8,24 @@ export function cameraRefusal(error: unknown): boolean {
   return error instanceof PlatformError && error.code === "refused";
 }
 
+/** The log's events, by what is being set up. */
+const events = {
+  offer: { abandoned: "offer_abandoned", failed: "call_offer_fail" },
+  accept: { abandoned: "accept_abandoned", failed: "call_accept_fail" },
+} as const;
+
 /** Runs the steps up to an offer or an answer. When one fails, `giveUp` ends the call. */
 export async function setUp(
   call: CallScope,
-  what: "offer" | "accept",
+  what: keyof typeof events,
   steps: () => Promise<void>,
   giveUp: (refused: boolean) => void,
 ): Promise<void> {
   try {
     await steps();
   } catch (error) {
-    if (call.isOver) return call.log(`${what}_abandoned`);
-    call.app.log("error", `call_${what}_fail`, { err: errorText(error) });
+    if (call.isOver) return call.log(events[what].abandoned);
+    call.app.log("error", events[what].failed, { err: errorText(error) });
     giveUp(cameraRefusal(error));
   }
 }

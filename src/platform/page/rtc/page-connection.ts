@@ -32,7 +32,15 @@ export class PageConnection implements RtcConnection {
       hear: (event: RTCPeerConnectionEventMap[Name]) => void,
     ) => peer.addEventListener(name, hear, { signal });
 
-    on("connectionstatechange", () => listener.state(peer.connectionState));
+    const noteClosing = ({ target }: Event) => {
+      if (target instanceof RTCDtlsTransport && target.state === "closed") listener.state("closed");
+    };
+    on("connectionstatechange", () => {
+      // Only the transport hears that the other side has closed. All lanes share that of the first once they are connected.
+      if (peer.connectionState === "connected")
+        peer.getReceivers()[0]?.transport?.addEventListener("statechange", noteClosing, { signal });
+      listener.state(peer.connectionState);
+    });
     on("icegatheringstatechange", () => listener.progress("gathering", peer.iceGatheringState));
     on("iceconnectionstatechange", () => listener.progress("checking", peer.iceConnectionState));
     on("icecandidate", ({ candidate: found }) => {

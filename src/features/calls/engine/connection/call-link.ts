@@ -12,6 +12,8 @@ import { Restarts } from "./restarts.ts";
 import { readingOf } from "./statistics.ts";
 
 const connectMs = 30_000;
+/** How long the "end" of a peer who has closed the connection is waited for. It may name a group to go on in. */
+const farewellMs = 2500;
 
 /** What the parts of a link have of it. */
 export interface Link {
@@ -84,7 +86,8 @@ export class CallLink implements Link {
       });
     });
     this.#connection = program.platform.rtc.connect(servers, {
-      state: (state) => this.#follow(state),
+      state: (state) =>
+        call.state.phase === "active" ? this.#followWhileActive(state) : this.#followWhileConnecting(state),
       candidate: (candidate) => this.candidates.found(candidate),
       progress: (of, s) => log("call", of === "gathering" ? "ice_gather" : "ice_state", { s }),
       track(track) {
@@ -136,27 +139,29 @@ export class CallLink implements Link {
     return (readingOf(await this.stats()).received ?? 0) > 0;
   }
 
-  #follow(state: RtcState): void {
-    const { call, restarts } = this;
-    const isActive = call.state.phase === "active";
-    if (state === "connected") {
-      if (isActive) restarts.recovered();
-      else this.#becomeActive();
-    } else if (state === "disconnected" && isActive) restarts.lost("disconnected");
-    else if (state === "failed" && isActive && restarts.peerRestarts) {
-      call.log("pc_failed_live");
-      restarts.lost("failed");
-    } else if (state === "failed") {
-      call.log("pc_failed");
-      call.fail();
-    }
-  }
-
-  #becomeActive(): void {
+  #followWhileConnecting(state: RtcState): void {
+    if (state === "failed") this.#fail();
+    if (state !== "connected") return;
     this.call.log("connected");
     this.call.enter("active");
     this.#net.start();
     this.onConnected();
+  }
+
+  #followWhileActive(state: RtcState): void {
+    const { call, restarts } = this;
+    if (state === "connected") restarts.recovered();
+    else if (state === "disconnected") restarts.lost(state);
+    else if (state === "closed") call.clock.after(farewellMs, () => call.end("hangup"));
+    else if (state === "failed" && restarts.peerRestarts) {
+      call.log("pc_failed_live");
+      restarts.lost(state);
+    } else if (state === "failed") this.#fail();
+  }
+
+  #fail(): void {
+    this.call.log("pc_failed");
+    this.call.fail();
   }
 
   #logFingerprint({ sdp }: RtcDescription): void {

@@ -39,12 +39,12 @@ test("the caller restarts when the callee asks", async () => {
 
 test("a restart that isn't answered is made again, and the late answer to the first spoils nothing", async () => {
   const { a, b } = await inCall();
-  b.relay.test.hold(b.app.relayAccountId ?? "");
+  const release = b.relay.test.hold(b.app.relayAccountId ?? "");
   cutPath(a, b);
   await a.clock.skip(seconds(9));
   expect(restartsOf(a).at(-1)).toBe("retry");
   for (const { rtc } of [a, b]) rtc.hasPath = true;
-  b.relay.test.release(b.app.relayAccountId ?? "");
+  await release();
   await a.clock.skip(seconds(20));
   expect([...phasesOf(a, b), callOf(a).reconnecting, callOf(b).reconnecting]).toEqual([
     "active",

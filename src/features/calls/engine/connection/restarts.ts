@@ -19,6 +19,8 @@ export class Restarts {
   readonly #retry: Alarm;
   #isPreparing = false;
   #lastNumber: number | undefined;
+  /** Offers that have come and aren't answered yet. The peer's candidates belong to the last of them. */
+  #unanswered = 0;
 
   constructor(
     private readonly call: CallScope,
@@ -98,6 +100,7 @@ export class Restarts {
   async #onRestartOffer({ n = 0, sdp }: MessageOf<"rsoffer">): Promise<void> {
     const { call, candidates } = this;
     if (!call.state.incoming || !this.link.isOpen) return;
+    this.#unanswered++;
     candidates.hold();
     const before = async () => {
       await this.#refreshIceConfig();
@@ -109,7 +112,7 @@ export class Restarts {
       call.log("ice_restart_in", { n });
     };
     await call.attempt("ice_restart_fail", answer, { role: "answerer" });
-    candidates.release();
+    if (--this.#unanswered === 0) candidates.release();
   }
 
   async #onRestartAnswer({ n, sdp }: MessageOf<"rsanswer">): Promise<void> {

@@ -118,7 +118,7 @@ export class LocalMedia {
   async toggleVideo(): Promise<void> {
     const { call } = this;
     if (!call.state.video || !this.#microphone) return;
-    if (this.#camera) this.turnCamera(!call.state.camOn);
+    if (this.#camera || call.state.camOn) this.turnCamera(!call.state.camOn);
     else if (await call.attempt("camera_fail", () => this.openCamera())) this.turnCamera(true);
   }
 
@@ -137,9 +137,10 @@ export class LocalMedia {
     const change = async () => {
       const camera = await open();
       if (!camera) return;
-      camera.enabled = this.#camera?.enabled ?? true;
+      // The user may have turned it off while it was opening.
+      camera.enabled = this.call.state.camOn || !this.call.state.video;
       this.#camera?.stop();
-      this.call.set({ localVideoTrack: camera });
+      this.call.set({ localVideoTrack: camera, audioOnlyFallback: false });
       await this.sendVideo();
     };
     this.#opening ??= change().finally(() => {

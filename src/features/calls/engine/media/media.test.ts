@@ -74,6 +74,16 @@ test("whoever agrees to video without a camera still answers, and says that it i
   expect(callOf(b)).toMatchObject({ video: true, camOn: false, remoteVideoTrack: expect.anything() });
 });
 
+test("a camera that is turned off while the browser still asks opens dark", async () => {
+  const { a, b } = await inCall();
+  const allow = b.rtc.ask();
+  await askForVideo(a, b, true);
+  void engineOf(b).toggleVideo();
+  allow();
+  await a.clock.settle();
+  expect([sent(b), callOf(a).peerCamOn]).toEqual([undefined, false]);
+});
+
 test("a camera or a screen that is allowed after the call has ended is closed at once", async () => {
   const { a, b } = await inCall();
   const allow = a.rtc.ask();
