@@ -25,7 +25,7 @@ const page: UserConfig = {
   // As a module, a worker can load what is heavy when it needs it.
   worker: { format: "es" },
   // Otherwise `npm run dev` finds these only when the worker first runs, and reloads the page.
-  optimizeDeps: { include: ["mediabunny", "@mediabunny/aac-encoder"] },
+  optimizeDeps: { include: ["mediabunny", "@mediabunny/aac-encoder", "@vladmandic/human"] },
   build: {
     outDir: "dist/page",
     target: "es2023",

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { onTestFinished, vi } from "vitest";
 import type { AppState } from "#app/app-state.ts";
 import { Program } from "#app/program.ts";
-import { build } from "#build";
+import { type Build, build } from "#build";
 import { openEventLog } from "#platform/node/event-log.ts";
 import { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -30,8 +30,12 @@ interface Home {
 }
 
 /** A window whose user has an account, has seen the tour, allows notifications, and isn't asked for a PIN. */
-export async function atHome(size?: { width: number; height: number }, relay?: TestRelay): Promise<Home> {
-  const home = await startWindow(relay ?? (await startRelay({ folder: await emptyFolder() })));
+export async function atHome(
+  size?: { width: number; height: number },
+  relay?: TestRelay,
+  build?: Partial<Build>,
+): Promise<Home> {
+  const home = await startWindow(relay ?? (await startRelay({ folder: await emptyFolder() })), "/", build);
   if (size) await home.page.setViewportSize(size);
   // The account is made behind the launch picture, so that the test doesn't wait for one after the other.
   await home.page.waitForFunction(() => window.velmura?.app.storeBoot.dataReady);
@@ -65,8 +69,11 @@ export async function friendOf({ page, relay }: Home, name = "Bea"): Promise<Fri
 }
 
 /** A window that shows its chat with a friend. */
-export async function inChat(size?: { width: number; height: number }): Promise<Home & { friend: Friend }> {
-  const home = await atHome(size);
+export async function inChat(
+  size?: { width: number; height: number },
+  build?: Partial<Build>,
+): Promise<Home & { friend: Friend }> {
+  const home = await atHome(size, undefined, build);
   const friend = await friendOf(home);
   await home.page.getByTestId(`chat-${friend.chatId}`).click();
   await home.page.getByRole("textbox", { name: "Message" }).waitFor();

@@ -53,6 +53,7 @@ import { AbuseKeys } from "#features/people/reports/abuse-keys.ts";
 import { Evidence } from "#features/people/reports/evidence.ts";
 import { Reports } from "#features/people/reports/reports.ts";
 import { Website } from "#features/people/website/website.ts";
+import { Safety } from "#features/safety/safety.ts";
 import { SecurityAlerts } from "#features/security/alerts/security-alerts.ts";
 import { VerifyPrompts } from "#features/security/alerts/verify-prompts.ts";
 import { ScreenSecurity } from "#features/security/capture/screen-security.ts";
@@ -210,6 +211,7 @@ export class AppState extends AppStateBase {
   readonly media = new Media(this);
   readonly calls = new Calls(this);
   readonly help = new Help(this);
+  readonly safety = new Safety(this);
   readonly storageUse = new StorageUse(this);
   readonly quiet = new QuietSession(this);
   readonly storeBoot = new StoreBoot(this);

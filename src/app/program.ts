@@ -5,6 +5,7 @@ import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { PushService } from "#features/notifications/push-service.ts";
 import { takeResponse } from "#features/notifications/responses.ts";
 import { isNoticeTask } from "#features/notifications/scheduled-notices.ts";
+import { MediaGuard } from "#features/safety/model/media-guard.ts";
 import { LostRun } from "#features/security/lost/lost-run.ts";
 import { PinCost } from "#features/security/pin/app-pin.ts";
 import { Updates } from "#features/updates/updates.ts";
@@ -33,6 +34,7 @@ import { showDueNotices } from "./unattended.ts";
 export class Program extends ChangeNotifier {
   readonly lang = new Lang();
   readonly langStore = new LangStore(this);
+  readonly mediaGuard: MediaGuard = new MediaGuard(this, () => this.app.changed());
   app: AppState;
   readonly reachability: Reachability;
   readonly http: VelmuraHttp;

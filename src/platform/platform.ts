@@ -30,6 +30,8 @@ export interface Platform {
   readonly pictures: Pictures;
   readonly videos: Videos;
   readonly cameras: Cameras;
+  /** Only a window has one. */
+  readonly safetyRunner?: SafetyRunner;
   readonly microphone: Microphone;
   readonly rtc: Rtc;
   readonly speaker: Speaker;
@@ -330,6 +332,8 @@ export interface Jobs {
   rootOfFile(job: { sealed: string; size: number; n: number; signal?: AbortSignal }): Promise<Uint8Array>;
   /** PBKDF2 with HMAC-SHA-256 to 32 bytes. */
   stretchPin(job: { pin: Uint8Array; salt: Uint8Array; iterations: number }): Promise<Uint8Array>;
+  /** The SHA-256 of a large pack in hex. Fails unless this publisher has signed it. */
+  checkPack(job: { pack: Uint8Array; publisher: Uint8Array }): Promise<string>;
   /** Argon2id to 32 bytes. */
   argon2id(job: Argon2Job): Promise<Uint8Array>;
   /** Finds the nonce that gives the digest of the challenge so many zero bits, and says how many it tried. */
@@ -562,6 +566,24 @@ export interface Videos {
   trim(address: string, range: VideoRange, signal?: AbortSignal): Promise<Uint8Array>;
   /** What a camera recorded, as an MP4 that every device plays: H.264 and AAC, with its length in front. */
   portable(recorded: Blob, audioBitRate: number, signal?: AbortSignal): Promise<Uint8Array>;
+}
+
+/** A safety model is given pictures of so many pixels a side, in three colours. */
+export const safetyInputSide = 384;
+export const safetyInputLength = 3 * safetyInputSide ** 2;
+
+/** Runs the safety model, one call at a time. A score goes from 0 to 1, and is higher for what is more likely explicit. */
+export interface SafetyRunner {
+  /** Replaces the model with the one in this folder, and gives the name of what computes it. */
+  load(path: string): Promise<string>;
+  scoreImageBytes(picture: Picture, signal?: AbortSignal): Promise<number>;
+  /** The highest score of its frames. It may stop at the first that reaches `stopAt`. */
+  scoreVideo(
+    address: string,
+    how: { maxFrames: number; stopAt: number; signal?: AbortSignal },
+  ): Promise<number>;
+  /** For an input that is ready for the model. */
+  scoreTensor(data: Float32Array): Promise<number>;
 }
 
 /** As it is shown, so upright. */

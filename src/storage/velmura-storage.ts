@@ -193,10 +193,13 @@ export class VelmuraStorage {
   async deleteSealed(stored: string | undefined): Promise<void> {
     if (!stored || this.#end.signal.aborted) return;
     const path = resolveMedia(stored, this);
-    for (const one of [path, posterPathFor(path)]) {
+    const remove = async (one: string) => {
       await this.platform.files.remove(one).catch(() => {});
       this.evict(one);
-    }
+    };
+    // The file first: whoever writes beside it looks afterwards whether it is still there.
+    await remove(path);
+    await Promise.all([posterPathFor(path), verdictPathFor(path)].map(remove));
     for (const [copy, source] of this.#copies) if (source === path) await this.disposeTmp(copy);
   }
 
@@ -281,4 +284,9 @@ export function posterPathFor(path: string): string {
 /** Replaces separators and other special characters, so that a name from outside can't lead out of its folder. */
 export function safeName(name: string): string {
   return name.replace(/[^\w.-]/g, "_");
+}
+
+/** Where the safety check's score of a photo or video lies. */
+export function verdictPathFor(path: string): string {
+  return `${path}.verdict.enc`;
 }

@@ -51,6 +51,7 @@ export function quietFiles(files: Files, jobs: Jobs, accountRoot: string): { fil
       digestFile: (job) => jobs.digestFile(job),
       rootOfFile: (job) => jobs.rootOfFile(job),
       stretchPin: (job) => jobs.stretchPin(job),
+      checkPack: (job) => jobs.checkPack(job),
       argon2id: (job) => jobs.argon2id(job),
       solvePowChallenge: (job) => jobs.solvePowChallenge(job),
     },

@@ -22,6 +22,7 @@ const parts = {
   desk: "same",
   pictures: "same",
   videos: "same",
+  safetyRunner: "same",
   microphone: "same",
   speaker: "same",
   cameras: "same",
@@ -72,19 +73,19 @@ export class QuietGate {
     this.#cut = new AbortController();
   }
 
-  #partNow(name: Name): object {
+  #partNow(name: Name): object | undefined {
     return this.#standIns?.[name] ?? this.#open[name] ?? this.machine[name];
   }
 
   /** Looks the part up at each use, since its users keep what they were given. */
-  #guarded(name: Name): object {
+  #guarded(name: Name): object | undefined {
     const part = this.#partNow(name);
     if (typeof part === "function")
       return (...args: unknown[]) => Reflect.apply(this.#partNow(name) as typeof part, this.machine, args);
-    if (parts[name] === "same") return part;
+    if (!part || parts[name] === "same") return part;
     return new Proxy(part, {
       get: (_, key) => {
-        const owner = this.#partNow(name);
+        const owner = this.#partNow(name) ?? part;
         const member: unknown = Reflect.get(owner, key);
         return typeof member === "function" ? member.bind(owner) : member;
       },

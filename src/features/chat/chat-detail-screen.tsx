@@ -6,6 +6,8 @@ import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { thinkTwiceMedia } from "#ui/over/think-twice.ts";
 import { useInSight } from "#ui/reach.tsx";
 import { ChatBackdrop, useSealedPicture } from "#ui/theme/chat-backdrop.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
@@ -38,7 +40,8 @@ export function ChatDetailScreen({
   close,
 }: ChatDetailProps & Partial<PageProps>) {
   const app = useAppState();
-  const visit = useMemo(() => new Visit(app, conversation, drafts), [app, conversation, drafts]);
+  const here = usePlace();
+  const visit = useMemo(() => new Visit(app, conversation, drafts, here), [app, conversation, drafts, here]);
   const inSight = useInSight();
   const deleted = useApp(({ conversations }) => !conversations.has(conversation));
   useScreenHold(useApp(({ protection }) => protection.shouldSecure(conversation)));
@@ -47,6 +50,7 @@ export function ChatDetailScreen({
     app.aside("sweep_fail", app.disappearing.sweepExpiredMessages());
     return () => visit.leave();
   }, [app, visit]);
+  useEffect(() => app.safety.sendCheck.attend(() => thinkTwiceMedia(here)), [app, here]);
   useEffect(() => (inSight ? visit.attention.show() : undefined), [visit, inSight]);
   useEffect(() => {
     if (replyTo) visit.draft.armReply(replyTo);

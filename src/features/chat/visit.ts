@@ -4,6 +4,7 @@ import { AccountClock, type Clock } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Words } from "#ui/language/lang.ts";
+import type { Place } from "#ui/over/place.ts";
 import type { SnackOptions } from "#ui/over/snacks.ts";
 import { Attention } from "./attention.ts";
 import { Draft } from "./composer/draft.ts";
@@ -28,6 +29,8 @@ class VisitBase extends ChangeNotifier {
     readonly conversation: Conversation,
     /** Without them, what was typed goes with the visit. */
     readonly drafts?: Drafts,
+    /** Where the user is asked. Without a screen, nobody is. */
+    readonly here?: Place,
   ) {
     super();
     this.clock = new AccountClock(app.clock, (error) => logError(app.log, "timer", error), this.ended);

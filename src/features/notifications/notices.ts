@@ -76,7 +76,10 @@ export class Notices extends Door {
     if (chatSettings.isMutedChat(contact.id) || !(contact.accountId || group)) return;
 
     if (!this.#notices.has(chat)) void program.push.cancelById(wakeId);
-    const readable = settings.showMessagePreviews && !requests.isRequest(contact.accountId);
+    const readable =
+      settings.showMessagePreviews &&
+      !requests.isRequest(contact.accountId) &&
+      !this.app.safety.texts.isKeptFromSight(text ?? "");
     const line = { wireId, text: lineOf(program.lang, readable ? text : undefined, edit) };
     this.#update(conversation, withLine(this.#notices.get(chat), line, edit ? wireId : undefined));
   }

@@ -100,6 +100,7 @@ export const surface = {
     digestFile: "data",
     rootOfFile: "data",
     stretchPin: "data",
+    checkPack: "data",
     argon2id: "data",
     solvePowChallenge: "data",
   } satisfies Every<Jobs>,

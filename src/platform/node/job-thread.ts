@@ -5,6 +5,8 @@ import { toParts } from "#crypto/media/media.ts";
 import { decodeMediaKey, encodeMediaKey } from "#crypto/media/media-key.ts";
 import { mediaRootOf, openedChunks, openMediaFile, sealMediaFile } from "#crypto/media/media-v2.ts";
 import { findNonce } from "#crypto/primitives/proof-of-work.ts";
+import { verifiedPayload } from "#crypto/primitives/signed-pack.ts";
+import { loadSodium } from "#crypto/primitives/sodium.ts";
 import { type Jobs, PlatformError } from "../platform.ts";
 import { NodeFiles } from "./files.ts";
 import { NodeAes } from "./node-aes.ts";
@@ -46,6 +48,12 @@ const jobs: Jobs = {
 
   rootOfFile: ({ sealed, size, n, signal }) =>
     withFile(sealed, (file) => mediaRootOf(file, { size, n }, { signal, ...native })),
+
+  async checkPack({ pack, publisher }) {
+    await loadSodium();
+    verifiedPayload(pack, publisher);
+    return native.digest(pack).toString("hex");
+  },
 
   stretchPin: ({ pin, salt, iterations }) => stretchPin(pin, salt, iterations),
   argon2id: async (job) => argon2id(job),

@@ -39,6 +39,10 @@ export class JobThreads implements Jobs {
     return this.#run((jobs) => jobs.stretchPin(job));
   }
 
+  checkPack(job: Parameters<Jobs["checkPack"]>[0]): Promise<string> {
+    return this.#run((jobs) => jobs.checkPack(job));
+  }
+
   argon2id(job: Parameters<Jobs["argon2id"]>[0]): Promise<Uint8Array> {
     return this.#run((jobs) => jobs.argon2id(job));
   }

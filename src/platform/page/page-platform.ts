@@ -7,6 +7,7 @@ import { logError } from "../log-error.ts";
 import type { Platform, Remote } from "../platform.ts";
 import { pageCameras } from "./codecs/cameras.ts";
 import { pageMicrophone } from "./codecs/microphone.ts";
+import { PageSafetyRunner } from "./codecs/safety-runner.ts";
 import { pageVideos } from "./codecs/videos.ts";
 import { pageDesk } from "./desk.ts";
 import { PageDisplay } from "./display.ts";
@@ -25,6 +26,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
   const stores = bridge.remote<Remote<MessageStores>>("messageStores");
   const rowFiles = bridge.remote<Remote<RowFiles>>("rowFiles");
   const eventLog = bridge.remote<Remote<EventLog>>("eventLog");
+  const files = pageFiles(bridge.remote("files", facts.files), key);
   const notices = new PageNotices(bridge.remote("hostNotices"));
   const log: Platform["log"] = (category, event, fields) => {
     // The log lives in the host, so a line is lost when the host is gone.
@@ -44,7 +46,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
       },
     },
     clock: new MachineClock(ticks, (error) => logError(log, "timer", error)),
-    files: pageFiles(bridge.remote("files", facts.files), key),
+    files,
     exports: bridge.remote("exports"),
     streams: bridge.remote("streams"),
     secrets: bridge.remote("secrets"),
@@ -60,6 +62,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     pictures: pagePictures,
     videos: pageVideos,
     cameras: pageCameras,
+    safetyRunner: new PageSafetyRunner(files),
     microphone: pageMicrophone,
     rtc: new PageRtc(),
     speaker: pageSpeaker,

@@ -106,6 +106,7 @@ export { default as expandMore } from "@material-design-icons/svg/round/expand_m
 export { default as explore } from "@material-design-icons/svg/round/explore.svg?raw";
 export { default as factCheck } from "@material-design-icons/svg/round/fact_check.svg?raw";
 export { default as fastForward } from "@material-design-icons/svg/round/fast_forward.svg?raw";
+export { default as favorite } from "@material-design-icons/svg/round/favorite.svg?raw";
 export { default as fiberManualRecord } from "@material-design-icons/svg/round/fiber_manual_record.svg?raw";
 export { default as filterAlt } from "@material-design-icons/svg/round/filter_alt.svg?raw";
 export { default as filterAltOff } from "@material-design-icons/svg/round/filter_alt_off.svg?raw";

@@ -1,22 +1,29 @@
-import { webHostOf, webOriginOf } from "#build";
 import type { Program } from "#core/hall.ts";
 import { readJsonObject } from "#core/json.ts";
 import { fromBase64, fromUtf8, toHex, utf8 } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { PackError, splitPayload, verifiedPayload } from "#crypto/primitives/signed-pack.ts";
+import { PackShelf } from "#net/pack-shelf.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { type LangIndexEntry, readLangIndex } from "./lang-index.ts";
 import { LangPack } from "./lang-pack.ts";
 
 const ending = ".vlmpack";
-const published = "/downloads/packs/lang/";
 
 /**
  * The language packs of this computer, which all its accounts share, and the way to the published ones. What goes
  * wrong on that way is told as a `PackError`, in words for the user.
  */
 export class LangStore {
-  constructor(private readonly program: Pick<Program, "build" | "http" | "lang" | "platform">) {}
+  readonly #shelf: PackShelf;
+
+  constructor(private readonly program: Pick<Program, "build" | "http" | "lang" | "platform">) {
+    this.#shelf = new PackShelf(program, {
+      name: "lang",
+      silence: 60_000,
+      whenEmpty: "No languages are published yet",
+    });
+  }
 
   /** Restores the language of the last run. When its pack no longer opens, English stays. */
   async restore(): Promise<void> {
@@ -82,44 +89,15 @@ export class LangStore {
   }
 
   async fetchIndex(): Promise<LangIndexEntry[]> {
-    const { http, platform } = this.program;
-    const request = { method: "GET", url: this.#addressOf("index.json") };
-    const reply = await http.ask(request, 15_000).catch((error) => {
-      platform.log("lang", "index_unreachable", { host: this.#host, err: String(error) });
-      throw new PackError(`Could not reach ${this.#host}`);
-    });
-    if (reply.status !== 200) {
-      platform.log("lang", "index_status", { status: reply.status });
-      if (reply.status === 404) throw new PackError("No languages are published yet");
-      throw new PackError(`${this.#host} answered ${reply.status}`);
-    }
-    const index = readLangIndex(reply.json);
+    const index = readLangIndex(await this.#shelf.index());
     if (!index) throw new PackError("The language list could not be read");
     return index;
   }
 
   /** The pack as it was published. Only `open` tells whether it can be trusted. */
-  async download({ code, english, file, bytes, sha256: published }: LangIndexEntry): Promise<Uint8Array> {
-    const { http, platform } = this.program;
-    const request = { method: "GET", url: this.#addressOf(file), limits: { silence: 60_000 } };
-    const answer = await platform.clock
-      .within(30_000, (signal) => http.send({ ...request, signal }))
-      .catch(() => {
-        throw new PackError(`Could not reach ${this.#host}`);
-      });
-    if (answer.status !== 200) {
-      await answer.close();
-      throw new PackError(`${this.#host} answered ${answer.status} for ${english}`);
-    }
-    const pack = await answer.bytes({ most: bytes }).catch((error) => {
-      if (error instanceof PlatformError && error.code === "too-long")
-        throw new PackError(`${english} is larger than the list says — not kept`);
-      throw error;
-    });
-    if (pack.length < bytes) throw new PackError(`${english} arrived incomplete`);
-    if (toHex(sha256(pack)) !== published)
-      throw new PackError(`${english} does not match its published checksum — not kept`);
-    platform.log("lang", "downloaded", { code, bytes });
+  async download(entry: LangIndexEntry): Promise<Uint8Array> {
+    const pack = await this.#shelf.download(entry, entry.english);
+    this.program.platform.log("lang", "downloaded", { code: entry.code, bytes: entry.bytes });
     return pack;
   }
 
@@ -138,14 +116,6 @@ export class LangStore {
 
   #placeOf(name: string): string {
     return `${this.#folder}/${name}`;
-  }
-
-  get #host(): string {
-    return webHostOf(this.program.build);
-  }
-
-  #addressOf(file: string): string {
-    return webOriginOf(this.program.build) + published + file;
   }
 }
 

@@ -3,8 +3,9 @@ import type { Place } from "./place.ts";
 
 export type Destination = "send" | "edit" | "caption" | "echo_post" | "echo_reply";
 
-/** Asked before a text goes out that was judged hurtful. True when it is to go as it is. */
-export async function thinkTwice(here: Place, where: Destination = "send"): Promise<boolean> {
+/** Asks before a text goes out that is judged hurtful. True when it is to go as it is. */
+export async function thinkTwice(here: Place, text: string, where: Destination = "send"): Promise<boolean> {
+  if (!here.app.safety.texts.asksFirst(text)) return true;
   const sends = await ask(here, "This message may come across as hurtful.", "Edit");
   here.app.program.platform.log("safety", "send_nudge", { act: sends ? "sent" : "edit", at: where });
   return sends;

@@ -21,6 +21,7 @@ import { SwipeWrap } from "./actions/swipe-wrap.tsx";
 import { Body, framingOf, showsText } from "./bodies.tsx";
 import styles from "./bubble.module.css";
 import type { BubbleProps } from "./bubble-props.ts";
+import { FlaggedTextCard } from "./flagged-text-card.tsx";
 import { Footer } from "./footer.tsx";
 import { useFrameGestures } from "./frame-gestures.ts";
 import { Marks } from "./marks.tsx";
@@ -100,7 +101,9 @@ function Frame({ here, row }: { here: Place; row: BubbleProps }) {
   const { message, conversation, album, highlighted, searchHit } = row;
   const { deleted, linkPreview, viewOnce } = message;
   const footer = <Footer message={message} album={album} />;
-  const inline = showsText(message);
+  const { accountId } = conversation.contact;
+  const flagged = useApp(({ safety }) => safety.texts.shouldBlurAbusive(accountId, message));
+  const inline = showsText(message) && !flagged;
   const framing = framingOf(message);
   return (
     <div
@@ -116,8 +119,16 @@ function Frame({ here, row }: { here: Place; row: BubbleProps }) {
         <Marks {...row} />
       </div>
       <Body {...row} />
+      {flagged && (
+        <FlaggedTextCard
+          onView={() => here.app.safety.texts.revealFlagged(message.id)}
+          onMute={
+            accountId ? () => attempt(here, () => here.app.chatSettings.muteSafetyChat(accountId)) : undefined
+          }
+        />
+      )}
       {inline && <MentionText message={message} conversation={conversation} footer={footer} />}
-      {linkPreview && !deleted && !viewOnce && (
+      {linkPreview && !deleted && !viewOnce && !flagged && (
         <LinkCard preview={linkPreview} onTap={() => openExternalLink(here, linkPreview.url)} />
       )}
       {!inline && framing !== "card" && <div className={styles.below}>{footer}</div>}

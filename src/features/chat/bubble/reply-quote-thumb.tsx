@@ -1,5 +1,10 @@
+import type { ReactNode } from "react";
 import { SealedImage } from "#features/media/pictures/sealed-image.tsx";
+
 import { profilePhotoOwner } from "#features/people/pictures/profile-photo-wire.ts";
+
+import { SafetyVeil, useVeil } from "#features/safety/safety-veil.tsx";
+
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -81,13 +86,15 @@ function Face({
   return (
     <span className={styles.box}>
       {local ? (
-        <SealedImage
-          message={local}
-          fit={thumb === "sticker" ? "contain" : "cover"}
-          decodeWidth={120}
-          fallback={<Icon name={thumb === "image" ? "brokenImage" : signs[thumb]} size={glyph} />}
-          testId={`quote-thumb-${thumb}`}
-        />
+        <Veiled message={local}>
+          <SealedImage
+            message={local}
+            fit={thumb === "sticker" ? "contain" : "cover"}
+            decodeWidth={120}
+            fallback={<Icon name={thumb === "image" ? "brokenImage" : signs[thumb]} size={glyph} />}
+            testId={`quote-thumb-${thumb}`}
+          />
+        </Veiled>
       ) : (
         <Icon name={signs[thumb]} size={glyph} />
       )}
@@ -97,5 +104,14 @@ function Face({
         </span>
       )}
     </span>
+  );
+}
+
+/** A quote must not show what its original hides. */
+function Veiled({ message, children }: { message: Message; children: ReactNode }) {
+  return (
+    <SafetyVeil {...useVeil(message)} bare>
+      {children}
+    </SafetyVeil>
   );
 }

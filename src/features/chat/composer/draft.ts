@@ -1,6 +1,7 @@
 import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Message } from "#records/message.ts";
+import { thinkTwice } from "#ui/over/think-twice.ts";
 import type { Visit } from "../visit.ts";
 import { DraftCard } from "./draft-card.ts";
 import { Mentions } from "./mentions.ts";
@@ -69,14 +70,18 @@ export class Draft {
   }
 
   /**
-   * The message is written before anything waits, so neither leaving the chat nor typing on can come between. Done once
+   * Unless the user is asked first, the message is written before anything waits, so neither leaving the chat nor typing on can come between. Done once
    * it is on the disk, or back in the field.
    */
   async send(): Promise<void> {
     if (this.isEmpty) return;
-    const { app, conversation, list } = this.visit;
+    const { app, conversation, here, list } = this.visit;
     const { card, oneShot, text } = this;
     if (!fitsEnvelope(text)) return app.snacks.showVelmuraSnack(tooLong, { kind: "error" });
+    if (here && app.safety.texts.asksFirst(text)) {
+      const sends = await thinkTwice(here, text);
+      if (!sends || this.visit.isOver || text !== this.text) return this.focus();
+    }
     const url = card.wantedUrl;
     const linkPreview = url === card.shown?.url ? card.shown?.preview : undefined;
     card.sent(oneShot.isArmed || url !== undefined);

@@ -33,6 +33,9 @@ const actions = {
   ringtone: withAccount(showRingtonePicker),
   verify: ({ here, conversation }) => openSafetyNumber(here, conversation),
   protect: withAccount(toggleProtection),
+  abuse_warn: withAccount(({ app: { chatSettings } }, accountId) =>
+    chatSettings.setSafetyWarnIn(accountId, !chatSettings.safetyWarnsIn(accountId)),
+  ),
   delete_edit: withAccount(toggleDeleteEdit),
   gallery: withAccount(toggleGallery),
   presence: withAccount(({ here }, accountId) => showPresenceSheet(here, accountId)),

@@ -51,6 +51,7 @@ export class Albums extends Family {
   ): Promise<void> {
     const { ended, log, media, outgoing, redrive } = this.app;
     const batch = { id: MediaAlbum.newId(), perms: outgoing.consumeSendPerms() };
+    if (!options.safetyChecked && !(await this.app.safety.sendCheck.mediaMayGo(conversation, items))) return;
     const places = options.viewOnce ? [] : placesInAlbums(items.length);
     const sent: Message[] = [];
     // An unsend takes the items that are in the chat. Those of its album that are still being read must not follow.
@@ -66,7 +67,7 @@ export class Albums extends Family {
       try {
         const send = await this.#read(conversation, item);
         if (isTakenBack(inBatch.album?.albumId)) continue;
-        const message = await send({ ...options, ...words, inBatch });
+        const message = await send({ ...options, ...words, inBatch, safetyChecked: true });
         if (message) sent.push(message);
       } catch (error) {
         if (ended.aborted) return;

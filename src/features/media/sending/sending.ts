@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import type { CheckedItem } from "#features/safety/send-check.ts";
 import { audioContentType, audioNoteName, isAudioNote } from "#records/audio-note.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
@@ -17,6 +18,8 @@ export interface ItemOptions {
   reply?: ReplyRef | undefined;
   /** What the reader may not do with it. Without them, those that are armed for the next message. */
   perms?: number | undefined;
+  /** The caller has put it through the safety check already. */
+  safetyChecked?: boolean | undefined;
 }
 
 /** For photos and videos. */
@@ -101,6 +104,8 @@ export class MediaSending extends Family {
   ): Promise<Message | undefined> {
     if (!this.#mayGo(conversation, bytes.length, "This photo")) return undefined;
     const draft = this.#draft(kind, contentType, name, options, this.#ttlIn(conversation, options));
+    const photo = { readBytes: async () => bytes };
+    if (kind === "image" && !(await this.#passesCheck(conversation, photo, options))) return undefined;
     return this.items.keep(conversation, draft, bytes);
   }
 
@@ -122,6 +127,7 @@ export class MediaSending extends Family {
       if (!this.#mayGo(conversation, size, "This video")) return undefined;
       const ttl = this.#ttlIn(conversation, options);
       const draft = this.#draft("video", contentType || "video/mp4", "video.mp4", options, ttl);
+      if (!(await this.#passesCheck(conversation, { path, contentType }, options))) return undefined;
       return this.items.keep(conversation, { ...draft, extension: ".mp4" }, await this.#take(path));
     });
   }
@@ -177,6 +183,8 @@ export class MediaSending extends Family {
       const draft = isVideo
         ? this.#draft("video", contentType, name, options, 0)
         : this.#fileDraft(contentType, name, options);
+      if (isVideo && !(await this.#passesCheck(conversation, { path, contentType }, options)))
+        return undefined;
       return this.items.keepLarge(conversation, draft, { path, size });
     });
   }
@@ -199,6 +207,16 @@ export class MediaSending extends Family {
 
   #mayGo(conversation: Conversation, size: number, label: string): boolean {
     return this.isOpenTo(conversation) && this.guardMediaSize(size, label);
+  }
+
+  /** The check takes a while, and the user may be asked: the chat may have closed to them meanwhile. */
+  async #passesCheck(
+    conversation: Conversation,
+    item: CheckedItem,
+    { safetyChecked }: ItemOptions,
+  ): Promise<boolean> {
+    const passed = safetyChecked || (await this.app.safety.sendCheck.mediaMayGo(conversation, [item]));
+    return passed && this.isOpenTo(conversation);
   }
 
   #ttlIn({ contact }: Conversation, { msgTtlSec = -1 }: PictureOptions = {}): number {

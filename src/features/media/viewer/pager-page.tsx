@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import type { AppState } from "#core/hall.ts";
+import { SafetyVeil, useVeil } from "#features/safety/safety-veil.tsx";
 import { type Conversation, isGone } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
@@ -45,6 +46,8 @@ export function PagerPage(props: PagerPageProps) {
     chatChanges: conversation?.rev,
   }));
 
+  const { veil, onShow } = useVeil(message, conversation?.contact.accountId);
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: any change of the chat may have been one of this message
   useEffect(() => {
     if (conversation) app.aside("media_list_fail", app.media.lists.catchUp(conversation, message));
@@ -58,8 +61,16 @@ export function PagerPage(props: PagerPageProps) {
 
   if (left) return <PagerNotice onClick={onTap} />;
   if (!local && !streams) return <PagerPending {...{ message, conversation, onTap }} />;
-  if (message.mediaKind !== "video") return <PagerImage {...props} />;
-  return <InlineVideoPlayer active={current} {...{ message, showControls, onTap }} />;
+  const active = current && veil === "none";
+  return (
+    <SafetyVeil {...{ veil, onShow }} testId={`veil-${message.id}`}>
+      {message.mediaKind === "video" ? (
+        <InlineVideoPlayer {...{ active, message, showControls, onTap }} />
+      ) : (
+        <PagerImage {...props} current={active} />
+      )}
+    </SafetyVeil>
+  );
 }
 
 function PagerImage({ message, current, onTap, onZoom }: PagerPageProps) {

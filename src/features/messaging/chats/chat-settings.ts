@@ -56,10 +56,19 @@ export class ChatSettings extends Family {
     this.app.changed();
   }
 
-  async muteSafetyChat(peer: string): Promise<void> {
-    await this.safetyMutedChats.put(peer, true);
-    this.app.log("safety", "chat_muted", {});
+  /** Whether what may hurt is covered in the chat with this peer. In a group it always is. */
+  safetyWarnsIn(peer: string | undefined): boolean {
+    return peer === undefined || !this.safetyMutedChats.has(peer);
+  }
+
+  async setSafetyWarnIn(peer: string, on: boolean): Promise<void> {
+    await this.safetyMutedChats.put(peer, !on);
+    this.app.log("safety", on ? "chat_unmuted" : "chat_muted");
     this.app.changed();
+  }
+
+  muteSafetyChat(peer: string): Promise<void> {
+    return this.setSafetyWarnIn(peer, false);
   }
 
   /** Whether what this person sends is saved beside Velmura. */

@@ -76,6 +76,15 @@ const settings: Offer[] = [
       ? { key: "mute", icon: "notificationsActive", title: "Unmute notifications" }
       : { key: "mute", icon: "notificationsOff", title: "Mute notifications" }),
 
+  ({ app: { chatSettings, settings }, person }) =>
+    person &&
+    settings.safetyReceiverBlur && {
+      key: "abuse_warn",
+      icon: "shieldOutlined",
+      title: "Warn about abusive messages",
+      on: chatSettings.safetyWarnsIn(person),
+    },
+
   deleteEditRow,
 
   galleryRow,

@@ -1,4 +1,5 @@
 import { type ReactNode, useEffect, useState } from "react";
+import { SafetyModelStatus } from "#features/safety/safety-model-status.tsx";
 import { measure } from "#net/health/reach-probe.ts";
 import type { DiagEvent } from "#storage/event-log.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
@@ -70,6 +71,9 @@ export function DiagnosticsScreen() {
                 </Text>
               ))}
             </div>
+          </Card>
+          <Card icon="shield">
+            <SafetyModelStatus />
           </Card>
           <div className={styles.actions}>
             <VelmuraButton label="Copy" icon="contentCopy" {...usable(copy)} />

@@ -29,6 +29,27 @@ export const securityPage: SettingsPage = {
       run: showPqSheet,
     },
     {
+      setting: "safetyReceiverBlur",
+      icon: "shield",
+      title: "Warn me about abusive messages",
+      subtitle: "Flagged messages blur until you choose to view them. Checked on this device only.",
+    },
+    {
+      setting: "safetySenderNudge",
+      icon: "favorite",
+      title: "Think-twice before sending",
+      subtitle:
+        "A gentle check before words that may come across as hurtful, or a photo or video that may be explicit, go out.",
+    },
+    {
+      icon: "visibilityOff",
+      title: "Blur sensitive photos and videos",
+      subtitle:
+        "Photos and videos that may be explicit blur until you choose to view them. Checked on this device only.",
+      isOn: ({ settings }) => settings.safetyMediaBlur,
+      turn: ({ app }, on) => app.safety.verdicts.setSafetyMediaBlur(on),
+    },
+    {
       setting: "confirmDeletes",
       icon: "deleteOutline",
       title: "Ask to confirm before delete",

@@ -10,26 +10,39 @@ export function jobsIn<J extends Jobs>(start: () => Worker) {
     args: Parameters<J[Name]>,
     signal?: AbortSignal,
   ): Promise<Awaited<ReturnType<J[Name]>>> => {
-    const aborted = new PlatformError("aborted", "the job was stopped");
-    if (signal?.aborted) throw aborted;
+    if (signal?.aborted) throw stopped();
     const worker = start();
-    const over = new AbortController();
     try {
-      return await new Promise((resolve, reject) => {
-        signal?.addEventListener("abort", () => reject(aborted), { signal: over.signal });
-        worker.onmessage = ({ data }: MessageEvent<Outcome>) =>
-          "value" in data ? resolve(data.value as never) : reject(new PlatformError(data.code, data.message));
-        worker.onerror = (event) => {
-          event.preventDefault();
-          reject(new PlatformError("failed", event.message || "the worker didn't start"));
-        };
-        worker.postMessage([name, args]);
-      });
+      return await askWorker<J, Name>(worker, name, args, signal);
     } finally {
-      over.abort();
       worker.terminate();
     }
   };
+}
+
+/** Gives a worker one job. It must have no other until this one has settled. */
+export function askWorker<J extends Jobs, Name extends keyof J>(
+  worker: Worker,
+  name: Name,
+  args: Parameters<J[Name]>,
+  signal?: AbortSignal,
+): Promise<Awaited<ReturnType<J[Name]>>> {
+  const over = new AbortController();
+  return new Promise<Awaited<ReturnType<J[Name]>>>((resolve, reject) => {
+    if (signal?.aborted) throw stopped();
+    signal?.addEventListener("abort", () => reject(stopped()), { signal: over.signal });
+    worker.onmessage = ({ data }: MessageEvent<Outcome>) =>
+      "value" in data ? resolve(data.value as never) : reject(new PlatformError(data.code, data.message));
+    worker.onerror = (event) => {
+      event.preventDefault();
+      reject(new PlatformError("failed", event.message || "the worker didn't start"));
+    };
+    worker.postMessage([name, args]);
+  }).finally(() => over.abort());
+}
+
+function stopped(): PlatformError {
+  return new PlatformError("aborted", "the job was stopped");
 }
 
 /** The worker's side. What a decoder throws counts as "damaged". */

@@ -3,6 +3,7 @@ import { isGone } from "#records/conversation.ts";
 import type { Place } from "#ui/over/place.ts";
 import { velmuraPrompt } from "#ui/over/prompt.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { thinkTwice } from "#ui/over/think-twice.ts";
 import { tooLong } from "../../composer/draft.ts";
 import type { Target } from "../bubble-props.ts";
 import { showGone } from "./show-gone.ts";
@@ -18,6 +19,7 @@ export async function editDialog(here: Place, { conversation, message }: Target)
     capitalization: "sentences",
   });
   if (text === undefined || here.gone) return;
+  if (text !== message.text && !(await thinkTwice(here, text, "edit"))) return;
   if (isGone(conversation, message)) return showGone(here);
   if (!fitsEnvelope(text)) return showVelmuraSnack(here, tooLong, { kind: "error" });
   await messages.editMessage(conversation, message, text);

@@ -1,5 +1,6 @@
 import { type CSSProperties, useEffect, useState } from "react";
 import { SealedImage } from "#features/media/pictures/sealed-image.tsx";
+import { SafetyVeil, useVeil } from "#features/safety/safety-veil.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -67,6 +68,8 @@ export function Tile({
     progress: app.media.transfers.progressOf(message),
     opens: canOpen(app, message),
   }));
+  const { veil, onShow } = useVeil(message, conversation.contact.accountId);
+  const isCovered = veil === "sensitive";
   const isVideo = message.mediaKind === "video";
   useEffect(() => {
     if (isVideo && state === "local") here.app.media.posters.ensureVideoPoster(message);
@@ -85,9 +88,11 @@ export function Tile({
       data-testid={`media-${message.id}`}
     >
       {(isVideo || state === "local") && (
-        <SealedImage {...{ message, decodeWidth, onSize }} fallback={!isVideo && broken} />
+        <SafetyVeil {...{ veil, onShow, compact }} testId={`veil-${message.id}`}>
+          <SealedImage {...{ message, decodeWidth, onSize }} fallback={!isVideo && broken} />
+        </SafetyVeil>
       )}
-      {opens && (
+      {opens && !isCovered && (
         <button
           type="button"
           className={styles.open}
@@ -108,7 +113,7 @@ export function Tile({
           <PendingOrGone state={state} size={message.mediaSize} onFetch={fetchIt} />
         </span>
       )}
-      {state === "local" && isVideo && more === 0 && (
+      {state === "local" && isVideo && more === 0 && !isCovered && (
         <span className={styles.play}>
           <Icon name="playArrow" size={0.6 * (compact ? 34 : 54)} />
         </span>
@@ -116,7 +121,7 @@ export function Tile({
       {progress !== undefined && (
         <Text verbatim className={styles.progress}>{`${Math.floor(progress * 100)}%`}</Text>
       )}
-      {more > 0 && <More count={more} />}
+      {more > 0 && !isCovered && <More count={more} />}
     </div>
   );
 }

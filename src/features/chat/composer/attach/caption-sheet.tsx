@@ -6,10 +6,13 @@ import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { GradientIcon } from "#ui/elements/gradient.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { thinkTwice } from "#ui/over/think-twice.ts";
 import { TipButton } from "#ui/over/tip-button.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
+import { useAction } from "#ui/use-action.ts";
 import { tooLong } from "../draft.ts";
 import styles from "./caption-sheet.module.css";
 
@@ -36,7 +39,12 @@ export function CaptionSheet(props: CaptionSheetProps & PageProps<Captioned>) {
   const { close, count, isVideo, media, preview, until, warning } = props;
   const [text, setText] = useState("");
   const [viewOnce, setViewOnce] = useState(props.viewOnce);
-  const send = fitsEnvelope(text) ? () => close({ caption: text.trim(), viewOnce }) : undefined;
+  const here = usePlace();
+  const submit = useAction(async () => {
+    const caption = text.trim();
+    if (await thinkTwice(here, caption, "caption")) close({ caption, viewOnce });
+  });
+  const send = fitsEnvelope(text) ? submit.run : undefined;
 
   useEffect(() => {
     const leave = () => close();

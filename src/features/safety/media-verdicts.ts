@@ -1,0 +1,162 @@
+import { Family } from "#core/family.ts";
+import { asInteger, readJsonObject } from "#core/json.ts";
+import { sealMediaWithKey } from "#crypto/media/media.ts";
+import { fromUtf8, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { hkdf } from "#crypto/primitives/primitives.ts";
+import { errorText } from "#platform/log-text.ts";
+import type { Message } from "#records/message.ts";
+import { verdictPathFor } from "#storage/velmura-storage.ts";
+
+/** "pending" is lightly blurred while the check runs; "sensitive" is covered until the user asks to see it. */
+export type MediaVeil = "none" | "pending" | "sensitive";
+
+/** Without a score the item couldn't be judged, and is shown as it is. */
+interface Verdict {
+  /** Of the model. What another one said doesn't count. */
+  readonly version: number;
+  readonly score: number | undefined;
+}
+
+const mostInMemory = 5000;
+/** A larger video is judged by its poster alone. */
+const largestScanned = 300 << 20;
+
+/**
+ * Checks each received photo and video once. Its verdict lies sealed beside its file, so it belongs to this account and
+ * goes wherever the file goes.
+ */
+export class MediaVerdicts extends Family {
+  /** These two by the path of the file. */
+  readonly #verdicts = new Map<string, Verdict>();
+  readonly #inFlight = new Map<string, Promise<void>>();
+  readonly #skipsLogged = new Set<string>();
+  readonly #revealed = new Set<string>();
+
+  override storeOpened(): void {
+    // A check that the lock cut off has ended without a score.
+    this.#verdicts.clear();
+    this.startMediaGuard();
+  }
+
+  override storeClosed(): void {
+    this.#verdicts.clear();
+  }
+
+  startMediaGuard(): void {
+    const { program, settings } = this.app;
+    if (settings.safetyMediaBlur || settings.safetySenderNudge) void program.mediaGuard.ensure();
+  }
+
+  async setSafetyMediaBlur(on: boolean): Promise<void> {
+    await this.app.settings.set("safetyMediaBlur", on);
+    if (on) this.startMediaGuard();
+  }
+
+  /** For "pending", call `ensureMediaVerdict`. Without an account id it makes no difference whether its chat is muted. */
+  mediaVeil(accountId: string | undefined, message: Message): MediaVeil {
+    const { chatSettings, program, settings } = this.app;
+    const { pack } = program.mediaGuard;
+    const { id, mediaPath } = message;
+    if (!pack || !settings.safetyMediaBlur || !mediaPath || !isChecked(message)) return "none";
+    if (this.#revealed.has(id) || !chatSettings.safetyWarnsIn(accountId)) return "none";
+    const verdict = this.#verdicts.get(mediaPath);
+    if (verdict?.version !== pack.version) return "pending";
+    return (verdict.score ?? 0) >= pack.blur ? "sensitive" : "none";
+  }
+
+  revealMedia(messageId: string): void {
+    this.#revealed.add(messageId);
+    this.app.log("safety", "media_revealed");
+    this.app.changed();
+  }
+
+  /** Never fails. */
+  async ensureMediaVerdict(message: Message): Promise<void> {
+    const { mediaPath } = message;
+    if (!isChecked(message)) return;
+    if (!this.app.settings.safetyMediaBlur) return this.#skipped(message, "blur_off");
+    if (!mediaPath) return this.#skipped(message, "no_file");
+    const check =
+      this.#inFlight.get(mediaPath) ??
+      this.#check(message, mediaPath).finally(() => this.#inFlight.delete(mediaPath));
+    this.#inFlight.set(mediaPath, check);
+    await check;
+  }
+
+  async #check(message: Message, path: string): Promise<void> {
+    const { mediaGuard } = this.app.program;
+    await mediaGuard.ensure({ network: false });
+    // The model may be replaced while it judges.
+    for (let pack = mediaGuard.pack; pack; pack = mediaGuard.pack) {
+      const { blur, version } = pack;
+      if (this.#verdicts.get(path)?.version === version) return;
+      const score = await this.#judge(message, path, version, blur).catch((error) => {
+        this.app.log("safety", "media_check_failed", { err: errorText(error) });
+        return undefined;
+      });
+      const [oldest] = this.#verdicts.keys();
+      if (oldest && this.#verdicts.size >= mostInMemory) this.#verdicts.delete(oldest);
+      this.#verdicts.set(path, { version, score });
+      this.app.changed(message);
+    }
+    this.#skipped(message, "model_not_ready");
+  }
+
+  async #judge(message: Message, path: string, version: number, blur: number): Promise<number | undefined> {
+    const { clock, log } = this.app;
+    const key = toBase64(hkdf(utf8(message.mediaKey ?? ""), "velmura/media-verdict/v1"));
+    const stored = await this.#storedScore(path, key, version);
+    if (stored !== undefined) return stored;
+    const began = clock.now();
+    const score = await this.#scoreMessageMedia(message, blur);
+    log("safety", "media_checked", {
+      kind: message.mediaKind,
+      ok: score !== undefined,
+      ms: clock.now() - began,
+    });
+    if (score !== undefined)
+      await this.app.aside("verdict_unsaved", this.#store(path, key, { version, score }));
+    return score;
+  }
+
+  async #scoreMessageMedia(message: Message, blur: number): Promise<number | undefined> {
+    const { media, program } = this.app;
+    const { mediaGuard } = program;
+    if (message.mediaKind === "image") return mediaGuard.scoreBytes(await media.files.mediaBytes(message));
+    const ofPoster = await mediaGuard.scoreBytes(await media.posters.posterOf(message));
+    if ((ofPoster ?? 0) >= blur || (message.mediaSize ?? 0) > largestScanned) return ofPoster;
+    // With its file gone, a stream would fetch a deleted video from the relay.
+    const address = (await media.files.hasFile(message)) && (await media.stream.mediaPlayable(message));
+    if (!address) return ofPoster;
+    const ofFrames = await mediaGuard.score(address);
+    await media.stream.releasePlayable(address);
+    return ofFrames === undefined ? ofPoster : Math.max(ofFrames, ofPoster ?? 0);
+  }
+
+  async #storedScore(path: string, key: string, version: number): Promise<number | undefined> {
+    const { storage } = this.app;
+    const place = verdictPathFor(path);
+    const plain = (await storage.hasSealed(place)) && (await storage.readSealed(place, key));
+    const { s, v } = (plain && readJsonObject(fromUtf8(plain))) || {};
+    return asInteger(v) === version && typeof s === "number" ? s : undefined;
+  }
+
+  async #store(path: string, key: string, { score, version }: Verdict): Promise<void> {
+    const { storage } = this.app;
+    const plain = utf8(JSON.stringify({ v: version, s: score }));
+    await storage.writeSealed(verdictPathFor(path), await sealMediaWithKey(plain, key));
+    // The message may have been deleted meanwhile. The verdict goes with its file.
+    if (!(await storage.hasSealed(path))) await storage.deleteSealed(path);
+  }
+
+  #skipped({ id, mediaKind }: Message, why: string): void {
+    if (this.#skipsLogged.size > 2000) this.#skipsLogged.clear();
+    if (this.#skipsLogged.has(`${id}|${why}`)) return;
+    this.#skipsLogged.add(`${id}|${why}`);
+    this.app.log("safety", "media_check_skip", { why, kind: mediaKind });
+  }
+}
+
+function isChecked({ deleted, mediaKind, mine }: Message): boolean {
+  return !mine && !deleted && (mediaKind === "image" || mediaKind === "video");
+}

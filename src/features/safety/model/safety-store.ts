@@ -1,0 +1,78 @@
+import type { Program } from "#core/hall.ts";
+import { fromBase64, utf8 } from "#crypto/primitives/encoding.ts";
+import { payloadOf } from "#crypto/primitives/signed-pack.ts";
+import { PackShelf } from "#net/pack-shelf.ts";
+import { openVerified, parseIndex, type SafetyIndexEntry, type SafetyPack } from "./safety-pack.ts";
+
+/** The safety pack of this computer, which all its accounts share, and the way to the published one. */
+export class SafetyStore {
+  readonly #shelf: PackShelf;
+
+  constructor(private readonly program: Pick<Program, "build" | "http" | "platform">) {
+    this.#shelf = new PackShelf(program, { name: "safety", silence: 120_000 });
+  }
+
+  async fetchIndex(): Promise<SafetyIndexEntry[]> {
+    return parseIndex(await this.#shelf.index());
+  }
+
+  /** The pack as it was published. Only `open` tells whether it can be trusted. */
+  async download(entry: SafetyIndexEntry): Promise<Uint8Array> {
+    const pack = await this.#shelf.download(entry, "The safety model", "the safety model");
+    this.program.platform.log("safety", "downloaded", { platform: entry.platform, bytes: pack.length });
+    return pack;
+  }
+
+  async save(pack: Uint8Array): Promise<void> {
+    await this.#files.makeFolder(this.#folder);
+    await this.#files.write(this.#installed, pack);
+  }
+
+  installedBytes(): Promise<Uint8Array | undefined> {
+    return this.#files.read(this.#installed).catch(() => undefined);
+  }
+
+  /** Fails on a pack that the publisher didn't sign, or that breaks a rule. */
+  async open(pack: Uint8Array): Promise<SafetyPack> {
+    const { build, platform } = this.program;
+    const sha256 = await platform.jobs.checkPack({ pack, publisher: fromBase64(build.publisherKey) });
+    return openVerified(payloadOf(pack), sha256);
+  }
+
+  /** Gives the path for the runner. A pack is unpacked only once. */
+  async unpack({ files, load, sha256 }: SafetyPack): Promise<string> {
+    const folder = `${this.#folder}/${sha256.slice(0, 16)}`;
+    const marker = `${folder}/.complete`;
+    if (!(await this.#files.stat(marker))) {
+      await this.#files.remove(folder);
+      for (const [name, body] of files) {
+        const path = `${folder}/${name}`;
+        await this.#files.makeFolder(path.slice(0, path.lastIndexOf("/")));
+        await this.#files.write(path, body);
+      }
+      await this.#files.write(marker, utf8("ok"));
+    }
+    return `${folder}/${load}`;
+  }
+
+  /** Deletes the folders of all other packs. One that resists is left for the next time. */
+  async prune(keep: string): Promise<void> {
+    for (const { kind, name } of await this.#files.list(this.#folder)) {
+      const folder = `${this.#folder}/${name}`;
+      if (kind === "folder" && !keep.startsWith(`${folder}/`))
+        await this.#files.remove(folder).catch(() => {});
+    }
+  }
+
+  get #files() {
+    return this.program.platform.files;
+  }
+
+  get #folder(): string {
+    return `${this.#files.support}/safety`;
+  }
+
+  get #installed(): string {
+    return `${this.#folder}/model.vlmpack`;
+  }
+}

@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import { inChat, inWindow } from "#test/at-home.ts";
+import { publisherKey } from "#test/publisher.ts";
+import { publishSafetyModel } from "#test/safety-model.ts";
+import { mediaFrom } from "#test/show-media.ts";
+import { gone } from "#test/window.ts";
+
+test("a real model veils what arrives until it is shown, and hurtful words are covered and questioned", {
+  timeout: 120_000,
+}, async () => {
+  const { page, friend, relay } = await inChat({ width: 390, height: 800 }, { publisherKey });
+  const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
+  await publishSafetyModel(relay);
+  const state = () =>
+    inWindow(page, ({ program: { mediaGuard } }) =>
+      mediaGuard.ensure().then(() => mediaGuard.detail || mediaGuard.state),
+    );
+  await expect.poll(state, { timeout: 60_000 }).toBe("ready");
+
+  await mediaFrom(friend).photo();
+  await mediaFrom(friend).video();
+  const veils = page.locator("[data-veil=sensitive]");
+  await expect.poll(() => veils.count(), { timeout: 60_000 }).toBe(2);
+  expect(await page.getByRole("button", { name: /Open photo|Play video/ }).count()).toBe(0);
+  await veils.first().getByRole("button", { name: "Show" }).click();
+  await press("Open photo");
+  const pagerPages = page.locator("[data-testid^=pager-] > [data-veil]");
+  const veilsOf = () => pagerPages.evaluateAll((all) => all.map(({ dataset }) => dataset.veil));
+  await expect.poll(veilsOf).toEqual(["none", "sensitive"]);
+  await page.keyboard.press("Escape");
+  await gone(pagerPages);
+
+  friend.say("w0rthless");
+  await page.getByTestId("flagged-card").waitFor();
+  await press("View anyway");
+  await gone(page.getByTestId("flagged-card"));
+
+  const field = page.getByRole("textbox", { name: "Message" });
+  await field.fill("you moron");
+  await field.press("Enter");
+  await press("Edit");
+  await gone(page.getByRole("dialog", { name: "Send this?" }));
+  expect(await field.inputValue()).toBe("you moron");
+  await field.press("Enter");
+  await press("Send anyway");
+  await expect.poll(() => friend.chat.messages.at(-1)?.text).toBe("you moron");
+});

@@ -1,0 +1,120 @@
+import { readdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { ed25519Pair } from "#crypto/primitives/primitives.ts";
+import type { Message } from "#records/message.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { groupChat, makeGroup } from "#test/groups.ts";
+import type { Phone } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
+import { publisherKey } from "#test/publisher.ts";
+import { publishSafetyModel, WidthRunner } from "#test/safety-model.ts";
+import { batchPicture, sendPicture } from "#test/send-media.ts";
+
+/** Two friends whose guards are ready. */
+async function guarded() {
+  const runner = new WidthRunner();
+  const two = await friends({ build: { publisherKey }, parts: { safetyRunner: runner } });
+  await publishSafetyModel(two.a.relay);
+  for (const { program } of [two.a, two.b]) await program.mediaGuard.ensure();
+  return { ...two, runner };
+}
+
+const filesOf = ({ folder }: Phone) => readdir(folder, { recursive: true });
+
+test("a photo at the bar is veiled, isn't scored again after a restart, and takes its verdict along", async () => {
+  const { a, b, runner } = await guarded();
+  for (const width of [150, 149]) await sendPicture(a, b, { bytes: png(width, 10) });
+  const veils = async (accountId?: string) => {
+    const photos = await storedAt(b, a);
+    for (const photo of photos) await b.app.safety.verdicts.ensureMediaVerdict(photo);
+    return photos.map((photo) => b.app.safety.verdicts.mediaVeil(accountId, photo));
+  };
+  expect(await veils()).toEqual(["sensitive", "none"]);
+
+  const scored = runner.pictures;
+  await b.kill();
+  await b.start();
+  expect([await veils(), runner.pictures]).toEqual([["sensitive", "none"], scored]);
+  const sender = a.app.relayAccountId ?? "";
+  await b.app.chatSettings.muteSafetyChat(sender);
+  expect([await veils(sender), await veils()]).toEqual([
+    ["none", "none"],
+    ["sensitive", "none"],
+  ]);
+
+  await publishSafetyModel(b.relay, { version: 2 });
+  await b.clock.jump(86_400_001);
+  await b.program.mediaGuard.ensure();
+  expect([await veils(), runner.pictures]).toEqual([["sensitive", "none"], scored + 2]);
+
+  await b.app.conversations.deleteConversation(chatOf(b, a));
+  expect((await filesOf(b)).filter((name) => name.includes("verdict"))).toEqual([]);
+});
+
+test("a pack that can't be trusted never replaces the one in use", async () => {
+  const { a } = await guarded();
+  const installed = () => readFile(join(a.folder, "support/safety/model.vlmpack"));
+  const good = await installed();
+  const altered = async () => {
+    const file = join(
+      a.relay.published.folder,
+      "downloads/packs/safety",
+      await publishSafetyModel(a.relay, { version: 2 }),
+    );
+    await writeFile(file, (await readFile(file)).reverse());
+  };
+  const wrong = { freq: 0.01, amp: 1, expect: 0.9, tol: 0.001 };
+  for (const publish of [
+    altered,
+    () => publishSafetyModel(a.relay, { version: 2, load: "../model" }),
+    () => publishSafetyModel(a.relay, { version: 2, selftest: [wrong, wrong] }),
+    () => publishSafetyModel(a.relay, { version: 2, thresholds: { blur: 0, nudge: 0.5, block: 0.5 } }),
+    () => publishSafetyModel(a.relay, { version: 2 }, ed25519Pair()),
+  ]) {
+    await publish();
+    await a.clock.jump(86_400_001);
+    await a.program.mediaGuard.ensure();
+    expect(a.program.mediaGuard).toMatchObject({ state: "ready", pack: { version: 1 } });
+    expect(await installed()).toEqual(good);
+  }
+  expect(
+    a.log.filter((line) => /refresh_failed|load_failed|selftest_failed/.test(line)).length,
+  ).toBeGreaterThanOrEqual(5);
+});
+
+test("a photo isn't held up by an update host that doesn't answer", async () => {
+  const { a, atA } = await friends({ parts: { safetyRunner: new WidthRunner() } });
+  expect(a.program.mediaGuard.detail).toBe("The safety model could not be downloaded yet");
+  a.wire.swallow();
+  void a.program.mediaGuard.ensure();
+  expect(await a.app.media.sending.sendImage(atA, png(900, 10), "image/png", "photo.png")).toBeDefined();
+});
+
+test("the sender is asked first, and a group's rule refuses a photo in an album too", async () => {
+  const { a, b, atA } = await guarded();
+  const { groups, media, safety } = a.app;
+  const answers = [false, true];
+  safety.sendCheck.attend(async () => answers.shift() ?? expect.unreachable("asked once too often"));
+  const send = (width: number) => media.sending.sendImage(atA, png(width, 10), "image/png", "photo.png");
+  expect([await send(100), atA.messages]).toEqual([undefined, []]);
+  expect([await send(100), await send(99)]).toEqual([expect.anything(), expect.anything()]);
+
+  const chat = groupChat(a, await makeGroup(a, [b]));
+  await groups.admin.groupSetNoExplicitMedia(chat, true);
+  await a.app.settings.set("safetySenderNudge", false);
+  await media.albums.sendMediaBatch(chat, [png(10, 10), png(800, 10)].map(batchPicture), "");
+  expect(media.sending.takeSendNotice()).toBe("This group does not allow explicit photos or videos.");
+  expect(chat.messages.filter(({ mediaKind }) => mediaKind === "image")).toEqual([]);
+  await sendPicture(a, chat, { bytes: png(799, 10) });
+});
+
+test("an abusive text is covered, and its notice has no text", async () => {
+  const { a, b, atB } = await friends();
+  b.screen.allowed = true;
+  await b.app.settings.set("showMessagePreviews", true);
+  await say(a, b, "w0rthless");
+  const text = atB.messages.at(-1) as Message;
+  expect(b.screen.texts).toEqual([expect.stringMatching(/: New message$/)]);
+  expect(b.app.safety.texts.shouldBlurAbusive(atB.contact.accountId, text)).toBe(true);
+});

@@ -1,0 +1,62 @@
+import { Family } from "#core/family.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { noExplicitMedia } from "#records/group.ts";
+
+/** A photo, or a video as a plain file. A photo of a batch is read only when its turn comes. */
+export type CheckedItem =
+  | { readonly readBytes: () => Promise<Uint8Array | undefined> }
+  | { readonly path: string; readonly contentType?: string | undefined };
+
+/** Looks at photos and videos before they are sent. Where it can't judge them, it lets them pass. */
+export class SendCheck extends Family {
+  #onMediaNudge: (() => Promise<boolean>) | undefined;
+
+  /** For the screen that can ask the user whether to send all the same. Gives what ends that. */
+  attend(onMediaNudge: () => Promise<boolean>): () => void {
+    this.#onMediaNudge = onMediaNudge;
+    return () => {
+      if (this.#onMediaNudge === onMediaNudge) this.#onMediaNudge = undefined;
+    };
+  }
+
+  /** Whether they may go, all or none. A group's refusal is left for `takeSendNotice`. */
+  async mediaMayGo(conversation: Conversation, items: readonly CheckedItem[]): Promise<boolean> {
+    const { log, media, program, settings } = this.app;
+    const groupRule = ((conversation.group?.flags ?? 0) & noExplicitMedia) !== 0;
+    const asks = settings.safetySenderNudge;
+    if (!groupRule && !asks) return true;
+    await program.mediaGuard.ensure({ network: false });
+    const { pack } = program.mediaGuard;
+    if (!pack) return true;
+
+    log("safety", "send_checked", { n: items.length, group_rule: groupRule, ask: asks });
+    let highest = 0;
+    for (const item of items)
+      if (highest < pack.block) highest = Math.max(highest, (await this.#score(item)) ?? 0);
+    if (groupRule && highest >= pack.block) {
+      log("safety", "media_refused_by_group");
+      media.sending.notify("This group does not allow explicit photos or videos.");
+      return false;
+    }
+    if (!asks || highest < pack.nudge) return true;
+    // The lock has closed the screen that would have asked, and the user must not find it sent.
+    if (!this.app.storeBoot.isOpen) return false;
+    if (!this.#onMediaNudge) return true;
+    const sends = await this.#onMediaNudge();
+    log("safety", "media_nudge", { act: sends ? "sent" : "kept" });
+    return sends;
+  }
+
+  async #score(item: CheckedItem): Promise<number | undefined> {
+    const { mediaGuard, platform } = this.app.program;
+    try {
+      if ("readBytes" in item) return await mediaGuard.scoreBytes(await item.readBytes());
+      return await mediaGuard.score(
+        await platform.files.addressOf(item.path, item.contentType || "video/mp4"),
+      );
+    } catch {
+      // What can't be read fails again when it is sent, and is told then.
+      return undefined;
+    }
+  }
+}

@@ -1,0 +1,64 @@
+import type { Picture } from "#records/picture.ts";
+import { type Files, PlatformError, type SafetyRunner, safetyInputSide } from "../../platform.ts";
+import type { SafetyJobs } from "./safety-worker.ts";
+import { videoJob } from "./videos.ts";
+import { askWorker } from "./worker-job.ts";
+
+/** Runs the safety model in a worker that lasts, since loading a model takes far longer than a score. */
+export class PageSafetyRunner implements SafetyRunner {
+  #path: string | undefined;
+  #worker: Worker | undefined;
+
+  constructor(private readonly files: Files) {}
+
+  async load(path: string): Promise<string> {
+    this.#stop();
+    this.#path = path;
+    const files = new Map<string, Uint8Array>();
+    for (const { kind, name } of await this.files.list(path))
+      if (kind === "file") files.set(name, await this.files.read(`${path}/${name}`));
+    this.#worker = new Worker(new URL("./safety-worker.ts", import.meta.url), { type: "module" });
+    return this.#ask("load", [files]);
+  }
+
+  scoreImageBytes(picture: Picture, signal?: AbortSignal): Promise<number> {
+    return this.#ask("scoreImageBytes", [picture], signal);
+  }
+
+  async scoreVideo(
+    ...[address, { maxFrames, stopAt, signal }]: Parameters<SafetyRunner["scoreVideo"]>
+  ): Promise<number> {
+    const frames = await videoJob("frames", [address, maxFrames, 2 * safetyInputSide], signal);
+    if (frames.length === 0) throw new PlatformError("damaged", "the video has no frames");
+    let highest = 0;
+    for (const frame of frames)
+      if (highest < stopAt) highest = Math.max(highest, await this.scoreImageBytes(frame as Picture, signal));
+    return highest;
+  }
+
+  scoreTensor(data: Float32Array): Promise<number> {
+    return this.#ask("scoreTensor", [data]);
+  }
+
+  async #ask<Name extends keyof SafetyJobs>(
+    name: Name,
+    args: Parameters<SafetyJobs[Name]>,
+    signal?: AbortSignal,
+  ): Promise<Awaited<ReturnType<SafetyJobs[Name]>>> {
+    if (!this.#worker && this.#path) await this.load(this.#path);
+    if (!this.#worker) throw new PlatformError("failed", "no model is loaded");
+    // A worker that hangs is ended, or its late answer would be taken for the next picture's.
+    const stop = () => this.#stop();
+    signal?.addEventListener("abort", stop);
+    try {
+      return await askWorker<SafetyJobs, Name>(this.#worker, name, args, signal);
+    } finally {
+      signal?.removeEventListener("abort", stop);
+    }
+  }
+
+  #stop(): void {
+    this.#worker?.terminate();
+    this.#worker = undefined;
+  }
+}
