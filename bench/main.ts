@@ -21,6 +21,7 @@ import { benchIncoming } from "./incoming.ts";
 import { benchMedia } from "./media.ts";
 import { benchPeers } from "./peers.ts";
 import { benchPhotos } from "./photos.ts";
+import { benchQuiet } from "./quiet.ts";
 import { benchRelay } from "./relay.ts";
 import { benchRest } from "./rest.ts";
 import { benchBurst, benchFanOut } from "./sending.ts";
@@ -53,6 +54,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   groups: ({ relay }) => benchGroups(relay),
   devices: ({ relay, browser }) => benchFanOut(relay, browser),
   start: ({ relay, browser }) => benchStart(relay, browser),
+  quiet: ({ relay, browser }) => benchQuiet(relay, browser),
   peers: ({ relay, browser }) => benchPeers(relay, browser),
   load: ({ relay, browser }) => benchFirstLoad(relay, browser),
   rest: ({ relay, browser }) => benchRest(relay, browser),

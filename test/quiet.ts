@@ -1,3 +1,4 @@
+import type { AppState } from "#app/app-state.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Phone } from "./phone.ts";
 
@@ -18,4 +19,59 @@ export async function switchOver(phone: Phone): Promise<void> {
   await phone.clock.skip(5000);
   await switched;
   await phone.clock.settle();
+}
+
+/**
+ * Plants the word "Marker" in every kind of thing that an account keeps, around its chat with this account, which the quiet
+ * session must not show. Gives all that must not be found there. **A feature that keeps something adds its marker here.**
+ *
+ * It also runs in a window, so it may use nothing but what it is given.
+ */
+export async function plantMarkers(app: AppState, account: string): Promise<string[]> {
+  const { clock, program, secureStore } = app;
+  await app.contacts.addContact("Marker name", "", account);
+  const chat = app.conversations.byAccount(account);
+  if (!chat) throw new Error("there is no such chat");
+  const tomorrow = clock.now() + 86_400_000;
+
+  await app.outgoing.sendMessage(chat, "Marker text");
+  for (const message of chat.messages) await app.messagePins.togglePin(chat, message);
+  await app.media.sending.sendFile(chat, new Uint8Array(100), "application/pdf", "Marker file.pdf");
+  await app.scheduled.scheduleSend(chat, "Marker for later", tomorrow);
+  await app.notices.scheduled.schedulePing({ id: "Marker ping", name: "Marker", action: "", at: tomorrow });
+  await app.chatSettings.toggleStar(chat);
+  await app.chatSettings.toggleMute(chat);
+  await app.chatSettings.setSaveToGalleryFor(account, true);
+  await app.disappearing.setDisappearing(chat, 604_800);
+  await app.protection.setProtectByHand(chat, true);
+  app.contacts.setVerified(account, true);
+  app.contacts.setContactRingtone(account, "Marker tune");
+  app.handles.learnStatus(account, "Marker status");
+  await app.handles.setMyStatus("Marker earlier status");
+  await app.handles.setMyStatus("At work");
+  await app.circles.assignCircle(chat, (await app.circles.createCircle("Marker circle"))?.id);
+  await app.groups.admin.createGroup("Marker group", [account]);
+  await app.messageStore.insertCallLog({
+    peer: account,
+    video: false,
+    incoming: true,
+    connected: false,
+    reason: "Marker",
+    ts: 1,
+    duration: 0,
+  });
+  app.rows.peerCallerTunes.set(account, "Marker caller tune");
+  app.rows.peerAvatars.set(
+    account,
+    await app.storage.sealAndWrite("profile", "Marker.enc", new Uint8Array(9)),
+  );
+  await app.avatars.notePictureView(account);
+  app.presence.onPresCtl(account, { on: false, at: clock.now(), ls: true }, clock.now());
+  await app.blocks.setBlocked("Marker-blocked", true);
+  await program.accountSlots.remember({ slot: "amarker", handle: "MarkerAccount" });
+  app.log("ui", "Marker_event");
+
+  const secrets = [secureStore.mnemonic, secureStore.token, secureStore.deviceSeed, secureStore.rowsKey];
+  const kept = await Promise.all(secrets.map((secret) => secret.read()));
+  return ["Marker", account, chat.contact.id, ...kept.flatMap((secret) => secret ?? [])];
 }

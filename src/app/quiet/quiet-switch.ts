@@ -82,6 +82,10 @@ export class QuietSwitch {
       async (quiet) => {
         await this.#handOver(real, await chosenIn(quiet, key), texts);
         await load(quiet);
+        // Its first opening logs that the official chat is begun.
+        await quiet.until(
+          () => quiet.storeBoot.storeSettled || !quiet.storeBoot.isOpen || quiet.ended.aborted,
+        );
         await startLog();
         quiet.appLock.noteOpened();
       },

@@ -38,9 +38,8 @@ export class GroupPhotos extends Family {
     return { photo, avatarPath: await storage.writeSealedBlob("profile", fileName(groupId, photo), blob) };
   }
 
-  /** The quiet session shows the same files as the real one, which still needs them. */
   async deleteCopy(path: string | undefined): Promise<void> {
-    if (!this.app.quiet.decoyActive) await this.app.storage.deleteSealed(path);
+    await this.app.storage.deleteSealed(path);
   }
 
   async #fetchGroupAvatar(groupId: string, photo: GroupPhoto): Promise<void> {

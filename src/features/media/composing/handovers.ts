@@ -15,7 +15,6 @@ export interface Handover {
 /** Where something is to go, for as long as that chat exists. */
 interface Destination {
   readonly chatId: string;
-  readonly isQuiet: boolean;
   /** Its chat was deleted. */
   dropped: boolean;
 }
@@ -51,7 +50,7 @@ export class Handovers extends Family {
       one.dropped = true;
       one.copying?.abort();
     }
-    for (const batch of this.#batches) if (this.#leadsTo(batch, contact.id)) batch.dropped = true;
+    for (const batch of this.#batches) if (batch.chatId === contact.id) batch.dropped = true;
   }
 
   underWayIn({ contact }: Conversation): readonly Handover[] {
@@ -64,7 +63,7 @@ export class Handovers extends Family {
     files: readonly ChosenFile[],
     send: Send<ChosenFile>,
   ): Promise<void> {
-    const batch = { chatId: contact.id, isQuiet: this.app.quiet.decoyActive, dropped: false };
+    const batch = { chatId: contact.id, dropped: false };
     const perms = this.app.outgoing.consumeSendPerms();
     const failures: unknown[] = [];
     this.#batches.add(batch);
@@ -107,9 +106,8 @@ export class Handovers extends Family {
     // Taken now, or a text that is written meanwhile would get them.
     perms = this.app.outgoing.consumeSendPerms(),
   ): Promise<void> {
-    const { outgoing, quiet } = this.app;
-    const isQuiet = quiet.decoyActive;
-    const running = { id: ++this.#lastId, chatId: contact.id, name, progress: 0, isQuiet, dropped: false };
+    const { outgoing } = this.app;
+    const running = { id: ++this.#lastId, chatId: contact.id, name, progress: 0, dropped: false };
     let item: Item;
     this.#set([...this.#running, running]);
     try {
@@ -146,20 +144,16 @@ export class Handovers extends Family {
     }
   }
 
-  /** Waits for the history in which it began. */
+  /** Waits while the lock is closed. */
   async #whenOpen(to: Destination): Promise<void> {
-    const { ended, quiet, storeBoot } = this.app;
+    const { ended, storeBoot } = this.app;
     const isOver = () => ended.aborted || to.dropped;
-    await this.app.until(() => isOver() || (storeBoot.isOpen && quiet.decoyActive === to.isQuiet));
+    await this.app.until(() => isOver() || storeBoot.isOpen);
     if (isOver()) throw new PlatformError("aborted", "its chat is gone");
   }
 
   #in(chat: string): Running[] {
-    return this.#running.filter((one) => this.#leadsTo(one, chat));
-  }
-
-  #leadsTo({ chatId, isQuiet }: Destination, chat: string): boolean {
-    return chatId === chat && isQuiet === this.app.quiet.decoyActive;
+    return this.#running.filter((one) => one.chatId === chat);
   }
 
   #set(running: readonly Running[]): void {

@@ -34,15 +34,15 @@ export class OwnItems {
    * the item can't be kept.
    */
   async keep(conversation: Conversation, draft: Draft, plain: Uint8Array): Promise<Message | undefined> {
-    const { outgoing, quiet, storage } = this.app;
-    const [wireId, isQuiet] = [outgoing.newWireId(), quiet.decoyActive];
+    const { outgoing, storage } = this.app;
+    const wireId = outgoing.newWireId();
     const mediaPath = this.#pathOf(wireId, draft);
     let message: Message | undefined;
     try {
       const { blob, keyB64: mediaKey } = await sealMedia(plain);
       await storage.writeSealed(mediaPath, blob);
       const file = { wireId, mediaKey, mediaPath, mediaSize: plain.length };
-      message = await this.#place(conversation, isQuiet, draft, file);
+      message = await this.#place(conversation, draft, file);
       return message;
     } catch (error) {
       // The next try must not go without what the user chose for it.
@@ -59,8 +59,8 @@ export class OwnItems {
     draft: Draft,
     plain: { path: string; size: number },
   ): Promise<Message | undefined> {
-    const { media, outbox, outgoing, quiet } = this.app;
-    const [wireId, isQuiet] = [outgoing.newWireId(), quiet.decoyActive];
+    const { media, outbox, outgoing } = this.app;
+    const wireId = outgoing.newWireId();
     const mediaPath = this.#pathOf(wireId, draft);
     this.#sealing.add(wireId);
     try {
@@ -70,13 +70,13 @@ export class OwnItems {
       const file = { wireId, mediaPath, mediaSize: plain.size };
       let message: Message | undefined;
       try {
-        message = await this.#place(conversation, isQuiet, draft, file);
+        message = await this.#place(conversation, draft, file);
       } finally {
         if (!message) await settled.then(() => this.app.storage.deleteSealed(mediaPath));
       }
       if (!message) return undefined;
       media.transfers.setProgress(message, 0);
-      const isSealed = await this.#seal(conversation.contact.id, isQuiet, message, sealed, mediaPath);
+      const isSealed = await this.#seal(conversation.contact.id, message, sealed, mediaPath);
       media.transfers.setProgress(message, undefined);
       return isSealed ? message : undefined;
     } finally {
@@ -117,17 +117,11 @@ export class OwnItems {
       .finally(() => storage.disposeTmp(plain));
   }
 
-  async #seal(
-    chat: string,
-    isQuiet: boolean,
-    message: Message,
-    sealed: Promise<string>,
-    path: string,
-  ): Promise<boolean> {
+  async #seal(chat: string, message: Message, sealed: Promise<string>, path: string): Promise<boolean> {
     const { ended, storage } = this.app;
     try {
       const mediaKey = await sealed;
-      await this.#whenOpen(isQuiet);
+      await this.#whenOpen();
       if (await this.storePlace(chat, message, { path, mediaKey })) return true;
       await storage.deleteSealed(path);
     } catch (error) {
@@ -151,12 +145,11 @@ export class OwnItems {
 
   async #place(
     { contact: { id } }: Conversation,
-    isQuiet: boolean,
     { batch, fields, ttl }: Draft,
     file: Partial<Message>,
   ): Promise<Message | undefined> {
     const { clock, conversations, outgoing } = this.app;
-    await this.#whenOpen(isQuiet);
+    await this.#whenOpen();
     const chat = conversations.byId(id);
     if (!chat) return undefined;
     const now = clock.now();
@@ -171,10 +164,10 @@ export class OwnItems {
     return message;
   }
 
-  /** What the lock interrupts goes on after it, in the history in which it began. */
-  async #whenOpen(isQuiet: boolean): Promise<void> {
-    const { ended, quiet, storeBoot } = this.app;
-    await this.app.until(() => ended.aborted || (storeBoot.isOpen && quiet.decoyActive === isQuiet));
+  /** What the lock interrupts goes on after it. */
+  async #whenOpen(): Promise<void> {
+    const { ended, storeBoot } = this.app;
+    await this.app.until(() => ended.aborted || storeBoot.isOpen);
     ended.throwIfAborted();
   }
 

@@ -50,7 +50,6 @@ export interface VoiceOptions extends Omit<ItemOptions, "caption"> {
 export class MediaSending extends Family {
   readonly items = new OwnItems(this.app);
   #sendNotice: string | undefined;
-  #noticeIsQuiet = false;
 
   override storeOpened(): Promise<void> {
     return this.items.dropUnsealed();
@@ -67,16 +66,15 @@ export class MediaSending extends Family {
     return notice;
   }
 
-  /** It may name a file, so it waits until the history in which it arose is open. */
+  /** It may name a file, so it waits while the lock is closed. */
   showSendNotice(): void {
-    const { quiet, snacks, storeBoot } = this.app;
-    const notice = storeBoot.isOpen && quiet.decoyActive === this.#noticeIsQuiet && this.takeSendNotice();
+    const { snacks, storeBoot } = this.app;
+    const notice = storeBoot.isOpen && this.takeSendNotice();
     if (notice) snacks.showVelmuraSnack(notice, { kind: "error" });
   }
 
   notify(notice: string): void {
     this.#sendNotice = notice;
-    this.#noticeIsQuiet = this.app.quiet.decoyActive;
     this.app.changed();
   }
 

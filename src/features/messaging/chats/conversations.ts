@@ -102,8 +102,7 @@ export class Conversations extends Family {
 
   /** Begins a chat and keeps it. */
   create(contact: Contact, more: Partial<Conversation> = {}): Conversation {
-    const sortTs = this.app.clock.now();
-    const conversation = newConversation(contact, sortTs, [], more);
+    const conversation = newConversation(contact, more.sortTs ?? this.app.clock.now(), [], more);
     this.list(conversation);
     this.app.aside("chat_fail", this.#keep(conversation));
     this.app.protection.inheritProtectDefault(conversation);

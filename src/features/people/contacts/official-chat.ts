@@ -42,11 +42,13 @@ export class OfficialChat extends Family {
   }
 
   async #begin(accountId: string): Promise<void> {
-    const { clock, conversations } = this.app;
+    const { clock, conversations, onboarding, quiet } = this.app;
+    // A welcome that has only just come would give the quiet session away.
+    const at = (quiet.decoyActive && onboarding.rulesNoticeAt) || clock.now();
     const name = { nickname: officialHandle, handle: officialHandle };
     const contact = { id: officialContactId, ...name, online: false, accountId };
-    const chat = conversations.create(contact, { unread: 1 });
-    await conversations.add(chat, newMessage("official-w1", false, welcomeText, clock.now()));
+    const chat = conversations.create(contact, { unread: quiet.decoyActive ? 0 : 1, sortTs: at });
+    await conversations.add(chat, newMessage("official-w1", false, welcomeText, at));
   }
 
   /** Unless the user gave it another name. */

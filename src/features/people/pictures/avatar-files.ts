@@ -34,9 +34,8 @@ export class AvatarFiles extends Family {
   }
 
   async deleteAvatarFile(path: string | undefined): Promise<void> {
-    const { quiet, storage } = this.app;
-    // The quiet session shows the same files as the real one, which still needs them.
-    if (!path || quiet.decoyActive) return;
+    const { storage } = this.app;
+    if (!path) return;
     await storage.deleteSealed(path);
     if (storage.avatarKeyFor(path)) await this.keepKey({ path, key: undefined });
   }

@@ -56,6 +56,7 @@ async function duressAlertSend(app: AppState, peer: string, message: Message): P
   const dropped = lane.failed;
   if (!(await app.outgoing.passText(peer, message, { exception: "alert" }))) return false;
   await channel.sendChain;
+  // The wait ends with the lane, which is closed after the time-out.
   // An envelope that couldn't be sealed waits for the other connection, which is never opened.
-  return (await lane.settled(patience)) && channel.quiet && lane.failed === dropped;
+  return (await lane.settled(Number.POSITIVE_INFINITY)) && channel.quiet && lane.failed === dropped;
 }
