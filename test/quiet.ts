@@ -67,6 +67,10 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   );
   await app.avatars.notePictureView(account);
   app.presence.onPresCtl(account, { on: false, at: clock.now(), ls: true }, clock.now());
+  await app.securityAlerts.raise([
+    { id: 999, kind: "device_added", at: clock.now(), detail: { label: "Marker device" } },
+  ]);
+  await app.website.keepWebKey("Marker web key");
   await app.blocks.setBlocked("Marker-blocked", true);
   await program.accountSlots.remember({ slot: "amarker", handle: "MarkerAccount" });
   app.log("ui", "Marker_event");

@@ -135,6 +135,18 @@ test("a quiet history that can't be opened gives an empty session, from which th
   expect(await textsAt(a, b)).toEqual(["before", "after"]);
 });
 
+test("the pattern doesn't save a lost device from being erased", async () => {
+  const { a } = await armed();
+  const { devices, lost, quiet } = a.app;
+  const erased = lost.onLostFlag({
+    targets: [devices.deviceId ?? ""],
+    proof: (await lost.lostProof()) ?? "",
+  });
+  await Promise.all([erased, quiet.switchDuress(), a.clock.skip(minutes(1))]);
+  await a.restart();
+  expect(await a.app.secureStore.mnemonic.read()).toBeUndefined();
+});
+
 test("deleting the identity in the quiet session costs the real account nothing", async () => {
   const { a, b } = await armed();
   await switchOver(a);

@@ -155,8 +155,10 @@ export class QuietSession extends Family {
   }
 
   #beginSwitch(): boolean {
-    const { ended, start } = this.app;
-    if (this.switching || ended.aborted || !start.bootstrapped) return false;
+    const { ended, program, start } = this.app;
+    // Behind the gate, the erasing of a lost device would delete nothing.
+    const isErasing = program.lostRun.lostPhase !== "none";
+    if (this.switching || ended.aborted || !start.bootstrapped || isErasing) return false;
     this.switching = true;
     this.app.changed();
     return true;
