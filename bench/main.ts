@@ -20,6 +20,7 @@ import { benchHistory } from "./history.ts";
 import { benchIncoming } from "./incoming.ts";
 import { benchMedia } from "./media.ts";
 import { benchPeers } from "./peers.ts";
+import { benchPeople } from "./people.ts";
 import { benchPhotos } from "./photos.ts";
 import { benchQuiet } from "./quiet.ts";
 import { benchRelay } from "./relay.ts";
@@ -60,6 +61,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   rest: ({ relay, browser }) => benchRest(relay, browser),
   diagnostics: ({ relay, browser }) => benchDiagnostics(relay, browser),
   chats: ({ relay, browser }) => benchChats(relay, browser),
+  people: ({ relay, browser }) => benchPeople(relay, browser),
   settings: ({ relay, browser }) => benchSettings(relay, browser),
   update: ({ browser, machine }) => benchUpdate(browser, machine.files.documents),
   wake: ({ relay, browser, machine }) => benchWake(relay, browser, machine),

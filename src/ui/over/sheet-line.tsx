@@ -19,6 +19,7 @@ export interface SheetLineProps {
   disabled?: boolean;
   onTap: () => void;
   testId?: string | undefined;
+  badgeTestId?: string;
 }
 
 /** One thing that a sheet offers to do. */
@@ -33,6 +34,7 @@ export function SheetLine({
   disabled,
   onTap,
   testId,
+  badgeTestId,
 }: SheetLineProps) {
   const Sign = danger ? Icon : GradientIcon;
   return (
@@ -52,7 +54,7 @@ export function SheetLine({
         {subtitle && <Text {...worded(subtitle)} className={styles.subtitle} />}
       </span>
       {trailing}
-      {on !== undefined && <OnOffBadge on={on} />}
+      {on !== undefined && <OnOffBadge on={on} testId={badgeTestId} />}
     </button>
   );
 }

@@ -6,9 +6,23 @@ import { Text, worded } from "../text/text.tsx";
 import styles from "./switch-tile.module.css";
 
 /** Whether something is on. It is part of a row, which can be tapped and says the same to those who don't see it. */
-export function OnOffBadge({ on, enabled = true }: { on: boolean; enabled?: boolean }) {
+export function OnOffBadge({
+  on,
+  enabled = true,
+  testId,
+}: {
+  on: boolean;
+  enabled?: boolean;
+  testId?: string | undefined;
+}) {
   return (
-    <span className={styles.badge} data-on={on} data-enabled={enabled} aria-hidden="true">
+    <span
+      className={styles.badge}
+      data-on={on}
+      data-enabled={enabled}
+      data-testid={testId}
+      aria-hidden="true"
+    >
       <ScallopClipper size={30}>
         <span className={styles.seal}>
           <Icon name={on ? "check" : "block"} size={16} />

@@ -55,7 +55,14 @@ function RowCard({ rows, choose }: { rows: ContactRow[]; choose: (key: Key) => v
   return (
     <GlassCard inset="6px 0" radius={18}>
       {rows.map(({ key, title, ...row }) => (
-        <SheetLine key={key} {...row} label={title} testId={`profile-row-${key}`} onTap={() => choose(key)} />
+        <SheetLine
+          key={key}
+          {...row}
+          label={title}
+          testId={`profile-row-${key}`}
+          badgeTestId={`profile-${key.replace("_", "-")}-badge`}
+          onTap={() => choose(key)}
+        />
       ))}
     </GlassCard>
   );
