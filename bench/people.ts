@@ -49,11 +49,14 @@ async function sealPictures(count: number): Promise<Sealed[]> {
   if (!pen) throw new Error("there is no canvas");
   const grain = pen.createImageData(512, 512);
   grain.data.set(grain.data.map((_, at) => (at % 4 === 3 ? 255 : (at >> 13) + Math.random() * 16)));
+  pen.putImageData(grain, 0, 0);
+  const png = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
   const sealed: Sealed[] = [];
   for (let n = 0; n < count; n++) {
-    pen.putImageData(grain, 0, 0);
-    pen.fillText(`${n}`, 256, 256);
-    const bytes = new Uint8Array(await (await canvas.convertToBlob()).arrayBuffer());
+    // Decoders ignore what follows the picture, but the browser takes it for another one.
+    const bytes = new Uint8Array(png.length + 2);
+    bytes.set(png);
+    bytes.set([n >> 8, n], png.length);
     sealed.push(await avatars.files.sealProfileImage("avatar", bytes));
   }
   return sealed;
