@@ -70,7 +70,8 @@ test("killing a locked device while it erases itself doesn't save its chats, eve
   // It hangs where it tells the relay that it is erased.
   void lost.app.until(() => phaseOf(lost) === "securing").then(() => lost.wire.swallow());
   await a.clock.skip(minutes(15));
-  expect(phaseOf(lost)).toBe("securing");
+  await lost.app.quiet.switchDuress();
+  expect([phaseOf(lost), lost.app.quiet.decoyActive]).toEqual(["securing", false]);
   await lost.kill();
 
   lost.wire.cut();

@@ -127,12 +127,13 @@ export class LostDevice extends Family {
 
   /** Erases this device, if the flag names it and proves itself. */
   async onLostFlag({ targets, proof }: Json): Promise<void> {
-    const { devices, log, program, slot } = this.app;
+    const { devices, ended, log, program, quiet, slot } = this.app;
     const { lostRun } = program;
     const isTarget = Array.isArray(targets) && devices.deviceId && targets.includes(devices.deviceId);
     if (!isTarget) return log("lost", "flag_not_me");
     const proven = await this.lostProofOk(proof);
-    if (lostRun.lostPhase !== "none" || this.app.ended.aborted) return;
+    // An account that is being left hears the flag again when it is next opened.
+    if (lostRun.lostPhase !== "none" || ended.aborted || quiet.switching) return;
     if (!proven) return log("lost", "flag_unproven");
     const marked = lostRun.begin(slot);
     this.app.changed();
