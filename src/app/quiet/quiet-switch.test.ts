@@ -27,6 +27,8 @@ async function armed() {
 test("the alert reaches its reader once, lies in the real chat only, and leaves the session usable", async () => {
   const { a, b } = await armed();
   const logged = a.log.length;
+  const sentToB = () => a.relay.test.received.filter(({ to }) => to[0] === b.app.relayAccountId).length;
+  const sent = sentToB();
   await switchOver(a);
   expect(a.app.quiet.decoyActive).toBe(true);
   expect(await textsAt(a, b)).toEqual(["after"]);
@@ -36,6 +38,7 @@ test("the alert reaches its reader once, lies in the real chat only, and leaves 
   await say(b, a, "are you all right?");
   await a.clock.skip(minutes(20));
   expect(await textsAt(a, b)).toEqual(["after", "written under duress"]);
+  expect(sentToB()).toBe(sent + 1);
   expect(a.log.slice(logged).join("\n")).toMatch(/^.*\[security\] locked .*$/);
 
   await switchOver(a);

@@ -22,6 +22,16 @@ function tapPattern(page: Page): Promise<void> {
   });
 }
 
+/** A drag, a click beside the pill and one with the middle button. */
+async function noTaps({ mouse }: Page): Promise<void> {
+  await mouse.move(30, 400);
+  await mouse.down();
+  await mouse.move(30, 430);
+  await mouse.up();
+  await mouse.click(1100, 50);
+  await mouse.click(30, 400, { button: "middle" });
+}
+
 /** A short pattern only counts after a pause of six seconds, which the window's clock is made to believe. */
 async function switchByTaps(page: Page): Promise<void> {
   const openings = await inWindow(page, ({ clock, program }) => {
@@ -66,6 +76,7 @@ test("a pattern that was recorded twice opens the chosen chat alone, and brings 
   for (const start of ["Record pattern", "Repeat to confirm"]) {
     await button(start).click();
     await leaveScreen();
+    await noTaps(page);
     await tapPattern(page);
     await page.getByText("3 taps on 1 spot", { exact: true }).waitFor();
     await button("Done").click();
