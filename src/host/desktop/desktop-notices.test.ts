@@ -50,6 +50,27 @@ test("texts reach the desktop as data, and a notice that has gone isn't taken fo
   expect(desktop.texts).toEqual([]);
 });
 
+test("a call's buttons wait for a window, and only the one that answers opens it", async () => {
+  const desktop = await desktopIn(await emptyFolder());
+  const notices = new DesktopNotices(desktop.path, () => true);
+  const actions = [
+    { id: "decline", title: "Decline" },
+    { id: "answer", title: "Accept", opens: true },
+  ];
+  for (const { id } of actions) {
+    await notices.show({ id: "ring:1", slot: "a", payload: "ring:1", title: "Call", body: "Rings", actions });
+    desktop.tap(id);
+    await expect.poll(() => desktop.texts).toEqual([]);
+  }
+  const taps: NoticeResponse[] = [];
+  await notices.follow((tap) => taps.push(tap));
+  expect(taps).toMatchObject([
+    { action: "decline", launched: false, at: expect.any(Number) },
+    { action: "answer", launched: true },
+  ]);
+  await notices.stop();
+});
+
 test("a notice that first has to start the desktop's service can be withdrawn all the same", async () => {
   const desktop = await desktopIn(await emptyFolder());
   const notices = new DesktopNotices(desktop.path, () => true);

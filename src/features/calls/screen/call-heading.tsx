@@ -30,7 +30,12 @@ export function CallHeading({ call, name, overPicture }: CallHeadingProps) {
   const waits = !active && phase !== "ended";
   const elapsed = useElapsed(active ? call.connectedAt : undefined, !call.reconnecting);
   return (
-    <div className={styles.heading} data-over-picture={overPicture} data-calm={calm}>
+    <div
+      className={styles.heading}
+      data-over-picture={overPicture}
+      data-calm={calm}
+      data-asks={call.peerAsksVideo || call.peerAsksRecording}
+    >
       {!overPicture && (
         <div className={styles.portrait}>
           {waits && [0, 1, 2].map((ring) => <span key={ring} className={styles.ring} />)}

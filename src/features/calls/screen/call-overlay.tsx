@@ -103,8 +103,10 @@ export function CallOverlay({ call }: { call: CallSession }) {
               <CallNetBanner banner={banner} />
             </div>
             <div className={styles.above} />
-            <CallHeading call={call} name={name} overPicture={showsPicture} />
-            {active && <CallChips call={call} onExpand={() => setImmersive({ collapsed: true })} />}
+            <div className={styles.facts}>
+              <CallHeading call={call} name={name} overPicture={showsPicture} />
+              {active && <CallChips call={call} onExpand={() => setImmersive({ collapsed: true })} />}
+            </div>
             <div className={styles.below} />
             <CallQuestions call={call} />
             <CallControls call={call} collapsed={collapsed} onToggle={setCollapsed} />

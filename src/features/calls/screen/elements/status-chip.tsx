@@ -17,7 +17,7 @@ export function StatusChip({ look, sign, text, link }: StatusChipProps) {
   return (
     <div className={styles.chip} data-look={look}>
       <span className={styles.sign}>{signOf(sign)}</span>
-      <Text maxLines={2}>{text}</Text>
+      <Text>{text}</Text>
       {link && (
         <button type="button" className={styles.link} onClick={link.onTap}>
           <Text>{link.label}</Text>
