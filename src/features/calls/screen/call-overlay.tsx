@@ -117,7 +117,7 @@ export function CallOverlay({ call }: { call: CallSession }) {
           </div>
         </>
       )}
-      {call.video && <CallCameraNotice call={call} />}
+      {call.video && phase !== "ended" && <CallCameraNotice call={call} />}
     </section>
   );
 }
