@@ -68,6 +68,7 @@ import { CardPrefs } from "#features/settings/card-prefs.ts";
 import { StorageUse } from "#features/settings/storage/storage-use.ts";
 import { StoreUpkeep } from "#features/settings/storage/store-upkeep.ts";
 import { Appearance } from "#features/settings/themes/appearance.ts";
+import { Sharing } from "#features/sharing/sharing.ts";
 import type { BoardApi } from "#net/api/board-api.ts";
 import type { RelayApi } from "#net/api/relay-api.ts";
 import type { RelayChannel } from "#net/channel/relay-channel.ts";
@@ -212,6 +213,7 @@ export class AppState extends AppStateBase {
   readonly calls = new Calls(this);
   readonly help = new Help(this);
   readonly safety = new Safety(this);
+  readonly sharing = new Sharing(this);
   readonly storageUse = new StorageUse(this);
   readonly quiet = new QuietSession(this);
   readonly storeBoot = new StoreBoot(this);

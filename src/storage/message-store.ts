@@ -3,7 +3,7 @@ import { closed, type Database, type Databases, type SqlValue } from "#platform/
 import type { Contact, Conversation } from "#records/conversation.ts";
 import type { EarlyArrival } from "#records/early-arrival.ts";
 import { type Group, groupConversationId } from "#records/group.ts";
-import type { Message, MessageStatus } from "#records/message.ts";
+import { byUser, type Message, type MessageStatus } from "#records/message.ts";
 import type { OutboxItem } from "#records/outbox-item.ts";
 import * as calls from "./history/call-rows.ts";
 import * as chats from "./history/chats.ts";
@@ -40,6 +40,8 @@ export interface WithMessage {
   outbox?: readonly OutboxItem[];
   /** With which a received message can be reported. */
   frank?: { sender: string; wire: string; record: object } | undefined;
+  /** Where the content of a message that the user forwards began. */
+  origin?: proofs.Origin | undefined;
 }
 
 /** Sizes in bytes. */
@@ -177,12 +179,14 @@ export class MessageStore {
   insertMessage(
     conversation: string,
     message: Message,
-    { unread, toDecoy = true, outbox: items = [], frank }: WithMessage = {},
+    { unread, toDecoy = true, outbox: items = [], frank, origin }: WithMessage = {},
   ): boolean {
     if (!this.#isOpenFor("insertMessage")) return false;
     this.#db.transaction(() => {
       changes.insertMessage(this.#db, conversation, message, unread);
       if (frank) proofs.keepFrank(this.#db, conversation, frank.sender, frank.wire, frank.record, message.ts);
+      if (origin && message.wireId)
+        proofs.keepOrigin(this.#db, conversation, message.wireId, byUser, origin, message.ts);
       if (!this.#quiet) outbox.addToOutbox(this.#db, items);
     });
     if (toDecoy) this.#copy.add(this.#db, conversation, message);

@@ -7,6 +7,14 @@ export type CheckedItem =
   | { readonly readBytes: () => Promise<Uint8Array | undefined> }
   | { readonly path: string; readonly contentType?: string | undefined };
 
+/** For a send that has a screen of its own to ask and to tell the user, in the place of the chat in sight. */
+export interface Attendant {
+  /** Asks whether what was judged explicit is to go all the same. */
+  onNudge?: (() => Promise<boolean>) | undefined;
+  /** Is told why something didn't go. */
+  onNotice?: ((notice: string) => void) | undefined;
+}
+
 /** Looks at photos and videos before they are sent. Where it can't judge them, it lets them pass. */
 export class SendCheck extends Family {
   #onMediaNudge: (() => Promise<boolean>) | undefined;
@@ -19,8 +27,12 @@ export class SendCheck extends Family {
     };
   }
 
-  /** Whether they may go, all or none. A group's refusal is left for `takeSendNotice`. */
-  async mediaMayGo(conversation: Conversation, items: readonly CheckedItem[]): Promise<boolean> {
+  /** Whether they may go, all or none. A group's refusal is told to the attendant, or left for `takeSendNotice`. */
+  async mediaMayGo(
+    conversation: Conversation,
+    items: readonly CheckedItem[],
+    attendant: Attendant = {},
+  ): Promise<boolean> {
     const { log, media, program, settings } = this.app;
     const groupRule = ((conversation.group?.flags ?? 0) & noExplicitMedia) !== 0;
     const asks = settings.safetySenderNudge;
@@ -35,14 +47,15 @@ export class SendCheck extends Family {
       if (highest < pack.block) highest = Math.max(highest, (await this.#score(item)) ?? 0);
     if (groupRule && highest >= pack.block) {
       log("safety", "media_refused_by_group");
-      media.sending.notify("This group does not allow explicit photos or videos.");
+      media.sending.notify("This group does not allow explicit photos or videos.", attendant);
       return false;
     }
     if (!asks || highest < pack.nudge) return true;
     // The lock has closed the screen that would have asked, and the user must not find it sent.
     if (!this.app.storeBoot.isOpen) return false;
-    if (!this.#onMediaNudge) return true;
-    const sends = await this.#onMediaNudge();
+    const ask = attendant.onNudge ?? this.#onMediaNudge;
+    if (!ask) return true;
+    const sends = await ask();
     log("safety", "media_nudge", { act: sends ? "sent" : "kept" });
     return sends;
   }

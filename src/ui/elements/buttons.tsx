@@ -43,8 +43,8 @@ interface VelmuraButtonBarProps {
   /** The buttons, the most important first. */
   children: ReactNode;
   gap?: number;
-  note?: Words;
-  noteTestId?: string;
+  note?: Words | undefined;
+  noteTestId?: string | undefined;
   /** Also where there is only one. */
   fullWidth?: boolean;
 }

@@ -14,10 +14,20 @@ interface TickRowProps {
   barred?: boolean;
   tabIndex: number;
   onToggle: () => void;
+  testId?: string;
 }
 
 /** One of many that the user can tick. */
-export function TickRow({ leading, name, note, ticked, barred = false, tabIndex, onToggle }: TickRowProps) {
+export function TickRow({
+  leading,
+  name,
+  note,
+  ticked,
+  barred = false,
+  tabIndex,
+  onToggle,
+  testId,
+}: TickRowProps) {
   return (
     <label className={styles.row} data-barred={barred}>
       {leading}
@@ -33,6 +43,7 @@ export function TickRow({ leading, name, note, ticked, barred = false, tabIndex,
         checked={ticked}
         aria-disabled={barred}
         tabIndex={tabIndex}
+        data-testid={testId}
         onChange={() => barred || onToggle()}
       />
       <span className={styles.check}>{ticked && <Icon name="check" size={16} />}</span>

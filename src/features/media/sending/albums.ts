@@ -3,6 +3,7 @@ import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { MediaAlbum } from "#records/media-album.ts";
 import type { Message } from "#records/message.ts";
+import type { Origin } from "#storage/history/messages/proofs.ts";
 import type { InBatch, PictureOptions } from "./sending.ts";
 
 const albumSize = 10;
@@ -12,32 +13,33 @@ export type MediaBatchItem = {
   readonly name: string;
   readonly contentType: string;
   readonly size: number;
+  readonly origin?: Origin | undefined;
 } & (
   | { readonly isVideo: true; readonly path: string }
   | { readonly isVideo: false; readonly readBytes: () => Promise<Uint8Array | undefined> }
 );
 
-export type BatchOptions = Omit<PictureOptions, "caption" | "inBatch">;
+export type BatchOptions = Omit<PictureOptions, "caption" | "inBatch" | "origin">;
 
 /** Sends photos and videos in one go, so that the reader sees them as a grid and is woken once. */
 export class Albums extends Family {
   /**
    * Each item leaves as soon as it is kept, while the next is read. One that fails leaves a gap in its album, and a notice
-   * for `takeSendNotice`. The plain files of videos are deleted in every case.
+   * for `takeSendNotice`. The plain files of videos are deleted in every case. Gives the items that went.
    */
   async sendMediaBatch(
     conversation: Conversation,
     items: readonly MediaBatchItem[],
     caption: string,
     options: BatchOptions = {},
-  ): Promise<void> {
+  ): Promise<MediaBatchItem[]> {
     const { media, storage } = this.app;
     try {
-      if (!media.sending.isOpenTo(conversation)) return;
+      if (!media.sending.isOpenTo(conversation)) return [];
       const kept = items.filter(({ isVideo, size }) =>
-        media.sending.guardMediaSize(size, isVideo ? "This video" : "This photo"),
+        media.sending.guardMediaSize(size, isVideo ? "This video" : "This photo", options),
       );
-      if (kept.length > 0) await this.#sendAll(conversation, kept, caption, options);
+      return kept.length > 0 ? await this.#sendAll(conversation, kept, caption, options) : [];
     } finally {
       for (const item of items) if (item.isVideo) await storage.disposeTmp(item.path);
     }
@@ -48,35 +50,43 @@ export class Albums extends Family {
     items: readonly MediaBatchItem[],
     caption: string,
     { reply, ...options }: BatchOptions,
-  ): Promise<void> {
+  ): Promise<MediaBatchItem[]> {
     const { ended, log, media, outgoing, redrive } = this.app;
-    const batch = { id: MediaAlbum.newId(), perms: outgoing.consumeSendPerms() };
-    if (!options.safetyChecked && !(await this.app.safety.sendCheck.mediaMayGo(conversation, items))) return;
+    const batch = { id: MediaAlbum.newId(), perms: options.perms ?? outgoing.consumeSendPerms() };
+    if (!options.safetyChecked && !(await this.app.safety.sendCheck.mediaMayGo(conversation, items, options)))
+      return [];
     const places = options.viewOnce ? [] : placesInAlbums(items.length);
-    const sent: Message[] = [];
+    const sent = new Map<MediaBatchItem, Message>();
     // An unsend takes the items that are in the chat. Those of its album that are still being read must not follow.
     const isTakenBack = (albumId: string | undefined) => {
-      const placed = sent.filter((message) => albumId && message.albumId === albumId);
+      const placed = [...sent.values()].filter((message) => albumId && message.albumId === albumId);
       return placed.length > 0 && placed.every(({ wireId = "" }) => redrive.isWithdrawn(wireId));
     };
     let failed = 0;
     for (const [index, item] of items.entries()) {
       // The user's words go with the first item that does go.
-      const words = sent.length === 0 && { caption, reply };
+      const words = sent.size === 0 && { caption, reply };
       const inBatch = { ...batch, album: places[index] };
       try {
         const send = await this.#read(conversation, item);
         if (isTakenBack(inBatch.album?.albumId)) continue;
-        const message = await send({ ...options, ...words, inBatch, safetyChecked: true });
-        if (message) sent.push(message);
+        const message = await send({
+          ...options,
+          ...words,
+          inBatch,
+          origin: item.origin,
+          safetyChecked: true,
+        });
+        if (message) sent.set(item, message);
       } catch (error) {
-        if (ended.aborted) return;
+        if (ended.aborted) return [...sent.keys()];
         logError(log, "batch_prepare_fail", error);
         failed++;
       }
     }
-    if (failed > 0) media.sending.notify(failureOf(failed, items.length));
+    if (failed > 0) media.sending.notify(failureOf(failed, items.length), options);
     log("media", "batch_sent", { n: items.length, album: places.some(Boolean) });
+    return [...sent.keys()];
   }
 
   /** Reading and scaling a picture takes a while. Gives what sends the item. */

@@ -1,10 +1,12 @@
 import type { AppState } from "#core/hall.ts";
 import { sealMedia } from "#crypto/media/media.ts";
 import { addresseeOf } from "#features/messaging/sending/outbox-kinds.ts";
+import type { Attendant } from "#features/safety/send-check.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { type Message, newMessage } from "#records/message.ts";
 import type { MediaPlace } from "#storage/history/messages/message-changes.ts";
+import type { Origin } from "#storage/history/messages/proofs.ts";
 import { folderOf } from "../files/file-names.ts";
 
 /** An item that the user sends, before it is a message. */
@@ -16,6 +18,7 @@ export interface Draft {
   readonly extension: string;
   /** Shared by items that were chosen together, of which only one wakes the reader. */
   readonly batch?: string | undefined;
+  readonly origin?: Origin | undefined;
 }
 
 /** Makes a message and a sealed file of what the user sends, and gives the message to the outbox. */
@@ -58,6 +61,7 @@ export class OwnItems {
     conversation: Conversation,
     draft: Draft,
     plain: { path: string; size: number },
+    attendant: Attendant,
   ): Promise<Message | undefined> {
     const { media, outbox, outgoing } = this.app;
     const wireId = outgoing.newWireId();
@@ -76,7 +80,7 @@ export class OwnItems {
       }
       if (!message) return undefined;
       media.transfers.setProgress(message, 0);
-      const isSealed = await this.#seal(conversation.contact.id, message, sealed, mediaPath);
+      const isSealed = await this.#seal(conversation.contact.id, message, sealed, mediaPath, attendant);
       media.transfers.setProgress(message, undefined);
       return isSealed ? message : undefined;
     } finally {
@@ -117,7 +121,13 @@ export class OwnItems {
       .finally(() => storage.disposeTmp(plain));
   }
 
-  async #seal(chat: string, message: Message, sealed: Promise<string>, path: string): Promise<boolean> {
+  async #seal(
+    chat: string,
+    message: Message,
+    sealed: Promise<string>,
+    path: string,
+    attendant: Attendant,
+  ): Promise<boolean> {
     const { ended, storage } = this.app;
     try {
       const mediaKey = await sealed;
@@ -129,6 +139,7 @@ export class OwnItems {
       const label = labelOf(message.mediaName);
       this.app.media.sending.notify(
         `${label} could not be sent. Is there enough free space for a copy of it?`,
+        attendant,
       );
       await this.#giveUp(chat, message, error);
     }
@@ -145,7 +156,7 @@ export class OwnItems {
 
   async #place(
     { contact: { id } }: Conversation,
-    { batch, fields, ttl }: Draft,
+    { batch, fields, origin, ttl }: Draft,
     file: Partial<Message>,
   ): Promise<Message | undefined> {
     const { clock, conversations, outgoing } = this.app;
@@ -160,7 +171,7 @@ export class OwnItems {
       status: addresseeOf(chat) === undefined ? "sent" : "sending",
       expiresAt: outgoing.expiryFrom(ttl),
     });
-    await outgoing.queue(chat, message, { content: { batch } });
+    await outgoing.queue(chat, message, { content: { batch }, origin });
     return message;
   }
 

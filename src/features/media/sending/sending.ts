@@ -1,8 +1,9 @@
 import { Family } from "#core/family.ts";
-import type { CheckedItem } from "#features/safety/send-check.ts";
+import type { Attendant, CheckedItem } from "#features/safety/send-check.ts";
 import { audioContentType, audioNoteName, isAudioNote } from "#records/audio-note.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
+import type { Origin } from "#storage/history/messages/proofs.ts";
 import { extOf } from "../files/file-names.ts";
 import { type Draft, labelOf, OwnItems } from "./own-items.ts";
 
@@ -12,9 +13,11 @@ export interface ReplyRef {
   readonly wire?: string | undefined;
 }
 
-export interface ItemOptions {
+export interface ItemOptions extends Attendant {
   caption?: string | undefined;
   fwdHops?: number | undefined;
+  /** The note of origin that a forwarded item came with. */
+  origin?: Origin | undefined;
   reply?: ReplyRef | undefined;
   /** What the reader may not do with it. Without them, those that are armed for the next message. */
   perms?: number | undefined;
@@ -73,8 +76,9 @@ export class MediaSending extends Family {
     if (notice) snacks.showVelmuraSnack(notice, { kind: "error" });
   }
 
-  notify(notice: string): void {
-    this.#sendNotice = notice;
+  notify(notice: string, { onNotice }: Attendant = {}): void {
+    if (onNotice) onNotice(notice);
+    else this.#sendNotice = notice;
     this.app.changed();
   }
 
@@ -85,11 +89,11 @@ export class MediaSending extends Family {
   }
 
   /** Whether an item may go in one request. If not, it leaves a notice in which `label` names the item. */
-  guardMediaSize(size: number, label: string): boolean {
+  guardMediaSize(size: number, label: string, attendant?: Attendant): boolean {
     const { limits } = this.app.media;
     if (size <= limits.mediaMaxBytes) return true;
     this.app.log("error", "media_too_big", { bytes: size });
-    this.notify(limits.refusalOf(size, label));
+    this.notify(limits.refusalOf(size, label), attendant);
     return false;
   }
 
@@ -100,7 +104,7 @@ export class MediaSending extends Family {
     name: string,
     { kind = "image", ...options }: PictureOptions & { kind?: "image" | "sticker" } = {},
   ): Promise<Message | undefined> {
-    if (!this.#mayGo(conversation, bytes.length, "This photo")) return undefined;
+    if (!this.#mayGo(conversation, bytes.length, "This photo", options)) return undefined;
     const draft = this.#draft(kind, contentType, name, options, this.#ttlIn(conversation, options));
     const photo = { readBytes: async () => bytes };
     if (kind === "image" && !(await this.#passesCheck(conversation, photo, options))) return undefined;
@@ -122,7 +126,7 @@ export class MediaSending extends Family {
     { contentType, ...options }: PictureOptions & { contentType?: string | undefined } = {},
   ): Promise<Message | undefined> {
     return this.#thenDelete(path, async (size) => {
-      if (!this.#mayGo(conversation, size, "This video")) return undefined;
+      if (!this.#mayGo(conversation, size, "This video", options)) return undefined;
       const ttl = this.#ttlIn(conversation, options);
       const draft = this.#draft("video", contentType || "video/mp4", "video.mp4", options, ttl);
       if (!(await this.#passesCheck(conversation, { path, contentType }, options))) return undefined;
@@ -132,7 +136,7 @@ export class MediaSending extends Family {
 
   sendVoice(conversation: Conversation, path: string, options?: VoiceOptions): Promise<Message | undefined> {
     return this.#thenDelete(path, async (size) =>
-      this.#mayGo(conversation, size, "This voice note")
+      this.#mayGo(conversation, size, "This voice note", options)
         ? this.sendVoiceBytes(conversation, await this.#take(path), options)
         : undefined,
     );
@@ -143,7 +147,7 @@ export class MediaSending extends Family {
     bytes: Uint8Array,
     { contentType, name = "voice.m4a", ...options }: VoiceOptions = {},
   ): Promise<Message | undefined> {
-    if (!this.#mayGo(conversation, bytes.length, "This voice note")) return undefined;
+    if (!this.#mayGo(conversation, bytes.length, "This voice note", options)) return undefined;
     const draft = this.#draft("voice", contentType || "audio/mp4", name, options, this.#ttlIn(conversation));
     return this.items.keep(conversation, { ...draft, extension: extOf(name) }, bytes);
   }
@@ -156,7 +160,7 @@ export class MediaSending extends Family {
     name: string,
     options: ItemOptions = {},
   ): Promise<Message | undefined> {
-    if (!this.#mayGo(conversation, bytes.length, labelOf(name))) return undefined;
+    if (!this.#mayGo(conversation, bytes.length, labelOf(name), options)) return undefined;
     if (isAudioNote(contentType, name, bytes))
       return this.#sendAudio(conversation, bytes, contentType, name, options);
     return this.items.keep(conversation, this.#fileDraft(contentType, name, options), bytes);
@@ -176,14 +180,14 @@ export class MediaSending extends Family {
       if (size === 0 || !this.isOpenTo(conversation)) return undefined;
       if (size > media.limits.largeMediaMaxBytes) {
         log("error", "media_too_big", { bytes: size, v: 2 });
-        return void this.notify(media.limits.refusalOf(size, labelOf(name)));
+        return void this.notify(media.limits.refusalOf(size, labelOf(name)), options);
       }
       const draft = isVideo
         ? this.#draft("video", contentType, name, options, 0)
         : this.#fileDraft(contentType, name, options);
       if (isVideo && !(await this.#passesCheck(conversation, { path, contentType }, options)))
         return undefined;
-      return this.items.keepLarge(conversation, draft, { path, size });
+      return this.items.keepLarge(conversation, draft, { path, size }, options);
     });
   }
 
@@ -199,21 +203,22 @@ export class MediaSending extends Family {
     log("media", "audio_as_voice", { ext: extOf(name) });
     const message = await this.sendVoiceBytes(conversation, bytes, { ...options, contentType, name });
     const chat = message && conversations.byId(conversation.contact.id);
-    if (chat) await outgoing.sendMessage(chat, caption);
+    if (chat) await outgoing.sendMessage(chat, caption, { perms: options.perms });
     return message;
   }
 
-  #mayGo(conversation: Conversation, size: number, label: string): boolean {
-    return this.isOpenTo(conversation) && this.guardMediaSize(size, label);
+  #mayGo(conversation: Conversation, size: number, label: string, attendant?: Attendant): boolean {
+    return this.isOpenTo(conversation) && this.guardMediaSize(size, label, attendant);
   }
 
   /** The check takes a while, and the user may be asked: the chat may have closed to them meanwhile. */
   async #passesCheck(
     conversation: Conversation,
     item: CheckedItem,
-    { safetyChecked }: ItemOptions,
+    { safetyChecked, ...attendant }: ItemOptions,
   ): Promise<boolean> {
-    const passed = safetyChecked || (await this.app.safety.sendCheck.mediaMayGo(conversation, [item]));
+    const passed =
+      safetyChecked || (await this.app.safety.sendCheck.mediaMayGo(conversation, [item], attendant));
     return passed && this.isOpenTo(conversation);
   }
 
@@ -229,6 +234,7 @@ export class MediaSending extends Family {
       caption = "",
       fwdHops = 0,
       inBatch,
+      origin,
       perms: given = inBatch?.perms,
       reply,
       viewOnce = false,
@@ -245,11 +251,15 @@ export class MediaSending extends Family {
       replyToText: reply?.text,
       replyToWire: reply?.wire,
     };
-    return { fields, ttl, extension: "", batch: inBatch?.id };
+    return { fields, ttl, extension: "", batch: inBatch?.id, origin };
   }
 
-  #fileDraft(contentType: string, name: string, { caption, fwdHops, perms, reply }: ItemOptions): Draft {
-    const draft = this.#draft("file", contentType, name, { caption, fwdHops, perms, reply }, 0);
+  #fileDraft(
+    contentType: string,
+    name: string,
+    { caption, fwdHops, origin, perms, reply }: ItemOptions,
+  ): Draft {
+    const draft = this.#draft("file", contentType, name, { caption, fwdHops, origin, perms, reply }, 0);
     return { ...draft, extension: extOf(name) };
   }
 

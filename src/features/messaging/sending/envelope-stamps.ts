@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { asText, readJsonObject } from "#core/json.ts";
+import { asObject, asText, readJsonObject } from "#core/json.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { fromUtf8, toBase64 } from "#crypto/primitives/encoding.ts";
 import { hmacSha256, randomBytes } from "#crypto/primitives/primitives.ts";
@@ -8,6 +8,7 @@ import { originTag } from "#crypto/sessions/origin-tag.ts";
 import type { AbuseKey } from "#net/api/board-api.ts";
 import { logError } from "#platform/log-error.ts";
 import { forwardHopsOfWire } from "#records/forward-hops.ts";
+import { groupConversationId } from "#records/group.ts";
 import { byUser, type Json } from "#records/message.ts";
 import { bodyBytes } from "./wire-body.ts";
 
@@ -84,7 +85,8 @@ export class EnvelopeStamps {
     binding: Binding | undefined,
   ): Promise<string | undefined> {
     const { clock, conversations, messageStore } = this.app;
-    const chat = conversations.byAccount(peer);
+    const group = asText(asObject(body.grp)?.id);
+    const chat = group ? conversations.byId(groupConversationId(group)) : conversations.byAccount(peer);
     if (chat && forwardHopsOfWire(body) > 0) {
       const stored = await messageStore.originOf(chat.contact.id, wire, byUser);
       if (stored?.h === originTag.contentHash(body)) return stored.og;

@@ -20,8 +20,8 @@ export class LinkCards extends Family {
     text: string,
     options?: Omit<TextOptions, "complete" | "linkPreview" | "viewOnce">,
     patience = usualPatience,
-  ): Promise<void> {
-    await this.app.outgoing.sendMessage(conversation, text, {
+  ): Promise<boolean> {
+    return this.app.outgoing.sendMessage(conversation, text, {
       ...options,
       complete: (message) => this.#addSoon(conversation, message, patience),
     });

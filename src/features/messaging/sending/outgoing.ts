@@ -3,6 +3,7 @@ import { shortId } from "#platform/log-text.ts";
 import { type Conversation, isFocus, isSaved } from "#records/conversation.ts";
 import type { LinkPreview } from "#records/link-preview.ts";
 import { type Json, type Message, newMessage, noCopy, noForward, noSave } from "#records/message.ts";
+import type { Origin } from "#storage/history/messages/proofs.ts";
 import { EnvelopeStamps } from "./envelope-stamps.ts";
 import type { SendOptions } from "./fan-out.ts";
 import { type LocalWord, localWords, MessageIds } from "./message-ids.ts";
@@ -11,6 +12,10 @@ import { bodyBytes, textBody } from "./wire-body.ts";
 
 export interface TextOptions {
   fwdHops?: number;
+  /** The note of origin that a forwarded text came with. */
+  origin?: Origin | undefined;
+  /** What the reader may not do with it. Without them, those that are armed for the next message. */
+  perms?: number | undefined;
   linkPreview?: LinkPreview | undefined;
   /** Seconds; the chat's own timer when it isn't given. */
   msgTtlSec?: number | undefined;
@@ -20,7 +25,7 @@ export interface TextOptions {
   /** For a message that had its name before it was written. */
   wireId?: string | undefined;
   /** What is still done with the message while it lies in its chat already. It leaves after that. */
-  complete?: (message: Message) => Promise<void>;
+  complete?: ((message: Message) => Promise<void>) | undefined;
 }
 
 /** Writes messages, and gives them to the outbox. */
@@ -51,14 +56,14 @@ export class Outgoing extends Family {
 
   /**
    * The message lies in its chat at once, and this settles when it is on the disk: from then on it arrives, or shows as
-   * not sent. Fails, and leaves nothing behind, when it can't be kept.
+   * not sent. Fails, and leaves nothing behind, when it can't be kept. Gives whether there is a message.
    */
-  async sendMessage(conversation: Conversation, text: string, options: TextOptions = {}): Promise<void> {
+  async sendMessage(conversation: Conversation, text: string, options: TextOptions = {}): Promise<boolean> {
     const { blocks, conversations, disappearing, log, quiet } = this.app;
     const { contact } = conversation;
     const peer = contact.accountId;
-    if (!text.trim() || blocks.isBlocked(peer) || this.refusesIn(conversation)) return;
-    const { complete, fwdHops = 0, replyToText, replyToWire, viewOnce = false } = options;
+    if (!text.trim() || blocks.isBlocked(peer) || this.refusesIn(conversation)) return false;
+    const { complete, fwdHops = 0, origin, replyToText, replyToWire, viewOnce = false } = options;
     const now = this.app.clock.now();
     const newText = (more: Partial<Message>) =>
       newMessage(this.newLocalId("m"), true, text.trim(), now, {
@@ -77,17 +82,18 @@ export class Outgoing extends Family {
     } else {
       const ttl = options.msgTtlSec ?? disappearing.disappearForId(contact.id);
       const { wireId = this.newWireId() } = options;
-      const [perms, expiresAt] = [this.consumeSendPerms(), this.expiryFrom(ttl)];
+      const [perms, expiresAt] = [options.perms ?? this.consumeSendPerms(), this.expiryFrom(ttl)];
       const message = newText({ status: "sending", viewOnce, wireId, perms, expiresAt });
-      await this.queue(conversation, message, { complete });
+      await this.queue(conversation, message, { complete, origin });
     }
+    return true;
   }
 
   /** Keeps a new message of any kind together with the item that takes it to its reader. `content` is that item's. */
   async queue(
     conversation: Conversation,
     message: Message,
-    { complete, content }: { complete?: TextOptions["complete"]; content?: Json } = {},
+    { complete, content, origin }: Pick<TextOptions, "complete" | "origin"> & { content?: Json } = {},
   ): Promise<void> {
     const { conversations, outbox, requests } = this.app;
     const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
@@ -96,7 +102,9 @@ export class Outgoing extends Family {
     const item = newItem("message", { chat, to, wire: message.wireId }, content);
     const release = complete && outbox.hold(item);
     try {
-      await outbox.add([item], (items) => conversations.add(conversation, message, { outbox: items }));
+      await outbox.add([item], (items) =>
+        conversations.add(conversation, message, { outbox: items, origin }),
+      );
     } catch (error) {
       release?.();
       // The next try must not go without what the user chose for it.
