@@ -145,6 +145,7 @@ test("the pattern doesn't save a lost device from being erased", async () => {
     targets: [devices.deviceId ?? ""],
     proof: (await lost.lostProof()) ?? "",
   });
+  await a.app.until(() => a.program.lostRun.lostPhase === "securing");
   await Promise.all([erased, quiet.switchDuress(), a.clock.skip(minutes(1))]);
   await a.restart();
   expect(await a.app.secureStore.mnemonic.read()).toBeUndefined();

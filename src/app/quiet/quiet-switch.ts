@@ -65,8 +65,8 @@ export class QuietSwitch {
     const duressCheck = await real.quiet.duressCheck().catch(() => undefined);
     const key = await real.secureStore.readOrCreateStoreBKey().catch(() => undefined);
     await real.rows.open();
-    if (real.ended.aborted || program.lostRun.lostPhase !== "none") {
-      // It was left meanwhile, or is being erased.
+    if (real.ended.aborted) {
+      // It was wiped or left meanwhile.
       await this.#comeBack(unmute);
       return program.changed();
     }
