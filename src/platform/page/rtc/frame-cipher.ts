@@ -1,3 +1,4 @@
+import { concatBytes } from "@noble/hashes/utils.js";
 import type { FrameKey, TrackKind } from "../../rtc.ts";
 
 /**
@@ -33,7 +34,7 @@ export async function encryptFrame(key: CryptoKey, kind: TrackKind, frame: Bytes
   const header = headerOf(kind, frame);
   const iv = crypto.getRandomValues(new Uint8Array(nonceLength));
   const how = { name: "AES-GCM", iv, additionalData: header };
-  return joined(
+  return concatBytes(
     header,
     new Uint8Array(await crypto.subtle.encrypt(how, key, frame.subarray(header.length))),
     iv,
@@ -46,7 +47,7 @@ export async function decryptFrame(key: CryptoKey, kind: TrackKind, frame: Bytes
   const header = headerOf(kind, frame);
   const how = { name: "AES-GCM", iv: frame.subarray(-trailerLength, -mark.length), additionalData: header };
   const rest = await crypto.subtle.decrypt(how, key, frame.subarray(header.length, -trailerLength));
-  return joined(header, new Uint8Array(rest));
+  return concatBytes(header, new Uint8Array(rest));
 }
 
 export function looksEncrypted(frame: Bytes): boolean {
@@ -56,14 +57,4 @@ export function looksEncrypted(frame: Bytes): boolean {
 function headerOf(kind: TrackKind, frame: Bytes): Bytes {
   const isKeyFrame = ((frame[0] ?? 0) & 1) === 0;
   return frame.subarray(0, kind === "audio" ? 1 : isKeyFrame ? 10 : 3);
-}
-
-function joined(...parts: Uint8Array[]): Bytes {
-  const whole = new Uint8Array(parts.reduce((length, part) => length + part.length, 0));
-  let at = 0;
-  for (const part of parts) {
-    whole.set(part, at);
-    at += part.length;
-  }
-  return whole;
 }

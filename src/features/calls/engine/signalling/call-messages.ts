@@ -1,25 +1,21 @@
 import * as v from "valibot";
+import { flag, maybe, upTo } from "#features/messaging/kinds/wire-fields.ts";
 import type { Json } from "#records/message.ts";
 import { callNets } from "../call-session.ts";
 
-function maybe<Schema extends v.GenericSchema>(schema: Schema) {
-  return v.fallback(v.optional(schema), undefined);
-}
-
-const name = v.pipe(v.string(), v.maxLength(64));
-const isTrue = v.fallback(v.boolean(), false);
+const name = upTo(64);
 const unlessFalse = v.fallback(v.boolean(), true);
 
 /** The kind of a message says whether it is an offer or an answer, whatever its own "type" claims. */
 function description<Type extends "offer" | "answer">(type: Type) {
   return v.pipe(
-    v.object({ sdp: v.pipe(v.string(), v.maxLength(256 * 1024)) }),
+    v.object({ sdp: upTo(256 * 1024) }),
     v.transform(({ sdp }) => ({ type, sdp })),
   );
 }
 
 const candidate = v.object({
-  candidate: v.pipe(v.string(), v.maxLength(1024)),
+  candidate: upTo(1024),
   sdpMid: v.fallback(v.nullable(name), null),
   sdpMLineIndex: v.fallback(v.nullable(v.pipe(v.number(), v.integer())), null),
 });
@@ -42,16 +38,16 @@ function message<const Kind extends string, Fields extends v.ObjectEntries>(kind
 const callMessage = v.variant("kind", [
   message(["offer"], {
     sdp: description("offer"),
-    video: isTrue,
+    video: flag,
     show: unlessFalse,
     ts: maybe(v.pipe(v.number(), v.finite())),
-    rs: isTrue,
+    rs: flag,
     mk: maybe(name),
   }),
   message(["accepting"], { wait: maybe(name) }),
-  message(["answer"], { sdp: description("answer"), rs: isTrue, mk: isTrue }),
+  message(["answer"], { sdp: description("answer"), rs: flag, mk: flag }),
   message(["answered", "accept_fail", "reject", "busy", "media_up"], {}),
-  message(["end"], { reason: maybe(name), gid: maybe(v.pipe(v.string(), v.maxLength(256))) }),
+  message(["end"], { reason: maybe(name), gid: maybe(upTo(256)) }),
 
   message(["ice"], { cand: candidate }),
   message(["ice_batch"], { cands: candidates }),
@@ -66,9 +62,9 @@ const callMessage = v.variant("kind", [
   message(["reanswer", "sreanswer"], { sdp: description("answer") }),
 
   message(["rec_req"], { nx: maybe(v.number()) }),
-  message(["rec_ok"], { nx: isTrue }),
+  message(["rec_ok"], { nx: flag }),
   message(["rec_no"], { why: maybe(name) }),
-  message(["rec_policy"], { blocked: isTrue }),
+  message(["rec_policy"], { blocked: flag }),
   message(["rec_stop", "rec_on", "rec_off", "rec_fail"], {}),
 ]);
 
