@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { blockVideo } from "#features/people/contacts/blocks.ts";
 import { engineOf, followCalls, forge, inCall, phasesOf, pickUp, ring, untilConnected } from "#test/calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { chatOf, friends } from "#test/friends.ts";
+import { friends, say } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
 const accountOf = (phone: Phone) => phone.app.relayAccountId ?? "";
@@ -16,6 +16,14 @@ async function anotherFriendOf(phone: Phone): Promise<Phone> {
   await phone.app.contacts.addContact("", "", accountOf(friend));
   await phone.clock.settle();
   return friend;
+}
+
+/** A further device of the callee, which the caller has heard of. */
+async function anotherDeviceOf(callee: Phone, caller: Phone): Promise<Phone> {
+  const device = await callee.another();
+  await device.app.contacts.addContact("", "", accountOf(caller));
+  await device.clock.settle();
+  return device;
 }
 
 test("a call rings, connects under one key, and ends with the same duration on both sides", async () => {
@@ -105,8 +113,7 @@ test("a microphone that opens after its call has ended is closed, and disturbs n
 
 test("of a callee's devices the first to answer wins, and the others miss nothing", async () => {
   const { a, b } = await friends();
-  const [tablet, laptop] = [await b.another(), await b.another()];
-  for (const device of [tablet, laptop]) await device.app.contacts.addContact("", "", accountOf(a));
+  const [tablet, laptop] = [await anotherDeviceOf(b, a), await anotherDeviceOf(b, a)];
   const ends = [tablet, laptop].map(followCalls);
   await ring(a, b);
   expect(phasesOf(b, tablet, laptop)).toEqual(["incoming", "incoming", "incoming"]);
@@ -122,8 +129,7 @@ test("of a callee's devices the first to answer wins, and the others miss nothin
 
 test("a device that can't answer leaves the others ringing, and the last one ends the call", async () => {
   const { a, b } = await friends();
-  const tablet = await b.another();
-  await tablet.app.contacts.addContact("", "", accountOf(a));
+  const tablet = await anotherDeviceOf(b, a);
   for (const device of [b, tablet]) device.rtc.devices.microphone = "missing";
   await ring(a, b);
   await pickUp(b);
@@ -211,7 +217,7 @@ test("a kind of call that is blocked meets a busy line, and the other kind rings
 test("a stranger hears nothing of a declined call, and an accepted one accepts their request", async () => {
   const [a, b] = await phones(2, { registered: true });
   await a.app.contacts.addContact("", "", accountOf(b));
-  await a.app.outgoing.sendMessage(chatOf(a, b), "Hello");
+  await say(a, b, "Hello");
   await ring(a, b);
   engineOf(b).reject();
   await a.clock.settle();
