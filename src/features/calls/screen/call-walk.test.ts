@@ -61,7 +61,13 @@ test("two people talk, turn to video, share a screen and write meanwhile, by cli
   await gone(screen(ada.page));
   await ada.page.getByRole("textbox", { name: "Message" }).fill("Still here");
   await ada.page.keyboard.press("Enter");
-  await bea.page.getByText("Still here").first().waitFor();
+  const lastAtBea = () =>
+    inWindow(
+      bea.page,
+      ({ conversations }, peer) => conversations.byAccount(peer)?.messages.at(-1)?.text,
+      ada.account,
+    );
+  await expect.poll(lastAtBea).toBe("Still here");
   await expect.poll(() => hears(ada.page, bea.pitch), { message: "while docked" }).toBe(true);
   await ada.page.getByRole("button", { name: "Mute", exact: true }).click();
   await expect.poll(() => hears(bea.page, ada.pitch)).toBe(false);
