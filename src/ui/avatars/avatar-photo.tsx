@@ -6,6 +6,8 @@ interface AvatarPhotoProps {
   /** Where the picture lies on disk. */
   path: string;
   fit?: "contain" | "cover" | "fill";
+  /** It is shown as a square of at most 64 pixels. */
+  small?: boolean;
   /** Stands in its place until it can be seen. */
   placeholder?: ReactNode;
 }
@@ -15,15 +17,15 @@ export function AvatarPhoto(props: AvatarPhotoProps) {
   return <Photo key={props.path} {...props} />;
 }
 
-function Photo({ path, fit = "cover", placeholder }: AvatarPhotoProps) {
+function Photo({ path, fit = "cover", small = false, placeholder }: AvatarPhotoProps) {
   const { avatarPhotos } = useAppState();
-  const [address, setAddress] = useState(() => avatarPhotos.known(path));
+  const [address, setAddress] = useState(() => avatarPhotos.known(path, small));
   const [seen, setSeen] = useState(address !== undefined);
   useEffect(() => {
     const left = new AbortController();
-    avatarPhotos.addressOf(path, left.signal).then(setAddress);
+    avatarPhotos.addressOf(path, left.signal, small).then(setAddress);
     return () => left.abort();
-  }, [avatarPhotos, path]);
+  }, [avatarPhotos, path, small]);
   return (
     <>
       {!seen && placeholder}

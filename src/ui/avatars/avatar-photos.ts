@@ -8,10 +8,12 @@ const pauses = [0, 400, 1200, 3000, 8000];
 const mostKept = 96;
 /** The width of a picture in a notice. */
 const noticeSize = 256;
+/** The browser keeps each picture decoded at its own size, a megabyte for a row of a list. So small views get a small copy. */
+const smallSize = 128;
 
 /** The pictures of people and groups. They lie sealed on disk, and each is opened once for all views that show it. */
 export class AvatarPhotos extends Family {
-  /** Their addresses by their paths, the oldest first. */
+  /** Their addresses by their paths and sizes, the oldest first. */
   readonly #opened = new Map<string, string>();
   #opening = new Map<string, Promise<string | undefined>>();
 
@@ -20,18 +22,18 @@ export class AvatarPhotos extends Family {
   }
 
   /** The address of a picture that was opened already. */
-  known(path: string): string | undefined {
-    return this.#opened.get(path);
+  known(path: string, small = false): string | undefined {
+    return this.#opened.get(keyOf(path, small));
   }
 
   /** Under which a view can show the picture; nothing when it doesn't open in the next seconds either. */
-  async addressOf(path: string, left: AbortSignal): Promise<string | undefined> {
+  async addressOf(path: string, left: AbortSignal, small = false): Promise<string | undefined> {
     const { clock } = this.app;
     if (!isSealed(path)) return addressFor(await this.#read(path));
     for (const pause of pauses) {
       if (pause > 0) await clock.sleep(pause, left).catch(() => {});
       if (left.aborted) return undefined;
-      const address = this.known(path) ?? (await this.#open(path));
+      const address = this.known(path, small) ?? (await this.#open(path, small));
       if (address) return address;
     }
     return undefined;
@@ -48,26 +50,35 @@ export class AvatarPhotos extends Family {
     return program.platform.pictures.thumbnail(picture, noticeSize, edge).catch(() => picture);
   }
 
-  #open(path: string): Promise<string | undefined> {
-    const underWay = this.#opening.get(path);
+  #open(path: string, small: boolean): Promise<string | undefined> {
+    const key = keyOf(path, small);
+    const underWay = this.#opening.get(key);
     if (underWay) return underWay;
-    const opening = this.#openAlone(path).finally(() => this.#opening.delete(path));
-    this.#opening.set(path, opening);
+    const opening = this.#openAlone(path, small).finally(() => this.#opening.delete(key));
+    this.#opening.set(key, opening);
     return opening;
   }
 
-  async #openAlone(path: string): Promise<string | undefined> {
-    const address = addressFor(await this.#read(path));
+  async #openAlone(path: string, small: boolean): Promise<string | undefined> {
+    const { pictures } = this.app.program.platform;
+    const picture = await this.#read(path);
+    const copy =
+      picture && small ? await pictures.thumbnail(picture, smallSize).catch(() => undefined) : undefined;
+    const address = addressFor(admitPicture(copy, "avatar") ?? picture);
     if (!address) return undefined;
     const [oldest = ""] = this.#opened.keys();
     if (this.#opened.size >= mostKept) this.#opened.delete(oldest);
-    this.#opened.set(path, address);
+    this.#opened.set(keyOf(path, small), address);
     return address;
   }
 
   async #read(path: string): Promise<Picture | undefined> {
     return admitPicture(await this.app.avatars.files.read(path), "avatar");
   }
+}
+
+function keyOf(path: string, small: boolean): string {
+  return `${small}|${path}`;
 }
 
 /** Pictures that earlier versions stored aren't encrypted. */

@@ -32,7 +32,11 @@ export function InitialsAvatar({
     <span className={styles.avatar}>
       <ScallopFrame size={size}>
         <span className={styles.ground}>
-          {avatarPath === undefined ? sign : <AvatarPhoto path={avatarPath} placeholder={sign} />}
+          {avatarPath === undefined ? (
+            sign
+          ) : (
+            <AvatarPhoto path={avatarPath} small={size <= 64} placeholder={sign} />
+          )}
         </span>
       </ScallopFrame>
       {online && (

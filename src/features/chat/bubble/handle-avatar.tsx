@@ -19,7 +19,7 @@ export function HandleAvatar({ account, label, size }: HandleAvatarProps) {
       data-initial={initial.toUpperCase()}
       aria-hidden="true"
     >
-      {path && <AvatarPhoto path={path} />}
+      {path && <AvatarPhoto path={path} small />}
     </span>
   );
 }
