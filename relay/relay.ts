@@ -22,6 +22,7 @@ import { DeviceLists } from "./devices/device-lists.ts";
 import { Devices } from "./devices/devices.ts";
 import { Linking } from "./devices/linking.ts";
 import { Push } from "./devices/push.ts";
+import { Corpus } from "./downloads/corpus.ts";
 import { PublishedFiles } from "./downloads/published-files.ts";
 import { Envelopes } from "./queues/envelopes.ts";
 import { Online } from "./queues/online.ts";
@@ -118,6 +119,7 @@ export class Relay extends RelayBase {
   readonly turn = new Turn(this);
   readonly envelopes = new Envelopes(this);
   readonly board = new Board(this, this.options.folder, this.options.boardName);
+  readonly corpus = new Corpus(join(this.options.folder, "corpus.json"));
   readonly published = new PublishedFiles(join(this.options.folder, "published"));
   /** Only there for tests. */
   readonly test: Switches | undefined = this.options.testing ? new Switches(this) : undefined;
@@ -148,6 +150,7 @@ export class Relay extends RelayBase {
       this.push.calls,
       this.turn.calls,
       this.blobs.calls,
+      this.corpus.calls,
       this.board.calls,
     ]);
     server.on("request", (request, response) => door.answer(request, response));

@@ -3,12 +3,9 @@ import { join } from "node:path";
 import { asObject, asObjects } from "#core/json.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
+import { learnBase, learnLabel } from "#features/help/learn/learn-index.ts";
 import { sha256Hex } from "#features/updates/manifest-signature.ts";
 import { type PublishedFolder, readJsonFile } from "./published-folder.ts";
-
-const base = "/assets/media/beta/learn";
-/** Signed with the catalog, so that the signature is good for nothing else. */
-const label = utf8("VLMLEARN1\n");
 
 /** Publishes the videos and posters that the folder's catalog.json names, and the catalog with their sizes and digests. */
 export async function publishVideos(to: PublishedFolder, folder: string): Promise<string> {
@@ -17,7 +14,7 @@ export async function publishVideos(to: PublishedFolder, folder: string): Promis
       throw new Error(`${name} isn't named like intro-dark-v1.mp4 or intro-dark-v1.webp.`);
     const content = await readFile(join(folder, name));
     if (content.length > 16 * 2 ** 20) throw new Error(`${name} is larger than 16 MB.`);
-    await to.put(`${base}/${name}`, content);
+    await to.put(`${learnBase}/${name}`, content);
     return [content.length, sha256Hex(content)];
   }
 
@@ -30,7 +27,7 @@ export async function publishVideos(to: PublishedFolder, folder: string): Promis
     }
   }
   const catalog = utf8(JSON.stringify({ v: 1, env: "beta", ...written }));
-  const sig = toBase64(to.sign(concatBytes(label, catalog)));
-  await to.put(`${base}/index.json`, JSON.stringify({ v: 1, catalog: toBase64(catalog), sig }));
+  const sig = toBase64(to.sign(concatBytes(learnLabel, catalog)));
+  await to.put(`${learnBase}/index.json`, JSON.stringify({ v: 1, catalog: toBase64(catalog), sig }));
   return `the index of ${videos.length} videos`;
 }

@@ -1,5 +1,5 @@
 import { logError } from "#platform/log-error.ts";
-import { type Machine, updatesFolder } from "./machine.ts";
+import type { Machine } from "./machine.ts";
 import { QuietMac } from "./quiet-mac.ts";
 import { QuietUpdate } from "./quiet-update.ts";
 import { UpdateAttempt } from "./update-attempt.ts";
@@ -42,24 +42,5 @@ export class Updates {
     new QuietUpdate(machine).arm().catch((error) => logError(machine.platform.log, "update_arm", error));
     gate.start();
     return () => gate.stop();
-  }
-
-  /** Gives how many bytes of downloads it has freed, also when an error stopped it. */
-  async sweepOlderThan(age: number): Promise<number> {
-    const { clock, files, log } = this.machine.platform;
-    const folder = updatesFolder(files);
-    let freed = 0;
-    try {
-      for (const { kind, modifiedAt, name, size } of (await files.stat(folder))
-        ? await files.list(folder)
-        : []) {
-        if (kind !== "file" || modifiedAt >= clock.now() - age) continue;
-        await files.remove(`${folder}/${name}`);
-        freed += size;
-      }
-    } catch (error) {
-      logError(log, "update_sweep", error);
-    }
-    return freed;
   }
 }

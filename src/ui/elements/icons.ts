@@ -185,6 +185,7 @@ export { default as photoLibrary } from "@material-design-icons/svg/round/photo_
 export { default as pin } from "@material-design-icons/svg/round/pin.svg?raw";
 export { default as playArrow } from "@material-design-icons/svg/round/play_arrow.svg?raw";
 export { default as playCircle } from "@material-design-icons/svg/round/play_circle.svg?raw";
+export { default as playCircleOutline } from "@material-design-icons/svg/round/play_circle_outline.svg?raw";
 export { default as portrait } from "@material-design-icons/svg/round/portrait.svg?raw";
 export { default as privacyTip } from "@material-design-icons/svg/round/privacy_tip.svg?raw";
 export { default as publishedWithChanges } from "@material-design-icons/svg/round/published_with_changes.svg?raw";

@@ -26,6 +26,7 @@ export class JoinHousekeeping {
       publish_pq: () => peerKeys.publishPqPrekey(),
       redrive: () => redrive.redriveUndelivered(),
       receipts_again: () => receipts.reemitReadReceipts(),
+      corpus: () => this.app.help.overlay.refreshCorpus(),
       frontends: () => this.#refreshFrontends(),
     };
     for (const [name, task] of Object.entries(tasks)) this.app.aside(`${name}_fail`, task());

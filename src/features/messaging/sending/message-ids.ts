@@ -40,6 +40,6 @@ export class MessageIds {
   }
 }
 
-/** What shares the one local counter: own messages, notices, calls, chats and texts for later. */
-export const localWords = ["m", "sys", "call", "c", "sch"] as const;
+/** What shares the one local counter: own messages, notices, calls, chats, texts for later and the assistant's answers. */
+export const localWords = ["m", "sys", "call", "c", "sch", "oa"] as const;
 export type LocalWord = (typeof localWords)[number];

@@ -39,9 +39,30 @@ export class Outbox extends Family {
     if (!storeBoot.isOpen) return;
     this.forget();
     this.#lines = new Map();
-    for (const item of items) this.#enter(item);
+    for (const item of items) if (this.#canLeave(item)) this.#enter(item);
     // The relay may have let this device in before the chats were there.
     this.wake();
+    await this.#settleQuestions(items.filter((item) => !this.#canLeave(item)));
+  }
+
+  /** Nothing goes to the official account, which no relay has. */
+  #canLeave({ to }: OutboxItem): boolean {
+    return !this.app.contacts.isOfficial(to);
+  }
+
+  /** Earlier builds queued what was written in the official chat, where it has been "sending" ever since. */
+  async #settleQuestions(items: readonly OutboxItem[]): Promise<void> {
+    const { clock, conversations, messageStore } = this.app;
+    const [first] = items;
+    if (!first) return;
+    const wires = items.flatMap(({ wire }) => wire ?? []);
+    await messageStore.upgradeStatusByWire(wires, "read", clock.now(), first.to);
+    await messageStore.changeOutbox({ added: [], removed: items.map(({ id }) => id), sent: [] }, clock.now());
+    for (const message of conversations.byAccount(first.to)?.messages ?? []) {
+      if (message.status !== "sending") continue;
+      message.status = "read";
+      this.app.changed(message);
+    }
   }
 
   override joined(): void {
@@ -72,7 +93,7 @@ export class Outbox extends Family {
     items: readonly OutboxItem[],
     keep: Keep = (all) => this.app.messageStore.addToOutbox(all),
   ): Promise<void> {
-    const entering = this.app.quiet.decoyActive ? [] : items;
+    const entering = this.app.quiet.decoyActive ? [] : items.filter((item) => this.#canLeave(item));
     await keep(entering);
     this.#flushSoon(new Set(entering.flatMap((item) => this.#enter(item) ?? [])));
   }

@@ -98,6 +98,12 @@ export class Outgoing extends Family {
     const { conversations, outbox, requests } = this.app;
     const [chat, to] = [conversation.contact.id, addresseeOf(conversation)];
     if (to === undefined) return conversations.add(conversation, message);
+    if (this.app.contacts.isOfficial(to)) {
+      message.status = "read";
+      await conversations.add(conversation, message);
+      if (complete) this.app.aside("send_fail", complete(message));
+      return this.app.help.assistant.assistantReply(conversation, message);
+    }
     requests.acceptRequest(conversation);
     const item = newItem("message", { chat, to, wire: message.wireId }, content);
     const release = complete && outbox.hold(item);

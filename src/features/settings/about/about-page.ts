@@ -3,6 +3,7 @@ import type { AppState } from "#core/hall.ts";
 import { showReviewSheet, showSupportTicketSheet } from "#features/help/board/show-board-screens.ts";
 import { EulaScreen } from "#features/security/onboarding/eula-screen.tsx";
 import { runUpdateFlow } from "#features/updates/update-flow.ts";
+import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage } from "#ui/over/sheets.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
@@ -10,6 +11,8 @@ import { showDiagnostics } from "../diagnostics/show-diagnostics.ts";
 import type { SettingsPage } from "../frame/rows.ts";
 import { showLegal, showLicences } from "../legal/show-legal.ts";
 import { VersionRow } from "./version-row.tsx";
+
+const LearnScreen = lazyView(() => import("#features/help/learn/learn-screen.tsx"), "LearnScreen");
 
 export const aboutPage: SettingsPage = {
   title: "About Velmura",
@@ -39,6 +42,12 @@ export const aboutPage: SettingsPage = {
       subtitle:
         "Developer surface. Turning this off hides it again — tap the version in About seven times to bring it back",
       shown: ({ settings }) => settings.testingTools,
+    },
+    {
+      icon: "playCircleOutline",
+      title: "How Velmura works",
+      subtitle: "Short videos with Velmu · downloaded when you tap one",
+      run: (here) => openSettingsPage(here, LearnScreen, {}),
     },
     {
       icon: "explore",

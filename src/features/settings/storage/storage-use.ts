@@ -1,4 +1,7 @@
 import { Family } from "#core/family.ts";
+import { learnFolder } from "#features/help/learn/learn-folder.ts";
+import { updatesFolder } from "#features/updates/machine.ts";
+import { logError } from "#platform/log-error.ts";
 import type { StorageFolder } from "#storage/velmura-storage.ts";
 
 const hour = 3_600_000;
@@ -23,9 +26,29 @@ export class StorageUse extends Family {
   /** Leaves what may still be in use. Gives how many bytes it has freed. */
   async clearTemporary(): Promise<number> {
     const { program, storage } = this.app;
-    const freed = (await storage.sweepTmpOlderThan(hour)) + (await program.updates.sweepOlderThan(hour));
+    const { files } = program.platform;
+    let freed = await storage.sweepTmpOlderThan(hour);
+    for (const folder of [updatesFolder(files), learnFolder(files)]) freed += await this.#sweep(folder);
     this.app.log("db", "tmp_sweep", { freed });
     this.app.changed();
+    return freed;
+  }
+
+  /** Gives how many bytes of downloads it has freed, also when an error stopped it. */
+  async #sweep(folder: string): Promise<number> {
+    const { clock, files, log } = this.app.program.platform;
+    let freed = 0;
+    try {
+      for (const { kind, modifiedAt, name, size } of (await files.stat(folder))
+        ? await files.list(folder)
+        : []) {
+        if (kind !== "file" || modifiedAt >= clock.now() - hour) continue;
+        await files.remove(`${folder}/${name}`);
+        freed += size;
+      }
+    } catch (error) {
+      logError(log, "download_sweep", error);
+    }
     return freed;
   }
 

@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import type { SettingsPage } from "#features/settings/frame/rows.ts";
+import { rootPage } from "#features/settings/root/root-page.ts";
+import { normalise, topicOf } from "../guide.ts";
+import { topics } from "./topics.ts";
+
+test("no topic has a phrase that could never match, or loses its strongest one to another topic", () => {
+  const faults = topics.flatMap(({ id, phrases }) => {
+    const weighted = Object.entries(phrases);
+    const odd = weighted.filter(
+      ([phrase, weight]) => normalise(phrase) !== phrase || !(weight >= 1 && weight <= 10),
+    );
+    const worth = ([phrase, weight]: [string, number]) => (phrase.includes(" ") ? 2 * weight : weight);
+    const [strongest = ""] = weighted.sort((a, b) => worth(b) - worth(a))[0] ?? [];
+    const hit = topicOf(strongest, topics)?.id;
+    return [
+      ...odd.map(([phrase]) => `${id}: "${phrase}"`),
+      ...(hit === id ? [] : [`${id}: "${strongest}" goes to ${hit}`]),
+    ];
+  });
+  expect(faults).toEqual([]);
+});
+
+test.each([
+  ["Hi!", "hello"],
+  ["How do I see my 12 words?", "phrase"],
+  ["How do I add a contact?", "add_contact"],
+  ["How do disappearing messages work?", "disappearing"],
+  ["What can the relay see?", "what_we_see"],
+  ["Is there two-factor?", "two_factor"],
+  ["tutorials", "videos"],
+  ["about", undefined],
+  ["¿?", undefined],
+])("%j is answered by %s", (question, id) => expect(topicOf(question, topics)?.id).toBe(id));
+
+test("every way into the settings that an answer names is there", () => {
+  const leadsOn = (page: SettingsPage, rest: string): boolean =>
+    page.rows.some((row) => {
+      if (typeof row !== "object" || !("page" in row || "title" in row)) return false;
+      const title = "page" in row ? row.page.title : row.title;
+      if (typeof title !== "string" || !rest.startsWith(title)) return false;
+      const further = rest.slice(title.length);
+      return !further.startsWith(" → ") || ("page" in row && leadsOn(row.page, further.slice(3)));
+    });
+  const ways = topics.flatMap(({ answer }) => answer.split("Settings → ").slice(1));
+  expect(ways.filter((way) => !leadsOn(rootPage, way)).map((way) => way.slice(0, 60))).toEqual([]);
+});

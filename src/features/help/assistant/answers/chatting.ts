@@ -1,0 +1,220 @@
+import { topic } from "../guide.ts";
+
+/** Chats, media and calls. */
+export const chatting = [
+  topic(
+    "features",
+    "feature 4, all features 5, feature list 5, list down 3, what can velmura do 5, capabilities 4, everything 2, what can it do 7, what can i do 6, list of features 7, all the features 6, features 5",
+    "Velmura has chats of two and groups of up to 64, with photos, videos, files and voice notes, and voice and video calls between two people. You can reply, react, edit, forward, pin and search, send polls, places and contact cards, and let messages disappear. Circles sort your chats, Reruv notebooks keep what matters, and the Data tab finds every picture and link again. It locks, warns you when somebody touches your account, and comes back from twelve words. Backups, group calls and the public side are not in this build.",
+  ),
+  topic(
+    "what_is",
+    "what is velmura 5, velmura 1, about 2, who are you 4, what does velmura do 6, what is this app 6, this app 3, explain velmura 5, tell me about velmura 6, what is it 3",
+    "Velmura is a private messenger. Twelve words make your keys on this computer, everything you send is sealed here, and a relay passes the envelopes on without being able to read them. It asks for no name, phone number or email address.",
+  ),
+  topic(
+    "e2ee",
+    "end to end 6, encryption 5, encrypted 5, e2ee 8, is it secure 5, is it safe 4, who can read 5",
+    "Every message, file and call is encrypted on your device and opened only on the devices of the people in the chat. The relay has no key to any of it, and there is no switch that turns this off. To be sure who is at the other end, compare safety numbers on their contact page.",
+  ),
+  topic(
+    "phrase",
+    "recovery phrase 7, 12 words 7, twelve words 7, recovery words 7, seed phrase 6, mnemonic 6, phrase 4",
+    "Your twelve words are your account: they make all its keys. Read them under Settings → Account → Recovery phrase, and write them on paper. Anybody who has them can sign in as you, and nobody can give them back to you if you lose them.",
+  ),
+  topic(
+    "phrase_custom",
+    "choose my own words 9, own recovery phrase 9, custom phrase 8, change my words 9, change my recovery phrase 10, new words 6",
+    "The words are drawn at random, because words that a person picks can be guessed. This build can’t move an account to new words. If somebody may have seen yours, set a PIN under Settings → Account → Velmura PIN, and check Settings → Account → Linked devices for devices that aren’t yours.",
+  ),
+  topic(
+    "data",
+    "what data 6, my data 4, collect 4, data do you 6, do you store 6, tracking 5, analytics 5",
+    "Your chats, contacts and keys lie encrypted on this computer. The relay keeps a random account ID, your public keys, a list of your devices, and sealed envelopes until you fetch them. There is no advertising, tracking or automatic crash report. The whole list is under Settings → About Velmura → Privacy policy.",
+  ),
+  topic(
+    "relay",
+    "relay 4, what is the relay 7, what is a relay 7, server 3, own server 6, own relay 7, self host 7",
+    "The relay is the server that holds sealed envelopes until their reader fetches them. It can’t open them. Velmura brings one of its own, so it may run on this computer or be run by somebody you know. Settings → Account shows which one you are connected to. People who write to each other need the same relay.",
+  ),
+  topic(
+    "pq",
+    "post quantum 7, ml kem 8, ml dsa 8, kyber 7, pq 5",
+    "Beside the usual keys, Velmura agrees on secrets with ML-KEM-1024 and signs with ML-DSA-65, which are made to withstand quantum computers. An attacker would have to break both kinds. Settings → Security → Post-quantum protection runs a self-test on this device.",
+  ),
+  topic(
+    "delete_account",
+    "delete my account 8, delete account 8, remove my account 8, close my account 8, delete identity 7, delete my identity 7",
+    "Settings → Account → Delete my identity on this device erases everything here, and your other devices go on. Settings → Account → Delete my account everywhere also removes the account from the relay and from all its devices. Neither can be undone, and neither takes back what others have received.",
+  ),
+  topic(
+    "disappearing",
+    "disappearing 6, disappear 6, self destruct 7, timer 4, vanish 5, auto delete 6",
+    "Click the timer in the message field. “Disappear chat” makes every new message vanish on both sides after the time you choose, and “Disappear message” does so for the next one only. Documents and very large files have no timer, and Velmura tells you before you send one.",
+  ),
+  topic(
+    "viewonce",
+    "view once 8, one time photo 7, open once 7, burn 4, viewonce 8",
+    "Choose “View once” from the timer in the message field, or the flame in the caption sheet. The other side can open the message one time, and then it is erased. A computer can’t stop screenshots, and nothing stops a camera pointed at the screen.",
+  ),
+  topic(
+    "edit_message",
+    "edit a message 8, edit message 8, edit 4, typo 5, correct a message 7",
+    "Open the menu of a text that you sent, with a right click or its small arrow, and choose Edit. The other side gets the new text, marked as edited. If they have turned “Delete & Edit” off for you they keep the original, and Velmura says so first.",
+  ),
+  topic(
+    "delete_message",
+    "delete a message 8, delete message 8, unsend 7, delete for everyone 8, take back 5, delete to both 8",
+    "Open the message’s menu and choose how to delete it: for you alone, for the other side, or for both. Deleting it for them removes their copy as soon as their device hears of it, but can’t make them forget what they have read.",
+  ),
+  topic(
+    "delete_edit",
+    "delete edit 8, keep the original 8, keep originals 8, stop them deleting 8, prevent deleting 7",
+    "On a contact’s page, “Delete & Edit” decides whether that person’s deletions and edits change your copy too. Turned off, you keep the original of what they send you, and their Velmura tells them that you do.",
+  ),
+  topic(
+    "reactions",
+    "reaction 5, react 5, emoji 4, thumbs up 5, like a message 6",
+    "Open a message’s menu and pick one of the emoji at its top. A reaction is sealed like a message, and choosing another one replaces it. To react with a double click, look under Settings → Experience → Message actions.",
+  ),
+  topic(
+    "reply_forward",
+    "reply 5, forward 5, quote 4, forward a message 7, answer a message 6",
+    "A message’s menu has Reply, which quotes it above your answer, and Forward, which sends a copy to other chats. View-once messages, and those whose sender has forbidden it, can’t be forwarded.",
+  ),
+  topic(
+    "quick_actions",
+    "quick actions 8, double tap 7, double click 7, shortcut icons 7, message menu 6",
+    "Settings → Experience → Message actions lets you put shortcut icons beside each bubble, choose what a double click does, and decide which entries the menu of a message shows.",
+  ),
+  topic(
+    "typing",
+    "typing 4, typing indicator 5, is typing 4",
+    "While you write, the other side sees that you are typing, and nothing of what you type. Somebody whose request you haven’t accepted is told nothing, and neither is a group of more than sixteen.",
+  ),
+  topic(
+    "pins_archive",
+    "pin a message 8, pinned 5, archive 6, archived 6, unarchive 7, hide a chat 6",
+    "Pin a message from its menu, and it stays in a strip above the chat. To put a whole chat away, right-click it in the list and choose Archive: it moves to “Archived :Handles” at the end of the list, and comes back the same way.",
+  ),
+  topic(
+    "search",
+    "search 4, find message 4, find chat 3, find a message 6, search chat 6, search for 4",
+    "The field above your chats searches names and the texts of all messages. Inside a chat, its menu has “Search chat”. Searching happens on this computer, in its encrypted history, and nothing of it is sent anywhere.",
+  ),
+  topic(
+    "polls",
+    "poll 6, vote 5, voting 5, survey 4",
+    "In a group, the buttons below the message field include a poll, with up to ten options. Members can change or withdraw their vote. Admins can keep polls to themselves in the group’s info.",
+  ),
+  topic(
+    "contactshare",
+    "share a contact 8, contact card 8, send a contact 8, introduce 4",
+    "Use the contact button below the message field to send somebody’s card. It carries their :Handle and Account ID, never the name that you gave them, and the reader can connect to them from it.",
+  ),
+  topic(
+    "location",
+    "location 6, live location 8, where i am 6, gps 5, map 3",
+    "The location button below the message field sends where you are, once or live for a time you choose, sealed like any message. Many computers can’t tell where they are: then Velmura says so, and never guesses.",
+  ),
+  topic(
+    "note_links",
+    "link preview 8, link 3, links in messages 7, preview card 7, url 4",
+    "When you type a link, this computer fetches the page and seals a small card into your message, so that site sees your network address. The reader’s device fetches nothing. Turn it off under Settings → Privacy → Link previews I send.",
+  ),
+  topic(
+    "offline",
+    "offline 5, no internet 6, without internet 6, no connection 6, airplane 5",
+    "You can read and write without a connection. What you write is kept on the disk and leaves when Velmura reaches the relay again, also after a restart. What others send you waits at the relay for up to 30 days.",
+  ),
+  topic(
+    "media",
+    "send a photo 7, send a file 7, send a video 7, attachment 5, attach 5, photo 3, file size 6, document 4",
+    "Use the buttons below the message field, or paste or drop a file into the chat. Each file is sealed under a key of its own, and can be as large as your relay allows: 2 GB unless it was set otherwise. Only photos chosen under Media lose the place and time at which they were taken.",
+  ),
+  topic(
+    "voicenotes",
+    "voice note 8, voice message 8, record audio 6, audio message 7, microphone button 6",
+    "With an empty message field, the button beside it records a voice note. The browser asks for the microphone the first time. The recording is sealed before it touches the disk, and plays in its bubble.",
+  ),
+  topic(
+    "stickers",
+    "sticker 6, gif 5, send a gif 7",
+    "You can send a GIF like any picture, and it moves at the other side. Stickers that somebody sends you are shown. This build has no sheet of stickers to choose from, and no GIF search.",
+  ),
+  topic(
+    "camera",
+    "camera 5, take a photo 8, take a picture 8, record a video 8, webcam 6, trim 5",
+    "The camera button below the message field takes a photo or a video. You see it first, can trim a video, and can mark either as One-time. What you discard is never written to the disk, and the camera is off as soon as you leave.",
+  ),
+  topic(
+    "protect_content",
+    "protect a chat 8, protect chat 8, protected chat 7, disable screen shot 9",
+    "“Disable Screen Shot” in a chat’s menu asks the other side’s app to block screenshots and screen recording in that chat. Velmura on a computer can’t block or notice them, and a camera can always photograph a screen.",
+  ),
+  topic(
+    "screenshots",
+    "screenshot 6, screen shot 5, screen recording 6, screen capture 6",
+    "A computer gives a program no way to block or notice screenshots, so assume that whatever you send can be kept. Settings → Security → Screenshot protection asks the apps of the people you write to for a block, where their device has one.",
+  ),
+  topic(
+    "stories",
+    "story 5, stories 6, vazad 8, flashes 6, flashback 6, status update 6",
+    "A Vazad is a post for your contacts that is gone after a day. This build can’t post or show them. For a line that your contacts see beside your name, there is Settings → Account → Veze.",
+  ),
+  topic(
+    "avatar_flash_privacy",
+    "who can see my photo 9, who sees my picture 9, hide my profile picture 10, picture privacy 8",
+    "Your profile picture goes, sealed, to the people you have a chat with. It doesn’t go to somebody you have blocked or whose request you haven’t accepted, and the relay can’t see it. This build can’t narrow it further: to show it to nobody, remove it under Settings → Account → Profile picture.",
+  ),
+  topic(
+    "no_save",
+    "allow saving 8, no save 7, prevent saving 8, stop forwarding 8, cannot be saved 7",
+    "Choose “Don’t allow saving” from the timer in the message field. Your next message then can’t be saved, shared, forwarded or copied in their Velmura. It can’t stop a screenshot on a computer, or a photo of the screen.",
+  ),
+  topic(
+    "india_number",
+    "verify my number 8, number verification 8, india 5, sms verification 8, sim 4",
+    "Velmura itself needs no phone number. Whoever runs a relay can be required to ask for a verified one, for instance in India. This build can’t verify a number, so it works only with relays that don’t ask.",
+  ),
+  topic(
+    "lastseen",
+    "last seen 8, online status 8, appear offline 8, show when i m online 9, presence 5, online 3",
+    "Settings → Privacy has “Show when I’m online” and “Show my last seen”. Both work both ways: what you hide, you don’t see of others. To hide from one person only, open their contact page and choose “Online & last seen”.",
+  ),
+  topic(
+    "readreceipts",
+    "read receipt 8, tick 5, blue tick 7, delivered 4, has read 5, check marks 6",
+    "The mark beside a message you sent tells whether it is still sending, has reached the relay, was delivered to their device, or was read. Somebody whose request you haven’t accepted learns none of that from you.",
+  ),
+  topic(
+    "calls",
+    "call 4, voice call 7, video call 7, make a call 7, phone call 6, calling 4",
+    "The buttons in a chat’s header start a voice or a video call with that person. Sound and picture are encrypted end to end. All their devices ring while Velmura runs there, and the first to answer takes the call. Calls are between two people in this build.",
+  ),
+  topic(
+    "caller_privacy",
+    "hide my identity when calling 10, caller id 8, anonymous call 8, hide caller 8, who is calling 6",
+    "Under Settings → Privacy, “Hide my identity when calling” makes their ring screen say “Velmura call” in place of your name, and “Hide caller identity when I receive” does the same on yours, for calls in public.",
+  ),
+  topic(
+    "ringtones",
+    "ringtone 7, ring tone 7, caller tune 8, notification sound 8, change the sound 7",
+    "Settings → Notifications has your ringtone and the sound of notifications. You can take one of Velmura’s tunes or a track of your own, and a contact’s page has a ringtone for that person alone. The computer’s own sounds can’t be chosen.",
+  ),
+  topic(
+    "noise",
+    "noise 6, noise cancellation 8, echo on calls 7, background noise 8",
+    "Settings → Experience → Voice & transcripts → Noise cancellation has this computer filter echo and noise out of your microphone during calls. It happens before the sound is encrypted, and nothing is sent elsewhere for it.",
+  ),
+  topic(
+    "call_history",
+    "call history 8, call log 8, missed call 8, recent calls 8, calls tab 8",
+    "Each call leaves a card in its chat and a row in the Calls tab, where you can call back, remove rows or export the list. The history lies encrypted on this computer only, and a chat’s calls go when you delete the chat.",
+  ),
+  topic(
+    "groups",
+    "group 4, create a group 8, new group 7, make a group 8, group chat 6",
+    "Click “New chat” and then “Create ::New group”, name it and tick its members. They needn’t know each other. A click on the group’s name shows who is in it, and what admins can change.",
+  ),
+];

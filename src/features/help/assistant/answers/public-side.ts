@@ -1,0 +1,65 @@
+import { topic } from "../guide.ts";
+
+/** The public side and work accounts. */
+export const publicSide = [
+  topic(
+    "echoes",
+    "zidure 7, public side 7, public post 7, public feed 7",
+    "Zidure is the public side of Velmura, for posts that anybody can read, apart from your private chats. It is not open in this build: its tab says so, and nothing that you write in Velmura is public.",
+  ),
+  topic(
+    "voices",
+    "at handle 7, public handle 8, public name 7, follower 6",
+    "An @handle is a name for the public side, Zidure, which is not open in this build. Your :Handle is something else: only the people you write to see it, and nobody can look you up by it.",
+  ),
+  topic(
+    "echo_requests",
+    "zidure request 9, message from zidure 9, request from a post 9",
+    "Requests from Zidure would let somebody who read a public post ask for a private chat. Zidure is not open in this build, so somebody can only write to you if they have your invite or your Account ID.",
+  ),
+  topic(
+    "work_accounts",
+    "work account 8, organisation 7, organization 7, employer 6, company account 8",
+    "Work accounts, which an organisation hands out and sets rules for, are not in this build. You can keep a second account of your own for work: click your avatar and choose “Add account”.",
+  ),
+  topic(
+    "resound",
+    "resound 8, repost 7, share a post 7",
+    "Reposting belongs to Zidure, the public side, which is not open in this build. In your private chats you can pass a message on with Forward in its menu, unless its sender has forbidden that.",
+  ),
+  topic(
+    "frequencies",
+    "frequency 7, frequencies 7, hashtag 7, trending 6",
+    "Topics and tags for finding public posts belong to Zidure, which is not open in this build. To sort your own chats by topic, put them into circles: right-click a chat and choose “Add to circle”.",
+  ),
+  topic(
+    "communities",
+    "community 7, communities 7, varo 8, channel 4",
+    "A Varo is a community with a handle of its own. It is not in this build. For up to 64 people who are to write to each other in private, make a group: “New chat”, then “Create ::New group”.",
+  ),
+  topic(
+    "velm_echoes",
+    "coin 7, wallet 7, tip somebody 7, buy 4, shop 5",
+    "This build has no coins and no wallet, and nothing in it costs money. A payment request in a chat only passes the details on: the payment itself happens in your own payment app.",
+  ),
+  topic(
+    "echo_pictures",
+    "post a picture 8, public picture 8, post a photo 8, post a clip 8",
+    "Nothing can be posted publicly in this build, since Zidure is not open. Every picture that you send goes, sealed, to the people of that one chat, and to nobody else.",
+  ),
+  topic(
+    "business_portal",
+    "business 6, portal 6, admin console 8, enterprise 6",
+    "There is no portal for businesses in this build, and no kind of account that an administrator could read or manage. Each account belongs to whoever has its twelve words.",
+  ),
+  topic(
+    "verified_badge",
+    "badge 6, blue check 8, verified badge 9, get verified 8",
+    "Nobody can buy or apply for a badge. The mark beside :Velmura means that its key is built into the program. Beside any other name it means that you yourself have compared safety numbers with that person.",
+  ),
+  topic(
+    "echo_mentions",
+    "mention in a post 9, tagged in a post 9, public mention 9",
+    "Mentions in public posts belong to Zidure, which is not open in this build. In a chat you can mention somebody by typing a colon and the beginning of their :Handle.",
+  ),
+];

@@ -1,0 +1,85 @@
+import { topic } from "../guide.ts";
+
+/** What can be set and sorted. */
+export const settings = [
+  topic(
+    "calm",
+    "calm mode 8, animation 5, reduce motion 8, calm 4",
+    "Settings → Experience → Appearance → Calm mode reduces motion and dims the glow behind the screens. Velmura also follows your system’s wish for less motion without being told.",
+  ),
+  topic(
+    "theme",
+    "theme 5, dark mode 8, light mode 8, dark theme 8, appearance 5",
+    "Settings → Experience → Appearance has light and dark themes, and one that follows your system. Custom Themes, on the same page, lets you colour bubbles, backgrounds and buttons yourself.",
+  ),
+  topic(
+    "language",
+    "language 6, translate 5, translation 5, hindi 6, kannada 6",
+    "Choose a language under Settings → Experience → Appearance. Languages come as signed packs, and the list has only English until one is published for your relay. I answer in English only.",
+  ),
+  topic(
+    "platforms",
+    "platform 5, linux 6, which devices 7, operating system 7, runs on 6",
+    "This Velmura runs on a computer with Node.js and opens in a window of its browser. It is made for Linux, macOS and Windows, though some things, such as notifications without the window, work on Linux only.",
+  ),
+  topic(
+    "diagnostics",
+    "diagnostics 7, log file 7, debug 5, logs 4",
+    "Settings → About Velmura → Diagnostics shows what Velmura has done in this run, without messages, keys or names, and can measure your network. The log stays here unless you copy it, share it or attach it to a ticket.",
+  ),
+  topic(
+    "censorship",
+    "censorship 8, censored 8, firewall 6, vpn 6, proxy 6, banned in my country 8",
+    "Velmura talks to its relay over ordinary web connections, and remembers other addresses that the relay names for itself. It has no built-in way around a network that blocks the relay. It works through a VPN that your computer uses.",
+  ),
+  topic(
+    "saved_messages",
+    "saved messages 8, note to self 8, notes to myself 8, reruv 8, notebook 7",
+    "A Reruv is a notebook on this device. Write notes in it, or file messages there from their menu: a filed message follows its original when that is edited or deleted. You find your notebooks in the View menu above the chats.",
+  ),
+  topic(
+    "status_line",
+    "veze 8, status 4, my status 7, bio 5, about line 6",
+    "Your Veze is one line that your contacts see beside your name. Write it under Settings → Account → Veze. It is sealed for each of them, and the relay never sees it.",
+  ),
+  topic(
+    "circles",
+    "circle 7, folder 4, organise my chats 8, organize my chats 8, sort my chats 8",
+    "A circle groups chats on this device only, and nobody else ever learns of it. Right-click a chat and choose “Add to circle”. The View menu above the chats then shows one circle at a time.",
+  ),
+  topic(
+    "avatar_views",
+    "who viewed my 9, who saw my picture 9, who has seen my picture 9, picture views 8",
+    "When a contact opens your profile picture, their Velmura tells yours, and you can see who did under Settings → Account → Profile picture. In the same way, they learn it when you open theirs.",
+  ),
+  topic(
+    "storage_space",
+    "storage 5, disk space 8, free up space 8, taking up space 8, clear cache 7",
+    "Settings → Experience → Media & Data → Storage on this device shows what your history and files weigh, and clears temporary files. To free more, delete large items in the Data tab.",
+  ),
+  topic(
+    "sticker_packs",
+    "sticker pack 9, install stickers 9, more stickers 8",
+    "Sticker packs can’t be installed in this build. Stickers that somebody sends you are shown all the same, and you can send any picture or GIF of your own with the buttons below the message field.",
+  ),
+  topic(
+    "undo_delete",
+    "undo 7, deleted by mistake 9, recover a deleted 9, undelete 8",
+    "“Delete for me” gives you a moment to choose Undo. After that, and for all other kinds of deleting, the message is gone for good: there is no bin, and the relay keeps no copy.",
+  ),
+  topic(
+    "send_later",
+    "schedule 6, scheduled 6, send later 8, schedule a message 9",
+    "Write your text, then right-click or hold the send button and choose a time. It waits above the message field, where you can cancel it. Velmura must be running for it to leave; otherwise it goes at the next start.",
+  ),
+  topic(
+    "blocked_or_down",
+    "can t connect 7, cannot connect 7, not connecting 7, unreachable 6, connection problem 7",
+    "A card above your chats tells whether you are offline, or online with a relay that doesn’t answer. Settings → About Velmura → Diagnostics can measure the way to it. What you write meanwhile is kept, and leaves by itself later.",
+  ),
+  topic(
+    "updates",
+    "updates 4, automatic update 8, auto update 8, are updates safe 9",
+    "Velmura looks for a newer build when it starts and every half hour. It installs only what the publisher has signed, so neither the relay nor the network can slip you another program.",
+  ),
+];

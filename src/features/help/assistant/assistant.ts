@@ -1,0 +1,90 @@
+import { webHostOf, webOriginOf, websiteOf } from "#build";
+import { Family } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
+import { ownName } from "#features/people/contacts/official-account.ts";
+import type { Timer } from "#platform/clock.ts";
+import { type Conversation, isGone } from "#records/conversation.ts";
+import type { LinkPreview } from "#records/link-preview.ts";
+import { type Message, newMessage } from "#records/message.ts";
+import { topicOf } from "./guide.ts";
+
+const typesAfter = 650;
+const answersAfter = 1800;
+const cardPatience = 4000;
+
+/** Answers what the user asks in the official chat, from a guide that is part of the program. No question leaves the device. */
+export class Assistant extends Family {
+  readonly #timers = new Set<Timer>();
+  /** An answer may wait for its link card, and the next must not pass it. */
+  readonly #answers = new Serial();
+  #answered = 0;
+  #missed = 0;
+
+  /** A lock or the end of the program may have come between a question and its answer. */
+  override storeOpened(): void {
+    const { conversations, program } = this.app;
+    const chat = conversations.byAccount(program.build.official.accountId);
+    const last = chat?.messages.at(-1);
+    if (chat && last?.mine) this.assistantReply(chat, last);
+  }
+
+  override storeClosed(): void {
+    for (const timer of this.#timers) timer.stop();
+    this.#timers.clear();
+  }
+
+  assistantReply(conversation: Conversation, question: Message): void {
+    if (question.mediaKind !== "none" || question.deleted) return;
+    this.#after(typesAfter, () => this.app.typing.showTyping(conversation, true));
+    this.#after(answersAfter, () => this.#answers.run(() => this.#finishAssistant(conversation, question)));
+  }
+
+  #after(delay: number, work: () => void | Promise<void>): void {
+    const timer = this.app.clock.after(delay, () => {
+      this.#timers.delete(timer);
+      return work();
+    });
+    this.#timers.add(timer);
+  }
+
+  async #finishAssistant(conversation: Conversation, question: Message): Promise<void> {
+    const { clock, conversations, help, log, navigation, outgoing, typing } = this.app;
+    const { topics } = await import("./answers/topics.ts");
+    const topic = topicOf(question.text, topics);
+    const text = ownName(topic ? help.overlay.answerOf(topic) : this.#fallback);
+    const linkPreview = await this.#assistantCard(text);
+    typing.showTyping(conversation, false);
+    if (!conversations.has(conversation) || isGone(conversation, question)) return;
+
+    if (topic) this.#answered++;
+    else this.#missed++;
+    if (navigation.openChatId !== conversation.contact.id) conversation.unread++;
+    const answer = newMessage(outgoing.newLocalId("oa"), false, text, clock.now(), {
+      status: "read",
+      linkPreview,
+    });
+    await conversations.add(conversation, answer, { unread: conversation.unread });
+    const counts = { answered: this.#answered, missed: this.#missed };
+    log("assistant", "answer", { hit: topic?.id ?? "fallback", ...counts, corpus_v: help.overlay.version });
+  }
+
+  get #fallback(): string {
+    const { build } = this.app.program;
+    const guide = websiteOf(build) ? `The full user guide is at ${webOriginOf(build)}/userguide.html. ` : "";
+    return `That one isn’t in my on-device knowledge. Try other words, or ask “what can I ask”. ${guide}To reach a person, open Settings → About Velmura → Contact support.`;
+  }
+
+  /** Only for Velmura's own pages: a reworded answer must not have this device visit any other. */
+  async #assistantCard(text: string): Promise<LinkPreview | undefined> {
+    const { clock, log, program, quiet, settings } = this.app;
+    if (!settings.linkPreviews || quiet.decoyActive) return undefined;
+    const own = `https://${webHostOf(program.build)}/`;
+    const url = program.links.allUrls(text).find((one) => `${one}/`.startsWith(own));
+    if (!url) return undefined;
+    const card = await clock
+      .within(cardPatience, () => program.linkPreviewFetcher.fetch(url))
+      .catch(() => undefined);
+    log("ui", "link_card", { ok: card !== undefined });
+    return card;
+  }
+}
