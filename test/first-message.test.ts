@@ -93,13 +93,21 @@ test("two newcomers get from the terms to a message that arrives", { timeout: 18
   await ann.page.getByRole("img", { name: "Delivered", exact: true }).first().waitFor();
   await ann.picture("6-delivered");
 
-  const arrived = ben.page.getByTestId("chats-list").getByText("Good morning");
+  // The row says "Online" in place of the last message as soon as Ben knows that she is.
+  const arrived = ben.page.getByTestId("chats-list").getByText(/^(Good morning|Online)$/);
   await arrived.waitFor();
   expect(await ben.page.getByText("MESSAGE REQUESTS").count()).toBe(0);
   await ben.picture("6-arrived");
   await arrived.click();
+  await ben.page
+    .getByText(/^Good morning/)
+    .last()
+    .waitFor();
   await ben.write("Morning!");
   await ann.page.getByRole("img", { name: "Seen", exact: true }).first().waitFor();
-  await ann.page.getByText("Morning!", { exact: true }).last().waitFor();
+  await ann.page
+    .getByText(/^Morning!/)
+    .last()
+    .waitFor();
   await Promise.all([ann.picture("7-answered"), ben.picture("7-answered")]);
 });
