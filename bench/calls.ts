@@ -63,7 +63,7 @@ async function windowOf(person: Person, friend: Person): Promise<Page> {
   return page;
 }
 
-async function heapOf(page: Page): Promise<number> {
+export async function heapOf(page: Page): Promise<number> {
   const browser = await page.context().newCDPSession(page);
   await browser.send("HeapProfiler.collectGarbage");
   return (await browser.send("Runtime.getHeapUsage")).usedSize;

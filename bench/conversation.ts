@@ -72,7 +72,7 @@ export async function homeOf({ velmura }: Person): Promise<Page> {
   return page;
 }
 
-async function type(page: Page): Promise<number[]> {
+export async function type(page: Page): Promise<number[]> {
   await page.getByRole("textbox", { name: "Message" }).fill("");
   const timing = await page.evaluateHandle(timeKeys);
   await page.keyboard.type("See you at eight, or a little later? ".repeat(3), { delay: 90 });

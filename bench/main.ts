@@ -12,6 +12,7 @@ import { benchBridge } from "./bridge.ts";
 import { benchCalls } from "./calls.ts";
 import { benchChats } from "./chats.ts";
 import { benchConversation } from "./conversation.ts";
+import { benchData } from "./data.ts";
 import { benchDiagnostics } from "./diagnostics.ts";
 import { benchFilm } from "./film.ts";
 import { benchFirstLoad } from "./first-load.ts";
@@ -67,6 +68,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   wake: ({ relay, browser, machine }) => benchWake(relay, browser, machine),
   conversation: ({ relay, browser, machine }) => benchConversation(relay, browser, machine),
   photos: ({ relay, browser }) => benchPhotos(relay, browser),
+  data: ({ relay, browser }) => benchData(relay, browser),
   calls: ({ relay, browser }) => benchCalls(relay, browser),
 };
 

@@ -11,6 +11,7 @@ import * as contacts from "./history/contact-rows.ts";
 import * as early from "./history/early-rows.ts";
 import * as groups from "./history/group-rows.ts";
 import * as letters from "./history/letter-rows.ts";
+import * as data from "./history/messages/data-rows.ts";
 import * as deletions from "./history/messages/deletions.ts";
 import * as media from "./history/messages/media-rows.ts";
 import * as changes from "./history/messages/message-changes.ts";
@@ -259,7 +260,6 @@ export class MessageStore {
   readonly messagesWithLabel = this.#reads(search.messagesWithLabel);
   readonly labelVocabulary = this.#reads(search.labelVocabulary);
   readonly loadMediaFor = this.#reads(search.loadMediaFor);
-  readonly loadAllLinkMessages = this.#reads(search.loadAllLinkMessages);
   readonly messageByWire = this.#reads(search.messageByWire);
   readonly messagesByWire = this.#reads(search.messagesByWire);
   readonly messagesNamed = this.#reads(search.messagesNamed);
@@ -269,7 +269,12 @@ export class MessageStore {
   readonly largestNumber = this.#reads(search.largestNumber);
   readonly lastWireNumber = this.#reads(search.lastWireNumber);
 
-  readonly loadAllMediaMessages = this.#reads(media.loadAllMediaMessages);
+  readonly loadAllMediaMessages = this.#reads(data.loadAllMediaMessages);
+  readonly loadAllLinkMessages = this.#reads(data.loadAllLinkMessages);
+  readonly noteDataChanges = this.#writes(data.noteDataChanges);
+  // It writes to a temporary table only, so it needs no lock on the file.
+  readonly takeDataChanges = this.#reads(data.takeDataChanges);
+
   readonly loadMediaToFetch = this.#reads(media.loadMediaToFetch);
   readonly loadMediaIn = this.#reads(media.loadMediaIn);
   readonly repairMediaPaths = this.#writes(media.repairMediaPaths);

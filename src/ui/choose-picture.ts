@@ -14,11 +14,18 @@ const noPicture = "That file isn't a picture that Velmura can show. Choose a JPE
 
 /** Lets the user choose a picture, and gives it encoded anew. Nothing when they left, or were told why it won't do. */
 export async function choosePicture(here: Place, scaling: Scaling): Promise<Uint8Array | undefined> {
-  const { desk, pictures } = here.app.program.platform;
-  const [file] = await desk.chooseFiles({ kinds });
+  const [file] = await here.app.program.platform.desk.chooseFiles({ kinds });
   if (!file) return undefined;
-  if (file.size > largestFile) return refuse(here, tooLarge);
-  const bytes = await file.read();
+  return file.size > largestFile ? refuse(here, tooLarge) : scaleChosen(here, await file.read(), scaling);
+}
+
+/** The same for bytes that the user has chosen elsewhere. */
+export async function scaleChosen(
+  here: Place,
+  bytes: Uint8Array,
+  scaling: Scaling,
+): Promise<Uint8Array | undefined> {
+  const { pictures } = here.app.program.platform;
   const picture = admitPicture(bytes, "chosen");
   if (!picture) return refuse(here, readPictureHeader(bytes) ? tooLarge : noPicture);
   const scaled = await pictures.scaled(picture, scaling).catch((error) => {

@@ -2,6 +2,7 @@ import { Door } from "#core/family.ts";
 import { AudioLengths } from "./audio-row/lengths.ts";
 import { ChatPictures } from "./chat-picture/chat-pictures.ts";
 import { Handovers } from "./composing/handovers.ts";
+import { DataIndex } from "./data/data-index.ts";
 import { MediaFiles } from "./files/media-files.ts";
 import { MediaLists } from "./files/media-lists.ts";
 import { OldFiles } from "./files/old-files.ts";
@@ -32,6 +33,7 @@ export class Media extends Door {
   readonly lengths = new AudioLengths(this.app);
   readonly stream = new MediaStream(this.app);
   readonly lists = new MediaLists(this.app);
+  readonly data = new DataIndex(this.app);
   readonly transfers = new Transfers(this.app);
   readonly link = new LinkType(this.app);
   readonly arrivals = new Arrivals(this.app);

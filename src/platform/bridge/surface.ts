@@ -178,6 +178,8 @@ export const surface = {
     loadMediaFor: "data",
     loadAllMediaMessages: "data",
     loadAllLinkMessages: "data",
+    noteDataChanges: "data",
+    takeDataChanges: "data",
     mediaPathsFor: "data",
     loadMediaIn: "data",
     repairMediaPaths: "data",

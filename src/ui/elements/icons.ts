@@ -32,6 +32,7 @@ export { default as arrowForward } from "@material-design-icons/svg/round/arrow_
 export { default as arrowUpward } from "@material-design-icons/svg/round/arrow_upward.svg?raw";
 export { default as attachFile } from "@material-design-icons/svg/round/attach_file.svg?raw";
 export { default as attachMoney } from "@material-design-icons/svg/round/attach_money.svg?raw";
+export { default as audiotrack } from "@material-design-icons/svg/round/audiotrack.svg?raw";
 export { default as autoAwesome } from "@material-design-icons/svg/round/auto_awesome.svg?raw";
 export { default as backspace } from "@material-design-icons/svg/round/backspace.svg?raw";
 export { default as badge } from "@material-design-icons/svg/round/badge.svg?raw";
@@ -46,6 +47,9 @@ export { default as brokenImage } from "@material-design-icons/svg/round/broken_
 export { default as bugReport } from "@material-design-icons/svg/round/bug_report.svg?raw";
 export { default as build } from "@material-design-icons/svg/round/build.svg?raw";
 export { default as cake } from "@material-design-icons/svg/round/cake.svg?raw";
+export { default as calendarMonth } from "@material-design-icons/svg/round/calendar_month.svg?raw";
+export { default as calendarToday } from "@material-design-icons/svg/round/calendar_today.svg?raw";
+export { default as calendarViewWeek } from "@material-design-icons/svg/round/calendar_view_week.svg?raw";
 export { default as call } from "@material-design-icons/svg/round/call.svg?raw";
 export { default as callEnd } from "@material-design-icons/svg/round/call_end.svg?raw";
 export { default as callMade } from "@material-design-icons/svg/round/call_made.svg?raw";
@@ -57,6 +61,8 @@ export { default as centerFocusStrong } from "@material-design-icons/svg/round/c
 export { default as chatBubble } from "@material-design-icons/svg/round/chat_bubble.svg?raw";
 export { default as chatBubbleOutline } from "@material-design-icons/svg/round/chat_bubble_outline.svg?raw";
 export { default as check } from "@material-design-icons/svg/round/check.svg?raw";
+export { default as checkBox } from "@material-design-icons/svg/round/check_box.svg?raw";
+export { default as checkBoxOutlineBlank } from "@material-design-icons/svg/round/check_box_outline_blank.svg?raw";
 export { default as checkCircle } from "@material-design-icons/svg/round/check_circle.svg?raw";
 export { default as checkCircleOutline } from "@material-design-icons/svg/round/check_circle_outline.svg?raw";
 export { default as chevronLeft } from "@material-design-icons/svg/round/chevron_left.svg?raw";
@@ -102,6 +108,7 @@ export { default as equalizer } from "@material-design-icons/svg/round/equalizer
 export { default as error } from "@material-design-icons/svg/round/error.svg?raw";
 export { default as errorOutline } from "@material-design-icons/svg/round/error_outline.svg?raw";
 export { default as euro } from "@material-design-icons/svg/round/euro.svg?raw";
+export { default as event } from "@material-design-icons/svg/round/event.svg?raw";
 export { default as expandMore } from "@material-design-icons/svg/round/expand_more.svg?raw";
 export { default as explore } from "@material-design-icons/svg/round/explore.svg?raw";
 export { default as factCheck } from "@material-design-icons/svg/round/fact_check.svg?raw";
@@ -115,6 +122,8 @@ export { default as fingerprint } from "@material-design-icons/svg/round/fingerp
 export { default as flashAuto } from "@material-design-icons/svg/round/flash_auto.svg?raw";
 export { default as flashOff } from "@material-design-icons/svg/round/flash_off.svg?raw";
 export { default as flashOn } from "@material-design-icons/svg/round/flash_on.svg?raw";
+export { default as folder } from "@material-design-icons/svg/round/folder.svg?raw";
+export { default as folderZip } from "@material-design-icons/svg/round/folder_zip.svg?raw";
 export { default as formatColorFill } from "@material-design-icons/svg/round/format_color_fill.svg?raw";
 export { default as formatColorText } from "@material-design-icons/svg/round/format_color_text.svg?raw";
 export { default as formatQuote } from "@material-design-icons/svg/round/format_quote.svg?raw";
@@ -137,6 +146,7 @@ export { default as hourglassBottom } from "@material-design-icons/svg/round/hou
 export { default as howToReg } from "@material-design-icons/svg/round/how_to_reg.svg?raw";
 export { default as image } from "@material-design-icons/svg/round/image.svg?raw";
 export { default as info } from "@material-design-icons/svg/round/info.svg?raw";
+export { default as insertDriveFile } from "@material-design-icons/svg/round/insert_drive_file.svg?raw";
 export { default as inventory2 } from "@material-design-icons/svg/round/inventory_2.svg?raw";
 export { default as iosShare } from "@material-design-icons/svg/round/ios_share.svg?raw";
 export { default as key } from "@material-design-icons/svg/round/key.svg?raw";
@@ -159,9 +169,11 @@ export { default as micOff } from "@material-design-icons/svg/round/mic_off.svg?
 export { default as missedVideoCall } from "@material-design-icons/svg/round/missed_video_call.svg?raw";
 export { default as moreVert } from "@material-design-icons/svg/round/more_vert.svg?raw";
 export { default as moveToInbox } from "@material-design-icons/svg/round/move_to_inbox.svg?raw";
+export { default as movie } from "@material-design-icons/svg/round/movie.svg?raw";
 export { default as musicNote } from "@material-design-icons/svg/round/music_note.svg?raw";
 export { default as networkCheck } from "@material-design-icons/svg/round/network_check.svg?raw";
 export { default as noPhotography } from "@material-design-icons/svg/round/no_photography.svg?raw";
+export { default as northEast } from "@material-design-icons/svg/round/north_east.svg?raw";
 export { default as notes } from "@material-design-icons/svg/round/notes.svg?raw";
 export { default as notifications } from "@material-design-icons/svg/round/notifications.svg?raw";
 export { default as notificationsActive } from "@material-design-icons/svg/round/notifications_active.svg?raw";
@@ -182,12 +194,14 @@ export { default as phonelinkErase } from "@material-design-icons/svg/round/phon
 export { default as phonelinkLock } from "@material-design-icons/svg/round/phonelink_lock.svg?raw";
 export { default as photoCamera } from "@material-design-icons/svg/round/photo_camera.svg?raw";
 export { default as photoLibrary } from "@material-design-icons/svg/round/photo_library.svg?raw";
+export { default as pictureAsPdf } from "@material-design-icons/svg/round/picture_as_pdf.svg?raw";
 export { default as pin } from "@material-design-icons/svg/round/pin.svg?raw";
 export { default as playArrow } from "@material-design-icons/svg/round/play_arrow.svg?raw";
 export { default as playCircle } from "@material-design-icons/svg/round/play_circle.svg?raw";
 export { default as playCircleOutline } from "@material-design-icons/svg/round/play_circle_outline.svg?raw";
 export { default as portrait } from "@material-design-icons/svg/round/portrait.svg?raw";
 export { default as privacyTip } from "@material-design-icons/svg/round/privacy_tip.svg?raw";
+export { default as public } from "@material-design-icons/svg/round/public.svg?raw";
 export { default as publishedWithChanges } from "@material-design-icons/svg/round/published_with_changes.svg?raw";
 export { default as pushPin } from "@material-design-icons/svg/round/push_pin.svg?raw";
 export { default as qrCode } from "@material-design-icons/svg/round/qr_code.svg?raw";
@@ -216,8 +230,11 @@ export { default as shieldMoon } from "@material-design-icons/svg/round/shield_m
 export { default as shoppingCart } from "@material-design-icons/svg/round/shopping_cart.svg?raw";
 export { default as signalCellularAlt } from "@material-design-icons/svg/round/signal_cellular_alt.svg?raw";
 export { default as simCard } from "@material-design-icons/svg/round/sim_card.svg?raw";
+export { default as slideshow } from "@material-design-icons/svg/round/slideshow.svg?raw";
 export { default as smartButton } from "@material-design-icons/svg/round/smart_button.svg?raw";
 export { default as smartphone } from "@material-design-icons/svg/round/smartphone.svg?raw";
+export { default as sort } from "@material-design-icons/svg/round/sort.svg?raw";
+export { default as southWest } from "@material-design-icons/svg/round/south_west.svg?raw";
 export { default as spa } from "@material-design-icons/svg/round/spa.svg?raw";
 export { default as star } from "@material-design-icons/svg/round/star.svg?raw";
 export { default as starOutline } from "@material-design-icons/svg/round/star_outline.svg?raw";
@@ -226,8 +243,10 @@ export { default as stopScreenShare } from "@material-design-icons/svg/round/sto
 export { default as storage } from "@material-design-icons/svg/round/storage.svg?raw";
 export { default as supportAgent } from "@material-design-icons/svg/round/support_agent.svg?raw";
 export { default as swapCalls } from "@material-design-icons/svg/round/swap_calls.svg?raw";
+export { default as swapVert } from "@material-design-icons/svg/round/swap_vert.svg?raw";
 export { default as sync } from "@material-design-icons/svg/round/sync.svg?raw";
 export { default as systemUpdate } from "@material-design-icons/svg/round/system_update.svg?raw";
+export { default as tableChart } from "@material-design-icons/svg/round/table_chart.svg?raw";
 export { default as tag } from "@material-design-icons/svg/round/tag.svg?raw";
 export { default as texture } from "@material-design-icons/svg/round/texture.svg?raw";
 export { default as thermostat } from "@material-design-icons/svg/round/thermostat.svg?raw";
@@ -241,6 +260,7 @@ export { default as verified } from "@material-design-icons/svg/round/verified.s
 export { default as verifiedUser } from "@material-design-icons/svg/round/verified_user.svg?raw";
 export { default as videocam } from "@material-design-icons/svg/round/videocam.svg?raw";
 export { default as videocamOff } from "@material-design-icons/svg/round/videocam_off.svg?raw";
+export { default as viewList } from "@material-design-icons/svg/round/view_list.svg?raw";
 export { default as visibility } from "@material-design-icons/svg/round/visibility.svg?raw";
 export { default as visibilityOff } from "@material-design-icons/svg/round/visibility_off.svg?raw";
 export { default as voiceOverOff } from "@material-design-icons/svg/round/voice_over_off.svg?raw";

@@ -22,6 +22,8 @@ export interface MenuItem<Value> {
   tone?: "accent" | "brand" | "danger";
   /** In a menu with a single choice, whether this item is the selected one. */
   chosen?: boolean;
+  /** It can be reached and read, but not chosen. */
+  disabled?: boolean;
   weight?: number;
   /** What follows the label. */
   after?: ReactNode;
@@ -118,7 +120,14 @@ function Entry({ entry, choose }: { entry: MenuEntry<unknown>; choose: (value: u
   const role =
     chosen === undefined ? { role: "menuitem" } : { role: "menuitemradio", "aria-checked": chosen };
   return (
-    <button type="button" {...role} data-tone={tone} data-testid={testId} onClick={() => choose(value)}>
+    <button
+      type="button"
+      {...role}
+      aria-disabled={entry.disabled}
+      data-tone={entry.disabled ? undefined : tone}
+      data-testid={testId}
+      onClick={() => entry.disabled || choose(value)}
+    >
       {icon && <Icon name={icon} size={18} />}
       <span className={styles.texts}>
         <Text {...worded(label)} verbatim={verbatim} maxLines={1} style={{ fontWeight: weight }} />

@@ -33,6 +33,7 @@ export const chatActions = {
       ? showGroupRename(here, conversation, "Renamed to ::{0} — every member sees it")
       : showRenameDialog(here, conversation),
   circle: ({ here, conversation }) => showCirclePicker(here, conversation),
+  data: ({ app, conversation }) => app.media.lists.openDataFor(conversation.contact),
   group_info: ({ here, conversation }) => showGroupInfoSheet(here, conversation),
   leave: ({ here, conversation }) => confirmLeaveGroup(here, conversation),
   block: withAccount(({ here }, accountId) => showBlockSheet(here, accountId)),

@@ -13,7 +13,7 @@ test("a row offers what fits the state of its chat", async () => {
   const chat = chatWith("c1", "bea");
   const offered = () => labels(rowChoices(app, chat));
   expect(offered()).toBe(
-    "Star | Edit name | Add to circle | Mute notifications | Archive | Export chat | Block | Delete chat",
+    "Star | Edit name | Add to circle | Mute notifications | Archive | Shared media | Export chat | Block | Delete chat",
   );
 
   chat.unread = 2;
@@ -21,7 +21,7 @@ test("a row offers what fits the state of its chat", async () => {
   await app.chatSettings.toggleMute(chat);
   await app.chatSettings.setArchived("bea", true);
   expect(offered()).toBe(
-    "Mark as read | Unstar | Edit name | Add to circle | Unmute notifications | Unarchive | Export chat | Block | Delete chat",
+    "Mark as read | Unstar | Edit name | Add to circle | Unmute notifications | Unarchive | Shared media | Export chat | Block | Delete chat",
   );
 
   await app.blocks.setBlocked("bea", true);
@@ -38,9 +38,11 @@ test("the official chat can't be put away, but comes back from the archive", asy
   const [{ app }] = await phones(1);
   const { accountId } = app.program.build.official;
   const chat = chatWith("official", accountId);
-  expect(labels(rowChoices(app, chat))).toBe("Star | Mute notifications | Export chat");
+  expect(labels(rowChoices(app, chat))).toBe("Star | Mute notifications | Shared media | Export chat");
   await app.chatSettings.setArchived(accountId, true);
-  expect(labels(rowChoices(app, chat))).toBe("Star | Mute notifications | Unarchive | Export chat");
+  expect(labels(rowChoices(app, chat))).toBe(
+    "Star | Mute notifications | Unarchive | Shared media | Export chat",
+  );
 });
 
 test("the menu of a chat fits its kind", async () => {
@@ -52,7 +54,7 @@ test("the menu of a chat fits its kind", async () => {
   });
   await app.disappearing.put("g:1", 3600);
   await app.protection.protectedByMe.put("cem", true);
-  const always = "Add to circle | Search chat | Scroll To";
+  const always = "Add to circle | Search chat | Scroll To | Data";
   const ofGroups = "Clear chat | Group info | Mute notifications | Leave group | Delete conversation";
   for (const [chat, expected] of [
     [chatWith("c1", "bea"), `${always} | Disable Screen Shot | Online & last seen | Mute notifications`],
@@ -60,9 +62,9 @@ test("the menu of a chat fits its kind", async () => {
     [chatWith("c3"), always],
     [
       chatWith("official", app.program.build.official.accountId),
-      "Search chat | Scroll To | Mute notifications",
+      "Search chat | Scroll To | Data | Mute notifications",
     ],
-    [chatWith("f:1"), "Search Reruv | Scroll To"],
+    [chatWith("f:1"), "Search Reruv | Scroll To | Data"],
     [groupLedBy("bea"), `${always} | ${ofGroups}`],
     [groupLedBy(me), `${always} | Disappearing: 1 hour | ${ofGroups}`],
   ] as const)

@@ -1,16 +1,12 @@
-import { showAvatarCropper } from "#features/media/cropping/croppers.ts";
 import { pickOnePhoto } from "#features/media/cropping/pick-one-photo.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { admitPicture } from "#records/picture.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { velmuraPrompt } from "#ui/over/prompt.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { cropGroupAvatar } from "./crop-group-avatar.ts";
 import { showOutcome } from "./group-questions.ts";
-
-/** Every member fetches it, and a JPEG is a fraction of the cropper's PNG. */
-const photoScaling = { longest: 512, quality: 90, type: "image/jpeg" } as const;
 
 export async function showGroupDescription(here: Place, conversation: Conversation): Promise<void> {
   const text = await velmuraPrompt(here, {
@@ -32,19 +28,6 @@ export async function pickGroupAvatar(here: Place, conversation: Conversation): 
     if (!here.gone) showVelmuraSnack(here, "Could not open the photo picker", { kind: "error" });
   });
   if (photo && !here.gone) await cropGroupAvatar(here, conversation, photo);
-}
-
-/** Makes the part of the photo that the user chooses the group's own. */
-export async function cropGroupAvatar(
-  here: Place,
-  conversation: Conversation,
-  photo: Uint8Array,
-): Promise<void> {
-  const square = admitPicture(await showAvatarCropper(here, photo, { title: "Group photo" }), "avatar");
-  if (!square || here.gone) return;
-  const { bytes: jpeg } = await here.app.program.platform.pictures.scaled(square, photoScaling);
-  const outcomes = { done: "Group photo updated", failed: "Could not set the photo" };
-  await showOutcome(here, (admin) => admin.groupSetAvatar(conversation, jpeg), outcomes);
 }
 
 export async function confirmEndGroup(here: Place, conversation: Conversation): Promise<void> {

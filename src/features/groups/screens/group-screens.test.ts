@@ -92,7 +92,11 @@ test.for([360, 1280])("a group is made, run and left in a window of %i", async (
   await page.getByRole("textbox", { name: "Group description" }).fill("All at sea");
   await press(page, "Save");
   await page.getByRole("switch", { name: "No explicit media" }).click();
-  const [chooser] = await Promise.all([page.waitForEvent("filechooser"), press(page, "Group photo")]);
+  await press(page, "Group photo");
+  const [chooser] = await Promise.all([
+    page.waitForEvent("filechooser"),
+    page.getByTestId("pick-from-device").click(),
+  ]);
   await chooser.setFiles({ name: "flag.png", mimeType: "image/png", buffer: Buffer.from(png(90, 60)) });
   await press(page, "Use photo");
   await page.getByTestId("group-info-scroll").locator("img").waitFor();

@@ -9,10 +9,6 @@ import { useTwoPane } from "#ui/two-pane.tsx";
 import { BackToChats } from "./back-to-chats.tsx";
 import styles from "./empty-tabs.module.css";
 
-export function FilesScreen() {
-  return <EmptyTab name={tr("nav_data")} icon="storage" title="Nothing here yet" />;
-}
-
 export function EchoesShell() {
   // Without the rail there is no other way out: this tab has no bar below it.
   const wayOut = !useTwoPane() && <BackToChats size={26} testId="v4-back-to-chats" />;

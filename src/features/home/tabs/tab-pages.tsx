@@ -7,11 +7,12 @@ import { ChatsScreen } from "../chats/chats-screen.tsx";
 import { type Tab, tabs } from "../home.ts";
 import { CallsTabMark } from "./calls-tab-mark.tsx";
 import { EchoesTabMark } from "./echoes-tab-mark.tsx";
-import { EchoesShell, FilesScreen } from "./empty-tabs.tsx";
+import { EchoesShell } from "./empty-tabs.tsx";
 import { ShopScreen } from "./shop-screen.tsx";
 import styles from "./tab-pages.module.css";
 
 const CallsScreen = lazyView(() => import("#features/calls/log/calls-screen.tsx"), "CallsScreen");
+const FilesScreen = lazyView(() => import("#features/media/data/files-screen.tsx"), "FilesScreen");
 
 interface TabPage {
   Page: ComponentType;

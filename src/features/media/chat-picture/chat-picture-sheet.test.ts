@@ -17,6 +17,7 @@ test("a picture that is chosen in the chat's menu shows on both sides, until it 
   await openSheet();
   const chooser = page.waitForEvent("filechooser");
   await page.getByRole("button", { name: "Choose a picture" }).click();
+  await page.getByTestId("pick-from-device").click();
   await (await chooser).setFiles({
     name: "a.png",
     mimeType: "image/png",

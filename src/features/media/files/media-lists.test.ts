@@ -15,19 +15,3 @@ test("a viewer gets each picture once, as the object that the chat has, and none
   expect(listed.map(({ id }) => id)).toEqual([...old.slice(0, -1).map(({ id }) => id), "unkept"]);
   expect(listed.at(-2)).toBe(loaded);
 });
-
-test("the pages of all files skip and repeat nothing, also among equal times", async () => {
-  const photos = Array.from({ length: 1100 }, (_, index) => photo(`in${index}`, index % 3));
-  const [{ app }] = await phoneWith(photos);
-  const first = await app.media.lists.loadMediaIndex();
-  const second = await app.media.lists.loadMediaIndex(first.next);
-  const listed = [...first.items, ...second.items].map(([message]) => message);
-  expect([first.items.length, second.next]).toEqual([1000, undefined]);
-  expect(listed.map(({ id }) => id).sort()).toEqual(photos.map(({ id }) => id).sort());
-  expect(listed.map(({ ts }) => ts)).toEqual(
-    photos
-      .map(({ ts }) => ts)
-      .sort()
-      .reverse(),
-  );
-});

@@ -2,15 +2,8 @@ import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-import type { PageEnd } from "#storage/history/messages/media-rows.ts";
 
-export interface MediaIndexPage {
-  readonly items: [Message, Contact][];
-  /** Where the next page begins; none after the last. */
-  readonly next: PageEnd | undefined;
-}
-
-/** What viewers and the Data tab list, and which chat that tab is limited to. */
+/** What viewers list, and which chat the Data tab is limited to. */
 export class MediaLists extends Family {
   /** The id of a chat; none for all chats. */
   dataScope: string | undefined;
@@ -48,17 +41,6 @@ export class MediaLists extends Family {
     this.app.changed(copy);
   }
 
-  /** One page of all files on this device, the newest first. A page may be empty and still have a next one. */
-  async loadMediaIndex(after?: PageEnd): Promise<MediaIndexPage> {
-    const { conversations, messageStore } = this.app;
-    const { found, next } = await messageStore.loadAllMediaMessages(after);
-    const items = found.flatMap(([id, message]): [Message, Contact][] => {
-      const chat = conversations.byId(id);
-      return chat && !chat.removed.has(message.id) ? [[message, chat.contact]] : [];
-    });
-    return { items, next };
-  }
-
   /** Leads to the Data tab, with only this chat in it. */
   openDataFor({ id }: Contact): void {
     this.dataScope = id;
@@ -67,11 +49,17 @@ export class MediaLists extends Family {
     this.app.navigation.openData();
   }
 
-  clearDataScope(): void {
+  backToChatFromData(): void {
+    const chat = this.dataScope;
+    this.clearDataScope({ back: true });
+    if (chat !== undefined) this.app.navigation.openChatAt(chat);
+  }
+
+  clearDataScope(why: { back?: true } = {}): void {
     if (this.dataScope === undefined) return;
     this.dataScope = undefined;
     this.dataScopeFromChat = false;
-    this.app.log("ui", "data_scope", { on: false });
+    this.app.log("ui", "data_scope", { on: false, ...why });
     this.app.changed();
   }
 }

@@ -1,9 +1,15 @@
+import { isStickerPicture } from "#records/data-item.ts";
 import type { Message } from "#records/message.ts";
 
 export function isPagerMedia(message: Message): boolean {
-  const { contentType = "", deleted, mediaKind, mediaName = "", system, viewOnce } = message;
-  const isSticker = contentType.toLowerCase() === "image/webp" && mediaName.toLowerCase() === "sticker.webp";
-  return !deleted && !viewOnce && !system && !isSticker && (mediaKind === "image" || mediaKind === "video");
+  const { deleted, mediaKind, system, viewOnce } = message;
+  return (
+    !deleted &&
+    !viewOnce &&
+    !system &&
+    !isStickerPicture(message) &&
+    (mediaKind === "image" || mediaKind === "video")
+  );
 }
 
 /** What a pager pages through, and where it stands. Items leave it, and none is ever added. */

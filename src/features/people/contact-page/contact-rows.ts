@@ -35,6 +35,7 @@ type Offer = (partner: Partner) => ContactRow | false | "" | undefined;
 const actions: Offer[] = [
   ({ account }) => account && { key: "call_audio", icon: "call", title: "Audio" },
   ({ account }) => account && { key: "call_video", icon: "videocam", title: "Video" },
+  () => ({ key: "data", icon: "folder", title: "Data" }),
   ({ conversation }) => ({
     key: "search",
     icon: "search",

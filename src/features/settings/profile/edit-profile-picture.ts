@@ -1,4 +1,5 @@
 import { showAvatarCropper } from "#features/media/cropping/croppers.ts";
+import { choosePictureFromData } from "#features/media/cropping/pick-one-photo.ts";
 import { openMyAvatar } from "#features/people/pictures/open-avatar.ts";
 import { logError } from "#platform/log-error.ts";
 import { choosePicture } from "#ui/choose-picture.ts";
@@ -18,6 +19,8 @@ const actions = {
   // Sharper, for cutting a small part out of a large picture.
   browse: (here) =>
     setFrom(here, () => choosePicture(here, { longest: 4096, quality: 95, type: "image/jpeg" })),
+  data: (here) =>
+    setFrom(here, () => choosePictureFromData(here, { longest: 4096, quality: 95, type: "image/jpeg" })),
   views: (here) => showVelmuraSheet(here, SeenBySheet, {}, { title: "Seen by" }),
   remove: removePicture,
 } satisfies Record<string, (here: Place) => Promise<unknown>>;

@@ -34,6 +34,12 @@ export function PictureSheet({ close }: PageProps<PictureAction>) {
         onTap={() => close("choose")}
       />
       <SheetLine icon="description" label="Browse files" onTap={() => close("browse")} />
+      <SheetLine
+        icon="storage"
+        label="From Velmura · Data"
+        testId="avatar-from-data"
+        onTap={() => close("data")}
+      />
       {hasAvatar && <SheetLine icon="visibility" label={seenBy(views)} onTap={() => close("views")} />}
       {hasAvatar && (
         <SheetLine icon="deleteOutline" label="Remove photo" danger onTap={() => close("remove")} />

@@ -21,11 +21,6 @@ export interface MediaPage {
 /** A reference in a notebook shows the file of another message. */
 const ownFile = "media_path IS NOT NULL AND ref_wire IS NULL";
 
-/** The files of all chats that may be browsed, the newest first. */
-export function loadAllMediaMessages(db: Database, after?: PageEnd): MediaPage {
-  return newestFirst(db, `${ownFile} AND deleted = 0 AND view_once = 0`, 1000, after);
-}
-
 /** Those whose files are still to be fetched, the newest first. */
 export function loadMediaToFetch(db: Database, after?: PageEnd): MediaPage {
   return newestFirst(db, `${unfetched} AND media_gone = 0`, 200, after);
@@ -80,7 +75,7 @@ export function keepDownload(db: Database, conversation: string, id: string, pat
   return db.get(`SELECT 1 FROM messages WHERE ${wanted}`, conversation, id) !== undefined;
 }
 
-function newestFirst(
+export function newestFirst(
   db: Database,
   which: string,
   most: number,

@@ -138,8 +138,12 @@ test("labels, media, links and references are found by what they are", async () 
   expect(ids(store.messagesWithLabel("home", "c1"))).toEqual(["one"]);
   expect(ids(store.messagesWithLabel('"work"', "c1"))).toEqual(["one"]);
   expect(store.labelVocabulary()).toEqual(new Set(['"work"', "home", "homework"]));
-  expect(ids(store.loadAllLinkMessages())).toEqual(["https://a.example"]);
-  expect(ids(store.loadAllMediaMessages().found)).toEqual(["voice", "picture"]);
+  expect(store.loadAllLinkMessages().items.map(({ id }) => id)).toEqual(["https://a.example"]);
+  expect(store.loadAllMediaMessages().items).toMatchObject([
+    { id: "voice" },
+    { id: "borrowed", isReference: true },
+    { id: "picture", isReference: false },
+  ]);
   expect(store.loadMediaFor("c1").map(({ id }) => id)).toEqual(["picture", "borrowed"]);
   expect(store.mediaPathsFor("c1").sort()).toEqual(["p", "p", "v"]);
   expect(store.messageRef("c1", "w-one")).toMatchObject({ ok: true, message: { id: "one" } });

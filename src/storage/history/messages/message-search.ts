@@ -56,11 +56,6 @@ export function loadMediaFor(db: Database, conversation: string): Message[] {
   );
 }
 
-export function loadAllLinkMessages(db: Database): Found[] {
-  const links = "body LIKE '%http://%' OR body LIKE '%https://%' OR body LIKE '%www.%'";
-  return findInChats(db, `WHERE ${visible} AND system = 0 AND (${links}) ORDER BY ts DESC`);
-}
-
 /** Without an author it is the first that came under this id: reactions and pins don't say whose message they mean. */
 export function messageByWire(
   db: Database,

@@ -183,6 +183,11 @@ const onePerAccount = "idx_contacts_account";
 export const unfetched =
   "media_path IS NULL AND blob_id IS NOT NULL AND media_key IS NOT NULL AND deleted = 0 AND ref_wire IS NULL";
 
+/** The same for a text that looks as if it held a link. */
+export function mayHoldLink(body = "body"): string {
+  return `(${body} LIKE '%http://%' OR ${body} LIKE '%https://%' OR ${body} LIKE '%www.%')`;
+}
+
 const indexes = {
   [onePerAccount]: "contacts (account_id) WHERE account_id IS NOT NULL AND account_id <> ''",
   idx_messages_contact: "messages (contact_id, ts)",
@@ -196,6 +201,7 @@ const indexes = {
   idx_messages_expiring: "messages (expires_at) WHERE expires_at > 0",
   idx_messages_labelled: "messages (contact_id, ts) WHERE labels IS NOT NULL",
   idx_messages_media: "messages (ts) WHERE media_path IS NOT NULL",
+  idx_messages_links: `messages (ts) WHERE ${mayHoldLink()}`,
   idx_messages_path: "messages (media_path) WHERE media_path IS NOT NULL",
   idx_messages_unfetched: `messages (ts) WHERE ${unfetched}`,
   idx_messages_undelivered: "messages (ts) WHERE mine = 1 AND status < 2",

@@ -6,8 +6,8 @@ import { type Road, useAttach } from "./use-attach.ts";
 
 const entries: readonly { label: string; icon: IconName; road: Road }[] = [
   { label: "Camera", icon: "photoCamera", road: (roads, gates) => roads.attachCamera(gates) },
-  { label: "Media", icon: "photoLibrary", road: (roads, gates) => roads.attachFromDevice(gates) },
-  { label: "Docs", icon: "description", road: (roads, gates) => roads.attachFileFromDevice(gates) },
+  { label: "Media", icon: "photoLibrary", road: (roads, gates) => roads.attach(gates) },
+  { label: "Docs", icon: "description", road: (roads, gates) => roads.attachFile(gates) },
 ];
 
 /** Below the field: all that can be sent besides words. */

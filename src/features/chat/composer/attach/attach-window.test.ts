@@ -30,9 +30,10 @@ async function user() {
       return join(folder, name);
     },
     async pick(entry: "Media" | "Docs", ...paths: string[]) {
+      await page.getByTestId(`attach-${entry}`).click();
       const [chooser] = await Promise.all([
         page.waitForEvent("filechooser"),
-        page.getByTestId(`attach-${entry}`).click(),
+        page.getByTestId("pick-from-device").click(),
       ]);
       const { result } = await devTools.send("Runtime.evaluate", {
         expression: "document.querySelector('input[type=file]')",

@@ -9,18 +9,14 @@ import { chatOf, friends, say } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 import { bmp, png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
+import { sendFile, sendPicture, sendVoice } from "#test/send-media.ts";
 import { partsOf } from "#ui/language/lang.ts";
 import { Place } from "#ui/over/place.ts";
 import { Visit } from "../../visit.ts";
 import type { Captioned, CaptionSheetProps } from "./caption-sheet.tsx";
-import {
-  attachFileFromDevice,
-  attachFromDevice,
-  Gates,
-  pasteMedia,
-  sendCaptured,
-  sendDropped,
-} from "./roads.ts";
+import { attachFileFromDevice } from "./device-files.ts";
+import { attachFromDevice } from "./device-media.ts";
+import { attachFile, Gates, pasteMedia, sendCaptured, sendDropped } from "./roads.ts";
 
 const file = (name: string, bytes: Uint8Array = utf8(name), type = "") =>
   chosenFile(new File([bytes as BlobPart], name, { type }));
@@ -348,4 +344,31 @@ test("in a chat with a timer, the user learns first that a document or a large v
     { title: ["Send {0}?", "film.mp4"] },
     { warning: undefined },
   ]);
+});
+
+test("what is picked from Data goes anew, kind by kind, and leaves no plain copy", async () => {
+  const { a, app, asked, b, gates, sent, tmp } = await user();
+  const [pdf, note] = [utf8("%PDF minutes"), sample("note.m4a")];
+  await sendPicture(b, a, { bytes: png(9, 9) });
+  await sendFile(b, a, { bytes: pdf });
+  await sendVoice(b, a, { bytes: note });
+  await app.media.data.catchUp();
+  const road = attachFile(gates);
+  for (const answer of ["data", app.media.data.items, plain("the minutes"), plain("the sea")]) {
+    await asked();
+    app.pages.stack.at(-1)?.close(answer);
+  }
+  await road;
+  await a.clock.settle();
+  const arrived = chatOf(b, a)
+    .messages.filter(({ mine }) => !mine)
+    .slice(-sent().length);
+  expect(arrived.map(({ mediaKind, text }) => `${mediaKind} ${text}`)).toEqual([
+    "voice ",
+    "file the minutes",
+    "image the sea",
+  ]);
+  const contents = await Promise.all(arrived.map((one) => b.app.media.files.mediaBytes(one)));
+  expect(contents).toEqual([note, pdf, png(9, 9)].map((bytes) => new Uint8Array(bytes)));
+  expect(await tmp()).toEqual([]);
 });

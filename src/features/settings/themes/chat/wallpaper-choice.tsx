@@ -1,4 +1,5 @@
 import type { PageProps } from "#core/pages.ts";
+import { choosePictureFromData } from "#features/media/cropping/pick-one-photo.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
@@ -84,6 +85,9 @@ function WallpaperSheet({ close }: PageProps<WallpaperPick>) {
   const fromGallery = useAction(async () => {
     if (await chooseWallpaperPicture(here)) close();
   });
+  const fromMedia = useAction(async () => {
+    if (await chooseWallpaperPicture(here, choosePictureFromData)) close();
+  });
   return (
     <SheetColumn>
       <EditorNote text={inUse(skin, themesOwn, lang)} />
@@ -110,6 +114,14 @@ function WallpaperSheet({ close }: PageProps<WallpaperPick>) {
           busy={fromGallery.busy}
           onPressed={fromGallery.run}
           testId="wallpaper-gallery"
+        />
+        <VelmuraButton
+          kind="secondary"
+          icon="permMedia"
+          label="From Velmura · Data"
+          busy={fromMedia.busy}
+          onPressed={fromMedia.run}
+          testId="wallpaper-media"
         />
       </VelmuraButtonBar>
     </SheetColumn>

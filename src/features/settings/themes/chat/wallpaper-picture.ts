@@ -5,8 +5,8 @@ import type { Place } from "#ui/over/place.ts";
 const scaling = { longest: 2048, quality: 88, type: "image/webp" } as const;
 
 /** Lets the user choose a picture and puts it behind the chats. Gives whether there is a new one. */
-export async function chooseWallpaperPicture(here: Place): Promise<boolean> {
-  const picture = await choosePicture(here, scaling);
+export async function chooseWallpaperPicture(here: Place, choose = choosePicture): Promise<boolean> {
+  const picture = await choose(here, scaling);
   if (picture) await here.app.appearance.setChatPicture(picture);
   return picture !== undefined;
 }

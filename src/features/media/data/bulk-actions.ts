@@ -1,0 +1,107 @@
+import { Links } from "#net/links/links.ts";
+import type { DataItem } from "#records/data-item.ts";
+import { isSavable, type Message } from "#records/message.ts";
+import { showBusy, velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { exportSealedMediaToDevice, exportTextToDevice } from "../saving/documents.ts";
+import { shareSealedMedia, tell } from "../saving/media-actions.ts";
+import { type Section, sections } from "./sections.ts";
+
+/** Done with these items of a section, and with no others, whatever arrives meanwhile. Gives whether the selection ends. */
+export type BulkAction = (here: Place, section: Section, items: readonly DataItem[]) => Promise<boolean>;
+
+export const removedHereOnly =
+  "Removed from THIS device only — the other person keeps their copy. This cannot be undone from here.";
+
+export const exportItems: BulkAction = async (here, section, items) => {
+  const allowed = await allowedOf(here, items, isSavable, "exported");
+  if (section !== "links") await exportSealedMediaToDevice(here, allowed);
+  else if (allowed.length === 0) return false;
+  else
+    await exportTextToDevice(
+      here,
+      "Velmura links.txt",
+      linksText(here, allowed),
+      "Could not export the links.",
+    );
+  return true;
+};
+
+export const shareItems: BulkAction = async (here, section, items) => {
+  const { app } = here;
+  const allowed = await allowedOf(here, items, isSavable, "shared");
+  if (section === "links") {
+    if (allowed.length === 0) return false;
+    await app.aside("media_share_fail", app.program.platform.desk.share({ text: linksText(here, allowed) }));
+    return true;
+  }
+  for (const message of allowed) {
+    await shareSealedMedia(here, message);
+    if (here.gone) return false;
+  }
+  return true;
+};
+
+export const deleteItems: BulkAction = async (here, section, items) => {
+  const { noun } = sections[section];
+  const isOne = items.length === 1;
+  const ofLinks = isOne
+    ? "The message carrying it goes from THIS device only — the other person keeps their copy. This cannot be undone from here."
+    : "The messages carrying them go from THIS device only — the other person keeps their copy. This cannot be undone from here.";
+  const isSure = await velmuraConfirm(here, {
+    icon: "deleteOutline",
+    title: isOne ? `Delete this ${noun}?` : [`Delete {0} ${noun} items?`, items.length],
+    body: section === "links" ? ofLinks : removedHereOnly,
+    confirmLabel: "Delete",
+    danger: true,
+  });
+  return isSure && deleteEach(here, items);
+};
+
+export const nukeItems: BulkAction = async (here, section, items) => {
+  const { nuke } = sections[section];
+  const isSure = await velmuraConfirm(here, {
+    icon: "deleteSweepOutlined",
+    title: nuke.title,
+    body: items.length === 1 ? nuke.one : [nuke.several, items.length],
+    confirmLabel: "Delete all",
+    danger: true,
+  });
+  return isSure && deleteEach(here, items);
+};
+
+async function deleteEach(here: Place, items: readonly DataItem[]): Promise<boolean> {
+  const { media, messages, storeBoot } = here.app;
+  const work = async () => {
+    for (const item of items) {
+      if (!storeBoot.isOpen) return;
+      const found = await media.data.messageOf(item);
+      if (found) await messages.deleteForMe(found.convo, found.message, { single: true });
+    }
+  };
+  if (here.gone) return false;
+  await (items.length > 20 ? showBusy(here, work()) : work());
+  return true;
+}
+
+/** The messages that pass the test. The user is told how many don't. */
+async function allowedOf(
+  here: Place,
+  items: readonly DataItem[],
+  allows: (message: Message) => boolean,
+  verb: string,
+): Promise<Message[]> {
+  const messages = (await here.app.media.data.messagesOf(items)).map(({ message }) => message);
+  const allowed = messages.filter(allows);
+  const refused = messages.length - allowed.length;
+  if (refused === 1)
+    tell(here, `One item cannot be ${verb} — the person who sent it did not allow it.`, "info");
+  if (refused > 1)
+    tell(here, [`{0} items cannot be ${verb} — the people who sent them did not allow it.`, refused], "info");
+  return allowed;
+}
+
+function linksText({ app }: Place, messages: readonly Message[]): string {
+  const links = new Links(app.program.build);
+  return messages.flatMap(({ text }) => links.allUrls(text)).join("\n");
+}

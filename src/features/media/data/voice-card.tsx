@@ -1,0 +1,111 @@
+import { useMemo } from "react";
+import type { VoiceCardAction } from "#features/settings/card-prefs.ts";
+import { isSavable, type Message } from "#records/message.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import { GradientIcon } from "#ui/elements/gradient.tsx";
+import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { velmuraPrompt } from "#ui/over/prompt.tsx";
+import { TipButton } from "#ui/over/tip-button.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { CardTint } from "#ui/theme/themed.tsx";
+import { SealedAudioRow } from "../audio-row/sealed-audio-row.tsx";
+import { messageSource } from "../playing/sources.ts";
+import { shareSealedMedia } from "../saving/media-actions.ts";
+import type { DataPick } from "./data-index.ts";
+import { dateAndTime, sizeOf } from "./item-texts.ts";
+import styles from "./item-views.module.css";
+import type { ItemViewProps } from "./item-views.tsx";
+
+interface Action {
+  readonly key: VoiceCardAction;
+  readonly label: string;
+  readonly icon: IconName;
+  readonly allows?: (message: Message) => boolean;
+  readonly run: (here: Place, found: DataPick) => unknown;
+}
+
+const actions: readonly Action[] = [
+  { key: "rename", label: "Rename", icon: "driveFileRenameOutline", run: rename },
+  {
+    key: "share",
+    label: "Share",
+    icon: "share",
+    allows: isSavable,
+    run: (here, { message }) => shareSealedMedia(here, message),
+  },
+  { key: "delete", label: "Delete", icon: "deleteOutline", run: remove },
+];
+
+export function VoiceCard({ convo, message, tabIndex }: ItemViewProps) {
+  const here = usePlace();
+  const { app } = here;
+  const colour = useApp(({ cardPrefs }) => cardPrefs.colour("voice"));
+  const offered = useApp(({ cardPrefs }) =>
+    actions.filter(({ allows, key }) => cardPrefs.shows(key) && (allows?.(message) ?? true)),
+  );
+  const source = useMemo(() => messageSource(app, message), [app, message]);
+  const size = sizeOf(message);
+  const buttons = offered.map(({ icon, key, label, run }) => (
+    <TipButton
+      key={key}
+      label={label}
+      className={styles.action}
+      data-testid={`voice-act-${label}`}
+      tabIndex={tabIndex}
+      onClick={() => attempt(here, () => run(here, { convo, message }))}
+    >
+      {key === "delete" ? <Icon name={icon} size={20} /> : <GradientIcon name={icon} size={20} />}
+    </TipButton>
+  ));
+  return (
+    <CardTint tint={colour}>
+      <div data-testid={`voice-${message.id}`}>
+        <SealedAudioRow
+          fullLayout
+          actionsBelow
+          title={message.mediaName ? ["{0}", message.mediaName] : "Voice note"}
+          source={source}
+          sideLabel={["{0}", dateAndTime(message.ts)]}
+          actions={buttons}
+          footnote={
+            size && (
+              <Text verbatim data-testid="voice-size">
+                {size}
+              </Text>
+            )
+          }
+          lengthKey={message.id}
+          loadBytes={() => app.media.files.mediaBytes(message)}
+          cardColor={colour}
+        />
+      </div>
+    </CardTint>
+  );
+}
+
+async function rename(here: Place, { convo, message }: DataPick): Promise<void> {
+  const name = await velmuraPrompt(here, {
+    icon: "driveFileRenameOutline",
+    title: "Rename voice note",
+    hint: "e.g. Directions to the venue",
+    initial: message.mediaName ?? "",
+    maxLength: 60,
+  });
+  if (name !== undefined) await here.app.media.files.renameMedia(convo, message, name);
+}
+
+async function remove(here: Place, { convo, message }: DataPick): Promise<void> {
+  const { conversations, messages } = here.app;
+  const isSure = await velmuraConfirm(here, {
+    icon: "deleteOutline",
+    title: "Delete voice note?",
+    body: "Removes it from this device only.",
+    confirmLabel: "Delete",
+    danger: true,
+  });
+  if (isSure && conversations.has(convo)) await messages.deleteForMe(convo, message);
+}
