@@ -15,7 +15,7 @@ const size = 500_000_000;
 
 /**
  * A large file from the window's file chooser to the disk of a friend, against sealing it and moving it twice over bare
- * HTTP. At most 3 times is fine, and neither page nor host may grow by 200 MB.
+ * HTTP. At most 3 times is fine, and neither page nor host may grow by 200 MB, also when it is forwarded.
  */
 export async function benchFilm(browser: Browser, { files, jobs }: Platform): Promise<void> {
   const folder = `${files.documents}/film`;
@@ -58,6 +58,12 @@ export async function benchFilm(browser: Browser, { files, jobs }: Platform): Pr
 
     // Watching the memory slows the friend down, who runs in this process. So that round isn't timed.
     const grown = await growthDuring(ours, [await pagesOf(browser), [velmura.pid], [relay.pid]]);
+    const forward = async () => {
+      await page.evaluate(forwardLast, account);
+      await friend.app.until(() => chat.messages.some(({ mediaPath }) => mediaPath));
+    };
+    const [pageGrown, hostGrown] = await growthDuring(forward, [await pagesOf(browser), [velmura.pid]]);
+    await friend.app.conversations.clearChat(chat);
     const [times, bareTimes]: [number[], number[]] = [[], []];
     for (let round = 0; round < 3; round++) {
       times.push(await ours());
@@ -67,6 +73,7 @@ export async function benchFilm(browser: Browser, { files, jobs }: Platform): Pr
     console.log(
       `  meanwhile the page grew by ${grown[0]} MB, the host by ${grown[1]}, the relay by ${grown[2]}`,
     );
+    console.log(`  forwarding it grew the page by ${pageGrown} MB, the host by ${hostGrown}`);
   } finally {
     await Promise.all([velmura.stop(), friend.stop(), server.stop()]);
     relay.kill();
@@ -84,4 +91,17 @@ async function sendChosen(account: string): Promise<void> {
   await handovers.sendCopy(chat, file, (path) =>
     sending.sendLargeItem(chat, path, file.type, file.name, false),
   );
+}
+
+/** Runs in the page. */
+async function forwardLast(account: string): Promise<void> {
+  const { app } = window.velmura as Program;
+  const conversation = app.conversations.byAccount(account);
+  const message = conversation?.messages.findLast(({ mediaPath }) => mediaPath);
+  if (
+    !conversation ||
+    !message ||
+    !(await app.sharing.forwarding.forwardMessage(conversation, { conversation, message }))
+  )
+    throw new Error("nothing was forwarded");
 }

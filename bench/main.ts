@@ -16,6 +16,7 @@ import { benchData } from "./data.ts";
 import { benchDiagnostics } from "./diagnostics.ts";
 import { benchFilm } from "./film.ts";
 import { benchFirstLoad } from "./first-load.ts";
+import { benchForwarding } from "./forwarding.ts";
 import { benchGroups } from "./groups.ts";
 import { benchHistory } from "./history.ts";
 import { benchIncoming } from "./incoming.ts";
@@ -51,6 +52,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   bridge: ({ relay, browser, machine }) => benchBridge(relay, browser, machine),
   incoming: ({ relay, browser, machine }) => benchIncoming(relay, browser, machine),
   burst: ({ relay }) => benchBurst(relay),
+  forwarding: ({ relay }) => benchForwarding(relay),
   proofs: benchProofs,
   report: benchReport,
   groups: ({ relay }) => benchGroups(relay),

@@ -31,11 +31,13 @@ export interface Build extends Source {
   readonly platformLabel: string;
   /** A stored relay on loopback is replaced by this one, so development runs its relay here. */
   readonly relay: string;
-  /** The hosts of outside services; `web` has the downloads too. None is run yet, so the names lead nowhere. */
+  /** The hosts of outside services; `web` has the downloads too. None of Velmura's own is run yet, so their names lead nowhere. */
   readonly hosts: {
     readonly web: string;
     readonly directory: string;
     readonly board: string;
+    /** Shows a place on a map. Only the user's own browser is ever sent there. */
+    readonly maps: string;
     /** The relay of a cell, whose id stands for the braces. Accounts are never sent to any other. */
     readonly cell: string;
   };
@@ -71,6 +73,7 @@ export const build: Build = {
     web: settings.web,
     directory: "directory.velmura.invalid",
     board: "board.velmura.invalid",
+    maps: "www.google.com",
     cell: "relay.{}.velmura.invalid",
   },
   publisherKey: settings.publisherKey,

@@ -13,6 +13,7 @@ const folders = [
   "diagnostics",
   "recordings",
   "transcripts",
+  "shared",
   "tmp",
   "backup",
 ] as const;

@@ -3,8 +3,10 @@ import { parseInvite, type VelmuraInvite } from "#features/people/invites/invite
 import type { Words } from "#ui/language/lang.ts";
 import type { SnackKind } from "#ui/over/snacks.ts";
 
-/** These lead to what is shared or public. */
-const otherLinks = /^velmura:\/\/(share|echo|post)\b/i;
+/** It only says that something waits. Whatever else it names is ignored, so that no link can name a file. */
+const shareLink = /^velmura:\/\/share\b/i;
+/** These lead to what is public. */
+const otherLinks = /^velmura:\/\/(echo|post)\b/i;
 
 /** Takes links that the user opened in another program. */
 export class DeepLinks extends Family {
@@ -23,6 +25,7 @@ export class DeepLinks extends Family {
   /** Waits for the chats; of several links that wait, only the last one counts. */
   async handleUri(link: string): Promise<void> {
     const { storeBoot } = this.app;
+    if (shareLink.test(link)) return this.app.sharing.shareIn.pollShareIn();
     const invite = otherLinks.test(link) ? undefined : parseInvite(link);
     if (!invite) return;
     if (!storeBoot.storeSettled) {

@@ -53,6 +53,7 @@ export class Lifecycle extends Family {
     // This is the last event that a closing window gets. A deletion that can still be undone must be committed now.
     this.app.aside("delete_fail", this.app.messages.commitPendingDelete());
     this.app.connection.applyBackground();
+    this.app.sharing.shareIn.offerAgain();
   }
 
   onAppResumed(): void {
@@ -61,6 +62,7 @@ export class Lifecycle extends Family {
     this.inBackground = false;
     connection.applyBackground();
     notices.onAppResumed();
+    this.app.sharing.shareIn.pollShareIn();
     this.app.aside("region_retry_fail", onboarding.retryRegion());
     void this.app.lost.lostWhileLocked("resume_locked");
     if (!start.isClosed) {

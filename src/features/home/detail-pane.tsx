@@ -23,7 +23,7 @@ export function DetailPane() {
 
   const key = conversation && ["pane", conversation.contact.id, jumpToId].filter(Boolean).join("-");
   return (
-    <div ref={pane} className={styles.pane} data-testid={key}>
+    <div ref={pane} className={styles.pane} data-chat={conversation !== undefined} data-testid={key}>
       {conversation ? (
         <ChatDetailScreen key={key} {...{ conversation, jumpToId, replyTo }} drafts={home.drafts} />
       ) : (

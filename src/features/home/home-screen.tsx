@@ -1,6 +1,7 @@
 import { useCallback, useEffect } from "react";
 import { useRingQuestion } from "#features/calls/preferences/use-ring-question.ts";
 import { openChatPage } from "#features/chat/open-chat.ts";
+import { ShareInArea } from "#features/sharing/share-in/share-in-area.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraTabBar } from "#ui/elements/tab-bar.tsx";
 import { PopupSheets } from "#ui/over/place-scope.tsx";
@@ -36,18 +37,20 @@ export function HomeScreen() {
   return (
     <TwoPaneScope when={wide} openId={openId} open={open} closePane={closePane}>
       <PopupSheets when={wide}>
-        <div className={styles.home} data-wide={wide} data-testid="home-screen">
-          <HomeRail tab={tab} back={fills} hidden={!wide} />
-          <div
-            className={twoPanes ? styles.column : styles.whole}
-            inert={folded}
-            data-testid={twoPanes ? "desktop-master" : undefined}
-          >
-            <TabPages shown={tab} />
+        <ShareInArea>
+          <div className={styles.home} data-wide={wide} data-testid="home-screen">
+            <HomeRail tab={tab} back={fills} hidden={!wide} />
+            <div
+              className={twoPanes ? styles.column : styles.whole}
+              inert={folded}
+              data-testid={twoPanes ? "desktop-master" : undefined}
+            >
+              <TabPages shown={tab} />
+            </div>
+            {twoPanes && <DetailPane />}
+            {!wide && !fills && <HomeTabBar />}
           </div>
-          {twoPanes && <DetailPane />}
-          {!wide && !fills && <HomeTabBar />}
-        </div>
+        </ShareInArea>
       </PopupSheets>
     </TwoPaneScope>
   );

@@ -18,6 +18,7 @@ import {
   readSealInfo,
   writePeerDeviceList,
 } from "#records/peer.ts";
+import { readSharedItem } from "#records/shared-item.ts";
 import type { QuietView } from "../quiet-view.ts";
 import { LargeRows } from "./large-rows.ts";
 import type { RowTable } from "./row-file.ts";
@@ -126,6 +127,9 @@ export abstract class RowCatalogue extends Family {
   /** When each admin last wrote there. Their messages may have disappeared since. */
   readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger), "nothing");
   readonly groupLeaves = this.byChat("velmura.group_leaves", { read: groupLeavesFromJson }, "nothing");
+
+  // What other programs have handed over, by the ids of the items, until it is sent or discarded.
+  readonly sharedItems = this.byPerson("velmura.shared_items", { read: readSharedItem }, "nothing");
 
   protected abstract keeperOf(table: RowTable): RowKeeper;
 

@@ -1,11 +1,15 @@
+import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
+import { shareText } from "#features/sharing/message-share.ts";
 import { isFocus } from "#records/conversation.ts";
 import { messagesOf } from "#records/media-album.ts";
+import { canForward } from "#records/message.ts";
 import type { IconName } from "#ui/elements/icon.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { forwardKindOf } from "../bubble/actions/what-applies.ts";
 import type { Visit } from "../visit.ts";
-import { pickedTexts } from "./picked-texts.ts";
+import { pickedTexts, skipNote } from "./picked-texts.ts";
 import { canReportIn, reportPicked } from "./report-picked.ts";
 
 interface PickedAction {
@@ -20,26 +24,40 @@ interface PickedAction {
 
 /** What can be done with the picked rows, in the order of the bar. A feature adds its own. */
 export const pickedActions: readonly PickedAction[] = [
-  {
-    id: "share",
-    label: "Share",
-    icon: "iosShare",
-    applies: ({ app }) => app.program.platform.can.share,
-    run: sharePicked,
-  },
+  { id: "forward", label: "Forward", icon: "forward", run: forwardPicked },
+  { id: "share", label: "Share", icon: "iosShare", run: sharePicked },
   { id: "copy", label: "Copy", icon: "contentCopy", run: copyPicked },
   { id: "report", label: "Report", icon: "flagOutlined", applies: canReportIn, run: reportPicked },
   { id: "delete", label: "Delete for me", icon: "deleteSweepOutlined", danger: true, run: deletePicked },
 ];
 
+async function forwardPicked(here: Place, { app, conversation, selection }: Visit): Promise<void> {
+  const leads = selection.pickedRows.map(({ message }) => message);
+  const suitable = leads.filter(forwardKindOf);
+  const taken = suitable.filter(canForward);
+  const note = skipNote(
+    "forwarded",
+    suitable.length - taken.length,
+    leads.length - suitable.length,
+    app.program.lang,
+  );
+  if (taken.length === 0)
+    return showVelmuraSnack(here, note ? ["Nothing forwarded: {0}", note] : "Nothing here can be forwarded.");
+  selection.clearPicks();
+  if (note) showVelmuraSnack(here, ["{0}", note]);
+  await showForwardPickerMulti(
+    here,
+    taken.map((message) => ({ conversation, message })),
+  );
+}
+
 async function sharePicked(here: Place, { app, selection }: Visit): Promise<void> {
-  const { lang, platform } = app.program;
+  const { lang } = app.program;
   const { texts, note } = pickedTexts(selection.pickedRows.flatMap(messagesOf), "shared", lang);
   if (texts.length === 0)
     return showVelmuraSnack(here, note ? ["Nothing shared: {0}", note] : "Nothing here can be shared.");
   selection.clearPicks();
-  if (note) showVelmuraSnack(here, ["{0}", note]);
-  await app.aside("share_fail", platform.desk.share({ text: texts.join("\n\n") }));
+  await shareText(here, texts.join("\n\n"), note);
 }
 
 async function copyPicked(here: Place, { app, selection }: Visit): Promise<void> {

@@ -2,7 +2,7 @@ import { canCopy, type Message } from "#records/message.ts";
 import type { Lang } from "#ui/language/lang.ts";
 import { copyKindOf } from "../bubble/actions/what-applies.ts";
 
-type Verb = "copied" | "shared";
+type Verb = "copied" | "forwarded" | "shared";
 
 /** The texts that may leave the chat, and what the user is told of the other messages. */
 export function pickedTexts(
@@ -18,7 +18,7 @@ export function pickedTexts(
   };
 }
 
-function skipNote(verb: Verb, notAllowed: number, unsuitable: number, lang: Lang): string | undefined {
+export function skipNote(verb: Verb, notAllowed: number, unsuitable: number, lang: Lang): string | undefined {
   const be = unsuitable === 1 ? "is" : "are";
   const reasons = [
     ...(unsuitable > 0 ? [`${unsuitable} ${be} view-once, deleted or a kind that cannot be ${verb}`] : []),

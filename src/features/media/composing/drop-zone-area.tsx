@@ -10,17 +10,24 @@ interface DropZoneAreaProps {
   /** Shown while files hover. */
   label: Words;
   onDrop: (dropped: Transferred) => void;
+  /** With it, a text that comes without files is taken too. */
+  onText?: (text: string) => void;
+  /** A selector for what is inside it, and isn't part of it. */
+  except?: string;
   children: ReactNode;
 }
 
 /** Takes files that are dragged in from other programs. A page that is covered is inert, and so takes none. */
-export function DropZoneArea({ enabled, label, onDrop, children }: DropZoneAreaProps) {
+export function DropZoneArea({ enabled, label, onDrop, onText, except, children }: DropZoneAreaProps) {
   const [hovering, setHovering] = useState(false);
   /** The browser offers a picture that is dragged out of a message as a file too. */
   const beganHere = useRef(false);
 
   function take(drag: DragEvent): boolean {
-    if (!enabled || beganHere.current || !drag.dataTransfer.types.includes("Files")) return false;
+    const { types } = drag.dataTransfer;
+    const isWanted = types.includes("Files") || (onText !== undefined && types.includes("text/plain"));
+    const isBeside = except !== undefined && (drag.target as Element).closest(except) !== null;
+    if (!enabled || beganHere.current || !isWanted || isBeside) return false;
     drag.preventDefault();
     drag.dataTransfer.dropEffect = "copy";
     return true;
@@ -45,7 +52,9 @@ export function DropZoneArea({ enabled, label, onDrop, children }: DropZoneAreaP
       }
       onDrop={(drag) => {
         setHovering(false);
-        if (take(drag)) onDrop(filesOf(drag.dataTransfer));
+        if (!take(drag)) return;
+        if (drag.dataTransfer.types.includes("Files")) onDrop(filesOf(drag.dataTransfer));
+        else onText?.(drag.dataTransfer.getData("text/plain"));
       }}
     >
       {children}

@@ -75,10 +75,11 @@ export function mediaInfoShareScope(app: AppState, message: Message): { forward:
   return { forward: isHere && canForward(message), share: isHere && isSavable(message) };
 }
 
-/** Says why only the info is shared. */
+/** Says why only the info is passed on. */
 export function shareNote(app: AppState, message: Message): string | undefined {
   const { forward, share } = mediaInfoShareScope(app, message);
-  if (share) return undefined;
+  if (share)
+    return forward ? undefined : "The sender does not allow forwarding; Forward sends only the info.";
   if (message.viewOnce) return "A view-once item stays here; only its info can be shared.";
   if (!app.media.files.isLocal(message)) return "The media is not on this device yet; only its info goes.";
   return forward

@@ -1,9 +1,11 @@
 import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
+import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
 import { type Conversation, isGone } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
@@ -21,10 +23,19 @@ interface MediaInfoProps {
 }
 
 export async function showMediaInfo(here: Place, message: Message, convo?: Conversation): Promise<void> {
-  await showVelmuraSheet<MediaInfoProps>(here, MediaInfoBody, { message, convo }, { title: "Media info" });
+  const extraText = await showVelmuraSheet<MediaInfoProps, string>(
+    here,
+    MediaInfoBody,
+    { message, convo },
+    { title: "Media info" },
+  );
+  if (extraText === undefined) return;
+  const sources = mediaInfoShareScope(here.app, message).forward ? [{ conversation: convo, message }] : [];
+  await attempt(here, () => showForwardPickerMulti(here, sources, { extraText }));
 }
 
-function MediaInfoBody({ message, convo, close }: MediaInfoProps & PageProps) {
+/** Closes with its text when that is to be forwarded. */
+function MediaInfoBody({ message, convo, close }: MediaInfoProps & PageProps<string>) {
   const here = usePlace();
   const { app } = here;
   const { sealedSize, measured } = useMeasures(message);
@@ -71,6 +82,12 @@ function MediaInfoBody({ message, convo, close }: MediaInfoProps & PageProps) {
           </Text>
         )}
         <VelmuraButtonBar fullWidth>
+          <VelmuraButton
+            label="Forward"
+            icon="forward"
+            onPressed={() => close(text)}
+            testId="media-info-share-in"
+          />
           <VelmuraButton
             label="Share"
             icon="share"

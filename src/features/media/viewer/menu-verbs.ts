@@ -1,4 +1,6 @@
-import { type Message, mayLeave } from "#records/message.ts";
+import { showForwardPicker } from "#features/sharing/forwarding/forward-picker.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { canForward, type Message, mayLeave } from "#records/message.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { MenuItem } from "#ui/over/popup-menu.tsx";
 import { isPhotoOrVideo } from "../saving/file-types.ts";
@@ -22,10 +24,21 @@ export interface Deleting {
 export type MediaVerb = MenuItem<(here: Place, message: Message) => Promise<void>>;
 
 /** What a viewer's menu offers for this item, from top to bottom. */
-export function mediaMenuVerbs(message: Message, { onDelete, onDeleted }: Deleting): MediaVerb[] {
+export function mediaMenuVerbs(
+  message: Message,
+  conversation: Conversation | undefined,
+  { onDelete, onDeleted }: Deleting,
+): MediaVerb[] {
   if (message.viewOnce) return [];
   const leaves = mayLeave(message);
   const verbs: (MediaVerb | false | undefined)[] = [
+    canForward(message) &&
+      !message.deleted && {
+        label: "Forward",
+        icon: "forward",
+        tone: "brand",
+        value: (here) => showForwardPicker(here, { conversation, message }),
+      },
     leaves && { label: "Share", icon: "share", tone: "brand", value: shareMediaMessage },
     leaves && {
       label: "Save",

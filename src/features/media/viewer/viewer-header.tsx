@@ -31,7 +31,7 @@ export function MediaViewerHeader({ message, convo, counter, ...deleting }: Medi
   const here = usePlace();
   return (
     <div className={styles.header}>
-      {message && <MediaViewerMenu here={here} message={message} {...deleting} />}
+      {message && <MediaViewerMenu {...{ here, message, convo }} {...deleting} />}
       {message && <MediaAvatarButton {...{ here, message, convo }} />}
       {message && !message.viewOnce && (
         <MediaActionIcon
@@ -52,15 +52,20 @@ export function MediaViewerHeader({ message, convo, counter, ...deleting }: Medi
 }
 
 /** `here` is the header's: this button goes with a deleted item, before the user has been told that it can be undone. */
-function MediaViewerMenu({ here, message, ...deleting }: { here: Place; message: Message } & Deleting) {
+function MediaViewerMenu({
+  here,
+  message,
+  convo,
+  ...deleting
+}: { here: Place; message: Message; convo: Conversation | undefined } & Deleting) {
   const openMenu = useMenu();
   const [running, setRunning] = useState(0);
-  const hasVerbs = useApp(() => mediaMenuVerbs(message, deleting).length > 0);
+  const hasVerbs = useApp(() => mediaMenuVerbs(message, convo, deleting).length > 0);
 
   async function open({ currentTarget }: MouseEvent<HTMLElement>): Promise<void> {
     const run = await openMenu(currentTarget, {
       name: "Media actions",
-      entries: mediaMenuVerbs(message, deleting),
+      entries: mediaMenuVerbs(message, convo, deleting),
     });
     if (!run) return;
     setRunning((count) => count + 1);

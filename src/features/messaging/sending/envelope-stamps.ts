@@ -87,7 +87,7 @@ export class EnvelopeStamps {
     const { clock, conversations, messageStore } = this.app;
     const group = asText(asObject(body.grp)?.id);
     const chat = group ? conversations.byId(groupConversationId(group)) : conversations.byAccount(peer);
-    if (chat && forwardHopsOfWire(body) > 0) {
+    if (chat && forwardHopsOfWire(asObject(body.media) ?? body) > 0) {
       const stored = await messageStore.originOf(chat.contact.id, wire, byUser);
       if (stored?.h === originTag.contentHash(body)) return stored.og;
     }

@@ -1,12 +1,10 @@
 import type { AppState } from "#core/hall.ts";
 import { showOutcome } from "#features/groups/screens/group-questions.ts";
 import { downloadDocumentToDevice } from "#features/media/saving/documents.ts";
-import {
-  copyMediaToClipboard,
-  fitsClipboard,
-  shareMediaMessage,
-} from "#features/media/saving/media-actions.ts";
+import { copyMediaToClipboard, fitsClipboard } from "#features/media/saving/media-actions.ts";
 import { isProvable } from "#features/people/reports/evidence.ts";
+import { showForwardPicker } from "#features/sharing/forwarding/forward-picker.ts";
+import { canShareMessage, shareMessage } from "#features/sharing/message-share.ts";
 import { isFocus } from "#records/conversation.ts";
 import { isAdmin } from "#records/group.ts";
 import { canCopy, isSavable, type Message } from "#records/message.ts";
@@ -19,6 +17,7 @@ import { type MessageMenuItem, menuItem } from "./menu-items.ts";
 import { showMessageInfo } from "./message-info.tsx";
 import {
   canEditMessage,
+  canForwardNow,
   copyKindOf,
   type DeleteKey,
   deleteOptionsFor,
@@ -59,10 +58,11 @@ const menuRows: readonly MenuRow[] = [
       canEditMessage(message, conversation) && !blocks.isBlocked(conversation.contact.accountId),
     run: editDialog,
   },
+  { ...menuItem.forward, applies: ({ message }) => canForwardNow(message), run: showForwardPicker },
   {
     ...menuItem.share,
-    applies: ({ message }) => givesFile(message),
-    run: (here, { message }) => shareMediaMessage(here, message),
+    applies: ({ message }, app) => canShareMessage(app, message),
+    run: (here, { conversation, message }) => shareMessage(here, conversation, message),
   },
   {
     ...menuItem.download,

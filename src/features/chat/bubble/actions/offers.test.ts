@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type Message, noCopy, noSave } from "#records/message.ts";
+import { type Message, noCopy, noForward, noSave } from "#records/message.ts";
 import { chat, heard, person } from "#test/history.ts";
 import { phones } from "#test/phone.ts";
 import { Lang } from "#ui/language/lang.ts";
@@ -18,36 +18,51 @@ test("the menu and the swipe offer what applies to a message, and the menu nothi
   };
   const forgotten = { mine: true, status: "sent", ts: 1, sentAt: 1 } as const;
   const cases: [Partial<Message>, string][] = [
-    [{}, "reply copy pin info evidence delete_me | deleteForMe"],
-    [{ perms: noCopy }, "reply pin info evidence delete_me | deleteForMe"],
+    [{}, "reply copy forward share pin info evidence delete_me | deleteForMe"],
+    [{ perms: noCopy }, "reply forward pin info evidence delete_me | deleteForMe"],
+    [{ perms: noForward }, "reply copy share pin info evidence delete_me | deleteForMe"],
     [{ viewOnce: true }, "reply info delete_me | deleteForMe"],
     [{ mediaKind: "pay" }, "reply pin info delete_me | deleteForMe"],
-    [{ mine: true }, "reply copy edit pin info delete_me delete_peer delete_both | edit"],
-    [{ mine: true, wireId: undefined }, "reply copy edit pin info delete_me delete_both | edit"],
+    [{ mine: true }, "reply copy edit forward share pin info delete_me delete_peer delete_both | edit"],
+    [
+      { mine: true, wireId: undefined },
+      "reply copy edit forward share pin info delete_me delete_both | edit",
+    ],
     [
       { mine: true, mediaKind: "image", text: " " },
-      "reply pin info delete_me delete_peer delete_both | none",
+      "reply forward share pin info delete_me delete_peer delete_both | none",
     ],
     [
       { mediaKind: "image", mediaPath: "/a", text: "" },
-      "reply copy share pin info evidence delete_me | deleteForMe",
+      "reply copy forward share pin info evidence delete_me | deleteForMe",
     ],
     [
       { mediaKind: "file", mediaPath: "/a", text: "" },
-      "reply share download pin info evidence delete_me | deleteForMe",
+      "reply forward share download pin info evidence delete_me | deleteForMe",
     ],
     [
       { mediaKind: "file", mediaPath: "/a", perms: noSave },
-      "reply copy pin info evidence delete_me | deleteForMe",
+      "reply copy forward pin info evidence delete_me | deleteForMe",
     ],
     [{ mediaKind: "file", mediaPath: "/a", viewOnce: true }, "reply info delete_me | deleteForMe"],
-    [forgotten, "resend reply copy edit pin info delete_me delete_peer delete_both | edit"],
+    [forgotten, "resend reply copy edit forward share pin info delete_me delete_peer delete_both | edit"],
   ];
   for (const [message, offered] of cases) expect(offer(message)).toBe(offered);
-  expect(offer({ mine: true }, person("f:notes"))).toBe("reply copy pin delete_me | none");
+  expect(offer({ mine: true }, person("f:notes"))).toBe("reply copy forward share pin delete_me | none");
   expect(offer({}, person("c", app.program.build.official.accountId))).not.toContain("evidence");
 
-  for (const key of ["reply", "copy", "edit", "pin", "info", "delete_me", "delete_peer", "delete_both"])
+  for (const key of [
+    "reply",
+    "copy",
+    "edit",
+    "forward",
+    "share",
+    "pin",
+    "info",
+    "delete_me",
+    "delete_peer",
+    "delete_both",
+  ])
     await app.settings.setMenuItem(key, false);
   expect(offer(forgotten)).toBe("resend | edit");
 });

@@ -1,3 +1,5 @@
+import { showForwardPicker } from "#features/sharing/forwarding/forward-picker.ts";
+import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientIcon } from "#ui/elements/gradient.tsx";
@@ -8,11 +10,18 @@ import type { Target } from "../bubble-props.ts";
 import { type MessageMenuItem, menuItem } from "./menu-items.ts";
 import styles from "./quick-icons.module.css";
 import { pickReaction } from "./reaction-row.tsx";
+import { canForwardNow } from "./what-applies.ts";
+
+interface Shortcut extends MessageMenuItem {
+  readonly applies?: (message: Message, isBlocked: boolean) => boolean;
+  readonly run: (here: Place, target: Target) => unknown;
+}
 
 /** In this order, whichever was switched on first. */
-const shortcuts: readonly (MessageMenuItem & { run: (here: Place, target: Target) => unknown })[] = [
-  { ...menuItem.react, label: "React", run: pickReaction },
+const shortcuts: readonly Shortcut[] = [
+  { ...menuItem.react, label: "React", applies: (_, isBlocked) => !isBlocked, run: pickReaction },
   { ...menuItem.reply, run: (_, { message, onReply }) => onReply(message) },
+  { ...menuItem.forward, applies: canForwardNow, run: showForwardPicker },
 ];
 
 /** What the user wants to have beside each message. */
@@ -20,7 +29,9 @@ export function QuickIcons({ target }: { target: Target }) {
   const here = useChatPlace();
   const chosen = useApp(({ settings }) => settings.quickActions);
   const isBlocked = useApp(({ blocks }) => blocks.isBlocked(target.conversation.contact.accountId));
-  const shown = shortcuts.filter(({ key }) => chosen.has(key) && !(isBlocked && key === "react"));
+  const shown = shortcuts.filter(
+    ({ key, applies }) => chosen.has(key) && (applies?.(target.message, isBlocked) ?? true),
+  );
   if (shown.length === 0) return null;
   return (
     <div className={styles.icons}>

@@ -1,7 +1,7 @@
 import { isWritten } from "#features/messaging/kinds/message-kinds.ts";
 import { isOwnText } from "#features/messaging/messages/messages.ts";
 import { type Conversation, isFocus } from "#records/conversation.ts";
-import type { Message } from "#records/message.ts";
+import { canForward, type Message } from "#records/message.ts";
 
 export type DeleteKey = "me" | "peer" | "both";
 
@@ -11,6 +11,15 @@ export type BubbleSwipeAction = "edit" | "deleteForMe" | "none";
 /** Whether it has a text to copy. Its sender may still have forbidden that. */
 export function copyKindOf({ deleted, mediaKind, text, viewOnce }: Message): boolean {
   return !deleted && !viewOnce && text.trim() !== "" && isWritten({ mediaKind });
+}
+
+/** Whether it is of a kind that can be forwarded. Its sender may still have forbidden that. */
+export function forwardKindOf({ deleted, mediaKind, viewOnce }: Message): boolean {
+  return !deleted && !viewOnce && ["none", "image", "video", "file", "sticker", "voice"].includes(mediaKind);
+}
+
+export function canForwardNow(message: Message): boolean {
+  return forwardKindOf(message) && canForward(message);
 }
 
 /** Whether it has a file here that could be shared. Its sender may still have forbidden that. */

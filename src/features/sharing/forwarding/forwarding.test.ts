@@ -1,0 +1,191 @@
+import { readdir, rm } from "node:fs/promises";
+import { expect, test } from "vitest";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { x25519Pair } from "#crypto/primitives/primitives.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { type Message, noForward } from "#records/message.ts";
+import { minutes } from "#test/clock.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
+import { groupChat, makeGroup, trio } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import { digestOf, noise } from "#test/media.ts";
+import type { Phone } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
+import { publisherKey } from "#test/publisher.ts";
+import { publishSafetyModel, WidthRunner } from "#test/safety-model.ts";
+import { sendAlbum, sendFile, sendLarge, sendPicture, sendVideo, sendVoice } from "#test/send-media.ts";
+import { Place } from "#ui/over/place.ts";
+import { forwardAll } from "./forward-all.ts";
+
+const written = ({ messages }: Conversation) => messages.filter(({ system }) => !system);
+
+/** Gives the notice that follows. */
+async function forward(
+  phone: Phone,
+  from: Conversation,
+  to: Conversation[],
+  messages = written(from),
+  extraText = "",
+) {
+  const { app, clock } = phone;
+  const sources = messages.map((message) => ({ conversation: from, message }));
+  await forwardAll(new Place(app), to, sources, { extraText });
+  const { kind, message = "" } = app.snacks.shown ?? {};
+  await clock.settle();
+  return `${kind}: ${app.program.lang.say(message)}`;
+}
+
+/** Three in a group, of whom `b` also has a chat with each of the others. */
+async function chain() {
+  const { a, b, c, gid } = await trio();
+  for (const other of [a, c]) {
+    await b.app.contacts.addContact(other === a ? "Ada" : "Cy", "", idOf(other));
+    await other.app.contacts.addContact("Bea", "", idOf(b));
+  }
+  await a.clock.settle();
+  return { a, b, c, gid };
+}
+
+test("every kind reaches a person and a group unchanged, once, with its hops, and leaves no plain copy", async () => {
+  const { a, b, c, gid } = await chain();
+  const [photos, film, clip, note, paper] = [
+    [png(40, 30), png(41, 30), png(42, 30)],
+    noise(5 << 20),
+    noise(900),
+    noise(800),
+    noise(700),
+  ] as const;
+  await say(a, b, "High water at noon");
+  await sendAlbum(a, b, [...photos], "The harbour");
+  await sendLarge(a, b, { bytes: film, isVideo: true });
+  await sendVideo(a, b, { bytes: clip });
+  await sendVoice(a, b, { bytes: note });
+  await sendFile(a, b, { bytes: paper, caption: "left behind" });
+  (written(chatOf(b, a))[2] as Message).perms = noForward;
+  b.app.outgoing.armNoSave = true;
+
+  expect(await forward(b, chatOf(b, a), [chatOf(b, c), groupChat(b, gid)])).toBe(
+    "success: 6 forwarded to 2 chats",
+  );
+  const contentOf = (phone: Phone, messages: Message[]) =>
+    Promise.all(
+      messages.map(async (one) => [
+        one.mediaKind,
+        one.text,
+        one.albumN,
+        one.forwardHops,
+        one.perms,
+        digestOf(await phone.app.media.files.mediaBytes(one)),
+      ]),
+    );
+  const expected = (hops: number) => [
+    ["none", "High water at noon", undefined, hops, 0, undefined],
+    ["image", "The harbour", 2, hops, 0, digestOf(photos[0])],
+    ["image", "", 2, hops, 0, digestOf(photos[2])],
+    ["video", "", undefined, hops, 0, digestOf(film)],
+    ["video", "", undefined, hops, 0, digestOf(clip)],
+    ["voice", "", undefined, hops, 0, digestOf(note)],
+    ["file", "", undefined, hops, 0, digestOf(paper)],
+  ];
+  // Files arrive as their uploads end.
+  const holds = async (phone: Phone, messages: Message[], hops: number) =>
+    expect((await contentOf(phone, messages)).sort()).toEqual(expected(hops).sort());
+  await holds(c, written(chatOf(c, b)), 1);
+  await holds(a, written(groupChat(a, gid)), 1);
+  expect(b.app.outgoing.armNoSave).toBe(true);
+
+  await forward(c, groupChat(c, gid), [chatOf(c, b)]);
+  await holds(
+    b,
+    written(chatOf(b, c)).filter(({ mine }) => !mine),
+    2,
+  );
+  for (const { app } of [b, c]) expect(await readdir(app.storage.dirFor("tmp"))).toEqual([]);
+}, 120_000);
+
+test("what wasn't placed is never called forwarded", async () => {
+  const { a, b, c } = await chain();
+  await say(a, b, "hello");
+  await sendPicture(a, b);
+  await sendPicture(a, b, { viewOnce: true });
+  await sendFile(a, b, { perms: noForward });
+  const [from, to] = [chatOf(b, a), chatOf(b, c)];
+  const [text, photo, once, forbidden] = written(from) as [Message, Message, Message, Message];
+  await b.app.media.files.mediaBytes(photo);
+  await rm(photo.mediaPath ?? "");
+
+  const notHere = "This is not on this device yet. Try again in a moment.";
+  expect(await forward(b, from, [to], [photo])).toBe(`error: Could not forward this. ${notHere}`);
+  const refused = [
+    once,
+    forbidden,
+    { ...text, mediaKind: "poll" as const },
+    { ...text, id: "old", expiresAt: 1 },
+  ];
+  for (const message of refused)
+    expect(await forward(b, from, [to], [message])).toBe("error: Could not forward this.");
+  expect(written(to)).toEqual([]);
+
+  expect(await forward(b, from, [to], [text, forbidden])).toBe(
+    "error: Forwarded to :Cy — 1 could not be sent.",
+  );
+  expect(await forward(b, from, [to], [], " Media info ")).toBe("success: Sent to :Cy");
+  await b.app.blocks.setBlocked(idOf(c), true);
+  expect(await forward(b, from, [to, from], [text])).toBe("error: Forwarded to :Ada — 1 could not be sent.");
+  b.disk.fill();
+  expect(await forward(b, from, [from], [text])).toBe("error: Could not forward this.");
+  b.disk.free();
+});
+
+test("a copy carries the note of origin that its source came with, also after a restart", async () => {
+  const { a, b, c, gid } = await chain();
+  a.relay.test.answer("/api/board/abuse/key", 200, { kid: "k1", pub: toBase64(x25519Pair().pub) });
+  await a.clock.skip(minutes(10));
+  await a.app.abuseKeys.ensureAbuseKey();
+  Object.assign(a.app.outgoing.stamps, { escrowPub: x25519Pair().pub, originTagsOn: true });
+  await say(a, b, "hello");
+  await sendAlbum(a, b, 2, "The harbour");
+  const originsAt = async ({ app }: Phone, chat: Conversation, author: Phone) => {
+    const origins = written(chat).map(({ wireId = "" }) =>
+      app.messageStore.originOf(chat.contact.id, wireId, idOf(author)),
+    );
+    return (await Promise.all(origins)).map((origin) => origin?.og).sort();
+  };
+  const notes = await originsAt(b, chatOf(b, a), a);
+  expect(notes).toEqual(Array(3).fill(expect.any(String)));
+
+  b.wire.cut();
+  await forward(b, chatOf(b, a), [chatOf(b, c), groupChat(b, gid)]);
+  await b.kill();
+  // Without sender chains, each member of the group gets an envelope of their own.
+  b.relay.test.limits.groupSenderKeys = false;
+  b.wire.mend();
+  await b.start();
+  await b.clock.skip(minutes(1));
+  expect(await originsAt(c, chatOf(c, b), b)).toEqual(notes);
+  expect(await originsAt(c, groupChat(c, gid), b)).toEqual(notes);
+});
+
+test("a forwarded picture passes a group's rule, and goes elsewhere only when the user says so", async () => {
+  const { a, b, atA } = await friends({
+    build: { publisherKey },
+    parts: { safetyRunner: new WidthRunner() },
+  });
+  await sendPicture(b, a, { bytes: png(900, 10) });
+  await publishSafetyModel(a.relay);
+  await a.app.program.mediaGuard.ensure();
+  const [strict, open] = [
+    groupChat(a, await makeGroup(a, [b])),
+    groupChat(a, await makeGroup(a, [b], "Open")),
+  ];
+  await a.app.groups.admin.groupSetNoExplicitMedia(strict, true);
+
+  expect(await forward(a, atA, [strict])).toBe(
+    "error: Could not forward this. This group does not allow explicit photos or videos.",
+  );
+  expect(a.app.media.sending.sendNotice).toBeUndefined();
+  const source = { conversation: atA, message: written(atA)[0] as Message };
+  for (const answer of [false, true])
+    expect(await a.app.sharing.forwarding.forwardMessage(open, source, { onNudge: async () => answer })).toBe(answer);
+  expect([strict, open].map((chat) => written(chat).length)).toEqual([0, 1]);
+});

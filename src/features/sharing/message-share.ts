@@ -1,0 +1,38 @@
+import type { AppState } from "#core/hall.ts";
+import { shareMediaMessage, tell } from "#features/media/saving/media-actions.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { canCopy, isSavable, type MediaKind, type Message } from "#records/message.ts";
+import type { Place } from "#ui/over/place.ts";
+import { shareTextOf } from "./share-text.ts";
+
+const sharedAsFiles: readonly MediaKind[] = ["image", "file", "voice", "video", "sticker"];
+
+export function canShareMessage({ program }: AppState, message: Message): boolean {
+  if (message.viewOnce || message.deleted || message.system) return false;
+  if (sharedAsFiles.includes(message.mediaKind)) return isSavable(message);
+  return canCopy(message) && shareTextOf(message, program.build) !== undefined;
+}
+
+/** Hands it to another program, or tells why that can't be. */
+export async function shareMessage(here: Place, conversation: Conversation, message: Message): Promise<void> {
+  const { media, program } = here.app;
+  if (message.viewOnce) return tell(here, "A view-once message cannot be shared.", "info");
+  if (!canShareMessage(here.app, message))
+    return tell(here, "The person who sent this did not allow sharing it.", "info");
+  const text = shareTextOf(message, program.build);
+  if (text !== undefined) return shareText(here, text);
+  if (!media.files.isLocal(message)) await media.downloads.ensureMediaLocal(conversation, message);
+  await shareMediaMessage(here, message);
+}
+
+/** Where the computer has no sharing sheet, it is copied. `note` tells what was left out, and is translated already. */
+export async function shareText(here: Place, text: string, note?: string): Promise<void> {
+  const { lang, platform } = here.app.program;
+  if (platform.can.share) {
+    if (note) tell(here, ["{0}", note], "info");
+    return here.app.aside("share_fail", platform.desk.share({ text }));
+  }
+  await platform.desk.copy(text);
+  const copied = lang.tx("Copied — paste it where you want to share it");
+  tell(here, ["{0}", note ? `${copied} · ${note}` : copied], "success");
+}

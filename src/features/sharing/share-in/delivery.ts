@@ -1,0 +1,162 @@
+import type { AppState } from "#core/hall.ts";
+import type { MediaBatchItem } from "#features/media/sending/albums.ts";
+import { labelOf } from "#features/media/sending/own-items.ts";
+import type { ItemOptions } from "#features/media/sending/sending.ts";
+import type { Attendant } from "#features/safety/send-check.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { type SharedItem, sharedKindOf } from "#records/shared-item.ts";
+import { isVisual, type ShareInBatchPlan } from "./batch-plans.ts";
+
+/** Sends the shared items to one chat after the other, and keeps count. What fails doesn't stop the rest. */
+export class ShareInDelivery {
+  sent = 0;
+  failed = 0;
+  note: string | undefined;
+  /** The ids of the items that have reached a chat, or never can. */
+  readonly settled = new Set<string>();
+  /** The user is asked once about each item or album, however many chats it goes to. */
+  readonly #answers = new Map<object, Promise<boolean>>();
+
+  constructor(
+    private readonly app: AppState,
+    private readonly plans: readonly ShareInBatchPlan[],
+    private readonly ask: Attendant["onNudge"],
+  ) {}
+
+  async sendTo(target: Conversation): Promise<void> {
+    const { blocks, contacts, program } = this.app;
+    if (blocks.isBlocked(target.contact.accountId)) {
+      this.failed += this.plans.flatMap(({ album, singles }) => [...album, ...singles]).length;
+      this.note ??= program.lang.tx("You blocked {0}.", contacts.contactDisplay(target.contact));
+      return;
+    }
+    for (const { album, caption, singles } of this.plans) {
+      if (album.length > 0) await this.#count(target, album, () => this.#sendAlbum(target, album, caption));
+      for (const item of singles) {
+        const send = async () => ((await this.#sendSingle(target, item, caption)) ? [item] : []);
+        if (!item.file && !item.text?.trim()) this.settled.add(item.id);
+        else await this.#count(target, [item], send);
+      }
+    }
+  }
+
+  /** `send` gives those that went. */
+  async #count(
+    target: Conversation,
+    items: readonly SharedItem[],
+    send: () => Promise<SharedItem[]>,
+  ): Promise<void> {
+    let went: SharedItem[] = [];
+    try {
+      // The chat may have been deleted, or closed by the lock, since the user picked it.
+      if (this.app.conversations.has(target)) went = await send();
+    } catch (error) {
+      logError(this.app.log, "share_in_send_fail", error);
+    }
+    for (const { id } of went) this.settled.add(id);
+    this.sent += went.length;
+    this.failed += items.length - went.length;
+  }
+
+  async #sendAlbum(
+    target: Conversation,
+    album: readonly SharedItem[],
+    caption: string,
+  ): Promise<SharedItem[]> {
+    const { media, storage } = this.app;
+    const batch = new Map<MediaBatchItem, SharedItem>();
+    try {
+      for (const item of album) {
+        const one = (await this.#readyFile(item)) && (await this.#batchItemOf(item));
+        if (one) batch.set(one, item);
+      }
+      const went = await media.albums.sendMediaBatch(
+        target,
+        [...batch.keys()],
+        caption,
+        this.#optionsFor(album),
+      );
+      return went.flatMap((one) => batch.get(one) ?? []);
+    } finally {
+      for (const one of batch.keys()) if (one.isVideo) await storage.disposeTmp(one.path);
+    }
+  }
+
+  async #batchItemOf(item: SharedItem): Promise<MediaBatchItem | undefined> {
+    const { mime: contentType, name, size } = item;
+    if (sharedKindOf(item) === "photo")
+      return { isVideo: false, readBytes: () => this.#plainBytes(item), name, contentType, size };
+    const path = await this.#plainCopy(item);
+    return path === undefined ? undefined : { isVideo: true, path, name: "video.mp4", contentType, size };
+  }
+
+  /** Gives something truthy when it went. */
+  async #sendSingle(target: Conversation, item: SharedItem, batchCaption: string): Promise<unknown> {
+    const { linkCards, media } = this.app;
+    const { file, mime, name, size, text = "" } = item;
+    if (!file) return linkCards.sendMessageWithCard(target, text.trim(), { perms: 0 });
+    if (!(await this.#readyFile(item, { alone: true }))) return false;
+    const kind = sharedKindOf(item);
+    const options = { ...this.#optionsFor(item), caption: isVisual(item) ? batchCaption : item.caption };
+    const inParts = media.limits.mediaWay(size) === "parts";
+    if (inParts || kind === "video") {
+      const path = await this.#plainCopy(item);
+      if (!path) return false;
+      return inParts
+        ? media.sending.sendLargeItem(target, path, mime, name, kind === "video", options)
+        : media.sending.sendVideo(target, path, { ...options, contentType: mime });
+    }
+    const bytes = await this.#plainBytes(item);
+    if (!bytes) return false;
+    return kind === "photo"
+      ? media.sending.sendImage(target, bytes, mime, name, options)
+      : media.sending.sendFile(target, bytes, mime, name, options);
+  }
+
+  /** One that needs parts can't go in an album, but may go alone the next time. */
+  async #readyFile(item: SharedItem, { alone = false } = {}): Promise<boolean> {
+    const { media, sharing, storage } = this.app;
+    const isThere = await storage.hasSealed(sharing.waiting.pathOf(item));
+    const way = media.limits.mediaWay(item.size);
+    if (isThere && (way === "oneRequest" || (way === "parts" && alone))) return true;
+    this.#tell(
+      isThere
+        ? media.limits.refusalOf(item.size, labelOf(item.name))
+        : "The shared copy is gone — share it again.",
+    );
+    if (!isThere || way === undefined) this.settled.add(item.id);
+    return false;
+  }
+
+  /** What is armed in a composer is meant for the next message that is written there, so no `perms` are taken. */
+  #optionsFor(what: object): ItemOptions {
+    const { ask } = this;
+    const onNudge =
+      ask &&
+      (() => {
+        const answer = this.#answers.get(what) ?? ask();
+        this.#answers.set(what, answer);
+        return answer;
+      });
+    return { perms: 0, onNudge, onNotice: (notice) => this.#tell(notice) };
+  }
+
+  #tell(notice: string): void {
+    this.note ??= this.app.program.lang.tx(notice);
+  }
+
+  async #plainBytes(item: SharedItem): Promise<Uint8Array | undefined> {
+    const { sharing, storage, storeBoot } = this.app;
+    return storeBoot.isOpen ? storage.readSealed(sharing.waiting.pathOf(item), item.key) : undefined;
+  }
+
+  /** The send that it is given to deletes it, and so does the lock. */
+  async #plainCopy(item: SharedItem): Promise<string | undefined> {
+    const { sharing, storage, storeBoot } = this.app;
+    const path = await storage.tmpPlainCopy(sharing.waiting.pathOf(item), item.key ?? "", item.name);
+    if (storeBoot.isOpen) return path;
+    await storage.disposeTmp(path);
+    return undefined;
+  }
+}

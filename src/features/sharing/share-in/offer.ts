@@ -1,0 +1,79 @@
+import type { Page } from "#core/pages.ts";
+import { showAddContactSheet } from "#features/people/invites/show-add-contact.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { attempt } from "#ui/attempt.ts";
+import { lazyView } from "#ui/lazy-view.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { tellOutcome } from "#ui/over/snacks.ts";
+import { thinkTwiceMedia } from "#ui/over/think-twice.ts";
+import { tellFailure } from "../tell-failure.ts";
+import type { ShareInAnswer } from "./share-in-sheet.tsx";
+import { outcomeText } from "./share-in-texts.ts";
+
+const ShareInSheet = lazyView(() => import("./share-in-sheet.tsx"), "ShareInSheet");
+
+/** Raises the sheet whenever shared items may be offered. Returns a function that stops it. */
+export function followShareIn(here: Place): () => void {
+  const { app } = here;
+  const { shareIn } = app.sharing;
+  let lastBlock: string | undefined;
+  let busy = false;
+  let stopped = false;
+
+  function look(): void {
+    const block = shareIn.shareInBlockedBy;
+    if (block !== lastBlock && block) app.log("share_in", "waiting", { why: block });
+    lastBlock = block;
+    if (busy || stopped || !shareIn.shareInReady) return;
+    busy = true;
+    // Deferred, so that whoever announced the change finishes first: it may be about to close every page.
+    queueMicrotask(async () => {
+      const went = await attempt(here, () => !stopped && shareIn.shareInReady && runShareIn(here));
+      if (!went) shareIn.closeShareIn(shareIn.pendingShares.map(({ id }) => id));
+      busy = false;
+      look();
+    });
+  }
+
+  look();
+  const end = app.listen(look);
+  return () => {
+    stopped = true;
+    end();
+  };
+}
+
+async function runShareIn(here: Place): Promise<void> {
+  const { log, pages, sharing } = here.app;
+  const ids = sharing.shareIn.pendingShares.map(({ id }) => id);
+  log("share_in", "sheet", { n: ids.length });
+  const asked = showVelmuraModal<object, ShareInAnswer>(here, ShareInSheet, {});
+  const sheet = pages.stack.find(({ View }) => View === ShareInSheet);
+  const end = here.app.listen(() => sheet && takeDownIfCovered(here, sheet, ids.length));
+  const answer = await asked.finally(end);
+  if (Array.isArray(answer)) return send(here, answer);
+  sharing.shareIn.closeShareIn(ids);
+  if (answer === "addContact") await showAddContactSheet(here);
+}
+
+/** When more has come while a page lies above it. The new items raise it again, on top. */
+function takeDownIfCovered({ app, layer }: Place, sheet: Page, offered: number): void {
+  const pages = app.pages.stack.filter((page) => page.layer === layer);
+  if (!pages.includes(sheet) || pages.at(-1) === sheet || app.sharing.shareIn.pendingShares.length <= offered)
+    return;
+  app.log("share_in", "sheet_raised");
+  sheet.close();
+}
+
+async function send(here: Place, targets: readonly Conversation[]): Promise<void> {
+  const { contacts, navigation, program, sharing } = here.app;
+  const total = sharing.shareIn.pendingShares.length;
+  const names = targets.map(({ contact }) => contacts.contactDisplay(contact));
+  const outcome = await sharing.shareIn.sendShareInTo(targets, { onNudge: () => thinkTwiceMedia(here) });
+  const [first, second] = targets;
+  if (first && !second && outcome.sent > 0 && !here.gone) navigation.openChatAt(first.contact.id);
+  const text = outcomeText(outcome, names, total, program.lang);
+  if (outcome.failed > 0 || outcome.sent === 0) tellFailure(here, text);
+  else tellOutcome(here, undefined, ["{0}", text]);
+}

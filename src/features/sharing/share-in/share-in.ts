@@ -1,0 +1,112 @@
+import { Family } from "#core/family.ts";
+import type { Attendant } from "#features/safety/send-check.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { SharedItem } from "#records/shared-item.ts";
+import { plan } from "./batch-plans.ts";
+import { ShareInDelivery } from "./delivery.ts";
+
+export interface ShareInOutcome {
+  /** These two count each item once for each chat. */
+  readonly sent: number;
+  readonly failed: number;
+  /** Explains the first failure. */
+  readonly note: string | undefined;
+}
+
+/** Says when the waiting items may be offered to the user, and sends them to the chats that they pick. */
+export class ShareIn extends Family {
+  #queue: readonly SharedItem[] = [];
+  /** The ids of those whose offer the user has closed. */
+  readonly #closed = new Set<string>();
+  #sending = false;
+
+  override storeOpened(): void {
+    this.pollShareIn();
+  }
+
+  /** The lock closes the sheet, which isn't the user's answer. */
+  override storeClosed(): void {
+    this.offerAgain();
+  }
+
+  get pendingShares(): readonly SharedItem[] {
+    return this.#queue;
+  }
+
+  get shareInReady(): boolean {
+    return this.#queue.length > 0 && this.shareInBlockedBy === undefined;
+  }
+
+  /** Why the queued items can't be offered now. */
+  get shareInBlockedBy(): string | undefined {
+    const { appLock, connection, onboarding, program, storeBoot } = this.app;
+    if (this.#queue.length === 0) return undefined;
+    if (this.#queue.every(({ id }) => this.#closed.has(id))) return "closed";
+    if (!storeBoot.dataReady) return "loading";
+    if (!onboarding.onboarded) return "not_signed_in";
+    if (!onboarding.tourSeen) return "tour";
+    if (connection.upgradeRequired || program.updates.isDue) return "upgrade_required";
+    if (program.accountSlots.showChooser) return "account_chooser";
+    if (appLock.appLockEnabled && appLock.locked) return "app_locked";
+    if (!storeBoot.isOpen || !storeBoot.storeSettled) return "loading";
+    return this.#sending ? "sending" : undefined;
+  }
+
+  pollShareIn(): void {
+    const [before, pending] = [this.#queue, this.app.sharing.waiting.pending()];
+    if (pending.length === before.length && pending.every(({ id }, at) => id === before[at]?.id)) return;
+    this.#queue = pending;
+    this.app.log("share_in", "pending", { n: pending.length });
+    this.app.changed();
+  }
+
+  /** They stay, and are offered again once the window has been away, or with the next item that comes. */
+  closeShareIn(ids: readonly string[]): void {
+    const fresh = ids.filter((id) => !this.#closed.has(id) && this.#queue.some((item) => item.id === id));
+    if (fresh.length === 0 || !this.app.storeBoot.isOpen) return;
+    for (const id of fresh) this.#closed.add(id);
+    this.app.log("share_in", "closed", { n: fresh.length });
+  }
+
+  offerAgain(): void {
+    if (this.#closed.size === 0) return;
+    this.#closed.clear();
+    this.app.changed();
+  }
+
+  async discardShareIn(): Promise<void> {
+    const ids = this.#queue.map(({ id }) => id);
+    if (ids.length === 0) return;
+    await this.#remove(ids);
+    this.app.log("share_in", "discarded", { n: ids.length });
+  }
+
+  /** An item goes when it has reached one chat, or can never be sent. Any other is kept for another try, as closed. */
+  async sendShareInTo(
+    targets: readonly Conversation[],
+    { onNudge }: Attendant = {},
+  ): Promise<ShareInOutcome> {
+    const items = this.#queue;
+    if (items.length === 0 || targets.length === 0 || this.#sending)
+      return { sent: 0, failed: 0, note: undefined };
+    const delivery = new ShareInDelivery(this.app, plan(items), onNudge);
+    this.#sending = true;
+    try {
+      for (const target of targets) await delivery.sendTo(target);
+      await this.#remove([...delivery.settled]);
+      this.closeShareIn(items.map(({ id }) => id));
+    } finally {
+      this.#sending = false;
+      this.app.changed();
+    }
+    const { failed, note, sent } = delivery;
+    this.app.log("share_in", "sent", { n: sent, failed, targets: targets.length });
+    return { sent, failed, note };
+  }
+
+  async #remove(ids: readonly string[]): Promise<void> {
+    const removed = this.app.sharing.waiting.remove(ids);
+    this.pollShareIn();
+    await removed;
+  }
+}

@@ -1,0 +1,62 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { accessibilityFaults } from "#test/accessibility.ts";
+import { atHome, type Friend, friendOf, inWindow } from "#test/at-home.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { png } from "#test/pictures.ts";
+import { gone, launched } from "#test/window.ts";
+
+const patient = { timeout: 60_000 };
+
+const heardBy = ({ chat }: Friend) =>
+  chat.messages
+    .filter(({ mine, system }) => !mine && !system)
+    .map(({ mediaName, text }) => mediaName ?? text)
+    .sort();
+
+test("files dropped on the list wait over a reload and go to two chats; a double click forwards a text", async () => {
+  const home = await atHome({ width: 1280, height: 800 });
+  const { page } = home;
+  const [bea, cy] = [await friendOf(home, "Bea"), await friendOf(home, "Cy")];
+  const folder = await emptyFolder();
+  const dropped = { "a.png": png(40, 30), "b.png": png(41, 30), "c.pdf": "%PDF" };
+  for (const [name, bytes] of Object.entries(dropped)) await writeFile(join(folder, name), bytes);
+  const data = {
+    items: [],
+    files: Object.keys(dropped).map((name) => join(folder, name)),
+    dragOperationsMask: 1,
+  };
+  const devTools = await page.context().newCDPSession(page);
+  for (const type of ["dragEnter", "dragOver", "drop"] as const)
+    await devTools.send("Input.dispatchDragEvent", { type, x: 250, y: 600, data });
+
+  const [picker, summary] = [
+    page.getByTestId("share-in-picker"),
+    page.getByText("3 items · 2 photos, 1 file"),
+  ];
+  await summary.waitFor();
+  await page.keyboard.press("Escape");
+  await gone(picker);
+  await page.reload();
+  await launched(page);
+  await inWindow(page, ({ accountPin }) => accountPin.deferPinSetup());
+  await summary.waitFor();
+  await page.getByTestId("forward-select-all").click();
+  await page.getByText("2 picked").waitFor();
+  expect(await accessibilityFaults(page, '[role="dialog"]')).toEqual([]);
+  await page.getByRole("button", { name: "Send to 2" }).press("Enter");
+  await page.getByText("Sent to 2 chats").first().waitFor();
+  await expect.poll(() => [bea, cy].map(heardBy), patient).toEqual(Array(2).fill(Object.keys(dropped)));
+  await gone(picker);
+
+  bea.say("High water at noon");
+  await page.getByTestId(`chat-${bea.chatId}`).click();
+  await page.getByTestId(`pane-${bea.chatId}`).getByText("High water at noon").first().dblclick();
+  await page.getByRole("searchbox", { name: "Search :Handles", exact: true }).fill("cy");
+  await gone(page.getByTestId(`forward-to-${bea.chatId}`));
+  await page.getByTestId(`forward-to-${cy.chatId}`).click();
+  await page.getByRole("button", { name: "Forward to :Cy" }).click();
+  await page.getByText("Forwarded to :Cy").first().waitFor();
+  await expect.poll(() => heardBy(cy), patient).toContain("High water at noon");
+}, 180_000);
