@@ -1,10 +1,14 @@
+import { showForwardPickerMulti } from "#features/sharing/forwarding/forward-picker.ts";
+import { shareText } from "#features/sharing/message-share.ts";
 import { Links } from "#net/links/links.ts";
 import type { DataItem } from "#records/data-item.ts";
-import { isSavable, type Message } from "#records/message.ts";
+import { canForward, isSavable, type Message } from "#records/message.ts";
+import { attempt } from "#ui/attempt.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { exportSealedMediaToDevice, exportTextToDevice } from "../saving/documents.ts";
 import { shareSealedMedia, tell } from "../saving/media-actions.ts";
+import type { DataPick } from "./data-index.ts";
 import { type Section, sections } from "./sections.ts";
 
 /** Done with these items of a section, and with no others, whatever arrives meanwhile. Gives whether the selection ends. */
@@ -14,7 +18,7 @@ export const removedHereOnly =
   "Removed from THIS device only — the other person keeps their copy. This cannot be undone from here.";
 
 export const exportItems: BulkAction = async (here, section, items) => {
-  const allowed = await allowedOf(here, items, isSavable, "exported");
+  const allowed = (await allowedOf(here, items, isSavable, "exported")).map(({ message }) => message);
   if (section !== "links") await exportSealedMediaToDevice(here, allowed);
   else if (allowed.length === 0) return false;
   else
@@ -28,17 +32,25 @@ export const exportItems: BulkAction = async (here, section, items) => {
 };
 
 export const shareItems: BulkAction = async (here, section, items) => {
-  const { app } = here;
-  const allowed = await allowedOf(here, items, isSavable, "shared");
+  const allowed = (await allowedOf(here, items, isSavable, "shared")).map(({ message }) => message);
   if (section === "links") {
     if (allowed.length === 0) return false;
-    await app.aside("media_share_fail", app.program.platform.desk.share({ text: linksText(here, allowed) }));
+    await shareText(here, linksText(here, allowed));
     return true;
   }
   for (const message of allowed) {
     await shareSealedMedia(here, message);
     if (here.gone) return false;
   }
+  return true;
+};
+
+export const forwardItems: BulkAction = async (here, _, items) => {
+  const allowed = await allowedOf(here, items, canForward, "forwarded");
+  if (allowed.length === 0 || here.gone) return false;
+  const sources = allowed.map(({ convo, message }) => ({ conversation: convo, message }));
+  // The selection ends while the picker is open.
+  void attempt(here, () => showForwardPickerMulti(here, sources));
   return true;
 };
 
@@ -90,10 +102,10 @@ async function allowedOf(
   items: readonly DataItem[],
   allows: (message: Message) => boolean,
   verb: string,
-): Promise<Message[]> {
-  const messages = (await here.app.media.data.messagesOf(items)).map(({ message }) => message);
-  const allowed = messages.filter(allows);
-  const refused = messages.length - allowed.length;
+): Promise<DataPick[]> {
+  const found = await here.app.media.data.messagesOf(items);
+  const allowed = found.filter(({ message }) => allows(message));
+  const refused = found.length - allowed.length;
   if (refused === 1)
     tell(here, `One item cannot be ${verb} — the person who sent it did not allow it.`, "info");
   if (refused > 1)

@@ -7,7 +7,14 @@ import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { type MenuEntry, type MenuItem, useMenu } from "#ui/over/popup-menu.tsx";
 import { TipButton } from "#ui/over/tip-button.tsx";
-import { type BulkAction, deleteItems, exportItems, nukeItems, shareItems } from "./bulk-actions.ts";
+import {
+  type BulkAction,
+  deleteItems,
+  exportItems,
+  forwardItems,
+  nukeItems,
+  shareItems,
+} from "./bulk-actions.ts";
 import styles from "./files-screen.module.css";
 import { type HubSort, hubSorts } from "./grouping.ts";
 import { sections } from "./sections.ts";
@@ -22,6 +29,7 @@ const directions: readonly { value: HubDirection; word: string; icon: IconName }
 const withSelected: readonly MenuItem<BulkAction>[] = [
   { value: exportItems, label: "Export Selected", icon: "download" },
   { value: shareItems, label: "Share Selected", icon: "share" },
+  { value: forwardItems, label: "Forward Selected", icon: "forward" },
   { value: deleteItems, label: "Delete Selected", icon: "deleteOutline" },
 ];
 

@@ -1,6 +1,7 @@
 import { useMemo } from "react";
 import type { VoiceCardAction } from "#features/settings/card-prefs.ts";
-import { isSavable, type Message } from "#records/message.ts";
+import { showForwardPicker } from "#features/sharing/forwarding/forward-picker.ts";
+import { canForward, isSavable, type Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientIcon } from "#ui/elements/gradient.tsx";
@@ -30,6 +31,13 @@ interface Action {
 
 const actions: readonly Action[] = [
   { key: "rename", label: "Rename", icon: "driveFileRenameOutline", run: rename },
+  {
+    key: "forward",
+    label: "Forward",
+    icon: "forward",
+    allows: canForward,
+    run: (here, { convo, message }) => showForwardPicker(here, { conversation: convo, message }),
+  },
   {
     key: "share",
     label: "Share",
