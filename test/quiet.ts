@@ -71,6 +71,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
     { id: 999, kind: "device_added", at: clock.now(), detail: { label: "Marker device" } },
   ]);
   await app.website.keepWebKey("Marker web key");
+  await app.recovery.pieces.holdShare(account, chat, { fp: "Marker piece", t: 2, n: 3, i: 1, d: "AQE=" });
   await app.blocks.setBlocked("Marker-blocked", true);
   await program.accountSlots.remember({ slot: "amarker", handle: "MarkerAccount" });
   app.log("ui", "Marker_event");

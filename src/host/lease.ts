@@ -94,6 +94,7 @@ export class Lease {
       "exports",
       "streams",
       "secrets",
+      "vault",
       "http",
       "net",
       "jobs",

@@ -4,6 +4,7 @@ import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
 import type { RowFile } from "#storage/rows/row-file.ts";
 import type { Clock } from "./clock.ts";
+import type { Biometrics, Passkeys, Vault } from "./credentials.ts";
 import type { Rtc } from "./rtc.ts";
 
 /**
@@ -19,6 +20,9 @@ export interface Platform {
   readonly exports: Exports;
   readonly streams: Streams;
   readonly secrets: Secrets;
+  readonly vault: Vault;
+  readonly passkeys: Passkeys;
+  readonly biometrics: Biometrics;
   readonly http: Http;
   readonly net: Net;
   readonly jobs: Jobs;

@@ -96,6 +96,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly appPinFail = this.value("velmura.app_pin_fail", text, "shared");
   readonly appLock = this.value("velmura.app_lock", off, "same");
   readonly locked = this.value("velmura.locked", off, "shared");
+  /** The public key by which the computer's check of a face or finger is recognised. */
+  readonly bioKey = this.value("velmura.bio_key", text, "same");
   readonly pinVerifier = this.value("velmura.pin_verifier", text, "nothing");
   readonly pinShare = this.value("velmura.pin_share", text, "nothing");
   readonly pinSharePrev = this.value("velmura.pin_share_prev", text, "nothing");
@@ -119,9 +121,12 @@ export abstract class KeyCatalogue implements Texts {
   readonly restoreOfferDue = this.value("velmura.restore_offer_due", mark, "nothing");
   readonly postRestoreNotice = this.value("velmura.post_restore_notice", off, "nothing");
   readonly bioRecovery = this.value("velmura.bio_recovery", off, "nothing");
-  readonly heldShares = this.value("velmura.held_shares", text, "nothing");
-  readonly shareHolders = this.value("velmura.share_holders", text, "nothing");
+  readonly heldShares = this.value("velmura.held_shares", objectList, "nothing");
+  readonly shareHolders = this.value("velmura.share_holders", objectList, "nothing");
   readonly passkeyCred = this.value("velmura.passkey_cred", text, "nothing");
+  /** What the relay still has to delete of a passkey that was turned off: sealed words, and its right to replace the PIN. */
+  readonly passkeyBlobsOwed = this.value("velmura.passkey_blobs_owed", objectList, "nothing");
+  readonly pinRecoveryOwed = this.value("velmura.pin_recovery_owed", mark, "nothing");
   readonly lostVerifierFor = this.value("velmura.lost_verifier_for", text, "nothing");
 
   // Own devices, certificates and key rotation
@@ -309,6 +314,7 @@ export abstract class KeyCatalogue implements Texts {
       this.securityAlerts,
       this.pinPending,
       this.pinRecoveryPending,
+      this.pinRecoveryOwed,
       this.pinSharePrev,
       this.pinResetDue,
       this.pinMustChange,

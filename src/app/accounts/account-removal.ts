@@ -7,6 +7,8 @@ import type { Program } from "../program.ts";
 import { eraseAccount } from "./erase-account.ts";
 
 const askPin = "Enter your Velmura PIN.";
+const passkeyIsOff =
+  "Passkey recovery was turned off before the relay answered; turn it on again in Settings if you keep this account.";
 
 /** Takes the open account off this computer, and opens the application anew. False when something stayed. */
 export async function deleteIdentity(app: AppState): Promise<boolean> {
@@ -43,11 +45,14 @@ export async function deleteAccountEverywhere(
   app: AppState,
   pin: string | undefined,
 ): Promise<string | undefined> {
-  const { accountPin, accounts, log, program, relay, secureStore } = app;
+  const { accountPin, accounts, log, program, recovery, relay, secureStore } = app;
   if (!(await secureStore.token.read())) {
     return "This device holds no account session, so the relay cannot be asked. Delete the identity on this device instead.";
   }
   if (accountPin.accountPinSet && pin === undefined) return askPin;
+  const hadPasskey = recovery.passkey.passkeyRecovery;
+  const cancelled = await recovery.passkey.removePasskeyRecovery();
+  if (cancelled) return cancelled;
   try {
     await relay.deleteAccount(pin === undefined ? undefined : await accountPin.verifierFor(pin));
   } catch (error) {
@@ -59,9 +64,12 @@ export async function deleteAccountEverywhere(
     const { message } = error as Error;
     log("lifecycle", "account_delete_fail", { e: shortId(message) });
     if (!(error instanceof RelayException)) {
-      return "The relay could not be reached. Nothing was changed; try again when you are online.";
+      return hadPasskey
+        ? `The relay could not be reached, so your account was not deleted. ${passkeyIsOff}`
+        : "The relay could not be reached. Nothing was changed; try again when you are online.";
     }
-    return accountPin.accountControlSentence(error) ?? message;
+    const refusal = accountPin.accountControlSentence(error) ?? message;
+    return hadPasskey ? `${refusal} ${passkeyIsOff}` : refusal;
   }
   log("lifecycle", "account_deleted_everywhere");
   if (await accounts.deleteIdentity()) {

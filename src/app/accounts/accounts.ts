@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import { linkV3 } from "#crypto/devices/device-link.ts";
 import { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { forgetSeed } from "#crypto/identity/word-keys.ts";
-import { withoutWords } from "#features/security/words/recovery.ts";
+import { withoutWords } from "#features/security/words/without-words.ts";
 import type { RelayBetaFull } from "#net/api/relay-errors.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { AccountEntry } from "#storage/account-entry.ts";

@@ -1,3 +1,4 @@
+import { SeedVault } from "#features/security/recovery/seed-vault.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Platform } from "#platform/platform.ts";
 import { historyNames } from "#storage/history/names.ts";
@@ -31,6 +32,7 @@ async function eraseOnce(
   const kept = slot === accountSlots.scope ? { but: secureStore.relayUrl.name } : {};
   const steps: Record<string, () => Promise<void>> = {
     start: () => accountSlots.startLeaving(slot),
+    vault: async () => new SeedVault(platform).forget(await secureStore.mnemonic.read()),
     keys: () => secureStore.clear(kept),
     // There is one log for all accounts, and its lines don't say whose they are.
     log: () => platform.eventLog.erase(),

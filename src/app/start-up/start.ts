@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { finishShedIfReady } from "#features/devices/shed-words.ts";
 import type { Known } from "./boot-hint.ts";
 
 /** How long the start waits for the key store. */
@@ -65,6 +66,7 @@ export class Start extends Family {
 
   async #load(): Promise<void> {
     await this.#readyKeys();
+    if (!this.keysOutOfReach) await finishShedIfReady(this.app);
     await this.app.announce("load");
     this.app.log("lifecycle", "settings_hydrated");
   }
@@ -101,15 +103,33 @@ export class Start extends Family {
    * it would bypass the lock: the history must be gone as well.
    */
   async #noticeReinstall(): Promise<void> {
-    const { log, messageStore, onboarding, program, secureStore } = this.app;
-    const { files } = program.platform;
-    const marker = `${files.support}/velmura.installed`;
-    if (this.keysOutOfReach || (await files.stat(marker))) return;
-    const wanted = onboarding.onboarded && (await secureStore.bioRecovery.read());
-    const kept = wanted && (await secureStore.mnemonic.read()) !== undefined;
-    this.reinstallRecovery = kept && (await messageStore.databaseBytes()) === 0;
-    log("lifecycle", "fresh_install", { gate: this.reinstallRecovery, vault: false });
-    await files.write(marker, new Uint8Array());
+    const { log, messageStore, onboarding, program, recovery, secureStore } = this.app;
+    const { comingBack } = recovery;
+    if (this.keysOutOfReach || (await program.platform.files.stat(this.#marker))) return;
+    const hasWords = (await secureStore.mnemonic.read()) !== undefined;
+    if (onboarding.onboarded) {
+      this.reinstallRecovery =
+        hasWords && comingBack.bioRecovery && (await messageStore.databaseBytes()) === 0;
+    } else this.reinstallRecovery = await comingBack.lookIntoVault();
+    log("lifecycle", "fresh_install", { gate: this.reinstallRecovery, vault: comingBack.hasVaultSeed });
+    // The vault's offer stands until it is answered, also when the window is closed first.
+    if (!comingBack.hasVaultSeed) await this.#markInstalled();
+  }
+
+  /** The user has taken the account of the earlier installation back, or has turned it down. */
+  async leaveWelcomeBack(): Promise<void> {
+    this.reinstallRecovery = false;
+    this.app.changed();
+    await this.#markInstalled();
+    if (this.app.identity) this.app.aside("open_fail", this.#open());
+  }
+
+  #markInstalled(): Promise<void> {
+    return this.app.program.platform.files.write(this.#marker, new Uint8Array());
+  }
+
+  get #marker(): string {
+    return `${this.app.program.platform.files.support}/velmura.installed`;
   }
 
   /**

@@ -23,10 +23,10 @@ test("what covers the window tells nothing of the account over its lock, nor to 
   accounts.betaFullCap = 100;
   devices.noteBlocked();
   const ofRelay = ["signUpFull", "desktopSignUpClosed", "regionClosed", "update"];
-  expect(above()).toEqual([...ofRelay, "pinSetUp", "securityAlert", "held", "numberCheck", "pinResetWait"]);
+  expect(above()).toEqual([...ofRelay, "securityAlert", "held", "numberCheck", "pinResetWait"]);
 
   Object.assign(appLock, { appLockEnabled: true, locked: true });
-  expect(above()).toEqual(["lock", ...ofRelay, "held", "pinResetWait"]);
+  expect(above()).toEqual(["lock", ...ofRelay, "held"]);
   appLock.locked = false;
   Object.assign(quiet, { decoyActive: true });
   expect(above()).toEqual(ofRelay);

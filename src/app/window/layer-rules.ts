@@ -24,7 +24,8 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
   held: (app) => isAccountShown(app) && isHeld(app),
   numberCheck: (app) =>
     isAccountShown(app) && !isLockShown(app) && mayInterrupt(app) && app.connection.numberVerifyDue,
-  pinResetWait: (app) => isAccountShown(app) && app.accountPin.pinResetWaitUntil !== undefined,
+  // The new PIN opens the lock too, so it is only chosen by somebody who is past that.
+  pinResetWait: (app) => isAccountShown(app) && !isLockShown(app) && app.accountPin.waitsForReset,
   launch: ({ launch }) => launch.phase !== "gone",
   duressRecording: ({ quiet }) => quiet.duressRecording,
 };

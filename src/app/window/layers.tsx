@@ -42,6 +42,7 @@ const screens: Partial<Record<LayerName, ComponentType>> = {
     "SecurityAlertCard",
   ),
   held: lazyView(() => import("#features/security/alerts/held-cover.tsx"), "HeldCover"),
+  pinResetWait: lazyView(() => import("#features/security/pin/pin-reset-cover.tsx"), "PinResetWaitCover"),
   lost: lazyView(() => import("#features/security/lost/lost-cover.tsx"), "LostCover"),
   launch: LaunchOverlay,
   duressRecording: lazyView(

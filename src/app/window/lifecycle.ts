@@ -74,6 +74,7 @@ export class Lifecycle extends Family {
     // A window that stayed visible has missed nothing.
     if (!wasAway) return;
     this.app.aside("ac_refresh_fail", accountPin.refreshAccountControl("resume"));
+    this.app.aside("reset_refresh_fail", accountPin.refreshResetWait());
     if (!start.isClosed) this.#catchUp();
   }
 

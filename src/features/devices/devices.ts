@@ -12,6 +12,7 @@ import { sendDeviceSet, takeDeviceSet } from "./device-set.ts";
 import { renewLinkedCerts } from "./linked-certs.ts";
 import { adoptRenewedCert, isOwnCertDue, readOwnCert } from "./own-cert.ts";
 import { keepListCurrent } from "./own-list.ts";
+import { maybeShedWords } from "./shed-words.ts";
 import { ThisDevice } from "./this-device.ts";
 import { vouchedDevices } from "./vouching.ts";
 
@@ -134,6 +135,7 @@ export class Devices extends ThisDevice {
     log("device", "devices_reg", { n: reply.devices.length, spks });
     this.app.changed();
     if (reply.device_list !== undefined) await this.#maintainDeviceList(reply.device_list ?? undefined);
+    await maybeShedWords(this.app);
     await this.#refreshLinkedCards();
   }
 

@@ -1,5 +1,7 @@
 import type { AppState } from "#core/hall.ts";
+import type { LinkOffer, SignedLabel } from "#crypto/devices/device-link.ts";
 import { deviceSpk } from "#crypto/devices/device-spk.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair, ed25519Sign } from "#crypto/primitives/primitives.ts";
 import type { PresentedDevice } from "#net/api/device-calls.ts";
@@ -32,11 +34,9 @@ async function recordOf(app: AppState): Promise<PresentedDevice | string> {
   const label = given?.label ?? (linked ? `${name} (linked)` : name);
   if (!(await secureStore.token.read())) return "no_token";
 
-  const signature = given
-    ? given.signature
-    : toBase64(identity.sign(utf8(`velmura.device.v1|${deviceId}|${pub}|${label}`)));
   const spk = toBase64(identity.deviceSignedPreKeyPub());
-  const spkSig = given ? given.spk_sig : toBase64(identity.sign(deviceSpk.message(deviceId, spk)));
+  const { signature, spk_sig } =
+    given ?? signedLabel(identity, { did: deviceId, dsk: pub, dspk: spk }, label);
   const at = Math.floor(clock.now() / 1000);
   const proof = utf8(`velmura.device-auth.v1|${await accountOf(app)}|${deviceId}|${at}`);
   return {
@@ -46,9 +46,22 @@ async function recordOf(app: AppState): Promise<PresentedDevice | string> {
     label,
     is_primary: !linked,
     spk,
-    spk_sig: spkSig,
+    spk_sig,
     device_proof: toBase64(ed25519Sign(proof, signing.secret)),
     device_ts: at,
+  };
+}
+
+/** The account's signatures over a device's name and keys. */
+export function signedLabel(
+  holder: VelmuraIdentity,
+  { did, dsk, dspk }: Pick<LinkOffer, "did" | "dsk" | "dspk">,
+  label: string,
+): SignedLabel {
+  return {
+    label,
+    signature: toBase64(holder.sign(utf8(`velmura.device.v1|${did}|${dsk}|${label}`))),
+    spk_sig: toBase64(holder.sign(deviceSpk.message(did, dspk))),
   };
 }
 

@@ -1,6 +1,7 @@
 import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
 import type { RowFile } from "#storage/rows/row-file.ts";
+import type { Vault } from "../credentials.ts";
 import type {
   Background,
   DeepLinks,
@@ -80,6 +81,7 @@ export const surface = {
   streams: { open: "openStream" } satisfies Every<Streams>,
   openStream: { address: "fact", close: "last" } satisfies Every<OpenStream>,
   secrets: { readAll: "data", read: "data", write: "data", remove: "data" } satisfies Every<Secrets>,
+  vault: { put: "data", peek: "data", clear: "data" } satisfies Every<Vault>,
   http: { send: "httpAnswer", webSocket: "webSocket", client: "httpClient" } satisfies Every<Http>,
   httpClient: { send: "httpAnswer", webSocket: "webSocket", close: "last" } satisfies Every<HttpClient>,
   httpAnswer: {

@@ -11,7 +11,7 @@ import { secretsPath } from "./secrets.ts";
  */
 export async function machineKey(files: NodeFiles, useKeyRing: boolean): Promise<Buffer> {
   const inFile = `${files.support}/secrets.key`;
-  const inRing = `${files.support}/secrets.ring`;
+  const inRing = ringNamePath(files);
   if (await files.stat(inFile)) return Buffer.from(await files.read(inFile));
   if (await files.stat(inRing)) return keyInRing(Buffer.from(await files.read(inRing)).toString());
   if (await files.stat(secretsPath(files))) {
@@ -24,6 +24,15 @@ export async function machineKey(files: NodeFiles, useKeyRing: boolean): Promise
   if (useKeyRing && (await putInRing(name, key))) await files.write(inRing, Buffer.from(name));
   else await files.write(inFile, key);
   return key;
+}
+
+/** Whether the key ring took this folder's key: then there is one, and it works. */
+export async function hasKeyRing(files: NodeFiles): Promise<boolean> {
+  return (await files.stat(ringNamePath(files))) !== undefined;
+}
+
+function ringNamePath(files: NodeFiles): string {
+  return `${files.support}/secrets.ring`;
 }
 
 async function keyInRing(name: string): Promise<Buffer> {
@@ -46,7 +55,7 @@ async function putInRing(name: string, key: Buffer): Promise<boolean> {
   }
 }
 
-function ringEntry(name: string): AsyncEntry {
+export function ringEntry(name: string): AsyncEntry {
   // Left to itself on Linux it may choose the kernel's key ring, which forgets everything at a restart.
   return new AsyncEntry("Velmura", name, { linux: { store: "secret-service" } });
 }

@@ -4,6 +4,7 @@ import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
 import type { RowFile } from "#storage/rows/row-file.ts";
 import type { Clock } from "../clock.ts";
+import type { Biometrics, Passkeys, Vault } from "../credentials.ts";
 import { logError } from "../log-error.ts";
 import {
   type Abilities,
@@ -33,12 +34,13 @@ import { NodeFiles } from "./files.ts";
 import { NodeHttp } from "./http.ts";
 import { JobThreads } from "./jobs.ts";
 import { machineClock } from "./machine-clock.ts";
-import { machineKey } from "./machine-key.ts";
+import { hasKeyRing, machineKey } from "./machine-key.ts";
 import { MediaStreams } from "./media-streams.ts";
 import { NodeNet } from "./net.ts";
 import { NodeSecrets } from "./secrets.ts";
 import { NodeTasks } from "./tasks.ts";
 import { Thread } from "./thread.ts";
+import { keyRingVault, noVault } from "./vault.ts";
 
 export interface NodePlatformOptions {
   /** Everything of this Velmura lies in here. */
@@ -123,6 +125,8 @@ export class NodePlatform implements Platform {
   readonly microphone: Microphone = { record: noWindow };
   readonly speaker: Speaker = { allowed: false, play: noWindow };
   readonly rtc = noRtc;
+  readonly passkeys: Passkeys = { supported: async () => false, create: noWindow, assertion: noWindow };
+  readonly biometrics: Biometrics = { possible: async () => false, enrol: noWindow, verify: noWindow };
   readonly power: Power = { read: async () => undefined };
   readonly deepLinks: DeepLinks = { follow: async () => {} };
   readonly front: Front = { inFront: false, visible: false, follow: () => () => {} };
@@ -142,6 +146,7 @@ export class NodePlatform implements Platform {
     readonly clock: Clock,
     readonly files: NodeFiles,
     readonly secrets: NodeSecrets,
+    readonly vault: Vault,
     readonly tasks: NodeTasks,
     options: NodePlatformOptions,
   ) {
@@ -164,7 +169,8 @@ export class NodePlatform implements Platform {
     const files = new NodeFiles(options.folder, options.addressOf);
     await files.prepare();
     const secrets = await NodeSecrets.open(files, await machineKey(files, options.keyRing ?? false));
-    return new NodePlatform(clock, files, secrets, await NodeTasks.open(files, clock, log), options);
+    const vault = (await hasKeyRing(files)) ? keyRingVault : noVault;
+    return new NodePlatform(clock, files, secrets, vault, await NodeTasks.open(files, clock, log), options);
   }
 
   messageStore(slot: string): Remote<MessageStore> {

@@ -9,6 +9,7 @@ import { pageCameras } from "./codecs/cameras.ts";
 import { pageMicrophone } from "./codecs/microphone.ts";
 import { PageSafetyRunner } from "./codecs/safety-runner.ts";
 import { pageVideos } from "./codecs/videos.ts";
+import { pageBiometrics, pagePasskeys } from "./credentials.ts";
 import { pageDesk } from "./desk.ts";
 import { PageDisplay } from "./display.ts";
 import { pageFiles } from "./files.ts";
@@ -50,6 +51,9 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     exports: bridge.remote("exports"),
     streams: bridge.remote("streams"),
     secrets: bridge.remote("secrets"),
+    vault: bridge.remote("vault"),
+    passkeys: pagePasskeys,
+    biometrics: pageBiometrics,
     http: bridge.remote("http"),
     net: bridge.remote("net"),
     jobs: bridge.remote("jobs"),

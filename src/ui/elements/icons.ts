@@ -150,6 +150,7 @@ export { default as insertDriveFile } from "@material-design-icons/svg/round/ins
 export { default as inventory2 } from "@material-design-icons/svg/round/inventory_2.svg?raw";
 export { default as iosShare } from "@material-design-icons/svg/round/ios_share.svg?raw";
 export { default as key } from "@material-design-icons/svg/round/key.svg?raw";
+export { default as keyOff } from "@material-design-icons/svg/round/key_off.svg?raw";
 export { default as language } from "@material-design-icons/svg/round/language.svg?raw";
 export { default as layers } from "@material-design-icons/svg/round/layers.svg?raw";
 export { default as libraryMusic } from "@material-design-icons/svg/round/library_music.svg?raw";
@@ -183,6 +184,7 @@ export { default as palette } from "@material-design-icons/svg/round/palette.svg
 export { default as pause } from "@material-design-icons/svg/round/pause.svg?raw";
 export { default as pauseCircle } from "@material-design-icons/svg/round/pause_circle.svg?raw";
 export { default as payments } from "@material-design-icons/svg/round/payments.svg?raw";
+export { default as people } from "@material-design-icons/svg/round/people.svg?raw";
 export { default as permMedia } from "@material-design-icons/svg/round/perm_media.svg?raw";
 export { default as person } from "@material-design-icons/svg/round/person.svg?raw";
 export { default as personAdd } from "@material-design-icons/svg/round/person_add.svg?raw";
@@ -256,6 +258,7 @@ export { default as today } from "@material-design-icons/svg/round/today.svg?raw
 export { default as touchApp } from "@material-design-icons/svg/round/touch_app.svg?raw";
 export { default as tune } from "@material-design-icons/svg/round/tune.svg?raw";
 export { default as unarchive } from "@material-design-icons/svg/round/unarchive.svg?raw";
+export { default as undo } from "@material-design-icons/svg/round/undo.svg?raw";
 export { default as verified } from "@material-design-icons/svg/round/verified.svg?raw";
 export { default as verifiedUser } from "@material-design-icons/svg/round/verified_user.svg?raw";
 export { default as videocam } from "@material-design-icons/svg/round/videocam.svg?raw";

@@ -1,6 +1,7 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
 import { asObject } from "#core/json.ts";
+import { shareFields } from "#features/security/recovery/recovery-share.ts";
 import { shortId } from "#platform/log-text.ts";
 import { isAdmin } from "#records/group.ts";
 import { isDeviceName, mostDevices } from "#records/wire-names.ts";
@@ -142,6 +143,18 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
       if (await controls.notePreviewKey(from, fields.k)) log("push", "npk_recv", { from: shortId(from) });
     },
   }),
+  rshare: control(shareFields, {
+    peer: ({ recovery }, { conversation, fields, from }) =>
+      recovery.pieces.holdShare(from, conversation, fields),
+  }),
+  rshare_ack: control(
+    v.pick(shareFields, ["i"]),
+    fromAnybody(({ recovery }, { fields, from }) => recovery.pieces.shareAcked(from, fields.i)),
+  ),
+  rshare_revoke: control(
+    v.pick(shareFields, ["fp"]),
+    fromAnybody(({ recovery }, { fields, from }) => recovery.pieces.shareRevoked(from, fields.fp)),
+  ),
   webkey: control(v.object({ k: v.nullish(v.string()) }), {
     ownCopy: (app, { from, fields }) =>
       from === app.relayAccountId && app.selfSync.adoptSiblingWebKey(fields.k),

@@ -1,20 +1,27 @@
 import { useApp } from "#ui/app-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { tellOutcome } from "#ui/over/snacks.ts";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { PanelSection } from "#ui/settings/panels.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { useAction } from "#ui/use-action.ts";
-import { runSetPinFlow } from "../pin/app-pin-flows.tsx";
+import { provePinOwner, runSetPinFlow } from "../pin/app-pin-flows.tsx";
 
 /** Turns the lock on and off, and closes it at once. */
 export function AppLockCard() {
   const here = usePlace();
-  const { appLock, program } = here.app;
+  const { appLock, biometrics, program } = here.app;
   const enabled = useApp(({ appLock }) => appLock.appLockEnabled);
   const toggle = useAction(async (on: boolean) => {
     if (on && !appLock.hasAppPin && !(await runSetPinFlow(here))) return;
     await appLock.setAppLockEnabled(on);
+  });
+  const bio = useApp(({ biometrics }) => ({ isOn: biometrics.isOn, possible: biometrics.possible }));
+  const toggleBio = useAction(async (on: boolean) => {
+    // It opens the lock and changes the PIN, so an open window alone isn't enough to add it.
+    if (on && !(await provePinOwner(here))) return;
+    tellOutcome(here, await biometrics.setOn(on));
   });
   const lock = useAction(() => appLock.lockNow());
   return (
@@ -27,6 +34,16 @@ export function AppLockCard() {
         value={enabled}
         onChanged={toggle.run}
       />
+      {(bio.possible || bio.isOn) && (
+        <VelmuraSwitchTile
+          secondary={<IconOrb name="fingerprint" size={42} />}
+          contentPadding={0}
+          title="Face ID / fingerprint"
+          subtitle={`Stands in for your Velmura PIN, and is asked before your 12 words are shown. The ${program.platform.device.word} may accept its own passcode for it.`}
+          value={bio.isOn}
+          onChanged={toggleBio.run}
+        />
+      )}
       {enabled && (
         <PanelRow icon="lockClock" title="Lock now" subtitle="Lock Velmura immediately" onTap={lock.run} />
       )}

@@ -137,6 +137,12 @@ export class AppLock extends Family {
     return isPhrase ? this.unlock() : isSecret && this.app.quiet.unlockDecoy();
   }
 
+  /** For somebody whose face or finger was checked. That can be forced, so it never ends the quiet session. */
+  unlockByBiometrics(): Promise<boolean> {
+    const { quiet } = this.app;
+    return quiet.decoyActive ? quiet.unlockDecoy() : this.unlock();
+  }
+
   checkRecoveryPhrase(typed: string): Promise<boolean> {
     const { onboarding, program, quiet } = this.app;
     return quiet.decoyActive ? program.quietSwitch.isOwnersPhrase(typed) : onboarding.phraseMatches(typed);

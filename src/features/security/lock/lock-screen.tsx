@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { MyAvatar } from "#ui/avatars/avatar.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
@@ -11,8 +11,7 @@ import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { PinQuestion } from "../pin/pin-question.tsx";
 import styles from "./lock-screen.module.css";
-
-const staysClosed = "Couldn’t reopen your encrypted store. Try again.";
+import { type BioUnlock, staysClosed, useBioUnlock } from "./use-bio-unlock.ts";
 
 /** Stands before everything else until the user has shown who they are. */
 export function LockScreen() {
@@ -21,6 +20,20 @@ export function LockScreen() {
     hasPin: appLock.hasAppPin,
   }));
   const [way, setWay] = useState<"pin" | "phrase" | "forgotPin">("pin");
+  const [error, setError] = useState<string>();
+  const bio = useBioUnlock({ tell: setError, askWords: () => setWay("forgotPin") });
+
+  function turnTo(next: "pin" | "phrase"): void {
+    setWay(next);
+    setError(undefined);
+  }
+
+  function leavePhrase(): void {
+    turnTo("pin");
+    if (!hasPin) bio.unlock();
+  }
+
+  const onPad = way === "pin" && hasPin;
   return (
     <main className={styles.screen}>
       <VelmuraLogo size={72} />
@@ -34,57 +47,105 @@ export function LockScreen() {
         <Icon name="lock" size={15} />
         <Text>Velmura is locked</Text>
       </div>
-      {way !== "pin" && (
-        <PhraseUnlock forgotPin={way === "forgotPin"} askPin={hasPin ? () => setWay("pin") : undefined} />
+      {error !== undefined && !onPad && (
+        <Text as="p" role="alert" className={styles.error}>
+          {error}
+        </Text>
       )}
-      {way === "pin" && hasPin && <PinUnlock askWords={setWay} />}
-      {way === "pin" && !hasPin && (
-        <GradientOutlineButton label="Use recovery phrase" icon="key" onTap={() => setWay("phrase")} />
+      {onPad && <PinUnlock {...{ bio, error, setError }} askWords={() => turnTo("phrase")} />}
+      {way === "pin" && !hasPin && <BioOnlyUnlock bio={bio} askWords={() => turnTo("phrase")} />}
+      {way !== "pin" && (
+        <PhraseUnlock forgotPin={way === "forgotPin"} setError={setError}>
+          {(hasPin || bio.offer === "offered") && (
+            <TextButton
+              label={hasPin ? "Use Velmura PIN instead" : "Use biometrics instead"}
+              onPressed={leavePhrase}
+            />
+          )}
+        </PhraseUnlock>
       )}
     </main>
   );
 }
 
-function PinUnlock({ askWords }: { askWords: (why: "phrase" | "forgotPin") => void }) {
+interface WayInProps {
+  bio: BioUnlock;
+  askWords: () => void;
+}
+
+interface PinUnlockProps extends WayInProps {
+  error: string | undefined;
+  setError: (error: string | undefined) => void;
+}
+
+function PinUnlock({ bio, askWords, error, setError }: PinUnlockProps) {
   const { appLock } = useAppState();
   const unlocking = useApp((app) => app.appLock.unlocking);
 
   async function submit(pin: string): Promise<Words | undefined> {
+    setError(undefined);
     const failures = appLock.pinFailures;
     if (await appLock.tryUnlockWithPin(pin)) return undefined;
     return appLock.pinFailures > failures ? "That PIN doesn’t match." : staysClosed;
   }
 
+  function hint(): string {
+    if (unlocking) return "Unlocking…";
+    if (bio.busy) return "Verifying…";
+    if (bio.offer === "weekly") return "Once a week, your PIN instead of your face, so you keep it";
+    return "Enter your Velmura PIN";
+  }
+
+  const bioKey = { icon: "fingerprint", label: "Face ID / fingerprint", onTap: bio.unlock } as const;
   return (
     <>
       <PinQuestion
         length={appLock.pinDigits}
         lockoutMs={() => appLock.pinLockoutRemainingMs}
-        hint="Enter your Velmura PIN"
+        hint={hint()}
         busyHint={unlocking ? "Unlocking…" : "Checking…"}
+        enabled={!bio.busy}
+        notice={error}
+        trailing={bio.offer === "offered" ? bioKey : undefined}
         onSubmit={submit}
       />
       <div className={styles.ways}>
-        <TextButton label="Forgot PIN?" onPressed={unlocking ? undefined : () => askWords("forgotPin")} />
-        <TextButton
-          label="Use recovery phrase"
-          onPressed={unlocking ? undefined : () => askWords("phrase")}
-        />
+        <TextButton label="Forgot PIN?" onPressed={unlocking || bio.busy ? undefined : bio.replacePin} />
+        <TextButton label="Use recovery phrase" onPressed={unlocking ? undefined : askWords} />
       </div>
     </>
+  );
+}
+
+/** For an account that has no PIN on this device. */
+function BioOnlyUnlock({ bio, askWords }: WayInProps) {
+  const doing = useApp(({ appLock }) => (appLock.unlocking ? "Unlocking…" : "Verifying…"));
+  return (
+    <div className={styles.phrase}>
+      {bio.offer === "offered" && (
+        <GradientButton
+          label={bio.busy ? doing : "Unlock"}
+          icon="fingerprint"
+          busy={bio.busy}
+          onTap={bio.unlock}
+        />
+      )}
+      <GradientOutlineButton label="Use recovery phrase" icon="key" onTap={askWords} />
+    </div>
   );
 }
 
 interface PhraseUnlockProps {
   /** They choose a new one as soon as they are in. */
   forgotPin: boolean;
-  askPin: (() => void) | undefined;
+  setError: (error: string | undefined) => void;
+  /** The way back to the other ways in. */
+  children: ReactNode;
 }
 
-function PhraseUnlock({ forgotPin, askPin }: PhraseUnlockProps) {
+function PhraseUnlock({ forgotPin, setError, children }: PhraseUnlockProps) {
   const { appLock, program } = useAppState();
   const [words, setWords] = useState("");
-  const [error, setError] = useState<string>();
 
   const unlock = useAction(async () => {
     if (await appLock.tryUnlockWithPhrase(words)) {
@@ -104,11 +165,6 @@ function PhraseUnlock({ forgotPin, askPin }: PhraseUnlockProps) {
 
   return (
     <div className={styles.phrase}>
-      {error !== undefined && (
-        <Text as="p" role="alert">
-          {error}
-        </Text>
-      )}
       <div className={styles.words}>
         <TextField
           name="Recovery phrase"
@@ -124,7 +180,7 @@ function PhraseUnlock({ forgotPin, askPin }: PhraseUnlockProps) {
         {words !== "" && <IconButton icon="backspace" label="Clear and start again" onClick={clear} />}
       </div>
       <GradientButton label="Unlock" icon="lockOpen" busy={unlock.busy} onTap={unlock.run} />
-      {askPin && <TextButton label="Use Velmura PIN instead" onPressed={askPin} />}
+      {children}
     </div>
   );
 }

@@ -1,6 +1,7 @@
 import { useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
+import { RelayException } from "#net/api/relay-errors.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { SecureBadge } from "#ui/brand/secure-badge.tsx";
 import { GradientButton } from "#ui/elements/buttons.tsx";
@@ -9,11 +10,14 @@ import { tr } from "#ui/language/tr.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useScreenHold } from "../capture/no-save-hold.tsx";
+import { cancelled } from "../recovery/passkey-recovery.ts";
+import { ShareRecoverScreen } from "../recovery/share-recover-screen.tsx";
 import { askCodeKey } from "../words/code-key-sheet.tsx";
 import { emptyBoxes, phraseIn, phraseLength, problemOf } from "../words/phrase-boxes.ts";
 import { askRecoveryCodeText } from "../words/recovery-code-text.tsx";
@@ -26,7 +30,7 @@ import styles from "./restore-screen.module.css";
 export function RestoreScreen({ close }: PageProps) {
   useScreenHold(true);
   const here = usePlace();
-  const { log, program } = here.app;
+  const { log, program, recovery } = here.app;
   const { clock, desk, jobs } = program.platform;
   const [boxes, setBoxes] = useState(emptyBoxes);
   const [problem, setProblem] = useState<string>();
@@ -67,6 +71,24 @@ export function RestoreScreen({ close }: PageProps) {
     );
   });
 
+  async function fromTrustedContacts(): Promise<void> {
+    const words = await openSettingsPage<object, string>(here, ShareRecoverScreen, {});
+    if (words) fields.current?.fill(words);
+  }
+
+  const fromPasskey = useAction(async () => {
+    if (restore.busy || openCode.busy) return;
+    setProblem(undefined);
+    try {
+      const words = await recovery.passkey.recoverWithPasskey();
+      fields.current?.fill(words);
+    } catch (error) {
+      if (!(error instanceof RelayException))
+        setProblem("The relay could not be reached. Try again when you are online.");
+      else if (error.message !== cancelled) setProblem(error.message);
+    }
+  });
+
   function clear(): void {
     change(emptyBoxes);
     fields.current?.focus(0);
@@ -83,6 +105,8 @@ export function RestoreScreen({ close }: PageProps) {
           <MiniAction icon="contentPaste" label="Paste" onTap={pasteAll.run} />
           <MiniAction icon="notes" label="Code as text" onTap={askCode} />
           <MiniAction icon="backspace" label="Clear" onTap={clear} />
+          <MiniAction icon="people" label="Trusted contacts" onTap={fromTrustedContacts} />
+          <MiniAction icon="fingerprint" label="Passkey" onTap={fromPasskey.run} />
         </div>
         <WordBoxes ref={fields} boxes={boxes} onChange={change} onEnter={restore.run} />
         {problem !== undefined && (
@@ -93,7 +117,7 @@ export function RestoreScreen({ close }: PageProps) {
         )}
         <GradientButton
           label={tr("restore_cta")}
-          busy={restore.busy || openCode.busy}
+          busy={restore.busy || openCode.busy || fromPasskey.busy}
           onTap={restore.run}
           testId="restore"
         />

@@ -53,7 +53,7 @@ test("an account that outlived its installation comes back with what is left of 
   const [phone] = await phones(1, { registered: true });
   const { relayAccountId, secureStore } = phone.app;
   const { files } = phone.platform;
-  expect(await phone.app.recovery.setBioRecovery(true)).toBeUndefined();
+  await secureStore.bioRecovery.save(true);
   await secureStore.appLock.save(true);
   await phone.app.close();
   for (const name of ["velmura_messages.db", "velmura.installed"])
@@ -62,8 +62,9 @@ test("an account that outlived its installation comes back with what is left of 
   const { appLock, connection, recovery, start } = phone.app;
   expect([start.reinstallRecovery, connection.channelJoined]).toEqual([true, false]);
   phone.relay.test.answer("/api/login/challenge", 404, { error: "not_registered" }, { times: 1 });
-  expect(await recovery.recoverOnThisDevice()).toBe("Nothing was found to bring back on this computer.");
-  expect(await recovery.recoverOnThisDevice()).toBeUndefined();
+  const comeBack = () => recovery.comingBack.recoverOnThisDevice(async () => true);
+  expect(await comeBack()).toBe("Nothing was found to bring back on this computer.");
+  expect(await comeBack()).toBeUndefined();
   // The relay wants to know first which device this is.
   await phone.clock.skip(seconds(5));
   expect([start.reinstallRecovery, appLock.locked, connection.channelJoined]).toEqual([false, false, true]);

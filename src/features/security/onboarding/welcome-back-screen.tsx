@@ -13,14 +13,15 @@ import styles from "./welcome-back-screen.module.css";
 /** For a new installation that found the account of the one before. */
 export function WelcomeBackScreen() {
   const here = usePlace();
-  const { accounts, handles, program, recovery, slot } = useAppState();
+  const { handles, program, recovery, slot } = useAppState();
+  const { comingBack } = recovery;
   const { word } = program.platform.device;
   const [error, setError] = useState<string>();
 
   const unlock = useAction(async () => {
     setError(undefined);
     const own = { slot, handle: handles.myHandle, at: 0 };
-    if (await accountSignIn.verify(here, own)) setError(await recovery.recoverOnThisDevice());
+    setError(await comingBack.recoverOnThisDevice(() => accountSignIn.verify(here, own)));
   });
 
   const startFresh = useAction(async () => {
@@ -32,7 +33,7 @@ export function WelcomeBackScreen() {
       cancelLabel: "Keep",
       danger: true,
     });
-    if (sure && !here.gone) await accounts.deleteIdentity();
+    if (sure && !here.gone) await comingBack.startFreshInstead();
   });
 
   const busy = unlock.busy || startFresh.busy;
@@ -41,7 +42,9 @@ export function WelcomeBackScreen() {
       <VelmuraLogo size={72} />
       <GradientText as="h1">Welcome back</GradientText>
       <Text as="p">
-        {`Your Velmura is still on this ${word}, and you allowed it to come back with Face ID. Your chats come back from a backup if you kept one.`}
+        {comingBack.hasVaultSeed
+          ? `Your Velmura was on this ${word} before, and you allowed it to come back with your fingerprint or face. Nothing about you was stored — only your recovery phrase, which the system’s key ring kept on this ${word} for you.`
+          : `Your Velmura is still on this ${word}, and you allowed it to come back with Face ID. Your chats come back from a backup if you kept one.`}
       </Text>
       <div className={styles.ways}>
         <GradientButton label="Unlock and come back" icon="fingerprint" busy={busy} onTap={unlock.run} />

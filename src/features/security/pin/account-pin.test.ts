@@ -97,12 +97,45 @@ test("a forgotten PIN is replaced after a week, and the day isn't missed", async
   expect(b.app.connection.relayErrorText).toBeUndefined();
   await b.restart();
   expect(b.app.accountPin.pinResetWaitUntil).toBe(b.clock.now() + week);
-  const asked = answer(b, "forgot", { pin: "123456" }, "forgot", { pin: third });
+  const { accountPin, connection } = b.app;
+  const choose = async () => ({ pin: third });
+  expect(await accountPin.completePinResetHere(choose)).toContain("Your PIN reset is under way.");
+  // On the day only the cover asks.
+  const asked = answer(b);
   await b.clock.jump(week);
-  expect(asked.map(({ kind }) => kind)).toEqual(["confirm", "choose", "confirm", "choose"]);
-  expect(asked[2]?.message).toBe("That PIN is too easy to guess. Choose another.");
-  expect(b.app.accountPin.pinResetWaitUntil).toBeUndefined();
+  await connection.connectChannel();
+  expect(await accountPin.completePinResetHere(choose)).toBeUndefined();
+  await b.clock.skip(seconds(5));
+  expect([asked, accountPin.waitsForReset, connection.channelJoined]).toEqual([[], false, true]);
   expect(b.app.relayAccountId).toBe(a.app.relayAccountId);
+});
+
+test("a reset that is due is finished by a device that never waited for it", async () => {
+  const a = await withPin();
+  const [b, c] = [await a.beside(), await a.beside()];
+  answer(b, "forgot");
+  await restore(b, a);
+  await b.clock.jump(week);
+  const asked = answer(c, "forgot", { pin: "123456" }, "forgot", { pin: third });
+  expect(await restore(c, a)).toBeUndefined();
+  expect(asked.map(({ kind }) => kind)).toEqual(["restore", "choose", "restore", "choose"]);
+  expect(asked[2]?.message).toBe("That PIN is too easy to guess. Choose another.");
+});
+
+test("a reset that is cancelled elsewhere ends the wait, and a relay that is away doesn't", async () => {
+  const a = await withPin();
+  const b = await a.beside();
+  answer(b, "forgot");
+  await restore(b, a);
+  expect(await a.app.securityAlerts.cancelPinReset()).toBeUndefined();
+  b.wire.cut();
+  await b.app.accountPin.refreshResetWait();
+  expect(b.app.accountPin.waitsForReset).toBe(true);
+  b.wire.mend();
+  const asked = answer(b);
+  await b.app.accountPin.refreshResetWait();
+  await b.clock.settle();
+  expect([b.app.accountPin.waitsForReset, asked]).toEqual([false, [{ kind: "confirm" }]]);
 });
 
 test("a device without the words signs in with its own key, and learns the account's PIN", async () => {

@@ -3,7 +3,6 @@ import { Rounds, Serial } from "#core/serial.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { pinVerifier } from "#crypto/identity/identity-codes.ts";
 import type { RelayLogin } from "#net/api/account-calls.ts";
-import type { Timer } from "#platform/clock.ts";
 import type { NumberedNotice } from "../alerts/security-alerts.ts";
 import {
   controlAccount,
@@ -21,6 +20,7 @@ import {
 } from "../sign-in/sign-in.ts";
 import type { PinAsker } from "./pin-ask.ts";
 import { confirmVelmuraPin, type PinRefusal, sendPendingPin, setVelmuraPin } from "./pin-change.ts";
+import { completePinResetHere, refreshResetWait } from "./pin-reset.ts";
 
 /**
  * The six digits that the relay asks for beside the words. It never gets them, only a verifier that is made from them
@@ -54,14 +54,13 @@ export class AccountPin extends Family {
   asking = false;
   #refreshWhy = "";
   readonly #refreshes = new Rounds(() => refreshAccountControl(this.app, this.#refreshWhy));
-  #resetTimer: Timer | undefined;
   /** Changes of the PIN run one at a time, or the relay might end up with an older PIN than this device. */
   readonly #changes = new Serial();
 
   override async load(): Promise<void> {
     const { secureStore } = this.app;
     this.pinMustChange = await secureStore.pinMustChange.read();
-    this.#setResetWait((await secureStore.pinResetDue.read()) || undefined);
+    this.pinResetWaitUntil = (await secureStore.pinResetDue.read()) || undefined;
   }
 
   override joined(): void {
@@ -146,14 +145,15 @@ export class AccountPin extends Family {
     return refusal;
   }
 
+  /** Also once it is due: then the cover asks for the new PIN, and a sign-in must not ask beside it. */
   get waitsForReset(): boolean {
-    return (this.pinResetWaitUntil ?? 0) > this.app.clock.now();
+    return this.pinResetWaitUntil !== undefined;
   }
 
   async waitForReset(until: number | undefined): Promise<void> {
     if (until === undefined) return;
     const { notices, secureStore } = this.app;
-    this.#setResetWait(until);
+    this.pinResetWaitUntil = until;
     await secureStore.pinResetDue.save(until);
     await notices.scheduled.scheduleSecurity(until);
     this.app.changed();
@@ -162,22 +162,25 @@ export class AccountPin extends Family {
   async clearResetWait(): Promise<void> {
     const { notices, secureStore } = this.app;
     const waited = this.pinResetWaitUntil !== undefined;
-    this.#setResetWait(undefined);
+    this.pinResetWaitUntil = undefined;
     await secureStore.pinResetDue.remove();
     if (waited) await notices.scheduled.cancelSecurity();
     this.app.changed();
   }
 
-  /** On the day on which the wait is over. Signing in then leads to the new PIN. */
-  endResetWait(): void {
-    const { connection, start } = this.app;
-    if (!start.isClosed) this.app.aside("connect_fail", connection.connectChannel());
+  /** Asks the relay whether the reset still stands, and tells the user when it doesn't. */
+  refreshResetWait(): Promise<void> {
+    return this.#changes.run(() => refreshResetWait(this.app));
   }
 
-  #setResetWait(until: number | undefined): void {
-    this.pinResetWaitUntil = until;
-    this.#resetTimer?.stop();
-    if (until && this.waitsForReset) this.#resetTimer = this.app.clock.at(until, () => this.endResetWait());
+  /** On the day on which the wait is over. Gives why it didn't work; nothing also when the user turned away. */
+  completePinResetHere(ask: PinAsker): Promise<string | undefined> {
+    return this.#changes.run(() => completePinResetHere(this.app, ask));
+  }
+
+  notePinRecovery(isSet: boolean): void {
+    this.pinRecoverySet = isSet;
+    this.app.changed();
   }
 
   /** Asks the relay what has happened to the account. A call while one is running asks again: its news may be newer. */
@@ -212,7 +215,7 @@ export class AccountPin extends Family {
     this.pinSettlesInSec = 0;
     this.pinMustChange = false;
     if (this.waitsForReset) void this.app.notices.scheduled.cancelSecurity();
-    this.#setResetWait(undefined);
+    this.pinResetWaitUntil = undefined;
     this.accountNotices = [];
   }
 

@@ -3,6 +3,7 @@ import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
+import { confirmByBiometrics } from "../lock/confirm-by-biometrics.ts";
 import { askWords } from "../words/ask-words.tsx";
 import { appPin } from "./app-pin.ts";
 import styles from "./app-pin-flows.module.css";
@@ -38,9 +39,12 @@ export async function runChangePinFlow(here: Place): Promise<boolean> {
 
 /** Asks for a proof that the account is the user's own. */
 export async function provePinOwner(here: Place): Promise<boolean> {
-  const { appLock } = here.app;
-  const way = await showVelmuraSheet<object, "pin" | "phrase">(here, Ways, {}, { title: "Confirm it’s you" });
+  const { appLock, biometrics } = here.app;
+  const ways = { hasPin: appLock.hasAppPin, hasBio: await biometrics.hasBiometrics() };
+  if (here.gone) return false;
+  const way = await showVelmuraSheet<WaysProps, Way>(here, Ways, ways, { title: "Confirm it’s you" });
   if (way === undefined || here.gone) return false;
+  if (way === "bio") return confirmByBiometrics(here);
   if (way === "phrase") return provePhrase(here);
   return showPinSheet(here, "Your Velmura PIN", {
     length: appLock.pinDigits,
@@ -62,10 +66,27 @@ async function provePhrase(here: Place): Promise<boolean> {
   return right;
 }
 
-function Ways({ close }: PageProps<"pin" | "phrase">) {
+type Way = "pin" | "bio" | "phrase";
+
+interface WaysProps {
+  hasPin: boolean;
+  hasBio: boolean;
+}
+
+function Ways({ hasPin, hasBio, close }: WaysProps & PageProps<Way>) {
   return (
     <div className={styles.ways}>
-      <PanelRow icon="pin" title="Velmura PIN" subtitle="The PIN you use now" onTap={() => close("pin")} />
+      {hasPin && (
+        <PanelRow icon="pin" title="Velmura PIN" subtitle="The PIN you use now" onTap={() => close("pin")} />
+      )}
+      {hasBio && (
+        <PanelRow
+          icon="fingerprint"
+          title="Face ID / fingerprint"
+          subtitle="The quickest way"
+          onTap={() => close("bio")}
+        />
+      )}
       <PanelRow
         icon="key"
         title="Recovery phrase"

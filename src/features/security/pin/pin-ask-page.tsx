@@ -52,9 +52,15 @@ export function PinAskPage({
   }
 
   async function forget(): Promise<void> {
-    if (await showVelmuraSheet<object, boolean>(here, ForgotPin, {}, { title: "Forgot your PIN?" })) {
-      close("forgot");
-    }
+    const passkeys = await here.app.recovery.passkey.supported();
+    const title = "Forgot your PIN?";
+    const way = await showVelmuraSheet<{ passkeys: boolean }, WayOut>(
+      here,
+      ForgotPin,
+      { passkeys },
+      { title },
+    );
+    if (way) close(way);
   }
 
   const hint = message === undefined && triesLeft > 0 ? `${triesLeft} tries left` : undefined;
@@ -88,8 +94,9 @@ const reasons = {
   choose: (word: string) => `Six digits of your own, not your ${word}’s passcode.`,
 };
 
-/** True when the user wants to wait for a new one. */
-function ForgotPin({ close }: PageProps<boolean>) {
+type WayOut = Extract<PinReply, string>;
+
+function ForgotPin({ passkeys, close }: { passkeys: boolean } & PageProps<WayOut>) {
   const { word } = useAppState().program.platform.device;
   return (
     <div className={styles.forgot}>
@@ -97,12 +104,20 @@ function ForgotPin({ close }: PageProps<boolean>) {
         Still signed in on another device? Open Velmura there with your face or fingerprint and tap Forgot
         PIN: you choose a new one at once.
       </Text>
+      {passkeys && (
+        <PanelRow
+          icon="fingerprint"
+          title="Use my passkey"
+          subtitle="Your face or fingerprint, then a new PIN at once. Nothing is lost."
+          onTap={() => close("passkey")}
+        />
+      )}
       <PanelRow
         icon="lockReset"
         title="Start a 7-day reset"
         subtitle={`Every device of yours is told and can cancel it. This ${word} asks for the new PIN on the day.`}
         danger
-        onTap={() => close(true)}
+        onTap={() => close("forgot")}
       />
     </div>
   );

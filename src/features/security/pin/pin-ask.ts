@@ -9,6 +9,6 @@ export interface PinAsk {
 }
 
 /** What they did about it. Nothing when they turned away. */
-export type PinReply = { pin: string } | "forgot" | undefined;
+export type PinReply = { pin: string } | "forgot" | "passkey" | undefined;
 
 export type PinAsker = (ask: PinAsk) => Promise<PinReply>;

@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState } from "react";
-import { Icon } from "#ui/elements/icon.tsx";
+import { Icon, type IconName } from "#ui/elements/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { TipButton } from "#ui/over/tip-button.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import styles from "./pin-entry.module.css";
 
-interface PinEntryProps {
+export interface PinEntryProps {
   /** How many digits the PIN has. */
   length?: number;
   onComplete: (pin: string) => void;
@@ -14,12 +14,14 @@ interface PinEntryProps {
   /** What was wrong with the last one. */
   error?: Words | undefined;
   hint?: Words | undefined;
+  /** A further key, left of the 0. */
+  trailing?: { icon: IconName; label: string; onTap: () => void } | undefined;
 }
 
 const digits = ["1", "2", "3", "4", "5", "6", "7", "8", "9"] as const;
 
 /** The pad on which every PIN is typed, with the pointer or the keyboard. A new `key` empties it. */
-export function PinEntry({ length = 6, onComplete, enabled = true, error, hint }: PinEntryProps) {
+export function PinEntry({ length = 6, onComplete, enabled = true, error, hint, trailing }: PinEntryProps) {
   const lang = useLang();
   const field = useRef<HTMLInputElement>(null);
   const [entered, setEntered] = useState("");
@@ -75,7 +77,13 @@ export function PinEntry({ length = 6, onComplete, enabled = true, error, hint }
       </div>
       <div className={styles.pad} inert={!enabled} data-pin-pad>
         {digits.map(key)}
-        <span />
+        {trailing ? (
+          <TipButton label={trailing.label} className={styles.key} onClick={trailing.onTap}>
+            <Icon name={trailing.icon} size={26} />
+          </TipButton>
+        ) : (
+          <span />
+        )}
         {key("0")}
         <TipButton label="Backspace" className={styles.key} onClick={() => press(entered.slice(0, -1))}>
           <Icon name="backspace" size={24} />

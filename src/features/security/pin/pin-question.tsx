@@ -3,10 +3,10 @@ import { logError } from "#platform/log-error.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { appPin } from "./app-pin.ts";
-import { PinEntry } from "./pin-entry.tsx";
+import { PinEntry, type PinEntryProps } from "./pin-entry.tsx";
 import { useLockout } from "./use-lockout.ts";
 
-export interface PinQuestionProps {
+export interface PinQuestionProps extends Pick<PinEntryProps, "enabled" | "trailing"> {
   /** Gives what is wrong with the PIN, and it is asked for again; or nothing when it is the right one. */
   onSubmit: (pin: string) => Promise<Words | undefined>;
   length?: number;
@@ -15,6 +15,8 @@ export interface PinQuestionProps {
   hint?: Words;
   /** While a PIN is being looked at. */
   busyHint?: Words;
+  /** What went wrong beside the pad. It stands until the next PIN is typed. */
+  notice?: Words | undefined;
 }
 
 /** Asks for a PIN until it is the right one. */
@@ -24,6 +26,9 @@ export function PinQuestion({
   lockoutMs = () => 0,
   hint,
   busyHint = hint,
+  enabled = true,
+  trailing,
+  notice,
 }: PinQuestionProps) {
   const { log } = useAppState();
   const [busy, setBusy] = useState(false);
@@ -52,8 +57,9 @@ export function PinQuestion({
       key={`${tries} ${locked}`}
       length={length}
       onComplete={submit}
-      enabled={!busy && !locked}
-      error={error}
+      enabled={enabled && !busy && !locked}
+      trailing={trailing}
+      error={enabled && !locked ? (notice ?? error) : undefined}
       hint={wait ?? (busy ? busyHint : hint)}
     />
   );

@@ -75,7 +75,7 @@ test("the gate doesn't keep a device that was signed out from signing in", async
 
   const isGated = () => layersOf(b.app).includes("pinSetUp");
   const gatedWhileAsked: boolean[] = [];
-  const replies: PinReply[] = [undefined, "forgot", { pin: second }];
+  const replies: PinReply[] = [undefined, "forgot"];
   accountPin.pinAsker = async () => {
     gatedWhileAsked.push(isGated());
     return replies.shift();
@@ -86,6 +86,9 @@ test("the gate doesn't keep a device that was signed out from signing in", async
   await accountPin.signInAgainWithPin();
   expect(isGated()).toBe(false);
   await b.clock.jump(hours(7 * 24));
+  expect(isGated()).toBe(false);
+  // The new PIN is the change that the gate would have asked for.
+  expect(await accountPin.completePinResetHere(async () => ({ pin: "161803" }))).toBeUndefined();
   await b.clock.skip(seconds(10));
-  expect([gatedWhileAsked, isGated()]).toEqual([[false, false, false], true]);
+  expect([gatedWhileAsked, isGated(), b.app.connection.channelJoined]).toEqual([[false, false], false, true]);
 });

@@ -13,6 +13,8 @@ import { whenSentence } from "#ui/language/time-labels.ts";
 
 export const noSession = "This device holds no account session, so the relay cannot be asked.";
 
+export const resetCancelled = "The PIN reset was cancelled from one of your devices.";
+
 export const unprovenDevice =
   "This device could not prove itself to the relay. Check your connection and try again.";
 
@@ -30,7 +32,7 @@ export function accountControlSentence(error: unknown): string | undefined {
     const wait = hours < 2 ? "an hour" : `${hours} hours`;
     return `This device joined your account less than 72 hours ago, so it cannot do that yet. Use another of your devices, or try here in ${wait}.`;
   }
-  if (error instanceof RelayPinNoReset) return "The PIN reset was cancelled from one of your devices.";
+  if (error instanceof RelayPinNoReset) return resetCancelled;
   if (error instanceof RelayPinResetNotDue) {
     return `Your PIN reset is under way. You can choose a new PIN ${whenSentence(error.resetDueAt)}.`;
   }

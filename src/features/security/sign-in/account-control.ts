@@ -19,6 +19,7 @@ export async function refreshAccountControl(app: AppState, why: string): Promise
     accountPin.oldBackupsAt = oldBackupsAt;
     const pending = await secureStore.pinPending.read();
     if (pending) app.aside("pending_pin_fail", accountPin.sendPendingPin(pending));
+    void app.recovery.passkey.sendPinRecovery();
     const knownHere = (await secureStore.pinVerifier.read()) !== undefined;
     accountPin.pinSetupDue = !(pinSet && knownHere && appLock.hasAppPin && appLock.pinDigits === 6);
     accountPin.accountNotices = notices.filter((notice): notice is NumberedNotice => notice.id !== undefined);

@@ -10,6 +10,7 @@ import { showVelmuraSheet } from "#ui/over/sheets.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { confirmByBiometrics } from "../lock/confirm-by-biometrics.ts";
 import { appPin } from "../pin/app-pin.ts";
 import { PinLimiter } from "../pin/pin-limiter.ts";
 import { showPinSheet } from "../pin/pin-sheet.tsx";
@@ -20,7 +21,7 @@ import styles from "./account-sign-in.module.css";
 
 export const accountSignIn = { verify };
 
-type Way = "pin" | "phrase" | "codeText" | "remove";
+type Way = "pin" | "biometric" | "phrase" | "codeText" | "remove";
 
 /**
  * Asks for a proof that an account on this computer is the user's own. True when they gave one. Nothing of it leaves
@@ -35,9 +36,15 @@ async function verify(
   await attempt(here, async () => {
     const title: Words = ["Sign in as {0}", accountLabel(entry)];
     const record = await here.app.program.secureStoreOf(entry.slot).appPin.read();
-    const ways = { hasPin: appPin.decodeRecord(record) !== undefined, removable: !!onRemove };
+    const ways = {
+      hasPin: appPin.decodeRecord(record) !== undefined,
+      hasBio: await here.app.biometrics.hasBiometrics(entry.slot),
+      removable: !!onRemove,
+    };
     const way = await showVelmuraSheet<WaysProps, Way>(here, Ways, ways, { title });
     if (way === "pin") proved = await withPin(here, entry);
+    if (way === "biometric")
+      proved = (await hasKeys(here, entry)) && (await confirmByBiometrics(here, entry.slot));
     if (way === "phrase") proved = await withPhrase(here, entry);
     if (way === "codeText") proved = await withCode(here, entry, await askRecoveryCodeText(here));
     if (way === "remove" && (await confirmsRemoval(here, entry))) await onRemove?.();
@@ -45,17 +52,22 @@ async function verify(
   return proved;
 }
 
+async function hasKeys(here: Place, { slot }: AccountEntry): Promise<boolean> {
+  const { program } = here.app;
+  const store = program.secureStoreOf(slot);
+  if ((await store.mnemonic.read()) ?? (await store.linkedSecrets.read())) return true;
+  const { word } = program.platform.device;
+  return refuse(
+    here,
+    `This account’s keys are no longer on this ${word} — use the 12 words or the recovery code.`,
+  );
+}
+
 async function withPin(here: Place, entry: AccountEntry): Promise<boolean> {
   const { clock, program } = here.app;
-  const { device, jobs } = program.platform;
+  const { jobs } = program.platform;
   const store = program.secureStoreOf(entry.slot);
-  const hasKeys = (await store.mnemonic.read()) ?? (await store.linkedSecrets.read());
-  if (!hasKeys) {
-    return refuse(
-      here,
-      `This account’s keys are no longer on this ${device.word} — use the 12 words or the recovery code.`,
-    );
-  }
+  if (!(await hasKeys(here, entry))) return false;
   const record = await store.appPin.read();
   const limiter = new PinLimiter(clock, await store.appPinFail.read());
   return showPinSheet(here, ["Velmura PIN for {0}", accountLabel(entry)], {
@@ -127,10 +139,11 @@ function confirmsRemoval(here: Place, entry: AccountEntry): Promise<boolean> {
 
 interface WaysProps {
   hasPin: boolean;
+  hasBio: boolean;
   removable: boolean;
 }
 
-function Ways({ hasPin, removable, close }: WaysProps & PageProps<Way>) {
+function Ways({ hasPin, hasBio, removable, close }: WaysProps & PageProps<Way>) {
   const { word } = useAppState().program.platform.device;
   return (
     <div className={styles.ways}>
@@ -140,6 +153,14 @@ function Ways({ hasPin, removable, close }: WaysProps & PageProps<Way>) {
           title="Velmura PIN"
           subtitle="The Velmura PIN of this account"
           onTap={() => close("pin")}
+        />
+      )}
+      {hasBio && (
+        <PanelRow
+          icon="fingerprint"
+          title="Face ID / fingerprint"
+          subtitle={`The quickest way back in on this ${word}`}
+          onTap={() => close("biometric")}
         />
       )}
       <PanelRow

@@ -4,6 +4,7 @@ import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { loginMessageV2, type PinAnswer, type RelayLogin } from "#net/api/account-calls.ts";
 import {
   RelayPinLocked,
+  RelayPinNoRecovery,
   RelayPinRequired,
   RelayPinResetStarted,
   RelayPinWrong,
@@ -12,6 +13,7 @@ import { RelayException, RelayIdentityRotated, RelayNotRegistered } from "#net/a
 import { publishedKeys } from "../onboarding/registration.ts";
 import { appPin } from "../pin/app-pin.ts";
 import type { PinAsk, PinAsker } from "../pin/pin-ask.ts";
+import { cancelled } from "../recovery/passkey-recovery.ts";
 import { accountControlSentence } from "./account-control-sentence.ts";
 
 /** With a recovery key, `pin` is the new PIN. Without a `pin`, the stored verifier is sent. */
@@ -85,6 +87,8 @@ export async function loginWithPin(
   }
 }
 
+const waysAroundPin = { forgot: chooseAfterReset, passkey: chooseWithPasskey };
+
 async function askUntilIn(
   app: AppState,
   identity: VelmuraIdentity,
@@ -96,9 +100,9 @@ async function askUntilIn(
     const reply = await pinAsker(ask);
     if (!reply) return undefined;
     const outcome =
-      reply === "forgot"
-        ? await chooseAfterReset(app, identity, pinAsker)
-        : await tryPin(app, identity, reply.pin);
+      typeof reply === "object"
+        ? await tryPin(app, identity, reply.pin)
+        : await waysAroundPin[reply](app, identity, pinAsker);
     if (!outcome || "token" in outcome) return outcome;
     ask = { kind, ...outcome };
   }
@@ -138,19 +142,68 @@ async function chooseAfterReset(
     }
   }
   const reply = await pinAsker({ kind: "choose" });
-  if (!reply || reply === "forgot") return undefined;
+  if (typeof reply !== "object") return undefined;
   const message = appPin.validate(reply.pin);
   if (message) return { message };
   try {
-    const pin = await accountPin.newVerifierFor(reply.pin);
-    const login = await loginExisting(app, identity, { pin, reset: "complete" });
-    await accountPin.keepHere(reply.pin);
+    const login = await loginWithNewPin(app, identity, reply.pin, { reset: "complete" });
     await accountPin.clearResetWait();
     return login;
   } catch (error) {
     if (error instanceof RelayException) return { message: accountControlSentence(error) ?? error.message };
     throw error;
   }
+}
+
+const passkeyNotSetUp =
+  "Your passkey was not set up to replace a forgotten PIN. Start a 7-day reset instead, or change the PIN on a device that is still signed in.";
+
+/** The passkey stands in for the forgotten PIN, and a new one is chosen at once. */
+async function chooseWithPasskey(
+  app: AppState,
+  identity: VelmuraIdentity,
+  pinAsker: PinAsker,
+): Promise<RelayLogin | Refused> {
+  if ((await pinStatus(app, identity))?.recoverySet === false) return { message: passkeyNotSetUp };
+  let recovery: string;
+  try {
+    recovery = await app.recovery.passkey.pinRecoveryFromPasskey();
+  } catch (error) {
+    if (!(error instanceof RelayException)) throw error;
+    return error.message === cancelled ? {} : { message: error.message };
+  }
+  const reply = await pinAsker({ kind: "choose" });
+  if (typeof reply !== "object") return {};
+  try {
+    const login = await loginWithNewPin(app, identity, reply.pin, { recovery });
+    app.log("security", "pin_recovered_passkey");
+    return login;
+  } catch (error) {
+    const message = accountControlSentence(error);
+    if (error instanceof RelayPinNoRecovery) return { message: passkeyNotSetUp };
+    if (error instanceof RelayPinLocked) return { message, lockedUntil: error.until };
+    if (!(error instanceof RelayPinWrong)) throw error;
+    return {
+      message: `That passkey is not the one for this account. ${message}`,
+      triesLeft: error.triesLeft,
+    };
+  }
+}
+
+/** Replaces a forgotten PIN, at the relay and for the lock here. */
+export async function loginWithNewPin(
+  app: AppState,
+  identity: VelmuraIdentity,
+  pin: string,
+  right: Omit<SignInWith, "pin">,
+): Promise<RelayLogin> {
+  const { accountPin, clock, secureStore } = app;
+  const login = await loginExisting(app, identity, { ...right, pin: await accountPin.newVerifierFor(pin) });
+  accountPin.pinSetAt = clock.now();
+  await accountPin.keepHere(pin);
+  accountPin.pinMustChange = false;
+  await secureStore.pinMustChange.remove();
+  return login;
 }
 
 /** Gets the account in, whatever the relay knows of it by now, and keeps what it is let in with. */

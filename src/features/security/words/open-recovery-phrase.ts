@@ -1,14 +1,31 @@
 import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
-import { withoutWords } from "./recovery.ts";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
+import { withoutWords } from "./without-words.ts";
 
 const RecoveryPhraseScreen = lazyView(() => import("./recovery-phrase-screen.tsx"), "RecoveryPhraseScreen");
+const RecoveryQrScreen = lazyView(() => import("../recovery/recovery-qr-screen.tsx"), "RecoveryQrScreen");
 
 /** Shows the words, where they are, until the user closes them. */
 export async function openRecoveryPhrase(here: Place): Promise<void> {
-  if (linkedWithoutWordsSaid(here)) return;
-  await here.app.pages.open(RecoveryPhraseScreen, {}, { layer: here.layer }).answer;
+  if (await mayTakeWords(here)) await openSettingsPage(here, RecoveryPhraseScreen, {});
+}
+
+/** A code with its key is as good as the words, so the same is asked first. */
+export async function openRecoveryCode(here: Place): Promise<void> {
+  if (await mayTakeWords(here)) await openSettingsPage(here, RecoveryQrScreen, {});
+}
+
+async function mayTakeWords(here: Place): Promise<boolean> {
+  if (linkedWithoutWordsSaid(here)) return false;
+  const { biometrics, program } = here.app;
+  if (!(await biometrics.hasBiometrics()) || (await biometrics.authenticate())) return !here.gone;
+  tellOutcome(
+    here,
+    `Your ${program.platform.device.word} did not confirm it is you — the words stay hidden.`,
+  );
+  return false;
 }
 
 /** Whether the user was told that this device can't do what needs the words. */

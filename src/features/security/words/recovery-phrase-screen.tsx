@@ -1,21 +1,24 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
-import { useAppState } from "#ui/app-scope.tsx";
-import { GradientButton } from "#ui/elements/buttons.tsx";
+import { GradientButton, GradientOutlineButton } from "#ui/elements/buttons.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { tr } from "#ui/language/tr.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useScreenHold } from "../capture/no-save-hold.tsx";
+import { RecoveryQrScreen } from "../recovery/recovery-qr-screen.tsx";
 import styles from "./recovery-phrase-screen.module.css";
 import { RecoveryWords } from "./recovery-words.tsx";
 
 export function RecoveryPhraseScreen({ close }: PageProps) {
   useScreenHold(true);
-  const { onboarding } = useAppState();
+  const here = usePlace();
+  const { onboarding } = here.app;
   const lang = useLang();
   const [revealed, setRevealed] = useState(false);
   const [saved, setSaved] = useState(false);
@@ -55,6 +58,11 @@ export function RecoveryPhraseScreen({ close }: PageProps) {
           busy={done.busy}
           onTap={saved ? done.run : undefined}
           testId="phrase-done"
+        />
+        <GradientOutlineButton
+          label="Also make a printable code"
+          icon="qrCode2"
+          onTap={() => openSettingsPage(here, RecoveryQrScreen, {})}
         />
       </div>
     </PageScaffold>

@@ -4,7 +4,7 @@ import { displayCode } from "#crypto/identity/velmura-code.ts";
 import { openDevices } from "#features/devices/screen/open-devices.ts";
 import { showVelmuraCodeSheet } from "#features/people/invites/velmura-code-sheet.tsx";
 import { runChangePinFlow, runSetPinFlow } from "#features/security/pin/app-pin-flows.tsx";
-import { openRecoveryPhrase } from "#features/security/words/open-recovery-phrase.ts";
+import { openRecoveryCode, openRecoveryPhrase } from "#features/security/words/open-recovery-phrase.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { tr } from "#ui/language/tr.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
@@ -66,6 +66,12 @@ export const accountPage: SettingsPage = {
       shown: ({ website }) => website.myVelmuraCode !== undefined,
       run: showVelmuraCodeSheet,
       testId: "account-velmura-code",
+    },
+    {
+      icon: "qrCode2",
+      title: "Recovery code",
+      subtitle: "A printable QR holding your recovery words, locked by a seven-word code key",
+      run: openRecoveryCode,
     },
     {
       icon: "phonelinkErase",

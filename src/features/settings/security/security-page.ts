@@ -6,6 +6,7 @@ import { openSettingsPage } from "#ui/over/sheets.tsx";
 import type { SettingsPage } from "../frame/rows.ts";
 import { showPqSheet } from "./post-quantum-sheet.tsx";
 import { protectionSummary } from "./protection-summary.ts";
+import { recoveryRows } from "./recovery-rows.ts";
 
 const DuressScreen = lazyView(() => import("#features/security/quiet/duress-screen.tsx"), "DuressScreen");
 
@@ -63,5 +64,7 @@ export const securityPage: SettingsPage = {
       run: (here) => openSettingsPage(here, DuressScreen, {}),
     },
     AppLockCard,
+    "gap",
+    ...recoveryRows,
   ],
 };

@@ -1,0 +1,42 @@
+import { expect, test } from "vitest";
+import { seconds } from "#test/clock.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+/** A further device that was linked, and was given the words. */
+async function linkedTo(holder: Phone): Promise<Phone> {
+  const linked = await holder.another();
+  await linked.app.secureStore.linkedDevice.save(true);
+  await linked.restart();
+  await linked.clock.skip(seconds(5));
+  return linked;
+}
+
+async function listAnew(holder: Phone, linked: Phone): Promise<void> {
+  for (const { app, clock } of [holder, linked]) {
+    await app.devices.refreshDevices();
+    await clock.skip(seconds(5));
+  }
+}
+
+test("a linked device gives up the words, and keeps its history and its place in the account", async () => {
+  const { a, b } = await friends();
+  const linked = await linkedTo(a);
+  await listAnew(a, linked);
+  await say(b, a, "before");
+  await linked.restart();
+  await linked.clock.skip(seconds(5));
+  const { devices, secureStore } = linked.app;
+  expect([devices.linkedWithoutWords, await secureStore.mnemonic.read()]).toEqual([true, undefined]);
+  await say(b, a, "after");
+  expect((await storedAt(linked, b)).map(({ text }) => text)).toEqual(["before", "after"]);
+  expect(a.app.devices.linkedWithoutWords).toBe(false);
+});
+
+test("the words stay while the certificate isn't that of a linked device", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.app.secureStore.shedStage.save(JSON.stringify({ s: "ready", at: 0 }));
+  await a.restart();
+  expect(a.log.join()).toContain('shed_skip  {"why":"cert"}');
+  expect(a.app.onboarding.recoveryPhrase).toHaveLength(12);
+});

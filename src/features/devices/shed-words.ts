@@ -1,0 +1,111 @@
+import type { AppState } from "#core/hall.ts";
+import { asText, readJsonObject } from "#core/json.ts";
+import { linkV3 } from "#crypto/devices/device-link.ts";
+import { wordShed } from "#crypto/devices/word-shed.ts";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { pqAuth } from "#crypto/identity/pq-auth.ts";
+import { forgetSeed } from "#crypto/identity/word-keys.ts";
+import { fromBase64, toBase64 } from "#crypto/primitives/encoding.ts";
+import { pqKat } from "#crypto/primitives/pq-self-test.ts";
+import { SeedVault } from "#features/security/recovery/seed-vault.ts";
+import { errorText } from "#platform/log-text.ts";
+import { readOwnCert } from "./own-cert.ts";
+import { signedLabel } from "./registration.ts";
+
+/**
+ * A linked device gives up its copy of the words once another device keeps them. At the stage "cert" it waits until the
+ * account's list names it as "linked"; at "ready" the next start drops the words. Called after each refresh of the list.
+ */
+export async function maybeShedWords(app: AppState): Promise<void> {
+  const { clock, devices, identity, log, quiet, secureStore } = app;
+  const { deviceId } = devices;
+  if (quiet.decoyActive || !identity?.isHolder || !deviceId) return;
+  try {
+    if (!(await secureStore.linkedDevice.read())) return;
+    const list = asText(devices.ownDeviceList?.msg);
+    const stage = await shedStageOf(app);
+    if (!stage) {
+      if (!devices.shedWords || !(await pqKat.run()).ok) return;
+      if (!wordShed.otherHolder(list, deviceId, devices.ownDevices, clock.now())) {
+        return log("device", "shed_wait", { why: "no_holder" });
+      }
+      await secureStore.shedStage.save(JSON.stringify({ s: "cert", at: clock.now() }));
+      log("device", "shed_cert");
+      // Not awaited: registering ends in a refresh, which would wait for the one that we are in.
+      app.aside("shed_fail", devices.registerAgain());
+    } else if (stage.s === "cert") {
+      const cert = (await readOwnCert(app))?.msg ?? "";
+      if (!linkedFields(cert) || !wordShed.listNames(list, deviceId, cert)) return;
+      await secureStore.shedStage.save(JSON.stringify({ ...stage, s: "ready" }));
+      log("device", "shed_ready");
+    }
+  } catch (error) {
+    log("device", "shed_fail", { e: errorText(error) });
+  }
+}
+
+/** At a start, before the identity is read. The words go only when all that replaces them is known to work. */
+export async function finishShedIfReady(app: AppState): Promise<void> {
+  const { log, program, secureStore } = app;
+  try {
+    if ((await shedStageOf(app))?.s !== "ready") return;
+    const words = await secureStore.mnemonic.read();
+    if (!words) return await secureStore.shedStage.remove();
+    if (!(await storeReplacement(app, words))) return;
+    await new SeedVault(program.platform).forget(words);
+    await secureStore.bioRecovery.save(false);
+    await secureStore.phrasePending.remove();
+    await secureStore.mnemonic.remove();
+    await secureStore.shedStage.remove();
+    forgetSeed();
+    log("device", "words_shed");
+  } catch (error) {
+    log("device", "shed_fail", { at: "finish", e: errorText(error) });
+  }
+}
+
+/** Stores the keys that a linked device has in place of the words. Gives whether they can be relied on. */
+async function storeReplacement(app: AppState, words: string): Promise<boolean> {
+  const { log, program, secureStore, storeBoot } = app;
+  const account = (await secureStore.accountId.read())?.toLowerCase();
+  const seed = await secureStore.deviceSeed.read();
+  const cert = await readOwnCert(app);
+  if (!account || !seed || !cert) return false;
+
+  const { did, dsk, dspk } = linkV3.offerFor(fromBase64(seed), "");
+  const [, owner, device, signingKey, , prekey] = linkedFields(cert.msg) ?? [];
+  if (owner !== account || device !== did || signingKey !== dsk || prekey !== dspk) return skip("cert");
+
+  const holder = VelmuraIdentity.fromMnemonic(words);
+  const record = signedLabel(holder, { did, dsk, dspk }, `${program.platform.device.name} (linked)`);
+  const pqPair = await pqAuth.keyPair(holder).catch(() => undefined);
+  const store = wordShed.linkedStore(account, holder, record, pqPair && toBase64(pqPair.pk));
+  const linked = linkV3.identityOf(store);
+  if (linked.isHolder || publicKeys(linked) !== publicKeys(holder)) return skip("identity");
+
+  const dbKey = await storeBoot.dbKeyFromWords(words);
+  await secureStore.dbKey.save(dbKey);
+  await secureStore.linkedSecrets.save(store);
+  const readBack =
+    (await secureStore.dbKey.read()) === dbKey && (await secureStore.linkedSecrets.read()) === store;
+  return readBack || skip("store_readback");
+
+  function skip(why: string): false {
+    log("device", "shed_skip", { why });
+    return false;
+  }
+}
+
+async function shedStageOf({ secureStore }: AppState): Promise<Record<string, unknown> | undefined> {
+  return readJsonObject((await secureStore.shedStage.read()) ?? "");
+}
+
+/** The fields of a certificate, if it is that of a linked device. */
+function linkedFields(cert: string): string[] | undefined {
+  const fields = cert.split("|");
+  return fields.length === 11 && fields[7] === "linked" ? fields : undefined;
+}
+
+function publicKeys(identity: VelmuraIdentity): string {
+  return [identity.identityPub, identity.signingPub, identity.signedPreKeyPub()].map(toBase64).join();
+}

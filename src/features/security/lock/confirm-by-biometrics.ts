@@ -1,0 +1,10 @@
+import type { Place } from "#ui/over/place.ts";
+import { tellOutcome } from "#ui/over/snacks.ts";
+import { bioMismatch } from "./biometric-auth.ts";
+
+/** Asks for the face or finger of an account's owner, and says so when it isn't theirs. */
+export async function confirmByBiometrics(here: Place, slot?: string): Promise<boolean> {
+  const confirmed = await here.app.biometrics.authenticate(slot);
+  if (!confirmed) tellOutcome(here, bioMismatch);
+  return confirmed;
+}

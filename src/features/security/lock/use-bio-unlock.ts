@@ -1,0 +1,78 @@
+import { useEffect, useEffectEvent, useState } from "react";
+import type { AppState } from "#core/hall.ts";
+import { useAppState } from "#ui/app-scope.tsx";
+import { useAction } from "#ui/use-action.ts";
+
+export const staysClosed = "Couldn’t reopen your encrypted store. Try again.";
+
+/** "weekly": there are biometrics, but this time the PIN is asked for, so that it isn't forgotten. */
+type Offer = "none" | "offered" | "weekly";
+
+export interface BioUnlock {
+  readonly offer: Offer;
+  readonly busy: boolean;
+  unlock(): void;
+  /** Lets in somebody who has forgotten the PIN; they choose a new one next. */
+  replacePin(): void;
+}
+
+interface Outcomes {
+  tell(error: string | undefined): void;
+  /** The PIN is forgotten, and only the words are left. */
+  askWords(): void;
+}
+
+/** The lock's way in by face or finger. It prompts by itself, once, when the lock is shown. */
+export function useBioUnlock({ tell, askWords }: Outcomes): BioUnlock {
+  const app = useAppState();
+  const { appLock, biometrics } = app;
+  const [offer, setOffer] = useState<Offer>("none");
+
+  const prompt = useAction(async (forgotPin: boolean) => {
+    tell(undefined);
+    if (forgotPin && !(await biometrics.hasBiometrics())) return askWords();
+    if (await biometrics.authenticate()) {
+      if (!(await appLock.unlockByBiometrics())) tell(staysClosed);
+      else if (forgotPin) appLock.requirePinChange();
+    } else if (forgotPin) {
+      askWords();
+      tell("Face ID / fingerprint did not match. Use your 12 words instead.");
+    } else if (appLock.hasAppPin) tell("Couldn’t verify. Enter your Velmura PIN instead.");
+    else tell("Couldn’t verify. Try again, or use your recovery phrase.");
+  });
+
+  const promptAtOnce = useEffectEvent(() => prompt.run(false));
+  useEffect(() => {
+    const left = new AbortController();
+    async function begin(): Promise<void> {
+      const found = await offerOf(app);
+      setOffer(found);
+      if (found === "offered" && (await userIsThere(app, left.signal))) await promptAtOnce();
+    }
+    app.aside("bio_offer_fail", begin());
+    return () => left.abort();
+  }, [app]);
+
+  return { offer, busy: prompt.busy, unlock: () => prompt.run(false), replacePin: () => prompt.run(true) };
+}
+
+async function offerOf({ appLock, biometrics }: AppState): Promise<Offer> {
+  if (!(await biometrics.hasBiometrics())) return "none";
+  return appLock.hasAppPin && (await appLock.pinDueThisWeek()) ? "weekly" : "offered";
+}
+
+/** A browser refuses to prompt while the computer is locked or the window has no focus. */
+async function userIsThere({ calls, log, program }: AppState, left: AbortSignal): Promise<boolean> {
+  const { front } = program.platform;
+  if (calls.keyguard.phoneLocked) {
+    log("security", "bio_deferred", { why: "phone_locked" });
+    await calls.keyguard.unlockPhone(left);
+  }
+  if (!front.inFront && !left.aborted) {
+    await new Promise<void>((resume) => {
+      const unfollow = front.follow(() => front.inFront && resume());
+      left.addEventListener("abort", unfollow);
+    });
+  }
+  return !left.aborted;
+}

@@ -1,0 +1,55 @@
+import { expect, test } from "vitest";
+import { seconds } from "#test/clock.ts";
+import { Credentials } from "#test/credentials.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+const noOtherProof = async () => false;
+
+async function inVault(): Promise<[Phone, Credentials]> {
+  const user = new Credentials();
+  const [phone] = await phones(1, { registered: true, parts: user.parts });
+  expect(await phone.app.recovery.comingBack.setBioRecovery(true)).toBeUndefined();
+  return [phone, user];
+}
+
+test("a new installation gets the account from the vault, for its owner only, also at a second start", async () => {
+  const [a, user] = await inVault();
+  const b = await a.beside();
+  await b.restart();
+  const { connection, recovery, start } = b.app;
+  user.refuses = true;
+  expect(await recovery.comingBack.recoverOnThisDevice(noOtherProof)).toContain("did not match");
+  expect([start.reinstallRecovery, b.app.identity]).toEqual([true, undefined]);
+  user.refuses = false;
+  expect(await recovery.comingBack.recoverOnThisDevice(noOtherProof)).toBeUndefined();
+  await b.clock.skip(seconds(5));
+  expect([b.app.relayAccountId, connection.channelJoined, start.isClosed]).toEqual([
+    a.app.relayAccountId,
+    true,
+    false,
+  ]);
+});
+
+test("a wipe empties the vault of its own words only, and starting fresh empties it too", async () => {
+  const [a, user] = await inVault();
+  const seed = user.inVault;
+  const b = await a.beside();
+  await b.app.recovery.comingBack.startFreshInstead();
+  expect([user.inVault, b.app.start.reinstallRecovery]).toEqual([undefined, false]);
+
+  await b.register();
+  user.inVault = seed;
+  await b.app.accounts.deleteIdentity();
+  expect(user.inVault).toBe(seed);
+  await a.app.accounts.deleteIdentity();
+  expect(user.inVault).toBeUndefined();
+});
+
+test("without a key ring it says so, and stays off", async () => {
+  const [{ app }] = await phones(1, {
+    registered: true,
+    parts: { biometrics: new Credentials().parts.biometrics },
+  });
+  expect(await app.recovery.comingBack.setBioRecovery(true)).toContain("would not keep the seed");
+  expect(app.recovery.comingBack.bioRecovery).toBe(false);
+});

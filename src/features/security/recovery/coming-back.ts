@@ -1,0 +1,95 @@
+import { Family } from "#core/family.ts";
+import { bioMismatch } from "../lock/biometric-auth.ts";
+import { resetPending, unknownIdentity } from "../onboarding/restore.ts";
+import { whyNoWords } from "../words/without-words.ts";
+import { SeedVault, type VaultSeed } from "./seed-vault.ts";
+
+/** Lets an account come back after Velmura was installed anew, by face or finger in place of the words. */
+export class ComingBack extends Family {
+  readonly #vault = new SeedVault(this.app.program.platform);
+  #isOn = false;
+  #seed: VaultSeed | undefined;
+
+  override async load(): Promise<void> {
+    this.#isOn = await this.app.secureStore.bioRecovery.read();
+  }
+
+  get bioRecovery(): boolean {
+    return this.#isOn;
+  }
+
+  /** This installation has no keys of its own, and the vault has those of the one before. */
+  get hasVaultSeed(): boolean {
+    return this.#seed !== undefined;
+  }
+
+  async lookIntoVault(): Promise<boolean> {
+    this.#seed = await this.#vault.peek();
+    return this.hasVaultSeed;
+  }
+
+  /** Gives why it can't be turned on. */
+  async setBioRecovery(on: boolean): Promise<string | undefined> {
+    const refusal = on ? await this.#fillVault() : undefined;
+    if (refusal) return refusal;
+    if (!on) await this.#vault.clear();
+    await this.#keep(on);
+    this.app.log("security", "bio_recovery", { on });
+    return undefined;
+  }
+
+  async #fillVault(): Promise<string | undefined> {
+    const { biometrics, program, secureStore } = this.app;
+    const { word } = program.platform.device;
+    if (!(await biometrics.isAvailable())) {
+      return `Set up a fingerprint, face recognition or a screen-lock PIN on this ${word} first.`;
+    }
+    const words = await secureStore.mnemonic.read();
+    if (!words) return whyNoWords(this.app);
+    const bioKey = await biometrics.provenKey();
+    if (!bioKey) return "Face ID / fingerprint / PIN did not match.";
+    if (await this.#vault.put({ words, bioKey })) return undefined;
+    return `The system’s key ring would not keep the seed on this ${word}. Check that there is one and that it is unlocked, then try again.`;
+  }
+
+  /**
+   * Restores the account of an earlier installation from the words left on this computer. `proveOtherwise` is asked
+   * where the vault no longer says how to check the user. Gives why it didn't work.
+   */
+  async recoverOnThisDevice(proveOtherwise: () => Promise<boolean>): Promise<string | undefined> {
+    const { biometrics, log, onboarding, program, recovery, secureStore, start } = this.app;
+    const nothingFound = `Nothing was found to bring back on this ${program.platform.device.word}.`;
+    const seed = this.#seed ?? (await this.#vault.peek());
+    const words = this.#seed?.words ?? (await secureStore.mnemonic.read());
+    if (!words) return nothingFound;
+    if (seed?.words === words) {
+      if (!(await biometrics.verify(seed.bioKey))) return bioMismatch;
+    } else if (!(await proveOtherwise())) return undefined;
+
+    const problem = await recovery.restoreFromPhrase(words);
+    if (problem === unknownIdentity) return nothingFound;
+    if (problem !== undefined && problem !== resetPending) return problem;
+    log("lifecycle", "reinstall_recovered", { vault: this.hasVaultSeed });
+    this.#seed = undefined;
+    await this.#keep(true);
+    onboarding.completeOnboarding();
+    await start.leaveWelcomeBack();
+    return undefined;
+  }
+
+  /** For somebody who doesn't want the account that was here. */
+  async startFreshInstead(): Promise<void> {
+    const { accounts, secureStore, start } = this.app;
+    await this.#vault.clear();
+    this.#seed = undefined;
+    // A return that failed half-way has stored the words too.
+    if (await secureStore.mnemonic.read()) await accounts.deleteIdentity();
+    else await start.leaveWelcomeBack();
+  }
+
+  async #keep(on: boolean): Promise<void> {
+    await this.app.secureStore.bioRecovery.save(on);
+    this.#isOn = on;
+    this.app.changed();
+  }
+}

@@ -1,0 +1,89 @@
+import { entropyToMnemonic, mnemonicToEntropy } from "@scure/bip39";
+import { wordlist } from "@scure/bip39/wordlists/english.js";
+import * as v from "valibot";
+import { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { toBase64, unb64u } from "#crypto/primitives/encoding.ts";
+import { shamir } from "#crypto/primitives/shamir.ts";
+
+const magic = "VLMS1.";
+
+const count = v.pipe(v.number(), v.safeInteger());
+
+/** A piece as it travels and is kept. Real ones are far below the limits. */
+export const shareFields = v.object({
+  /** The short fingerprint of the account whose key it is a piece of. */
+  fp: v.pipe(v.string(), v.maxLength(64)),
+  /** Any `t` of the `n` pieces give the words back; this is number `i`. */
+  t: count,
+  n: count,
+  i: count,
+  /** The Shamir share, in URL-safe base64 with padding. */
+  d: v.pipe(
+    v.string(),
+    v.maxLength(128),
+    v.check((text) => bytesOf(text) !== undefined),
+  ),
+});
+
+export type RecoveryShare = Readonly<v.InferOutput<typeof shareFields>>;
+
+/** Two of three people, and three of four or five. */
+export function thresholdFor(holders: number): number {
+  return holders <= 3 ? 2 : 3;
+}
+
+export function shareFp({ fingerprint }: VelmuraIdentity): string {
+  return fingerprint.replace("velmura:", "").replace("…", "");
+}
+
+/** Fails when these are no recovery words. */
+export function sharesOf(words: string, n: number, t: number): RecoveryShare[] {
+  const secret = mnemonicToEntropy(words, wordlist);
+  const fp = shareFp(VelmuraIdentity.fromMnemonic(words));
+  return shamir.split(secret, n, t).map((share, index) => {
+    const d = toBase64(share).replaceAll("+", "-").replaceAll("/", "_");
+    return { fp, t, n, i: index + 1, d };
+  });
+}
+
+/** Nothing unless enough pieces of the first one's key give the very words that they were made from. */
+export function mnemonicFromShares(pieces: readonly RecoveryShare[]): string | undefined {
+  const [first] = pieces;
+  if (!first) return undefined;
+  const usable = pieces
+    .filter(({ fp }) => fp === first.fp)
+    .filter(({ i }, place, all) => all.findIndex((other) => other.i === i) === place);
+  if (usable.length < first.t) return undefined;
+  try {
+    const words = entropyToMnemonic(
+      shamir.combine(usable.slice(0, first.t).map(({ d }) => unb64u(d))),
+      wordlist,
+    );
+    // Any 16 bytes are valid words, so pieces of two different sets would give a stranger's.
+    return shareFp(VelmuraIdentity.fromMnemonic(words)) === first.fp ? words : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function encodeShare({ fp, t, n, i, d }: RecoveryShare): string {
+  return magic + [fp, t, n, i, d].join(".");
+}
+
+export function decodeShare(text: string): RecoveryShare | undefined {
+  const found = /^VLMS1\.([^.]*)\.(\d+)\.(\d+)\.(\d+)\.([^.]+)$/.exec(text.trim());
+  if (!found) return undefined;
+  const [, fp = "", t, n, i, d = ""] = found;
+  const piece = { fp, t: Number(t), n: Number(n), i: Number(i), d };
+  const bytes = bytesOf(d);
+  const isSound = bytes && bytes.length >= 2 && bytes[0] === piece.i && piece.t >= 2 && piece.n >= piece.t;
+  return isSound ? piece : undefined;
+}
+
+function bytesOf(text: string): Uint8Array | undefined {
+  try {
+    return unb64u(text);
+  } catch {
+    return undefined;
+  }
+}

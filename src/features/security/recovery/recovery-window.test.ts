@@ -1,0 +1,83 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { argon2id } from "#crypto/identity/pin-stretch.ts";
+import { recoveryQr } from "#crypto/identity/recovery-qr.ts";
+import { atHome, inWindow } from "#test/at-home.ts";
+import { addAuthenticator } from "#test/credentials.ts";
+import { goToSettings, settingsRow } from "#test/in-settings.ts";
+import { readQr } from "#test/qr.ts";
+import { gone, launched } from "#test/window.ts";
+
+async function typePin(page: Page, pin: string): Promise<void> {
+  await page.getByTestId("pin-field").and(page.locator(":focus")).waitFor();
+  await page.keyboard.type(pin);
+}
+
+function button(page: Page, name: string) {
+  return page.getByRole("button", { name, exact: true });
+}
+
+test("a browser's passkey brings the words back and replaces the PIN, and so does a code's picture with its key", {
+  timeout: 180_000,
+}, async () => {
+  const { page } = await atHome();
+  await addAuthenticator(page);
+  const [account, words] = await inWindow(page, async ({ accountPin, onboarding, relayAccountId }) => {
+    await accountPin.setVelmuraPin("314159");
+    return [relayAccountId, onboarding.recoveryPhrase.join(" ")];
+  });
+  await goToSettings(page, "Security", "Come back with a passkey");
+  await page.getByText("Any phone with this passkey can bring you back").waitFor();
+  await page.keyboard.press("Escape");
+  await settingsRow(page, "Account").click();
+  await settingsRow(page, "Recovery code").click();
+  await button(page, "Create my recovery code").click();
+  await page.getByRole("button", { name: "Tap to reveal" }).click();
+  await page.getByTestId("recovery-word-6").waitFor();
+  const key = await page.getByTestId("recovery-words").locator("strong").allInnerTexts();
+  const code = await readQr(page, await page.getByTestId("recovery-code").screenshot());
+  expect(await recoveryQr.open(code, key.join(" "), { argon2id: async (job) => argon2id(job) })).toBe(words);
+
+  await inWindow(page, ({ accounts }) => void accounts.deleteIdentity());
+  await button(page, "I already use Velmura").click();
+  await page.getByRole("button", { name: "Restore my account" }).click();
+  await button(page, "Passkey").click();
+  await page.getByText("12 of 12 words").waitFor();
+  await page.getByTestId("restore").click();
+  await button(page, "Forgot PIN?").click();
+  await page.getByRole("button", { name: "Use my passkey" }).click();
+  await page.getByRole("heading", { name: "Choose a new Velmura PIN" }).waitFor();
+  await gone(page.getByRole("heading", { name: "Enter your Velmura PIN" }));
+  await typePin(page, "271828");
+  await page.getByRole("heading", { name: "Enter it again" }).waitFor();
+  await typePin(page, "271828");
+  await expect
+    .poll(() => inWindow(page, (app) => app.onboarding.onboarded && app.relayAccountId))
+    .toBe(account);
+});
+
+test("the lock opens for the finger that was enrolled, and for no other signature", {
+  timeout: 120_000,
+}, async () => {
+  const { page } = await atHome();
+  const finger = await addAuthenticator(page);
+  await inWindow(page, async ({ accountPin, appLock, biometrics }) => {
+    await accountPin.setVelmuraPin("314159");
+    await appLock.setAppLockEnabled(true);
+    await biometrics.setOn(true);
+  });
+  const isForged = await inWindow(page, async ({ biometrics, program, secureStore }) => {
+    const [ownId] = (await secureStore.bioKey.read())?.split(".") ?? [];
+    const [, ...otherKey] = (await program.platform.biometrics.enrol()).split(".");
+    return biometrics.verify([ownId, ...otherKey].join("."));
+  });
+  expect(isForged).toBe(false);
+
+  await finger.passes(false);
+  await page.reload();
+  await launched(page);
+  await page.getByText("Couldn’t verify. Enter your Velmura PIN instead.").waitFor();
+  await finger.passes(true);
+  await button(page, "Face ID / fingerprint").click();
+  await page.getByTestId("home-screen").waitFor();
+});

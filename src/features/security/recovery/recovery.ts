@@ -1,0 +1,50 @@
+import { Door } from "#core/family.ts";
+import { type RestoreOptions, restoreFromPhrase } from "../onboarding/restore.ts";
+import { ComingBack } from "./coming-back.ts";
+import { PasskeyRecovery } from "./passkey-recovery.ts";
+import { Pieces } from "./pieces.ts";
+
+const day = 24 * 3_600_000;
+
+/** Ways back to an account. All of them end in its twelve words. */
+export class Recovery extends Door {
+  readonly comingBack = new ComingBack(this.app);
+  readonly passkey = new PasskeyRecovery(this.app);
+  readonly pieces = new Pieces(this.app);
+  #codeMadeAt: number | undefined;
+
+  override async load(): Promise<void> {
+    this.#codeMadeAt = await this.app.secureStore.recoveryCodeAt.read();
+  }
+
+  /** Undefined on success, else the reason for the user, or one of `resetPending` and `unknownIdentity`. */
+  restoreFromPhrase(typed: string, how?: RestoreOptions): Promise<string | undefined> {
+    return this.app.onboarding.turns.run(() => restoreFromPhrase(this.app, typed, how));
+  }
+
+  /** When the last printable code was made on this device. */
+  get recoveryCodeMadeAt(): number | undefined {
+    return this.#codeMadeAt;
+  }
+
+  async noteRecoveryCodeMade(): Promise<void> {
+    const { clock, log, secureStore } = this.app;
+    this.#codeMadeAt = clock.now();
+    await secureStore.recoveryCodeAt.save(this.#codeMadeAt);
+    log("security", "recovery_code_made");
+    this.app.changed();
+  }
+
+  /** Nobody has said yet that they wrote the words down. */
+  get phraseNeedsSaving(): boolean {
+    const { devices, onboarding } = this.app;
+    return onboarding.onboarded && onboarding.phrasePendingSince !== undefined && !devices.linkedWithoutWords;
+  }
+
+  /** For those who still haven't after a day. */
+  get showPhraseNudge(): boolean {
+    const { clock, onboarding } = this.app;
+    const { phraseNudgeDismissed, phrasePendingSince = 0 } = onboarding;
+    return this.phraseNeedsSaving && !phraseNudgeDismissed && clock.now() - phrasePendingSince > day;
+  }
+}

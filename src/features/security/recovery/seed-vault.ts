@@ -1,0 +1,43 @@
+import { asText, readJsonObject } from "#core/json.ts";
+import { isValidMnemonic } from "#crypto/identity/recovery-words.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Platform } from "#platform/platform.ts";
+
+/** A locked key ring may wait for its user for ever. */
+const patience = 4000;
+
+export interface VaultSeed {
+  readonly words: string;
+  /** What the face or finger is checked against. It lies beside the words, since a new installation has nothing else. */
+  readonly bioKey: string;
+}
+
+/** The words of at most one account, in the system's key ring. No operation fails. */
+export class SeedVault {
+  constructor(private readonly platform: Platform) {}
+
+  /** False when the system wouldn't keep it. */
+  async put(seed: VaultSeed): Promise<boolean> {
+    return (await this.#logged(this.platform.vault.put(JSON.stringify(seed)))) ?? false;
+  }
+
+  async peek(): Promise<VaultSeed | undefined> {
+    const { clock, vault } = this.platform;
+    const kept = readJsonObject((await this.#logged(clock.within(patience, () => vault.peek()))) ?? "");
+    const [words, bioKey] = [asText(kept?.words)?.trim(), asText(kept?.bioKey)];
+    return words && bioKey && isValidMnemonic(words) ? { words, bioKey } : undefined;
+  }
+
+  async clear(): Promise<void> {
+    await this.#logged(this.platform.vault.clear());
+  }
+
+  /** Leaves the words of another account alone. */
+  async forget(words: string | undefined): Promise<void> {
+    if (words && (await this.peek())?.words === words.trim()) await this.clear();
+  }
+
+  #logged<Answer>(work: Promise<Answer>): Promise<Answer | undefined> {
+    return work.catch((error) => void logError(this.platform.log, "seed_vault", error));
+  }
+}

@@ -1,0 +1,33 @@
+/**
+ * Passkeys with the PRF extension, which gives the same secret for the same salt. A prompt that the user closes fails
+ * with "aborted", and so does one that finds no passkey: a browser doesn't tell the two apart.
+ */
+export interface Passkeys {
+  supported(): Promise<boolean>;
+  create(salt: Uint8Array, userName: string): Promise<PasskeyResult>;
+  /** Any passkey of this application, unless `allow` names one. */
+  assertion(salt: Uint8Array, allow?: Uint8Array): Promise<PasskeyResult>;
+}
+
+export interface PasskeyResult {
+  readonly credId: Uint8Array;
+  /** Some providers give none, and some only on an assertion. */
+  readonly prf: Uint8Array | undefined;
+}
+
+/** The computer's own check of its user. The system decides whether that is a face, a finger or its passcode. */
+export interface Biometrics {
+  possible(): Promise<boolean>;
+  /** Checks the user, and gives the public key by which `verify` knows this computer's check again. */
+  enrol(): Promise<string>;
+  /** Checks the user. Fails with "aborted" when they close the prompt. */
+  verify(key: string): Promise<boolean>;
+}
+
+/** One text in the system's key ring, where it outlives Velmura's folder. */
+export interface Vault {
+  /** False where there is no key ring. */
+  put(text: string): Promise<boolean>;
+  peek(): Promise<string | undefined>;
+  clear(): Promise<void>;
+}
