@@ -44,6 +44,8 @@ test("bubbles show what may be seen, follow their messages, and stay in shape", 
   await bubbleOf("Mark").locator("b", { hasText: ":ann" }).waitFor();
   outgoing.armNoSave = true;
   friend.say("Not to be copied");
+  // A double click would forward the text in place of marking it.
+  await inWindow(page, ({ settings }) => settings.set("doubleTapAction", "off"));
   const marking = async (text: string) => {
     await bubbleOf(text)
       .locator("[data-selectable]")

@@ -2,7 +2,9 @@ import { readdir } from "node:fs/promises";
 import type { Page } from "playwright-core";
 import { expect, test, vi } from "vitest";
 import { undoLasts } from "#features/messaging/messages/messages.ts";
-import { holdTimers, inChat, inWindow } from "#test/at-home.ts";
+import { atHome, friendOf, holdTimers, inChat, inWindow } from "#test/at-home.ts";
+import { emptyFolder } from "#test/folder.ts";
+import { startRelay } from "#test/relay.ts";
 import { gone, launched } from "#test/window.ts";
 import { snackLasts } from "#ui/over/snacks.ts";
 
@@ -92,7 +94,12 @@ test("messages are reacted to, edited, and deleted in three ways", async () => {
 });
 
 test("a view-once text is gone from the disk before it shows, and evidence leaves no copy there", async () => {
-  const { friend, page } = await inChat();
+  const relay = await startRelay({ folder: await emptyFolder() });
+  // Without the board's key, the friend's messages come without a proof.
+  relay.test.answer("/api/board/abuse/key", 404);
+  const home = await atHome(undefined, relay);
+  const [{ page }, friend] = [home, await friendOf(home)];
+  await page.getByTestId(`chat-${friend.chatId}`).click();
   const { choose, press, row } = handsOn(page);
   const stored = () => inWindow(page, (app, id) => app.messageStore.loadAllMessages(id), friend.chatId);
 
