@@ -14,7 +14,7 @@ import { Person } from "./start.ts";
  * and once it is hidden, a key in a chat at most 1.1 times as slow as without any.
  */
 export async function benchData(relay: string, browser: Browser): Promise<void> {
-  const join = (messages: number) => Person.join(relay, browser, { messages, chats: 20 });
+  const join = (messages: number) => Person.join(relay, browser, { messages, chats: 1 });
   const people = [await join(200_000), await join(2000), await join(2000)] as const;
   const [many, few, none] = [await homeOf(people[0]), await homeOf(people[1]), await homeOf(people[2])];
   for (const page of [many, few]) await turnIntoPhotos(page);
