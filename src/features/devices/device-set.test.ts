@@ -26,30 +26,32 @@ test("only those who may write learn of the devices", async () => {
   expect(b.app.peerDevices.peerDevices.get(mine)).toHaveLength(2);
 
   await a.app.blocks.setBlocked(theirs, true);
+  const before = timesTold(a);
   await a.app.devices.revokeDevice(tablet.app.devices.deviceId ?? "");
   await a.clock.skip(seconds(10));
-  // The official account is still there.
-  expect(a.log.findLast((line) => line.includes("devlist_sent"))).toContain('{"n":1,"peers":1,');
+  expect([a.app.devices.ownDevices.length, timesTold(a)]).toEqual([1, before]);
 });
 
 test("friends hear of each change, also of one that came while there was no connection", async () => {
-  const [a] = await phones(1, { registered: true });
+  const [a, b] = await phones(2, { registered: true });
+  await write(a, b, "hello");
+  a.log.length = 0;
   const { devices, connection, relayAccountId = "" } = a.app;
   const told = () => a.log.flatMap((line) => /devlist_sent {2}\{"n":(\d+)/.exec(line)?.[1] ?? []).map(Number);
   connection.disconnect();
   const tablet = await a.another();
   await devices.refreshDevices();
-  expect([devices.ownDevices.length, told()]).toEqual([2, [1]]);
+  expect([devices.ownDevices.length, told()]).toEqual([2, []]);
   await connection.connectChannel();
   await a.clock.settle();
-  expect(told()).toEqual([1, 2]);
+  expect(told()).toEqual([2]);
 
   // The relay keeps one that was turned away until it has erased itself.
   a.relay.blocks.add(relayAccountId, tablet.app.devices.deviceId ?? "");
   await devices.refreshDevices();
   await a.clock.settle();
   expect(devices.ownDevices).toHaveLength(2);
-  expect([devices.siblingDevices(), told()]).toEqual([[], [1, 2, 1]]);
+  expect([devices.siblingDevices(), told()]).toEqual([[], [2, 1]]);
 });
 
 test("a peer's devices are answered with the own ones, at most once a minute, and taken as far as they are vouched for", async () => {
