@@ -14,6 +14,7 @@ import { benchChats } from "./chats.ts";
 import { benchConversation } from "./conversation.ts";
 import { benchData } from "./data.ts";
 import { benchDiagnostics } from "./diagnostics.ts";
+import { benchDiscovery } from "./discovery.ts";
 import { benchFilm } from "./film.ts";
 import { benchFirstLoad } from "./first-load.ts";
 import { benchForwarding } from "./forwarding.ts";
@@ -53,6 +54,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   incoming: ({ relay, browser, machine }) => benchIncoming(relay, browser, machine),
   burst: ({ relay }) => benchBurst(relay),
   forwarding: ({ relay }) => benchForwarding(relay),
+  discovery: benchDiscovery,
   proofs: benchProofs,
   report: benchReport,
   groups: ({ relay }) => benchGroups(relay),

@@ -3,9 +3,12 @@ import { join, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { relayPort } from "#build";
+import { asText, readJsonObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
+import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { dataHome } from "#platform/node/data-home.ts";
 import { printBoard } from "./board/print-board.ts";
+import type { NumberRule } from "./discovery/number-check.ts";
 import { Relay } from "./relay.ts";
 import type { TurnService } from "./turn/turn.ts";
 
@@ -20,6 +23,7 @@ const usage = `npm run relay -- [options]
                  send callers to this TURN server in place of the relay's own; see relay/turn/README.md
   --data DIR     keep everything in this folder
   --work BITS    let strangers prove so much work before they register or send
+  --verify FILE  have accounts in India prove a mobile number; see relay/discovery/README.md
   --name NAME    what the ticket screen calls this relay's support board
   --board        print the board's tickets, reviews and reports, and end. The relay may be running`;
 
@@ -32,6 +36,7 @@ const { values } = parseArgs({
     turn: { type: "string", multiple: true },
     "turn-secret": { type: "string" },
     work: { type: "string", default: "0" },
+    verify: { type: "string" },
     name: { type: "string", default: "local" },
     board: { type: "boolean", default: false },
     // Beside an application: takes over as soon as the relay that has the port ends.
@@ -59,7 +64,14 @@ async function run(): Promise<void> {
 async function start(): Promise<Relay> {
   const folder = resolve(values.data);
   const turn = { turnAddress: values["turn-address"], turnService: namedTurnService() };
-  const options = { port: Number(values.port), host: values.host, folder, boardName: values.name, ...turn };
+  const options = {
+    port: Number(values.port),
+    host: values.host,
+    folder,
+    boardName: values.name,
+    numberRule: namedNumberRule(),
+    ...turn,
+  };
   for (;;) {
     try {
       return await Relay.start({ ...options, limits: { workBits: Number(values.work) } });
@@ -72,6 +84,21 @@ async function start(): Promise<Relay> {
       else throw error;
     }
   }
+}
+
+function namedNumberRule(): NumberRule | undefined {
+  const file = values.verify;
+  if (!file) return undefined;
+  const written = readJsonObject(orNone(() => readFileSync(file, "utf8")) ?? "");
+  const [number = "", secret = "", escrowPub = "", kind] = [
+    written?.number,
+    written?.secret,
+    written?.escrowPub,
+    written?.kind,
+  ].map(asText);
+  if (/^\+?\d{3,15}$/.test(number) && secret && readBase64(escrowPub)?.length === 32)
+    return { number, secret, escrowPub, kind };
+  return giveUp(`${file} must have a "number", a "secret" and an "escrowPub" of 32 bytes.`);
 }
 
 /** The secret comes in a file, since everybody on a machine can read a program's arguments. */

@@ -22,6 +22,9 @@ import { DeviceLists } from "./devices/device-lists.ts";
 import { Devices } from "./devices/devices.ts";
 import { Linking } from "./devices/linking.ts";
 import { Push } from "./devices/push.ts";
+import { Beacons } from "./discovery/beacons.ts";
+import { BlindSigner } from "./discovery/blind-signer.ts";
+import { NumberCheck, type NumberRule } from "./discovery/number-check.ts";
 import { Corpus } from "./downloads/corpus.ts";
 import { PublishedFiles } from "./downloads/published-files.ts";
 import { Envelopes } from "./queues/envelopes.ts";
@@ -50,6 +53,8 @@ export interface RelayOptions {
   turnService?: TurnService | undefined;
   /** What the ticket screen calls this relay's support board. */
   boardName?: string;
+  /** Without it no account has to prove a phone number. */
+  numberRule?: NumberRule | undefined;
   clock?: Clock;
   limits?: Partial<Limits>;
   /** Adds the switches by which tests stage faults. */
@@ -119,6 +124,9 @@ export class Relay extends RelayBase {
   readonly turn = new Turn(this);
   readonly envelopes = new Envelopes(this);
   readonly board = new Board(this, this.options.folder, this.options.boardName);
+  readonly blindSigner = new BlindSigner(this);
+  readonly beacons = new Beacons(this);
+  readonly numberCheck = new NumberCheck(this, this.options.numberRule);
   readonly corpus = new Corpus(join(this.options.folder, "corpus.json"));
   readonly published = new PublishedFiles(join(this.options.folder, "published"));
   /** Only there for tests. */
@@ -151,6 +159,9 @@ export class Relay extends RelayBase {
       this.turn.calls,
       this.blobs.calls,
       this.corpus.calls,
+      this.blindSigner.calls,
+      this.beacons.calls,
+      this.numberCheck.calls,
       this.board.calls,
     ]);
     server.on("request", (request, response) => door.answer(request, response));

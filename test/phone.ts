@@ -6,7 +6,7 @@ import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { openEventLog } from "#platform/node/event-log.ts";
 import { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Platform } from "#platform/platform.ts";
-import type { TestRelay } from "#relay/relay.ts";
+import type { RelayOptions, TestRelay } from "#relay/relay.ts";
 import { type EventLog, lineOf } from "#storage/event-log.ts";
 import { TestClock } from "./clock.ts";
 import { Disk } from "./disk.ts";
@@ -23,6 +23,7 @@ export interface PhoneOptions {
   parts?: Partial<Platform>;
   /** A user has accepted the terms, and the relay has their account. */
   registered?: boolean;
+  relay?: Pick<RelayOptions, "limits" | "numberRule">;
 }
 
 /** A whole application without a window, in a folder of its own. */
@@ -151,7 +152,7 @@ export async function phones(count: number, options: PhoneOptions = {}): Promise
   // Run first: the clock can't see its test vectors being imported, and would move on before the phone is ready.
   await pqKat.run();
   const clock = new TestClock();
-  const relay = await startRelay({ clock, folder: await emptyFolder() });
+  const relay = await startRelay({ clock, folder: await emptyFolder(), ...options.relay });
   return Promise.all(
     Array.from({ length: count }, async () => {
       const phone = await switchOn(relay, clock, options);

@@ -54,7 +54,7 @@ export class Accounts {
     },
 
     "GET /api/frontends": () => ({ frontends: [] }),
-    "GET /api/health": () => ({}),
+    "GET /api/health": () => ({ in_verify: this.relay.numberCheck.health }),
   };
 
   has(account: string): boolean {

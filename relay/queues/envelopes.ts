@@ -1,6 +1,6 @@
 import type { Relay } from "../relay.ts";
 import type { Fields } from "../server/calls.ts";
-import type { Given } from "../server/given.ts";
+import { Given } from "../server/given.ts";
 import { Refusal } from "../server/refusal.ts";
 import { day, iso } from "../server/times.ts";
 
@@ -51,6 +51,11 @@ export class Envelopes {
     const members = item.texts("to", limits.groupSize);
     rates.count(who, limits.envelopesPerMinute, members.length);
     this.#accept(item, members);
+  }
+
+  /** It wakes nobody: only its reader can tell whether it is welcome. */
+  acceptKnock(account: string, ciphertext: string): void {
+    this.#accept(new Given({ type: "knock", ciphertext }), [account]);
   }
 
   /** What waits for a device behind the last envelope that it was sent. */

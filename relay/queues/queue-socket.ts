@@ -84,6 +84,7 @@ export class QueueSocket extends FrameSocket {
     test?.refuseJoin();
     const [id, proof] = [given.maybeText("device_id"), given.maybeText("device_token")];
     this.device = devices.proven(tokens.again(this.caller), id, proof);
+    this.relay.numberCheck.refuseUnverified(this.account);
     this.#hide(given.maybeText("pres") === "private");
     this.#sent = 0;
     online.add(this);

@@ -31,8 +31,8 @@ export class SealedLane extends FrameSocket {
         envelopes.acceptForGroup(this.#name, given);
         return;
       case "sealed:knock":
-        // Nobody can be found by a number here yet.
-        throw new Refusal(404, "no_recipient");
+        this.relay.beacons.knock(given);
+        return;
       default:
         throw new Refusal(404, "unknown_event");
     }

@@ -71,9 +71,9 @@ export class Given {
     return this.has(name) ? this.object(name) : undefined;
   }
 
-  texts(name: string, most: number): string[] {
+  texts(name: string, most: number, longest = usualLength): string[] {
     const texts = this.#list(name, most);
-    if (!texts.every((one) => typeof one === "string" && one.length <= usualLength)) throw bad(name);
+    if (!texts.every((one) => typeof one === "string" && one.length <= longest)) throw bad(name);
     return texts as string[];
   }
 

@@ -24,6 +24,8 @@ export interface Limits {
   boardPostsPerMinute: number;
   /** Proof of work that strangers have to do, in zero bits. */
   workBits: number;
+  /** Blinded phone numbers, for each account and day. */
+  signaturesPerDay: number;
 }
 
 export const usualLimits: Limits = {
@@ -43,4 +45,5 @@ export const usualLimits: Limits = {
   turnAllocationsEach: 100,
   boardPostsPerMinute: 20,
   workBits: 0,
+  signaturesPerDay: 2000,
 };

@@ -269,5 +269,43 @@ CREATE TABLE web_sessions (
 CREATE INDEX web_sessions_of_account ON web_sessions (account);
 `;
 
+const discovery = `
+-- Keys that the relay has made for itself.
+CREATE TABLE lasting_values (name TEXT PRIMARY KEY, value TEXT NOT NULL) STRICT, WITHOUT ROWID;
+
+-- How many blinded phone numbers were signed for an account on its last day of asking.
+CREATE TABLE signing_budgets (
+  account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+  day INTEGER NOT NULL,
+  used INTEGER NOT NULL
+) STRICT, WITHOUT ROWID;
+
+-- The token is a digest of a number's signature, and the box opens only for those who know the number.
+CREATE TABLE beacons (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  slot INTEGER NOT NULL,
+  token TEXT NOT NULL,
+  box TEXT NOT NULL,
+  UNIQUE (account, slot)
+) STRICT;
+CREATE INDEX beacons_by_token ON beacons (token);
+
+CREATE TABLE verify_codes (
+  code TEXT PRIMARY KEY,
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  made_at INTEGER NOT NULL,
+  used INTEGER NOT NULL DEFAULT 0
+) STRICT, WITHOUT ROWID;
+CREATE INDEX verify_codes_of_account ON verify_codes (account);
+
+-- The number is sealed to the escrow key, whose private half the relay doesn't have.
+CREATE TABLE verified_numbers (
+  account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+  sealed TEXT NOT NULL,
+  paused INTEGER NOT NULL
+) STRICT, WITHOUT ROWID;
+`;
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
-export const steps: readonly string[] = [tables, codes, wakes, rings, hiding, lost, website];
+export const steps: readonly string[] = [tables, codes, wakes, rings, hiding, lost, website, discovery];

@@ -45,6 +45,7 @@ import { Contacts } from "#features/people/contacts/contacts.ts";
 import { ContactsFile } from "#features/people/contacts/contacts-file.ts";
 import { OfficialChat } from "#features/people/contacts/official-chat.ts";
 import { Requests } from "#features/people/contacts/requests.ts";
+import { Discovery } from "#features/people/discovery/discovery.ts";
 import { Handles } from "#features/people/handles/handles.ts";
 import { Invites } from "#features/people/invites/invites.ts";
 import { Avatars } from "#features/people/pictures/avatars.ts";
@@ -198,6 +199,7 @@ export class AppState extends AppStateBase {
   readonly selfSync = new SelfSync(this);
   readonly contacts = new Contacts(this);
   readonly contactsFile = new ContactsFile(this);
+  readonly discovery = new Discovery(this);
   readonly circles = new Circles(this);
   readonly requests = new Requests(this);
   readonly blocks = new Blocks(this);

@@ -3,7 +3,7 @@ import { accessSync, constants } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 import { Desktop } from "#platform/node/desktop.ts";
-import { pageAddress } from "#platform/page-address.ts";
+import { pageAddress, smsAddress } from "#platform/page-address.ts";
 import { PlatformError } from "#platform/platform.ts";
 
 const { env, platform } = process;
@@ -68,7 +68,7 @@ export function startChromium(chromium: string, profile: string, address: string
 
 /** Shows a page in whatever browser the user has. Fails where there is none. */
 export async function openTab(address: string): Promise<void> {
-  const page = pageAddress(address);
+  const page = pageAddress(address) ?? smsAddress(address);
   if (!page) throw new PlatformError("outside", "only pages are opened");
   if (!(await new Desktop(env).open(page)))
     throw new PlatformError("not-available", "no browser has taken the page");

@@ -36,6 +36,8 @@ export interface Platform {
   readonly cameras: Cameras;
   /** Only a window has one. */
   readonly safetyRunner?: SafetyRunner;
+  /** Only a device with SIM cards has it. */
+  readonly telephony?: Telephony;
   readonly microphone: Microphone;
   readonly rtc: Rtc;
   readonly speaker: Speaker;
@@ -570,6 +572,34 @@ export interface Videos {
   trim(address: string, range: VideoRange, signal?: AbortSignal): Promise<Uint8Array>;
   /** What a camera recorded, as an MP4 that every device plays: H.264 and AAC, with its length in front. */
   portable(recorded: Blob, audioBitRate: number, signal?: AbortSignal): Promise<Uint8Array>;
+}
+
+export interface Telephony {
+  /** Nothing when the device can't tell. */
+  simState(): Promise<SimState | undefined>;
+  /** Asks the user for leave where that is needed. */
+  readSims(): Promise<SimRead>;
+}
+
+export interface SimState {
+  readonly present: boolean;
+  /** The codes of its country and network, as digits. */
+  readonly operator: string;
+  /** In lower case. */
+  readonly country: string;
+}
+
+export interface SimRead {
+  readonly state: "denied" | "read";
+  /** One for each slot, the lowest first. */
+  readonly numbers: readonly SimNumber[];
+}
+
+export interface SimNumber {
+  readonly slot: number;
+  /** As the SIM reports it, if it does. */
+  readonly number: string | undefined;
+  readonly carrier: string;
 }
 
 /** A safety model is given pictures of so many pixels a side, in three colours. */

@@ -1,8 +1,7 @@
 import type { Secrets } from "#platform/platform.ts";
 import { globalKey } from "./key-scope.ts";
 
-type GlobalName =
-  "accounts" | "active_slot" | "signed_in" | "leaving" | "org_pending" | "ab_owner" | "fresh_start_notice";
+type GlobalName = "accounts" | "active_slot" | "signed_in" | "leaving" | "org_pending" | "fresh_start_notice";
 
 /** The few values that all accounts of this computer share. */
 export class GlobalStore {

@@ -161,7 +161,6 @@ export abstract class KeyCatalogue implements Texts {
   readonly protectDefault = this.value("velmura.protect_default", off, "same");
   readonly scheduledSends = this.value("velmura.scheduled_sends", objectList, "nothing");
   readonly outboxFails = this.value("velmura.outbox_fails", integerPairMap, "nothing");
-  readonly knocks = this.value("velmura.knocks", text, "nothing");
   readonly safetyMuted = this.value("velmura.safety_muted", words, "chosen");
   readonly galleryByHandle = this.value("velmura.gallery_by_handle", flagMap, "chosen");
   readonly contactRingtones = this.value("velmura.contact_ringtones", textMap, "chosen");
@@ -188,11 +187,10 @@ export abstract class KeyCatalogue implements Texts {
   // Discovery and address book
   readonly abOn = this.value("velmura.ab_on", undecided, "nothing");
   readonly abOffered = this.value("velmura.ab_offered", mark, "nothing");
-  readonly abLinks = this.value("velmura.ab_links", text, "nothing");
   readonly discAsked = this.value("velmura.disc_asked", mark, "nothing");
   readonly discNumber = this.value("velmura.disc_number", filledText, "nothing");
   readonly discMyTokens = this.value("velmura.disc_my_tokens", textList, "nothing");
-  readonly discTokens = this.value("velmura.disc_tokens", text, "nothing");
+  readonly hellosSaid = this.value("velmura.cap.discoveryContactsPerWeek", text, "nothing");
   readonly discKeyFp = this.value("velmura.disc_key_fp", filledText, "nothing");
   readonly discKnock = this.value("velmura.disc_knock", text, "nothing");
   readonly discBoxV = this.value("velmura.disc_box_v", integer, "nothing");
@@ -365,6 +363,10 @@ export abstract class KeyCatalogue implements Texts {
   /** By the phone number that each belongs to. */
   async readDiscMyTokensBySlot(): Promise<Pair> {
     return pairOf(readJsonList((await this.read(this.discMyTokens.name)) ?? "") ?? []);
+  }
+
+  saveDiscMyTokensBySlot([first, second]: Readonly<Pair>): Promise<void> {
+    return this.write(this.discMyTokens.name, JSON.stringify([first ?? null, second ?? null]));
   }
 
   readOrCreateStoreBKey(): Promise<string> {

@@ -14,6 +14,7 @@ const folders = [
   "recordings",
   "transcripts",
   "shared",
+  "contacts",
   "tmp",
   "backup",
 ] as const;

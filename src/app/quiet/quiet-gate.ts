@@ -26,6 +26,7 @@ const parts = {
   pictures: "same",
   videos: "same",
   safetyRunner: "same",
+  telephony: "same",
   microphone: "same",
   speaker: "same",
   cameras: "same",

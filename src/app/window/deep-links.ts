@@ -26,6 +26,8 @@ export class DeepLinks extends Family {
   async handleUri(link: string): Promise<void> {
     const { storeBoot } = this.app;
     if (shareLink.test(link)) return this.app.sharing.shareIn.pollShareIn();
+    const opening = /^velmura:\/\/open\/?\?(.*)/i.exec(link);
+    if (opening) return this.app.discovery.links.onOpen(new URLSearchParams(opening[1]));
     const invite = otherLinks.test(link) ? undefined : parseInvite(link);
     if (!invite) return;
     if (!storeBoot.storeSettled) {

@@ -17,7 +17,8 @@ test("what covers the window tells nothing of the account over its lock, nor to 
   Object.assign(accountPin, { pinMustChange: true, pinResetWaitUntil: 1 });
   connection.signInNeeded = true;
   expect(above()).toEqual(["securityAlert", "pinResetWait"]);
-  Object.assign(connection, { signInNeeded: false, numberVerifyDue: true, upgradeRequired: true });
+  app.discovery.verify.noteRefused();
+  Object.assign(connection, { signInNeeded: false, upgradeRequired: true });
   Object.assign(onboarding, { regionUnavailable: true, desktopSignupClosed: true });
   await app.securityAlerts.raise([{ id: 1, kind: "pin_changed", at: 1, detail: {} }]);
   accounts.betaFullCap = 100;

@@ -23,7 +23,7 @@ const rules: Partial<Record<LayerName, (app: AppState) => boolean>> = {
     (!!app.securityAlerts.securityAlert || app.connection.signInNeeded),
   held: (app) => isAccountShown(app) && isHeld(app),
   numberCheck: (app) =>
-    isAccountShown(app) && !isLockShown(app) && mayInterrupt(app) && app.connection.numberVerifyDue,
+    isAccountShown(app) && !isLockShown(app) && mayInterrupt(app) && app.discovery.verify.verifyHeld,
   // The new PIN opens the lock too, so it is only chosen by somebody who is past that.
   pinResetWait: (app) => isAccountShown(app) && !isLockShown(app) && app.accountPin.waitsForReset,
   launch: ({ launch }) => launch.phase !== "gone",

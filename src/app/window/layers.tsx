@@ -41,6 +41,10 @@ const screens: Partial<Record<LayerName, ComponentType>> = {
     () => import("#features/security/alerts/security-alert-card.tsx"),
     "SecurityAlertCard",
   ),
+  numberCheck: lazyView(
+    () => import("#features/people/discovery/screens/number-verify-screen.tsx"),
+    "NumberVerifyCover",
+  ),
   held: lazyView(() => import("#features/security/alerts/held-cover.tsx"), "HeldCover"),
   pinResetWait: lazyView(() => import("#features/security/pin/pin-reset-cover.tsx"), "PinResetWaitCover"),
   lost: lazyView(() => import("#features/security/lost/lost-cover.tsx"), "LostCover"),

@@ -1,6 +1,7 @@
 import { useCallback, useEffect } from "react";
 import { useRingQuestion } from "#features/calls/preferences/use-ring-question.ts";
 import { openChatPage } from "#features/chat/open-chat.ts";
+import { useDiscoveryPrompts } from "#features/people/discovery/screens/show-discovery.ts";
 import { ShareInArea } from "#features/sharing/share-in/share-in-area.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraTabBar } from "#ui/elements/tab-bar.tsx";
@@ -28,6 +29,7 @@ export function HomeScreen() {
   }));
   useEffect(() => followNavRequests(app, wide ? undefined : (chat) => openChatPage(app, chat)), [app, wide]);
   useRingQuestion();
+  useDiscoveryPrompts();
   const open = useCallback<TwoPane["open"]>((chat, how) => home.openPane(chat, how), [home]);
   const closePane = useCallback(() => home.closePane(), [home]);
 

@@ -14,7 +14,11 @@ import { tourSlides } from "./tour-slides.ts";
 /** Lies over the home of a new account, once. */
 export function TourOverlay() {
   const { appearance, notices, onboarding } = useAppState();
-  const slides = tourSlides(useApp(({ handles }) => handles.myHandle));
+  const indiaWords = useApp(({ discovery }) => discovery.verify.indiaWords);
+  const slides = tourSlides(
+    useApp(({ handles }) => handles.myHandle),
+    indiaWords,
+  );
   const [index, setIndex] = useState(0);
   const { icon, title, text } = slides[index] ?? slides[0];
   const isLast = index === slides.length - 1;

@@ -8,7 +8,7 @@ export interface TourSlide {
 }
 
 /** What a newcomer is told: what the account is, how to guard it, and what to turn on. The last one asks for it. */
-export function tourSlides(handle: string | undefined): [TourSlide, ...TourSlide[]] {
+export function tourSlides(handle: string | undefined, indiaWords: boolean): [TourSlide, ...TourSlide[]] {
   return [
     {
       icon: "alternateEmail",
@@ -23,7 +23,9 @@ export function tourSlides(handle: string | undefined): [TourSlide, ...TourSlide
     {
       icon: "vpnKey",
       title: "Save your 12 words",
-      text: "They are your account. There is no phone number or email behind it, so nobody can reset them for you — not even us. Write them down from Settings → Account → Recovery phrase.",
+      text: indiaWords
+        ? "They are your account. There is no email behind it, and your number is sealed, so nobody can reset them for you — not even us. Write them down from Settings → Account → Recovery phrase."
+        : "They are your account. There is no phone number or email behind it, so nobody can reset them for you — not even us. Write them down from Settings → Account → Recovery phrase.",
     },
     {
       icon: "qrCode2",

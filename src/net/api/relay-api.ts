@@ -3,6 +3,7 @@ import { blobCalls } from "./blob-calls.ts";
 import type { Operation, RelayParts } from "./call.ts";
 import { cellCalls } from "./cell-calls.ts";
 import { deviceCalls } from "./device-calls.ts";
+import { discoveryCalls } from "./discovery-calls.ts";
 import { keyCalls } from "./key-calls.ts";
 import { linkingCalls } from "./linking-calls.ts";
 import { pinCalls } from "./pin-calls.ts";
@@ -19,6 +20,7 @@ const calls = {
   ...pinCalls,
   ...safetyCalls,
   ...cellCalls,
+  ...discoveryCalls,
   ...serviceCalls,
   ...websiteCalls,
 };

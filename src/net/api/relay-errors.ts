@@ -126,3 +126,16 @@ export class InVerifyRefused extends Error {
     return `${this.name}(${this.error})`;
   }
 }
+
+/** The relay signs no more phone numbers for this account today. */
+export class DiscoveryBudget extends Error {
+  override readonly name = "DiscoveryBudget";
+  constructor(readonly perDay: number) {
+    super(`DiscoveryBudget(${perDay}/day)`);
+  }
+}
+
+/** Its message is a short code: "no_key", "beacons 500", "no_permission". */
+export class DiscoveryError extends Error {
+  override readonly name = "DiscoveryError";
+}

@@ -6,7 +6,14 @@ import { FrameLine, type LineParts } from "./frame-line.ts";
 import type { FrameReply } from "./frames.ts";
 import { type Answer, answerOf, longestEnvelope } from "./relay-answer.ts";
 import { type RelayEvent, readEvents, readRefusal } from "./relay-event.ts";
-import { type GroupItem, type ItemMarks, portions, type RelayItem, type Wake } from "./relay-item.ts";
+import {
+  type GroupItem,
+  type ItemMarks,
+  type Knock,
+  portions,
+  type RelayItem,
+  type Wake,
+} from "./relay-item.ts";
 import type { RelayProtocol } from "./relay-protocol.ts";
 import { type RelaySettings, readSettings } from "./relay-settings.ts";
 import type { SealedLane } from "./sealed-lane.ts";
@@ -186,6 +193,12 @@ export class RelayChannel extends FrameLine<RelayEvent> {
       await lane.whenJoined();
     }
     return this.carries;
+  }
+
+  /** A hello to somebody who was found by their number. It has only the anonymous way. */
+  async knock(knock: Knock): Promise<Answer> {
+    const { lane } = this.options;
+    return lane && (await this.whenCarrying()) ? lane.knock(knock) : "later";
   }
 
   /**

@@ -155,9 +155,7 @@ test("in the background the lane rests when it has nothing to do", async () => {
 
 test("a large group gets its letter in portions, and what waits leaves as what it was", async () => {
   const { join, lane, relay } = scripted();
-  const knock = { t: "token", bh: "hash", ct: "kn1." };
   const group = (count: number) => ({ ...letter("?"), to: Array.from({ length: count }, () => "a") });
-  lane.knock(knock);
   lane.sendGroup(group(2));
   expect(lane.supportsGroup).toBe(false);
   await join({ caps: ["send_group"], group_cap: 2000, cap: 2 });
@@ -166,7 +164,6 @@ test("a large group gets its letter in portions, and what waits leaves as what i
   lane.sendGroup(group(0));
   lane.sendBatch(letters(0, 3));
   expect(relay.socket.take().map(([, event, payload]) => [event, payload])).toEqual([
-    ["sealed:knock", knock],
     ["sealed:send_group", group(2)],
     ["sealed:send_group", group(2000)],
     ["sealed:send_group", group(2000)],

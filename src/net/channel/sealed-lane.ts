@@ -33,8 +33,7 @@ export interface LaneOptions {
 type Content =
   | { event: "sealed:send"; payload: RelayItem }
   | { event: "sealed:send_batch"; payload: { items: RelayItem[] } }
-  | { event: "sealed:send_group"; payload: GroupItem }
-  | { event: "sealed:knock"; payload: Knock };
+  | { event: "sealed:send_group"; payload: GroupItem };
 
 /** Something to send, or sent already. */
 type Parcel = Content & {
@@ -153,8 +152,10 @@ export class SealedLane extends FrameLine<string> {
       this.#say({ event: "sealed:send_group", payload: { ...item, to } });
   }
 
-  knock(knock: Knock): void {
-    this.#say({ event: "sealed:knock", payload: knock });
+  /** Now or never, since its sender waits for the answer. */
+  async knock(knock: Knock): Promise<Answer> {
+    this.#restLater();
+    return answerOf(await this.ask("sealed:knock", knock));
   }
 
   protected override open(): void {

@@ -111,6 +111,9 @@ export abstract class RowCatalogue extends Family {
   /** How many ephemeral words of presence they were sent since the last one that the relay keeps. */
   readonly presenceSent = this.byPerson("velmura.presence_sent", integer, "nothing");
 
+  /** The address book and what was learnt by it, under four names. Their readers check them. */
+  readonly discovery = this.large<unknown>("velmura.discovery", { read: (json) => json });
+
   // The pictures behind chats
   readonly chatPictures = this.byChat<ChatPicture>(
     "velmura.chat_pictures",

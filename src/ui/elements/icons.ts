@@ -75,6 +75,8 @@ export { default as cloudSync } from "@material-design-icons/svg/round/cloud_syn
 export { default as code } from "@material-design-icons/svg/round/code.svg?raw";
 export { default as colorize } from "@material-design-icons/svg/round/colorize.svg?raw";
 export { default as compress } from "@material-design-icons/svg/round/compress.svg?raw";
+export { default as computer } from "@material-design-icons/svg/round/computer.svg?raw";
+export { default as contactPhone } from "@material-design-icons/svg/round/contact_phone.svg?raw";
 export { default as contentCopy } from "@material-design-icons/svg/round/content_copy.svg?raw";
 export { default as contentPaste } from "@material-design-icons/svg/round/content_paste.svg?raw";
 export { default as contrast } from "@material-design-icons/svg/round/contrast.svg?raw";
@@ -190,6 +192,7 @@ export { default as person } from "@material-design-icons/svg/round/person.svg?r
 export { default as personAdd } from "@material-design-icons/svg/round/person_add.svg?raw";
 export { default as personOff } from "@material-design-icons/svg/round/person_off.svg?raw";
 export { default as personPin } from "@material-design-icons/svg/round/person_pin.svg?raw";
+export { default as personSearch } from "@material-design-icons/svg/round/person_search.svg?raw";
 export { default as phoneLocked } from "@material-design-icons/svg/round/phone_locked.svg?raw";
 export { default as phoneMissed } from "@material-design-icons/svg/round/phone_missed.svg?raw";
 export { default as phonelinkErase } from "@material-design-icons/svg/round/phonelink_erase.svg?raw";
@@ -235,6 +238,7 @@ export { default as simCard } from "@material-design-icons/svg/round/sim_card.sv
 export { default as slideshow } from "@material-design-icons/svg/round/slideshow.svg?raw";
 export { default as smartButton } from "@material-design-icons/svg/round/smart_button.svg?raw";
 export { default as smartphone } from "@material-design-icons/svg/round/smartphone.svg?raw";
+export { default as sms } from "@material-design-icons/svg/round/sms.svg?raw";
 export { default as sort } from "@material-design-icons/svg/round/sort.svg?raw";
 export { default as southWest } from "@material-design-icons/svg/round/south_west.svg?raw";
 export { default as spa } from "@material-design-icons/svg/round/spa.svg?raw";
@@ -255,6 +259,7 @@ export { default as thermostat } from "@material-design-icons/svg/round/thermost
 export { default as timer } from "@material-design-icons/svg/round/timer.svg?raw";
 export { default as title } from "@material-design-icons/svg/round/title.svg?raw";
 export { default as today } from "@material-design-icons/svg/round/today.svg?raw";
+export { default as toggleOff } from "@material-design-icons/svg/round/toggle_off.svg?raw";
 export { default as touchApp } from "@material-design-icons/svg/round/touch_app.svg?raw";
 export { default as tune } from "@material-design-icons/svg/round/tune.svg?raw";
 export { default as unarchive } from "@material-design-icons/svg/round/unarchive.svg?raw";

@@ -7,7 +7,7 @@ import { Text } from "./text.tsx";
 
 interface ExpandableTextProps {
   text: Words;
-  className?: string;
+  className?: string | undefined;
   /** How many of its lines are seen before a tap shows the rest. */
   lines?: number;
 }

@@ -41,7 +41,9 @@ export function useRingQuestion(): void {
 async function ask(here: Place): Promise<void> {
   const { ringQuestion } = here.app.calls;
   const gate = ringQuestion.quietForPrompt && (await ringQuestion.ringBlockerToAsk());
-  if (!gate || here.gone || !ringQuestion.quietForPrompt) return;
+  // One question at a time: it comes again when the user next returns to the window.
+  const isAsking = here.app.discovery.findable.discoveryDue || here.app.pages.stack.at(-1)?.over;
+  if (!gate || here.gone || isAsking || !ringQuestion.quietForPrompt) return;
   await ringQuestion.markRingBlockerAsked(gate);
   if (here.gone) return;
   const { title, body, button: confirmLabel } = ringAsk;

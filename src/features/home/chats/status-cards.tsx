@@ -1,8 +1,11 @@
 import { memo } from "react";
+import { showNumberVerify } from "#features/people/discovery/screens/show-discovery.ts";
+import { NumberVerifyCard } from "#features/security/number-check/number-verify-card.tsx";
 import { PhraseNudgeCard } from "#features/security/words/phrase-nudge-card.tsx";
 import { showLegal } from "#features/settings/legal/show-legal.ts";
 import type { NetVerdict } from "#net/health/reachability.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { GlassCard } from "#ui/elements/cards.tsx";
 import { GradientText } from "#ui/elements/gradient.tsx";
 import { Icon, type IconName } from "#ui/elements/icon.tsx";
@@ -79,13 +82,16 @@ export const StatusCards = memo(function StatusCards() {
     closeRules.run();
     showLegal(here, "terms");
   };
-  const due = useApp(({ connection, notices, onboarding, quiet, recovery, rows, storeBoot }) => ({
+  const due = useApp(({ connection, discovery, notices, onboarding, quiet, recovery, rows, storeBoot }) => ({
     fromFuture: storeBoot.dbFromFuture !== undefined,
     keysUnreadable: rows.unreadable,
     keysLost: rows.wereLost,
     setAside: storeBoot.wasSetAside && !quiet.decoyActive,
     verdict: connection.netVerdict,
     notifOff: notices.health.notifOff,
+    number: discovery.verify.showNumberVerifyCard,
+    numberPaused: discovery.verify.inVerifyState === "paused",
+    ceremony: discovery.verify.inSealCeremony,
     phrase: recovery.showPhraseNudge,
     rules: onboarding.rulesNoticeDue,
   }));
@@ -97,6 +103,13 @@ export const StatusCards = memo(function StatusCards() {
       {due.setAside && <StatusCard {...setAside} />}
       <NetStatusCard verdict={due.verdict} />
       {due.notifOff && <NotifOffCard />}
+      {due.number && (
+        <NumberVerifyCard
+          paused={due.numberPaused}
+          sealCeremony={due.ceremony}
+          onTap={() => attempt(here, () => showNumberVerify(here))}
+        />
+      )}
       {due.phrase && <PhraseNudgeCard />}
       {due.rules && <RulesNoticeCard onRead={readRules} onClose={closeRules.run} />}
     </div>

@@ -43,8 +43,6 @@ export class RelayConnection extends Family {
   channelIdentity: VelmuraIdentity | undefined;
   /** This device was signed out, and only the account's PIN brings it back. */
   signInNeeded = false;
-  /** The relay wants a phone number first. */
-  numberVerifyDue = false;
   /** The relay takes a newer build only. */
   upgradeRequired = false;
   /** When this build came to its end. */
@@ -201,7 +199,6 @@ export class RelayConnection extends Family {
   async noteJoined(): Promise<void> {
     const { log, onboarding, program } = this.app;
     this.signInNeeded = false;
-    this.numberVerifyDue = false;
     this.eraseAt = undefined;
     onboarding.regionUnavailable = false;
     this.netVerdict = "healthy";

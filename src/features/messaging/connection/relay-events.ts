@@ -52,8 +52,7 @@ async function takeHold(app: AppState, { reason, request, erase_at }: Json): Pro
       onboarding.regionUnavailable = true;
       return log("relay", "region_unavailable", { at: "join" });
     case "verify_number":
-      connection.numberVerifyDue = true;
-      return log("in_verify", "held");
+      return app.discovery.verify.noteRefused();
     case "device_auth_required":
       log("device", "join_unproven");
       return connection.proveDevice();

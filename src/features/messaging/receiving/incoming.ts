@@ -4,6 +4,7 @@ import { orNone } from "#core/or-none.ts";
 import { Pace } from "#core/pace.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import { Serial, SerialByName } from "#core/serial.ts";
+import { knockPrefix } from "#crypto/discovery/knock.ts";
 import { groupKeys } from "#crypto/groups/group-keys.ts";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
@@ -123,6 +124,11 @@ export class Incoming extends Family {
   async #findSender(payload: Json, relayId: string | undefined): Promise<Arrival | Fate> {
     await this.#pace.turn();
     const ciphertext = asText(payload.ciphertext) ?? "";
+    if (payload.type === "knock" && ciphertext.startsWith(knockPrefix))
+      return whenThereIsRoom(this.app, () => this.app.discovery.knocks.onKnock(ciphertext)).then(
+        () => "done",
+        () => "later",
+      );
     if (groupKeys.isGroupSealed(ciphertext)) {
       const envelope = { relayId, ciphertext, relayAt: relayAtMs(payload.at) };
       const caughtUp = () => this.#senders.idle();
@@ -285,9 +291,12 @@ export class Incoming extends Family {
     await conversations.deletionsDone();
     // Behind the lock there are no chats, and a friend would be taken for a stranger.
     const isStranger = storeBoot.isOpen && !conversations.byAccount(accountId);
-    if (isStranger && !this.#isInvited(accountId, preAuth)) await requests.quarantine(accountId);
+    const isInvited = isStranger && this.#isInvited(accountId, preAuth);
+    if (isStranger && !isInvited) await requests.quarantine(accountId);
     if (!storeBoot.isOpen) throw new Error("the history is closed");
-    return this.connectedConversationFor(accountId);
+    const conversation = this.connectedConversationFor(accountId);
+    if (isInvited) this.app.aside("knock_name_fail", this.app.discovery.knocks.nameAnswer(conversation));
+    return conversation;
   }
 
   /** The chat of two with this account; a new one when there is none. */

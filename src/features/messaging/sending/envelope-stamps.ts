@@ -37,6 +37,12 @@ export class EnvelopeStamps {
 
   constructor(private readonly app: AppState) {}
 
+  /** Where a relay demands verified numbers, what the user writes carries its origin, sealed to this key. */
+  tagOrigins(on: boolean, escrowPub: Uint8Array | undefined): void {
+    this.originTagsOn = on;
+    this.escrowPub = escrowPub;
+  }
+
   /** What can't be stamped goes as it is. */
   async stamp(body: Uint8Array, peer: string): Promise<Uint8Array> {
     try {

@@ -15,16 +15,30 @@ export function isTakenName(name: string, isOfficial: boolean): boolean {
   return !isOfficial && isReservedName(name);
 }
 
+interface Wording {
+  indiaWords: boolean;
+  inSealCeremony: boolean;
+}
+
 /** What the official chat begins with. */
-export const welcomeText = [
-  "Welcome to Velmura — the messenger that never asks who you are.",
-  "",
-  "This is the official Velmura channel. It is key-verified: your app ships with our public key built in, so nobody can impersonate this chat — not even someone who controls the network.",
-  "",
-  "A few things worth knowing:",
-  "• Every chat is end-to-end encrypted. We run the relay and still cannot read your messages — that is the point.",
-  "• We hold no phone number, email, or name for you. Your recovery phrase IS your account: written on paper it is safe, lost it is gone, and nobody — including us — can reset it.",
-  "• Links you receive are never fetched in the background, so nobody learns when or where you read.",
-  "",
-  "Ask me anything about Velmura, right here — how a feature works, what we can and cannot see, how to stay safe. Answers come from a guide built into the app, computed on YOUR device: your questions are not sent anywhere to be read. And anything claiming to be Velmura anywhere else is not us.",
-].join("\n");
+export function welcomeText(wording: Wording): string {
+  return [
+    "Welcome to Velmura — the messenger that never asks who you are.",
+    "",
+    "This is the official Velmura channel. It is key-verified: your app ships with our public key built in, so nobody can impersonate this chat — not even someone who controls the network.",
+    "",
+    "A few things worth knowing:",
+    "• Every chat is end-to-end encrypted. We run the relay and still cannot read your messages — that is the point.",
+    `• ${whatIsHeld(wording)} Your recovery phrase IS your account: written on paper it is safe, lost it is gone, and nobody — including us — can reset it.`,
+    "• Links you receive are never fetched in the background, so nobody learns when or where you read.",
+    "",
+    "Ask me anything about Velmura, right here — how a feature works, what we can and cannot see, how to stay safe. Answers come from a guide built into the app, computed on YOUR device: your questions are not sent anywhere to be read. And anything claiming to be Velmura anywhere else is not us.",
+  ].join("\n");
+}
+
+function whatIsHeld({ indiaWords, inSealCeremony }: Wording): string {
+  if (!indiaWords) return "We hold no phone number, email, or name for you.";
+  return inSealCeremony
+    ? "We hold no email or name for you, and the mobile number Indian law asks for is sealed the moment it arrives: not even Velmura can read it without a court order."
+    : "We hold no email or name for you, and the mobile number Indian law asks for is sealed the moment it arrives and opened only under a court order (on this beta Velmura holds the key, for testing).";
+}

@@ -48,7 +48,10 @@ export class OfficialChat extends Family {
     const name = { nickname: officialHandle, handle: officialHandle };
     const contact = { id: officialContactId, ...name, online: false, accountId };
     const chat = conversations.create(contact, { unread: quiet.decoyActive ? 0 : 1, sortTs: at });
-    await conversations.add(chat, newMessage("official-w1", false, welcomeText, at));
+    await conversations.add(
+      chat,
+      newMessage("official-w1", false, welcomeText(this.app.discovery.verify), at),
+    );
   }
 
   /** Unless the user gave it another name. */

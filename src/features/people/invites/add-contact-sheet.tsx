@@ -2,18 +2,21 @@ import { type FormEvent, useState } from "react";
 import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { HandleGlyph } from "#ui/avatars/handle-name.tsx";
 import { SecureBadge } from "#ui/brand/secure-badge.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { SheetCloseButton } from "#ui/over/corner-close.tsx";
+import { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SheetGrabber } from "#ui/over/sheets.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { openFindPeople } from "../discovery/screens/show-discovery.ts";
 import styles from "./add-contact-sheet.module.css";
 import { parseInvite } from "./invite-link.ts";
 import { MyQr } from "./my-qr.tsx";
@@ -31,22 +34,31 @@ export function AddContactSheet({ close }: PageProps) {
         {tr("connect_body")}
       </Text>
       <div className={styles.ways}>
-        <MyInvite />
+        <MyInvite close={close} />
         <AddByHand close={close} />
       </div>
     </div>
   );
 }
 
-function MyInvite() {
+function MyInvite({ close }: PageProps) {
   const here = usePlace();
   const code = useApp(({ invites }) => invites.myInviteUri());
   const share = useAction(() => shareInvite(here));
+
+  function findPeople(): void {
+    // This sheet's own place goes with it.
+    const below = new Place(here.app, here.layer);
+    close();
+    attempt(below, () => openFindPeople(below));
+  }
+
   return (
     <section className={styles.mine}>
       <MyQr code={code} />
       <Text as="p">{tr("your_code")}</Text>
       <VelmuraButtonBar fullWidth>
+        <VelmuraButton label="Find people I know" icon="contactsOutlined" onPressed={findPeople} />
         <VelmuraButton
           label="Share invite"
           icon="share"

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { AcceptanceLine } from "#features/settings/legal/acceptance-line.tsx";
 import { useApp } from "#ui/app-scope.tsx";
@@ -30,6 +30,22 @@ interface Term {
   alert?: boolean;
 }
 
+const noPersonalData =
+  "No name, phone number, or email. Your identity is a key that lives on your own devices.";
+
+function dataTermOf({
+  indiaWords,
+  inSealCeremony,
+}: {
+  indiaWords: boolean;
+  inSealCeremony: boolean;
+}): string {
+  if (!indiaWords) return noPersonalData;
+  return inSealCeremony
+    ? "No name or email. The mobile number Indian law asks for is sealed the moment it arrives: not even Velmura can read it without a court order, and then only for one sender. Your identity is a key that lives on your own devices."
+    : "No name or email. The mobile number Indian law asks for is sealed the moment it arrives and opened only under a court order. On this beta Velmura holds the key, for testing. Your identity is a key that lives on your own devices.";
+}
+
 const terms: readonly Term[] = [
   {
     icon: "cake",
@@ -39,7 +55,7 @@ const terms: readonly Term[] = [
   {
     icon: "visibilityOff",
     title: "We collect no personal data",
-    body: "No name, phone number, or email. Your identity is a key that lives on your own devices.",
+    body: noPersonalData,
   },
   {
     icon: "lock",
@@ -71,6 +87,8 @@ export function EulaScreen() {
   const onboarded = useApp((app) => app.onboarding.onboarded);
   const reviews = onboarded && leave !== undefined;
   const [problem, setProblem] = useState<string>();
+  const dataTerm = useApp(({ discovery }) => dataTermOf(discovery.verify));
+  useEffect(() => void app.aside("india_hint_fail", app.discovery.verify.refreshIndiaHint()), [app]);
 
   const accept = useAction(async () => {
     // After a reinstall, make no new account yet: the user is first offered the earlier one.
@@ -109,7 +127,11 @@ export function EulaScreen() {
           <GlassCard inset="4px 20px" radius={16}>
             <ul className={styles.terms}>
               {terms.map((term) => (
-                <TermRow key={term.icon} {...term} />
+                <TermRow
+                  key={term.icon}
+                  {...term}
+                  body={term.body === noPersonalData ? dataTerm : term.body}
+                />
               ))}
             </ul>
           </GlassCard>

@@ -189,7 +189,9 @@ export class Onboarding extends Family {
   }
 
   async markTourSeen(): Promise<void> {
-    if (!this.tourSeen) await this.#setTourSeen(true);
+    if (this.tourSeen) return;
+    this.app.discovery.findable.noteTourEnded();
+    await this.#setTourSeen(true);
   }
 
   /** For somebody who wants to see it once more. */

@@ -1,6 +1,7 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp } from "#ui/app-scope.tsx";
 import { GradientButton, GradientOutlineButton } from "#ui/elements/buttons.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -26,13 +27,15 @@ export function RecoveryPhraseScreen({ close }: PageProps) {
     await onboarding.markPhraseConfirmed();
     close();
   });
+  const indiaWords = useApp(({ discovery }) => discovery.verify.indiaWords);
   return (
     <PageScaffold appBar={<VelmuraAppBar title={tr("recovery_title")} />}>
       <div className={styles.page}>
         <Text as="h2">{tr("recovery_headline")}</Text>
         <Text as="p">
-          Because we hold no phone number or email, we can’t reset your account for you. Write these down and
-          keep them somewhere safe and offline. Anyone with them can restore your identity.
+          {indiaWords
+            ? "We hold no email, and your sealed number is no way back into an account, so we can’t reset your account for you. Write these down and keep them somewhere safe and offline. Anyone with them can restore your identity."
+            : "Because we hold no phone number or email, we can’t reset your account for you. Write these down and keep them somewhere safe and offline. Anyone with them can restore your identity."}
         </Text>
         <RecoveryWords
           words={onboarding.recoveryPhrase}

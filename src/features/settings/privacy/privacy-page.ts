@@ -1,4 +1,5 @@
 import type { AppState } from "#core/hall.ts";
+import { discoveryRows } from "#features/people/discovery/screens/show-discovery.ts";
 import type { SettingsPage } from "../frame/rows.ts";
 import { callPrivacyRows } from "./call-privacy-rows.ts";
 import { ViewOnceRevealCard } from "./view-once-reveal-card.tsx";
@@ -43,6 +44,7 @@ export const privacyPage: SettingsPage = {
       testId: "privacy-save-to-gallery",
     },
     ViewOnceRevealCard,
+    ...discoveryRows,
     "gap",
     ...callPrivacyRows,
   ],

@@ -175,7 +175,7 @@ export const chatting = [
   topic(
     "india_number",
     "verify my number 8, number verification 8, india 5, sms verification 8, sim 4",
-    "Velmura itself needs no phone number. Whoever runs a relay can be required to ask for a verified one, for instance in India. This build can’t verify a number, so it works only with relays that don’t ask.",
+    "Velmura itself needs no phone number. Whoever runs a relay can be required to ask for a verified one, for instance in India. Then Velmura shows you a code to send by one SMS from your phone, and the relay keeps the number only sealed.",
   ),
   topic(
     "lastseen",

@@ -60,12 +60,12 @@ export const details = [
   topic(
     "findable_number",
     "findable 8, find me by my number 10, contacts find me 9, address book 8, phone contacts 8",
-    "This build doesn’t look for people by their phone numbers, and never reads an address book. People reach you only by an invite or an Account ID that you, or somebody who has it, gave them.",
+    "Under Settings → Privacy → People who have my number can find me you can make a number findable. The relay gets a blinded fingerprint, never the number. “Find people I know”, behind “New chat” and “Add :Handle”, looks for the numbers of a vCard file in the same way. A hello arrives only when each of you has the other’s number. Nobody proves that a number is theirs.",
   ),
   topic(
     "find_me",
     "can people find me 9, can someone find me 9, search for people 9, find people 8, find a friend 8, directory 6",
-    "There is no directory, and nobody can look you up by your :Handle. Somebody can write to you only with your invite or your Account ID, or from a group that you share, and a stranger’s first message waits as a request.",
+    "There is no directory, and nobody can look you up by your :Handle. Somebody can write to you only with your invite or your Account ID, from a group that you share, or by a phone number that you have made findable, and a stranger’s first message waits as a request.",
   ),
   topic(
     "spam",

@@ -20,7 +20,7 @@ export const starting = [
   topic(
     "desktop_india",
     "desktop in india 10, computer in india 10, laptop in india 10",
-    "Velmura on a computer needs no phone, in India or elsewhere: you make your account right here. Only whoever runs your relay could demand a verified number, and this build can’t provide one.",
+    "Velmura on a computer needs no phone, in India or elsewhere: you make your account right here. Only whoever runs your relay could demand a verified number, which takes one SMS from your phone.",
   ),
   topic(
     "account_id",

@@ -1,0 +1,245 @@
+import * as v from "valibot";
+import { Family } from "#core/family.ts";
+import { Rounds } from "#core/serial.ts";
+import { b64u, utf8 } from "#crypto/primitives/encoding.ts";
+import { randomBytes, sameBytes } from "#crypto/primitives/primitives.ts";
+import { DiscoveryError } from "#net/api/relay-errors.ts";
+import type { Timer } from "#platform/clock.ts";
+import { shortId } from "#platform/log-text.ts";
+import { notConnected } from "../findable-numbers.ts";
+import type { Book } from "./address-book.ts";
+import { writeVCards } from "./vcard.ts";
+
+const day = 86_400_000;
+/** A daily run leaves half of the relay's usual budget to the user. */
+const rematchCap = 1000;
+const actions = { message: "Message", voice: "Voice call", video: "Video call" };
+
+const stored = v.object({
+  /** By number: the account behind it, and its name in the address book. */
+  l: v.record(v.string(), v.tuple([v.string(), v.string()])),
+  /** When they were last matched. */
+  r: v.number(),
+  /** Any web page can open a link, and must not be able to start a call with one. Ours carry this. */
+  mark: v.string(),
+});
+type Links = v.InferOutput<typeof stored>;
+
+/**
+ * Links the numbers of the address book to the user's contacts, and keeps a vCard file with "Message", "Voice call" and
+ * "Video call" for each, which the user can import into a contacts program.
+ */
+export class BookLinks extends Family {
+  #on = false;
+  #offerDue = false;
+  /** There while it is on and the chats are open. */
+  #links: Links | undefined;
+  #note: string | undefined;
+  #linked = 0;
+  /** What the file holds, as far as this run has written it. */
+  #written: string | undefined;
+  #timers: Timer[] = [];
+  #stopListening: (() => void) | undefined;
+  #publishSoon: Timer | undefined;
+  readonly #publishing = new Rounds(() => this.#publish());
+
+  override async load(): Promise<void> {
+    const { abOffered, abOn } = this.app.secureStore;
+    const decided = await abOn.read();
+    this.#on = decided === true;
+    this.#offerDue = decided === undefined && !(await abOffered.read());
+  }
+
+  override async storeOpened(): Promise<void> {
+    if (this.#on) await this.#follow();
+  }
+
+  override storeClosed(): void {
+    for (const timer of [...this.#timers, this.#publishSoon]) timer?.stop();
+    this.#stopListening?.();
+    this.#links = this.#written = this.#publishSoon = this.#stopListening = undefined;
+  }
+
+  get isOn(): boolean {
+    return this.#on;
+  }
+
+  /** How many contacts have a card in the file. */
+  get addressBookLinked(): number {
+    return this.#linked;
+  }
+
+  /** Why the last matching couldn't link everybody. */
+  get note(): string | undefined {
+    return this.#note;
+  }
+
+  get file(): string {
+    return `${this.app.storage.dirFor("contacts")}/Velmura.vcf`;
+  }
+
+  get abOfferDue(): boolean {
+    return this.#offerDue && this.app.connection.channelJoined;
+  }
+
+  /** Whether to show the offer now. It is made once. */
+  async takeAddressBookOffer(): Promise<boolean> {
+    if (!this.abOfferDue) return false;
+    this.#offerDue = false;
+    await this.app.secureStore.abOffered.save(true);
+    this.app.log("abook", "offered");
+    return true;
+  }
+
+  async settleAddressBookOffer(): Promise<void> {
+    if (this.#on) return;
+    await this.app.secureStore.abOn.save(false);
+    this.app.log("abook", "offer_declined");
+  }
+
+  /** Turning it on answers a tap, since it asks for an address book where there is none. Gives what went wrong. */
+  async setAddressBookOn(on: boolean): Promise<string | undefined> {
+    const { connection, discovery, log, program, rows, secureStore } = this.app;
+    if (on && !connection.channelJoined) return notConnected;
+    const chosen = !on || (await discovery.book.read()) !== undefined || (await discovery.book.choose());
+    if (chosen !== true)
+      return chosen || "Velmura has no address book to link. Choose a vCard (.vcf) file and try again.";
+    await secureStore.abOn.save(on);
+    [this.#on, this.#offerDue, this.#note, this.#linked] = [on, false, undefined, 0];
+    log("abook", on ? "on" : "off");
+    if (on) {
+      await this.#follow();
+      await this.#rematch();
+    } else {
+      this.storeClosed();
+      rows.discovery.delete("links");
+      await Promise.all([rows.saved(), this.#publishing.run()]);
+      await program.platform.files.remove(this.file);
+    }
+    this.app.changed();
+    return undefined;
+  }
+
+  /** Takes over what a lookup has found. A number that it couldn't look for keeps its link. */
+  async noteLookup(
+    book: Book,
+    checked: ReadonlySet<string>,
+    linked: ReadonlyMap<string, string>,
+  ): Promise<void> {
+    if (!this.#links) return;
+    const kept = Object.entries(this.#links.l).filter(([number]) => book.has(number) && !checked.has(number));
+    const found = Array.from(linked, ([number, account]) => [number, [account, book.get(number) ?? ""]]);
+    this.#keep({ ...this.#links, l: Object.fromEntries([...kept, ...found]), r: this.app.clock.now() });
+    await this.#publishing.run();
+  }
+
+  /** A link of the file was opened. Behind the lock it waits. */
+  async onOpen(query: URLSearchParams): Promise<void> {
+    const { calls, clock, connection, conversations, log, navigation, storeBoot } = this.app;
+    const action = query.get("a") ?? "";
+    if (!Object.hasOwn(actions, action)) return;
+    log("abook", "open_req", { a: action });
+    await this.app.until(() => storeBoot.isOpen && (!this.#on || this.#links !== undefined));
+    const isOurs = this.#links !== undefined && sameBytes(utf8(query.get("m") ?? ""), utf8(this.#links.mark));
+    const account = isOurs ? this.#rows.find(({ number }) => number === query.get("n"))?.account : undefined;
+    const chat = account && conversations.byAccount(account);
+    if (!chat) {
+      log("abook", "open_unknown", { a: action });
+      return navigation.openChats();
+    }
+    const to = shortId(account);
+    navigation.openChatAt(chat.contact.id);
+    log("abook", "open_chat", { to });
+    if (action === "message") return;
+    await clock.within(30_000, () => this.app.until(() => connection.channelJoined)).catch(() => {});
+    if (!connection.channelJoined) return log("abook", "call_not_ready");
+    if (calls.engine.phase !== "idle") return log("abook", "call_busy");
+    log("abook", "call", { v: action === "video", to });
+    await calls.engine.startCall(account, action === "video");
+  }
+
+  /** Reads the links, and from then on keeps the file and the matching current. */
+  async #follow(): Promise<void> {
+    const { clock, rows, storeBoot } = this.app;
+    const links = await rows.discovery.read("links");
+    if (!storeBoot.isOpen) return;
+    this.storeClosed();
+    this.#keep(v.is(stored, links) ? links : { l: {}, r: 0, mark: b64u(randomBytes(16)) });
+    const rematchIfDue = async () => {
+      if (this.#links && clock.now() - this.#links.r >= day) await this.#rematch(rematchCap);
+    };
+    this.#timers = [clock.after(25_000, rematchIfDue), clock.every(3_600_000, rematchIfDue)];
+    this.#stopListening = this.app.listen(() => {
+      this.#publishSoon ??= clock.after(2000, () => {
+        this.#publishSoon = undefined;
+        return this.#publishing.run();
+      });
+    });
+    this.app.changed();
+  }
+
+  async #rematch(most?: number): Promise<void> {
+    try {
+      const { isSpent } = await this.app.discovery.lookup.findPeopleIKnow(most ? { most } : {});
+      this.#note = isSpent
+        ? "Today’s lookup allowance ran out — the rest of your contacts are linked tomorrow."
+        : undefined;
+    } catch (error) {
+      this.app.log("abook", "rematch_fail", { why: error instanceof Error ? error.name : "unknown" });
+      this.#note = noteOf(error instanceof DiscoveryError ? error.message : undefined);
+    }
+  }
+
+  #keep(links: Links): void {
+    this.#links = links;
+    this.app.rows.discovery.set("links", links);
+  }
+
+  /** Only contacts get a card: no stranger whose request waits. */
+  get #rows() {
+    const rows = Object.entries(this.#links?.l ?? {}).map(([number, [account, name]]) => ({
+      number,
+      account,
+      name,
+    }));
+    return rows
+      .filter(({ account }) => this.app.gate.admits(account))
+      .sort((a, b) => (a.number < b.number ? -1 : 1));
+  }
+
+  async #publish(): Promise<void> {
+    const { blocks, contacts, log, program, storage } = this.app;
+    const { displayOf } = await import("../phone-numbers.ts");
+    if (!this.#links) return;
+    const { l, mark } = this.#links;
+    const staying = Object.entries(l).filter(
+      ([, [account]]) => contacts.hasContact(account) && !blocks.isBlocked(account),
+    );
+    if (staying.length < Object.keys(l).length) {
+      this.#keep({ ...this.#links, l: Object.fromEntries(staying) });
+      log("abook", "pruned");
+    }
+    const rows = this.#rows;
+    const signature = JSON.stringify(rows);
+    if (signature === this.#written) return;
+    const cards = rows.map(({ name, number }) => ({
+      name,
+      number: displayOf(number),
+      links: Object.entries(actions).map(([a, label]): [string, string] => [
+        label,
+        `velmura://open?${new URLSearchParams({ a, n: number, m: mark })}`,
+      ]),
+    }));
+    await program.platform.files.makeFolder(storage.dirFor("contacts"));
+    await program.platform.files.write(this.file, utf8(writeVCards(cards)));
+    [this.#written, this.#linked] = [signature, new Set(rows.map(({ account }) => account)).size];
+    log("abook", "rows", { n: rows.length });
+    this.app.changed();
+  }
+}
+
+function noteOf(code: string | undefined): string {
+  if (code === "offline") return "Not connected — your contacts are linked once Velmura is.";
+  if (code === "no_key") return "Could not reach the relay — Velmura tries again later.";
+  return "Could not finish linking your contacts — Velmura tries again later.";
+}

@@ -1,0 +1,90 @@
+import { orNone } from "#core/or-none.ts";
+
+/** One card of an address book, as far as it is kept. Its numbers are as they were written. */
+export interface BookEntry {
+  name: string;
+  numbers: string[];
+}
+
+const longestValue = 200;
+/** A line of a card: an optional group, the property, its parameters, and its value. */
+const wanted = /^(?:[\w-]+\.)?(BEGIN|FN|N|ORG|TEL)((?:;(?:"[^"]*"|[^:"])*)?):(.*)$/is;
+
+/** The names and numbers of a vCard file, in any version from 2.1 to 4.0. Nothing for what has no card at all. */
+export function readVCards(text: string): BookEntry[] | undefined {
+  const cards: { names: Map<string, string>; numbers: string[] }[] = [];
+  for (const line of linesOf(text)) {
+    // Photos are long, and nothing that is wanted is.
+    const [, property = "", parameters = "", raw = ""] = (line.length < 4000 && wanted.exec(line)) || [];
+    const [name, card] = [property.toUpperCase(), cards.at(-1)];
+    if (name === "BEGIN" && /^vcard\s*$/i.test(raw)) cards.push({ names: new Map(), numbers: [] });
+    else if (name === "TEL")
+      card?.numbers.push(decoded(raw, parameters).replace(/^tel:/i, "").slice(0, longestValue));
+    else if (name) card?.names.set(name, decoded(raw, parameters));
+  }
+  if (cards.length === 0) return undefined;
+  return cards
+    .filter(({ numbers }) => numbers.length > 0)
+    .map(({ names, numbers }) => ({ name: nameOf(names), numbers }));
+}
+
+/** A file that a contacts program can import. */
+export function writeVCards(
+  cards: readonly { name: string; number: string; links: [label: string, url: string][] }[],
+): string {
+  const lines = cards.flatMap(({ links, name, number }) => {
+    const escaped = name.replace(/[\\,;]/g, "\\$&").replace(/\p{Cc}+/gu, " ");
+    const labelled = links.flatMap(([label, url], at) => [
+      `item${at + 1}.URL:${url}`,
+      `item${at + 1}.X-ABLabel:${label}`,
+    ]);
+    return [
+      "BEGIN:VCARD",
+      "VERSION:3.0",
+      `FN:${escaped}`,
+      `N:;${escaped};;;`,
+      `TEL:${number}`,
+      ...labelled,
+      "END:VCARD",
+    ];
+  });
+  return lines.map((line) => `${line}\r\n`).join("");
+}
+
+/** Joins what was folded: by a blank at the start of the next line, or in quoted-printable by "=" at the end of this one. */
+function* linesOf(text: string): Generator<string> {
+  let line = "";
+  let isQuoted = false;
+  for (const piece of text.split(/\r\n|\n|\r/)) {
+    if (isQuoted && line.endsWith("=")) line = line.slice(0, -1) + piece;
+    else if (/^[ \t]/.test(piece)) line += piece.slice(1);
+    else {
+      yield line;
+      line = piece;
+      isQuoted = /^[^:]{0,200}quoted-printable/i.test(piece);
+    }
+    // What is too long to be wanted needn't be put together.
+    if (line.length > 8000) [line, isQuoted] = [line.slice(0, 4000), false];
+  }
+  yield line;
+}
+
+function decoded(value: string, parameters: string): string {
+  if (!/quoted-printable/i.test(parameters)) return value;
+  const charset = /charset=([\w-]+)/i.exec(parameters)?.[1];
+  const decoder = orNone(() => new TextDecoder(charset)) ?? new TextDecoder();
+  return value.replace(/(=[0-9a-f]{2})+/gi, (run) =>
+    decoder.decode(Uint8Array.from(run.slice(1).split("="), (hex) => Number.parseInt(hex, 16))),
+  );
+}
+
+function nameOf(names: ReadonlyMap<string, string>): string {
+  const [family = "", given = ""] = names.get("N")?.split(/(?<!\\);/) ?? [];
+  const name = [names.get("FN"), `${given} ${family}`, names.get("ORG")?.split(/(?<!\\);/)[0]].find((one) =>
+    one?.trim(),
+  );
+  return (name ?? "")
+    .replace(/\\(.)/g, (_, sign: string) => (/n/i.test(sign) ? " " : sign))
+    .trim()
+    .slice(0, longestValue);
+}

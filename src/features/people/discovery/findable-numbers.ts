@@ -1,0 +1,196 @@
+import type { CountryCode } from "libphonenumber-js";
+import { Family } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
+import { keyFingerprint } from "#crypto/discovery/blind-rsa.ts";
+import { sealBox3 } from "#crypto/discovery/number-box.ts";
+import { b64u, toHex } from "#crypto/primitives/encoding.ts";
+import { sha256 } from "#crypto/primitives/primitives.ts";
+import { DiscoveryBudget } from "#net/api/relay-errors.ts";
+import { countryOf } from "#platform/country.ts";
+import type { Words } from "#ui/language/lang.ts";
+import { tokensFor } from "./tokens-for.ts";
+
+/** An account can be found by two numbers, each with a beacon in its own slot. */
+export type Slots = readonly [string | undefined, string | undefined];
+
+const boxVersion = 3;
+export const notConnected = "Not connected yet — try again in a moment.";
+export const unreachable = "Could not reach the relay — check the connection and try again.";
+const unconfirmed = "The relay did not confirm — try again.";
+
+/** The numbers by which others can find the user. The relay has a beacon for each, and never the number. */
+export class FindableNumbers extends Family {
+  #numbers: Slots = [undefined, undefined];
+  #asked = false;
+  #due = false;
+  /** One change at a time, or a republication could put back what the user has just withdrawn. */
+  readonly #turns = new Serial();
+
+  override async load(): Promise<void> {
+    const { secureStore } = this.app;
+    this.#numbers = await secureStore.readDiscNumbers();
+    this.#asked = await secureStore.discAsked.read();
+  }
+
+  override joined(): void {
+    if (this.discoveryOn)
+      this.app.aside(
+        "rebox_fail",
+        this.#turns.run(() => this.#reboxDiscoveryOnce()),
+      );
+  }
+
+  get discoveryNumbers(): Slots {
+    return this.#numbers;
+  }
+
+  get discoveryOwnNumbers(): string[] {
+    return this.#numbers.filter((number) => number !== undefined);
+  }
+
+  get discoveryOn(): boolean {
+    return this.discoveryOwnNumbers.length > 0;
+  }
+
+  /** The tour has just ended, and the user has yet to say whether they want to be found. */
+  get discoveryDue(): boolean {
+    return this.#due && !this.#asked;
+  }
+
+  noteTourEnded(): void {
+    this.#due = true;
+  }
+
+  async markDiscoveryAsked(): Promise<void> {
+    if (this.#asked) return;
+    this.#asked = true;
+    this.app.changed();
+    await this.app.secureStore.discAsked.save(true);
+  }
+
+  async discoveryRegion(): Promise<CountryCode> {
+    const { regionOf } = await import("./phone-numbers.ts");
+    return regionOf(this.discoveryOwnNumbers[0], countryOf(this.app.program.platform.device));
+  }
+
+  /** The tokens by which a hello tells whom it is from. */
+  async myTokens(): Promise<string[]> {
+    return (await this.app.secureStore.readDiscMyTokensBySlot()).filter((token) => token !== undefined);
+  }
+
+  /** Another device, or an earlier installation, may have published one. Nothing when the relay doesn't say. */
+  hasBeacon(): Promise<boolean | undefined> {
+    return this.app.relay.beacons(Number.MAX_SAFE_INTEGER).then(
+      ({ mine }) => mine,
+      () => undefined,
+    );
+  }
+
+  /** Gives what went wrong. What the relay has confirmed until then holds, and is stored. */
+  setDiscoveryNumbers(wanted: Slots): Promise<Words | undefined> {
+    return this.#turns.run(() => this.#tryPublish(wanted));
+  }
+
+  /** Withdraws all beacons of the account. Gives what went wrong. */
+  disableDiscovery(): Promise<Words | undefined> {
+    return this.#turns.run(async () => {
+      if (!this.app.relayAccountId) return "Not connected — try again in a moment.";
+      try {
+        if (!(await this.app.relay.deleteBeacon())) return unconfirmed;
+        for (const slot of [0, 1]) await this.#note(slot);
+        this.app.log("discovery", "beacon_off");
+        return undefined;
+      } catch {
+        return unreachable;
+      }
+    });
+  }
+
+  async #tryPublish(wanted: Slots): Promise<Words | undefined> {
+    if (wanted[0] && wanted[0] === wanted[1])
+      return "Both are the same number — pick one, or type the second.";
+    try {
+      return await this.#publish(wanted);
+    } catch (error) {
+      if (error instanceof DiscoveryBudget) return "Daily limit reached — try again tomorrow.";
+      this.app.log("discovery", "beacon_fail", { why: error instanceof Error ? error.name : "unknown" });
+      return unreachable;
+    }
+  }
+
+  async #publish(wanted: Slots): Promise<Words | undefined> {
+    const { identity, log, relay, relayAccountId, secureStore } = this.app;
+    if (!identity || !relayAccountId) return notConnected;
+    const knockPub = identity.knockKeyPair().pub;
+    const numbers = wanted.filter((number) => number !== undefined);
+    const key = numbers.length > 0 ? await relay.discoveryKey() : undefined;
+    const secrets = key ? await tokensFor(this.app, key, numbers) : [];
+
+    // A number that moves leaves its slot first, since the relay refuses it in both.
+    for (const [slot, number] of [...this.#numbers].entries()) {
+      const leaves =
+        number !== undefined && number !== wanted[slot] && (!wanted[slot] || wanted.includes(number));
+      if (!leaves) continue;
+      if (!(await relay.deleteBeacon(slot))) return unconfirmed;
+      await this.#note(slot);
+      log("discovery", "beacon_off", { slot });
+    }
+    for (const [at, number] of numbers.entries()) {
+      const [slot, secret] = [wanted.indexOf(number), secrets[at]];
+      if (!secret) return "Could not derive your fingerprint — try again.";
+      const why = await relay.putBeaconAt(
+        secret.token,
+        b64u(sealBox3(secret.boxKey, knockPub, relayAccountId)),
+        slot,
+      );
+      log("discovery", why ? "beacon_refused" : "beacon_on", { slot, why });
+      if (why) return refusalOf(why, number);
+      await this.#note(slot, number, secret.token);
+    }
+
+    await secureStore.discBoxV.save(boxVersion);
+    await secureStore.discKnock.save(toHex(sha256(knockPub)));
+    if (key) await Promise.all([secureStore.discKeyFp.save(keyFingerprint(key)), this.markDiscoveryAsked()]);
+    return undefined;
+  }
+
+  /** Stores what the relay has just confirmed for a slot. */
+  async #note(slot: number, number?: string, token?: string): Promise<void> {
+    const { secureStore } = this.app;
+    const put = ([first, second]: Slots, value?: string): Slots =>
+      slot === 0 ? [value, second] : [first, value];
+    const tokens = put(await secureStore.readDiscMyTokensBySlot(), token);
+    this.#numbers = put(this.#numbers, number);
+    this.app.changed();
+    await Promise.all([
+      secureStore.saveDiscNumbers(this.#numbers),
+      secureStore.saveDiscMyTokensBySlot(tokens),
+    ]);
+  }
+
+  async #reboxDiscoveryOnce(): Promise<void> {
+    const why = this.discoveryOn && (await this.#reboxWhy());
+    if (why)
+      this.app.log("discovery", "rebox", { ok: (await this.#tryPublish(this.#numbers)) === undefined, why });
+  }
+
+  /** What has changed since the beacons were written, so that they no longer work. */
+  async #reboxWhy(): Promise<string | undefined> {
+    const { identity, relay, secureStore } = this.app;
+    const version = await secureStore.discBoxV.read();
+    if (version !== boxVersion) return version === 2 ? "box_v2" : "box_v1";
+    const known = await secureStore.discKnock.read();
+    if (identity && known !== toHex(sha256(identity.knockKeyPair().pub))) return "knock";
+    const key = await relay.discoveryKey().catch(() => undefined);
+    return key && keyFingerprint(key) !== (await secureStore.discKeyFp.read()) ? "key" : undefined;
+  }
+}
+
+function refusalOf(code: string, number: string): Words {
+  if (code === "same_number") return ["{0} is already discoverable on this account.", number];
+  if (code !== "number_claimed") return "The relay refused the beacon — try again.";
+  return [
+    "{0} is already findable on as many Velmura accounts as one number can be. Turn it off on one of them first, then try again.",
+    number,
+  ];
+}

@@ -1,0 +1,82 @@
+import { bitLen, bytesToNumberBE } from "@noble/curves/utils.js";
+import { asInteger, asObjects, asText } from "#core/json.ts";
+import type { RsaKey } from "#crypto/discovery/blind-rsa.ts";
+import { unb64u } from "#crypto/primitives/encoding.ts";
+import type { Reply } from "../exchange.ts";
+import { call, isStatus } from "./call.ts";
+import { errorCode } from "./refusals.ts";
+import { DiscoveryBudget, DiscoveryError } from "./relay-errors.ts";
+
+const asked = { as: "account", limit: 20_000 } as const;
+
+export interface BeaconPage {
+  /** This account has a beacon, on this page or another. */
+  readonly mine: boolean;
+  readonly next: number;
+  readonly rows: readonly { token: string; box: string }[];
+}
+
+/** Finding people by their phone numbers, of which the relay never sees one. */
+export const discoveryCalls = {
+  /** Fails with "no_key" when the relay gives none that can be used. */
+  discoveryKey: () => call({ ...asked, to: "GET /api/discovery/key", read: readKey }),
+
+  /** One answer for each, in their order; nothing where the relay has signed none. */
+  blindSign: (blinded: readonly string[]) =>
+    call({
+      ...asked,
+      to: "POST /api/discovery/blind_sign",
+      body: { blinded },
+      read: ({ json }) =>
+        blinded.map((_, at) => (Array.isArray(json?.sigs) ? asText(json.sigs[at]) : undefined)),
+      errors: [
+        ({ json, status }) =>
+          status === 429
+            ? new DiscoveryBudget(asInteger(json?.budget) ?? 0)
+            : new DiscoveryError(`blind_sign ${status}`),
+      ],
+    }),
+
+  beacons: (since: number) =>
+    call<BeaconPage>({
+      ...asked,
+      to: "GET /api/discovery/beacons",
+      query: { since: String(since) },
+      read: ({ fields }) => ({
+        mine: fields.get("mine") === true,
+        next: asInteger(fields.get("next")) ?? since,
+        rows: asObjects(fields.get("beacons")).map(({ b, t }) => ({
+          token: asText(t) ?? "",
+          box: asText(b) ?? "",
+        })),
+      }),
+      errors: [({ status }) => new DiscoveryError(`beacons ${status}`)],
+    }),
+
+  /** Gives the relay's code when it refuses. */
+  putBeaconAt: (token: string, box: string, slot: number) =>
+    call({
+      ...asked,
+      to: "PUT /api/discovery/beacon",
+      body: { token, box, ...(slot !== 0 && { slot }) },
+      read: (reply) => (reply.status === 200 ? undefined : errorCode(reply) || `http_${reply.status}`),
+    }),
+
+  /** Without a slot, all of the account's. */
+  deleteBeacon: (slot?: number) =>
+    call({
+      ...asked,
+      to: "DELETE /api/discovery/beacon",
+      query: { slot: slot?.toString() },
+      read: isStatus(200),
+    }),
+};
+
+/** A huge modulus would stop the window with the first number, and a tiny one could be factored by anybody. */
+function readKey({ json, status }: Reply): RsaKey {
+  const [modulus = "", e = 0] = [asText(json?.n), asInteger(json?.e)];
+  const isReadable = status === 200 && /^[\w-]{1,1400}={0,2}$/.test(modulus) && e >= 3;
+  const n = isReadable ? bytesToNumberBE(unb64u(modulus.replace(/=+$/, ""))) : 0n;
+  if (bitLen(n) < 2048) throw new DiscoveryError("no_key");
+  return { n, e: BigInt(e) };
+}
