@@ -9,6 +9,8 @@ import type { CallMessage, MessageOf, Readers } from "./signalling/call-messages
 
 /** How long the caller waits, in seconds: for a device that is answering, for one that is being unlocked, and for the rest. */
 const patience = { accepting: 30, unlock: 65, otherDevices: 5 };
+/** Enough for a full ring, an unlock and an answer. Each "accepting" prolongs the wait, and the microphone is open meanwhile. */
+const longestWait = 180;
 const soundPolls = 30;
 
 /** The side that places a call. Every device of the callee rings, and the first answer wins. */
@@ -41,6 +43,11 @@ export class Caller {
 
   get #rings(): boolean {
     return this.call.state.phase === "outgoing";
+  }
+
+  get #secondsSinceOffer(): number {
+    const now = this.call.clock.steady();
+    return Math.trunc((now - (this.#offerSentAt ?? now)) / 1000);
   }
 
   place(): Promise<void> {
@@ -78,8 +85,8 @@ export class Caller {
     await media.attach();
     const sdp = await link.makeOffer();
     if (mediaE2eeAllowed(call.app)) this.#mediaKey = newMediaKey();
-    this.#offerSentAt = call.clock.now();
-    state.offerTs = Math.trunc(this.#offerSentAt / 1000);
+    this.#offerSentAt = call.clock.steady();
+    state.offerTs = Math.trunc(call.clock.now() / 1000);
     const key = this.#mediaKey && { mk: toBase64(this.#mediaKey) };
     call.send({
       kind: "offer",
@@ -94,7 +101,8 @@ export class Caller {
   }
 
   #ringFor(seconds: number): void {
-    this.#ring.set(seconds, () => this.call.end("noAnswer", { tell: "timeout" }));
+    const left = Math.min(seconds, longestWait - this.#secondsSinceOffer);
+    this.#ring.set(left, () => this.call.end("noAnswer", { tell: "timeout" }));
   }
 
   #accepting({ aid, wait }: MessageOf<"accepting">): void {
@@ -139,11 +147,7 @@ export class Caller {
     this.#answering.delete(aid || "?");
     const devices = call.app.peerDevices.peerDevices.get(call.state.peer)?.length || 1;
     const others = Math.max(0, devices - this.#failed.size);
-    const now = call.clock.now();
-    const left = Math.max(
-      patience.otherDevices,
-      ringSeconds - Math.trunc((now - (this.#offerSentAt ?? now)) / 1000),
-    );
+    const left = Math.max(patience.otherDevices, ringSeconds - this.#secondsSinceOffer);
     call.log("peer_accept_failed", { via, others, answering: this.#answering.size, left_s: left });
     if (this.#answering.size > 0) return;
     if (others > 0) {

@@ -4,6 +4,7 @@ import { engineOf, followCalls, forge, inCall, phasesOf, pickUp, ring, untilConn
 import { minutes, seconds } from "#test/clock.ts";
 import { friends, say } from "#test/friends.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import type { CallEngine } from "./call-engine.ts";
 
 const accountOf = (phone: Phone) => phone.app.relayAccountId ?? "";
 const description = { type: "offer", sdp: JSON.stringify({ search: 0, lanes: ["audio", "video"] }) };
@@ -154,11 +155,29 @@ test("two who call each other at once have one call, which is logged once", asyn
   expect([...ends, a.rtc.open, b.rtc.open]).toEqual([["hangup 0"], ["hangup 0"], [], []]);
 });
 
-test("whoever is called by voice gets no camera by calling back with video", async () => {
+test.each<[string, boolean, (engine: CallEngine) => unknown]>([
+  ["a camera that the user's own call never had", false, () => {}],
+  ["a camera that the user has turned off", true, (engine) => engine.toggleVideo()],
+  ["a microphone that the user has muted", true, (engine) => engine.toggleMute()],
+])("calling back while it rings doesn't open %s", async (_, video, holdBack) => {
   const { a, b } = await friends();
-  await ring(a, b);
+  await ring(a, b, video);
+  await holdBack(engineOf(a));
   await forge(b, a, { kind: "offer", callId: "z", sdp: description, video: true });
   expect([engineOf(a).phase, a.rtc.open]).toEqual(["incoming", []]);
+});
+
+test("a callee can't keep the caller's microphone waiting for good, nor connect to it without answering", async () => {
+  const { a, b } = await friends();
+  await ring(a, b);
+  await forge(b, a, { kind: "sreoffer", sdp: description });
+  expect(a.rtc.connection.signalling).toBe("own offer");
+  for (let minute = 0; minute < 3; minute++) {
+    expect(engineOf(a).phase).toBe("outgoing");
+    await forge(b, a, { kind: "accepting", wait: "unlock" });
+    await a.clock.skip(minutes(1));
+  }
+  expect([engineOf(a).endReason, a.rtc.open]).toEqual(["noAnswer", []]);
 });
 
 test("a call goes on whatever a third account, or a peer's stray offers and candidates, say", async () => {

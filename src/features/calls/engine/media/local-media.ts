@@ -67,7 +67,7 @@ export class LocalMedia {
     await call.step(link.connection.addSender("audio").send(this.#microphone));
     if (!call.state.video) return;
     this.addVideoLane();
-    await this.sendVideo();
+    await this.#sendVideo();
   }
 
   /** The peer would otherwise wait for pictures. */
@@ -83,19 +83,22 @@ export class LocalMedia {
     return true;
   }
 
-  async sendVideo(): Promise<void> {
+  async #sendVideo(): Promise<void> {
     if (this.#videoSender) await this.call.step(this.#videoSender.send(this.#screen ?? this.#camera));
   }
 
   /** Sends the screen in the place of the camera, or the camera again. */
   showScreen(screen: RtcTrack | undefined): Promise<void> {
     this.#screen = screen;
-    return this.sendVideo();
+    return this.#sendVideo();
   }
 
-  /** For a call that began without one. */
-  async openCamera(): Promise<void> {
-    if (!this.#camera) await this.#changeCamera(async () => (await this.#capture({ camera: format })).camera);
+  /** For a voice call that has just turned to video. Without a camera it goes on, and the peer is told. */
+  async addCamera(): Promise<void> {
+    const { call } = this;
+    if ((await call.attempt("upgrade_fail", () => this.#openCamera())) || call.isOver) return;
+    this.turnCamera(false);
+    call.set({ audioOnlyFallback: !this.#camera });
   }
 
   /** Tells the peer, too. */
@@ -104,7 +107,7 @@ export class LocalMedia {
     if (this.#camera) this.#camera.enabled = on;
     call.log(on ? "video_on" : "video_off");
     call.send({ kind: "cam", on });
-    call.set({ camOn: on, audioOnlyFallback: !this.#camera });
+    call.set({ camOn: on });
   }
 
   toggleMute(): void {
@@ -119,7 +122,7 @@ export class LocalMedia {
     const { call } = this;
     if (!call.state.video || !this.#microphone) return;
     if (this.#camera || call.state.camOn) this.turnCamera(!call.state.camOn);
-    else if (await call.attempt("camera_fail", () => this.openCamera())) this.turnCamera(true);
+    else if (await call.attempt("camera_fail", () => this.#openCamera())) this.turnCamera(true);
   }
 
   async switchCamera(): Promise<void> {
@@ -133,15 +136,19 @@ export class LocalMedia {
     call.log("camera_flip", { front: call.state.frontCamera });
   }
 
+  #openCamera(): Promise<void> {
+    return this.#changeCamera(async () => (await this.#capture({ camera: format })).camera);
+  }
+
   #changeCamera(open: () => Promise<RtcTrack | undefined>): Promise<void> {
     const change = async () => {
       const camera = await open();
       if (!camera) return;
       // The user may have turned it off while it was opening.
-      camera.enabled = this.call.state.camOn || !this.call.state.video;
+      camera.enabled = this.call.state.camOn;
       this.#camera?.stop();
       this.call.set({ localVideoTrack: camera, audioOnlyFallback: false });
-      await this.sendVideo();
+      await this.#sendVideo();
     };
     this.#opening ??= change().finally(() => {
       this.#opening = undefined;

@@ -66,12 +66,37 @@ test("cameras open only once both want video, and a refusal can't be overridden"
   }
 });
 
-test("whoever agrees to video without a camera still answers, and says that it is off", async () => {
+test.each(["asks for", "agrees to"])(
+  "whoever %s video without a camera sees the other, and says that it is off",
+  async (role) => {
+    const { a, b } = await inCall();
+    b.rtc.devices.camera = "missing";
+    await (role === "asks for" ? askForVideo(b, a, true) : askForVideo(a, b, true));
+    expect([a.rtc.connection.signalling, callOf(a).peerCamOn, sent(a)]).toEqual(["stable", false, "camera"]);
+    expect(callOf(b)).toMatchObject({ video: true, camOn: false, remoteVideoTrack: expect.anything() });
+  },
+);
+
+test("an agreement to video that is held back for over a minute opens neither camera until its user does", async () => {
   const { a, b } = await inCall();
-  b.rtc.devices.camera = "missing";
-  await askForVideo(a, b, true);
-  expect([a.rtc.connection.signalling, callOf(a).peerCamOn]).toEqual(["stable", false]);
-  expect(callOf(b)).toMatchObject({ video: true, camOn: false, remoteVideoTrack: expect.anything() });
+  engineOf(a).requestVideoUpgrade();
+  await a.clock.settle();
+  const release = a.relay.test.hold(a.app.relayAccountId ?? "");
+  engineOf(b).respondVideoUpgrade(true);
+  await a.clock.skip(seconds(61));
+  await release();
+  await a.clock.settle();
+  for (const side of [a, b]) {
+    expect(side.rtc.open).toEqual(["microphone"]);
+    expect(callOf(side)).toMatchObject({
+      video: true,
+      camOn: false,
+      peerCamOn: false,
+      audioOnlyFallback: false,
+    });
+  }
+  await engineOf(a).toggleVideo();
+  expect(sent(a)).toBe("camera");
 });
 
 test("a camera that is turned off while the browser still asks opens dark", async () => {

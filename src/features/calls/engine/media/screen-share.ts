@@ -49,7 +49,7 @@ export class ScreenShare {
       return await this.#start();
     } catch (error) {
       if (call.isOver) return undefined;
-      await this.#giveBack();
+      await this.stop();
       call.app.log("error", "screen_share_fail", { err: errorText(error) });
       return cameraRefusal(error) ? screenTexts.refused : screenTexts.failed;
     } finally {
@@ -63,7 +63,8 @@ export class ScreenShare {
     call.send({ kind: "screen_off" });
     call.log("screen_share_off");
     call.set({ sharingScreen: false, screenLive: false });
-    await this.#giveBack();
+    this.#release();
+    await call.attempt("screen_fail", () => this.media.showScreen(undefined));
   }
 
   async #start(): Promise<string | undefined> {
@@ -72,12 +73,14 @@ export class ScreenShare {
     if (!track) return screenTexts.noTrack;
     this.#track = track;
     track.onEnded(() => void this.stop());
+    // From here on it shows and can be stopped, however long the offer has to wait for the peer's.
+    call.log("screen_share_on", { scope: "screen" });
+    call.set({ sharingScreen: true, screenLive: false, screenNote: undefined });
     const isNewLane = media.addVideoLane();
     await media.showScreen(track);
     if (isNewLane) await link.negotiation.propose("screen");
-    this.#watchFrames(await this.#framesEncoded());
-    call.log("screen_share_on", { scope: "screen" });
-    call.set({ sharingScreen: true, screenLive: false, screenNote: undefined });
+    const baseline = await this.#framesEncoded();
+    if (this.#track === track) this.#watchFrames(baseline);
     return undefined;
   }
 
@@ -107,7 +110,8 @@ export class ScreenShare {
 
   async #answer({ sdp }: MessageOf<"sreoffer">): Promise<void> {
     const { call, link } = this;
-    if (!link.isOpen) return;
+    // An offer in the place of the first answer would connect the call without its being answered, or its frames encrypted.
+    if (!link.isOpen || call.state.phase === "outgoing") return;
     // Set first, so that a "screen_off" right behind the offer has the last word.
     call.set({ peerSharingScreen: true });
     if (await link.negotiation.answer({ round: "screen" }, sdp)) call.log("screen_in", { role: "answerer" });
@@ -124,12 +128,6 @@ export class ScreenShare {
   #peerShares(on: boolean): void {
     this.call.log(on ? "screen_on" : "screen_off");
     this.call.set({ peerSharingScreen: on });
-  }
-
-  /** The lane goes back to the camera. */
-  async #giveBack(): Promise<void> {
-    this.#release();
-    await this.call.attempt("screen_fail", () => this.media.showScreen(undefined));
   }
 
   #release(): void {

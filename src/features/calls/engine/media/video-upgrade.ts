@@ -3,10 +3,15 @@ import type { Negotiation } from "../connection/negotiation.ts";
 import type { MessageOf, Readers } from "../signalling/call-messages.ts";
 import type { LocalMedia } from "./local-media.ts";
 
+/** The peer picks the moment at which a wish for video comes true. After this long it would catch the user unawares. */
+const wishLastsMs = 60_000;
+
 /** Turns a voice call into a video call: one side asks, the other agrees, and only then does a camera open. */
 export class VideoUpgrade {
   /** How often the user has agreed without an offer having come for it. */
   #agreed = 0;
+  /** When the user last asked for video, or agreed to it. */
+  #wishedAt = Number.NEGATIVE_INFINITY;
 
   constructor(
     private readonly call: CallScope,
@@ -30,6 +35,7 @@ export class VideoUpgrade {
   request(): void {
     const { call } = this;
     if (!this.#isPossible) return;
+    this.#wishedAt = call.clock.steady();
     call.send({ kind: "vreq" });
     call.log("vreq_out");
     call.set({ videoAsked: true });
@@ -39,6 +45,7 @@ export class VideoUpgrade {
     const { call } = this;
     if (!call.state.peerAsksVideo) return;
     this.#agreed = accept ? this.#agreed + 1 : 0;
+    if (accept) this.#wishedAt = call.clock.steady();
     call.send({ kind: accept ? "vok" : "vno" });
     call.set({ peerAsksVideo: false });
   }
@@ -55,22 +62,18 @@ export class VideoUpgrade {
     call.set({ videoAsked: false });
     if (!agreed) return call.log("vreq_declined");
     await call.attempt("upgrade_fail", async () => {
-      await media.openCamera();
       media.addVideoLane();
-      await media.sendVideo();
       await this.negotiation.propose("video");
-      this.#becomeVideo();
+      await this.#becomeVideo();
     });
   }
 
-  /** The answer doesn't wait for the camera: the browser may ask the user first, and there may be none. */
   async #answer({ sdp }: MessageOf<"reoffer">): Promise<void> {
     const { call, media } = this;
     const steps = { before: () => this.#useAgreement(), applied: () => void media.addVideoLane() };
     if (!(await this.negotiation.answer({ round: "video" }, sdp, steps))) return;
     call.log("upgraded_video", { role: "answerer" });
-    if (!this.#becomeVideo()) return;
-    if (!(await call.attempt("upgrade_fail", () => media.openCamera()))) media.turnCamera(false);
+    await this.#becomeVideo();
   }
 
   async #answered({ sdp }: MessageOf<"reanswer">): Promise<void> {
@@ -88,12 +91,17 @@ export class VideoUpgrade {
     return true;
   }
 
-  /** False when it is one already, since both have asked at once. */
-  #becomeVideo(): boolean {
-    const { call } = this;
-    if (call.state.video) return false;
+  /**
+   * The camera comes last: the browser may ask the user first, there may be none, and it must never be open in a call that
+   * still looks like a voice call.
+   */
+  async #becomeVideo(): Promise<void> {
+    const { call, media } = this;
+    // It is one already when both have asked at once.
+    if (call.state.video) return;
     call.set({ video: true, camOn: true, videoAsked: false, peerAsksVideo: false });
     call.host.events.emit("mediaOpened", call.state);
-    return true;
+    if (call.clock.steady() - this.#wishedAt <= wishLastsMs) await media.addCamera();
+    else media.turnCamera(false);
   }
 }
