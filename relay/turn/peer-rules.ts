@@ -10,14 +10,23 @@ export function isLoopback(address: string): boolean {
   return address.startsWith("127.");
 }
 
+/** The addresses that decide where a packet may go. */
+export interface Whereabouts {
+  /** Where callers reach the server. */
+  readonly own: string;
+  /** All that its machine has. */
+  readonly machine: readonly string[];
+  readonly client: string;
+}
+
 /**
- * Whether a server at the address `own` may send packets out to `peer`. Otherwise any account could reach what a
- * firewall hides: the services of this machine, and the private network behind it. Only a server that itself stands
- * in a private network serves callers there.
+ * Whether the server may send a client's packets out to `peer`. Otherwise any account could reach what a firewall hides:
+ * the services of this machine, and the private network behind it. That network is open only to clients who are inside it
+ * themselves, since a server with a private address may well be reached from outside through a NAT.
  */
-export function mayForward(peer: string, own: string, machine: readonly string[]): boolean {
+export function mayForward(peer: string, { own, machine, client }: Whereabouts): boolean {
   if (peer === own || machine.includes(peer) || isLoopback(own)) return false;
   const isMulticastOrAbove = Number.parseInt(peer, 10) >= 224;
   if (isMulticastOrAbove || /^(0|127|169\.254)\./.test(peer)) return false;
-  return inOwnNetwork(own) || !inOwnNetwork(peer);
+  return !inOwnNetwork(peer) || (inOwnNetwork(own) && inOwnNetwork(client));
 }

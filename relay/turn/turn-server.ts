@@ -27,6 +27,8 @@ const lifetime = 600;
 const longestOverstay = 24 * hour;
 /** Far more than any packet of a call; leaves room for the header that is put around it. */
 const largestPacket = 16_384;
+/** Browsers name one in a request. A packet could name a thousand, and keep the whole relay busy with checking them. */
+const mostPeersAtOnce = 16;
 const udp = 17;
 
 const errors = {
@@ -51,7 +53,6 @@ export class TurnServer {
   readonly #byClient = new Map<string, Allocation>();
   readonly #byRelayed = new Map<string, Allocation>();
   readonly #nonceKey = randomBytes(32);
-  readonly #machine = machineAddresses();
 
   private constructor(
     private readonly relay: Pick<Relay, "clock" | "limits" | "failed">,
@@ -92,7 +93,7 @@ export class TurnServer {
     });
     const listening = once(socket, "listening");
     // Behind a NAT, the address that callers use belongs to no interface of this machine.
-    socket.bind(port, this.#machine.includes(this.address) ? this.address : "0.0.0.0");
+    socket.bind(port, machineAddresses().includes(this.address) ? this.address : "0.0.0.0");
     await listening;
     socket.on("error", (error) => this.relay.failed("turn", error));
   }
@@ -188,12 +189,12 @@ export class TurnServer {
         return { lifetime: uint32(ends ? 0 : lifetime) };
       }
       case methods.createPermission: {
-        const peers = this.#peersOf(request);
+        const peers = this.#peersOf(request, allocation.tenant);
         if (typeof peers === "number") return peers;
         return peers.every(({ address }) => allocation.permit(address)) ? {} : 508;
       }
       case methods.channelBind: {
-        const peers = this.#peersOf(request);
+        const peers = this.#peersOf(request, allocation.tenant);
         if (typeof peers === "number") return peers;
         const channel = (request.number("channel") ?? 0) >>> 16;
         return isChannel(channel) && allocation.bind(channel, peers[0]) ? {} : 400;
@@ -204,11 +205,13 @@ export class TurnServer {
   }
 
   /** The server's own address is allowed for the sake of its other allocations; `#toPeer` sends to nothing else there. */
-  #peersOf(request: StunMessage): [Endpoint, ...Endpoint[]] | keyof typeof errors {
+  #peersOf(request: StunMessage, { client }: Tenant): [Endpoint, ...Endpoint[]] | keyof typeof errors {
     const peers = request.all("peerAddress").map(readEndpoint);
+    if (peers.length > mostPeersAtOnce) return 508;
     if (!peers.every((peer) => peer !== undefined)) return 443;
-    const isAllowed = ({ address }: Endpoint) =>
-      address === this.address || mayForward(address, this.address, this.#machine);
+    // Asked anew each time: the machine may have got another address since the server started.
+    const where = { own: this.address, machine: machineAddresses(), client: client.address };
+    const isAllowed = ({ address }: Endpoint) => address === this.address || mayForward(address, where);
     if (!peers.every(isAllowed)) return 403;
     const [first, ...others] = peers;
     return first ? [first, ...others] : 400;

@@ -176,16 +176,20 @@ test("callers are sent to the server that the settings name, and never to one th
   expect((await answerOf({ turnAddress: "::1", log: () => {} })).status).toBe(503);
 });
 
+const outside = "203.0.113.9";
+const inside = "192.168.1.9";
+
 test.each([
-  ["198.51.100.4", "203.0.113.7", true],
-  ["10.0.0.5", "203.0.113.7", false],
-  ["198.51.100.1", "203.0.113.7", false],
-  ["224.0.0.251", "203.0.113.7", false],
-  ["192.168.1.20", "192.168.1.2", true],
-  ["169.254.169.254", "192.168.1.2", false],
-  ["127.0.0.53", "192.168.1.2", false],
-  ["0.0.0.0", "192.168.1.2", false],
-  ["192.168.1.20", "127.0.0.1", false],
-])("forwarding to %s by a server at %s: %s", (peer, own, allowed) => {
-  expect(mayForward(peer, own, ["127.0.0.1", "198.51.100.1"])).toBe(allowed);
+  ["198.51.100.4", "203.0.113.7", outside, true],
+  ["10.0.0.5", "203.0.113.7", inside, false],
+  ["198.51.100.1", "203.0.113.7", outside, false],
+  ["224.0.0.251", "203.0.113.7", outside, false],
+  ["192.168.1.20", "192.168.1.2", inside, true],
+  ["192.168.1.20", "192.168.1.2", outside, false],
+  ["169.254.169.254", "192.168.1.2", inside, false],
+  ["127.0.0.53", "192.168.1.2", inside, false],
+  ["0.0.0.0", "192.168.1.2", inside, false],
+  ["192.168.1.20", "127.0.0.1", "127.0.0.1", false],
+])("forwarding to %s by a server at %s for a client at %s: %s", (peer, own, client, allowed) => {
+  expect(mayForward(peer, { own, client, machine: ["127.0.0.1", "198.51.100.1"] })).toBe(allowed);
 });
