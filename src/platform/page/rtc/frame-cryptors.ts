@@ -26,6 +26,9 @@ export class FrameCryptors {
   #report: ((report: FrameReport) => void) | undefined;
   #keying: { resolve(): void; reject(error: Error): void } | undefined;
 
+  /** `onBroken` is told when the worker doesn't run. Then no frame gets through, not even a plain one. */
+  constructor(private readonly onBroken: () => void) {}
+
   attach(transceiver: RTCRtpTransceiver): void {
     if (!isPossible || this.#attached.has(transceiver)) return;
     const id = this.#attached.size * 2;
@@ -70,6 +73,7 @@ export class FrameCryptors {
     this.#worker.onerror = () => {
       this.#isBroken = true;
       this.#keying?.reject(cannotEncrypt());
+      this.onBroken();
     };
     return this.#worker;
   }

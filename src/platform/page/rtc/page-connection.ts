@@ -17,7 +17,7 @@ import { unquoted, unquoting } from "./unquoted.ts";
 
 export class PageConnection implements RtcConnection {
   readonly #peer: RTCPeerConnection;
-  readonly #frames = new FrameCryptors();
+  readonly #frames: FrameCryptors;
   /** All lanes name it, so that the other side keeps sound and picture in step. */
   readonly #stream = new MediaStream();
   readonly #sending = new Set<RTCRtpTransceiver>();
@@ -27,6 +27,7 @@ export class PageConnection implements RtcConnection {
     const peer = new RTCPeerConnection({ iceServers: serversOf(iceServers), ...FrameCryptors.configuration });
     this.#peer = peer;
     const { signal } = this.#closed;
+    this.#frames = new FrameCryptors(() => signal.aborted || listener.state("failed"));
     const on = <Name extends keyof RTCPeerConnectionEventMap>(
       name: Name,
       hear: (event: RTCPeerConnectionEventMap[Name]) => void,
