@@ -17,12 +17,12 @@ test("the page offers nothing that can't be done with that kind of chat", async 
       online: false,
       ...contact,
     });
-    const { settings, dangers } = contactRows(app, chat);
-    return [...settings, ...dangers].map(({ key }) => key);
+    const { actions, settings, dangers } = contactRows(app, chat);
+    return [...actions, ...settings, ...dangers].map(({ key }) => key);
   };
-  const ofPeople = ["protect", "chat_bg", "delete_edit", "gallery", "presence", "block"];
+  const ofPeople = ["call_audio", "protect", "chat_bg", "delete_edit", "gallery", "presence", "block"];
   expect(keysOf({ accountId: "bea" })).toEqual(expect.arrayContaining(ofPeople));
-  expect(keysOf({ id: "f:1" })).toEqual(["star", "rename", "clear", "delete"]);
+  expect(keysOf({ id: "f:1" })).toEqual(["data", "search", "star", "rename", "clear", "delete"]);
   const official = keysOf({ id: "c2", accountId: app.program.build.official.accountId });
   expect(official).toEqual(expect.arrayContaining(["star", "disappear", "mute", "clear"]));
   expect(official.filter((key) => [...ofPeople, "rename", "delete"].includes(key))).toEqual([]);

@@ -33,8 +33,8 @@ type Offer = (partner: Partner) => ContactRow | false | "" | undefined;
 
 /** The buttons below the name. */
 const actions: Offer[] = [
-  ({ account }) => account && { key: "call_audio", icon: "call", title: "Audio" },
-  ({ account }) => account && { key: "call_video", icon: "videocam", title: "Video" },
+  ({ person }) => person && { key: "call_audio", icon: "call", title: "Audio" },
+  ({ person }) => person && { key: "call_video", icon: "videocam", title: "Video" },
   () => ({ key: "data", icon: "folder", title: "Data" }),
   ({ conversation }) => ({
     key: "search",
