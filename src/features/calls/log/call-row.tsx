@@ -16,6 +16,7 @@ import { SheetLine } from "#ui/over/sheet-line.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { callPerson } from "../screen/call-buttons.tsx";
 import { isGroupPeer } from "./call-log.ts";
 import styles from "./call-row.module.css";
 import { type Bucket, bucketOf, callWhen, durationOrOutcome, outcomeLabel } from "./call-texts.ts";
@@ -43,7 +44,7 @@ export function CallRow({ entry, highlighted, tabIndex }: CallRowProps) {
 
   function open(): void {
     if (chat?.group) openChat(chat);
-    else if (chat) attempt(here, () => here.app.calls.engine.startCall(entry.peer, entry.video));
+    else if (chat) attempt(here, () => callPerson(here, chat, entry.video));
   }
 
   return (

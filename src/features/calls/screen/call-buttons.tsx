@@ -8,8 +8,11 @@ import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
 /** Calls the person whom this chat is with. The call's screen comes by itself. */
 export async function callPerson(here: Place, { contact }: Conversation, video: boolean): Promise<void> {
-  if (contact.accountId) await here.app.calls.engine.startCall(contact.accountId, video);
-  else showVelmuraSnack(here, "Calls need a connected :Handle", { duration: 1400 });
+  const { blocks, calls } = here.app;
+  if (!contact.accountId) showVelmuraSnack(here, "Calls need a connected :Handle", { duration: 1400 });
+  // Nothing is sent to them, so it would only seem to ring.
+  else if (blocks.isBlocked(contact.accountId)) showVelmuraSnack(here, "Unblock them to call");
+  else await calls.engine.startCall(contact.accountId, video);
 }
 
 /** For the header of a chat with a person. */

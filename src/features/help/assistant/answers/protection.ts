@@ -5,7 +5,7 @@ export const protection = [
   topic(
     "blocking",
     "block 6, unblock 7, blocked 5, block someone 8",
-    "Choose Block on the person’s contact page, or right-click their chat. You can block messages, calls or everything, and they aren’t told. Blocked chats stand at the end of your list, where you can unblock them.",
+    "Choose Block on the person’s contact page, or right-click their chat. You can block messages, calls or everything, and they aren’t told. Blocked chats stand at the end of your list, where you can unblock them. Behind the lock Velmura can’t tell who calls, so their call may ring there, but never connects.",
   ),
   topic(
     "requests",
