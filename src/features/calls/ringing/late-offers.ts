@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
 import { RecentMap } from "#core/recent-map.ts";
 import type { Timer } from "#platform/clock.ts";
+import type { Conversation } from "#records/conversation.ts";
 import type { CallEngine } from "../engine/call-engine.ts";
 import type { CallEndReason, CallSession } from "../engine/call-session.ts";
 
@@ -32,6 +33,10 @@ export class LateOffers extends Family {
     for (const name of this.#held.keys()) this.#settleStaleRing(name, "noAnswer");
   }
 
+  override chatDeleted({ contact }: Conversation): void {
+    for (const [name, { call }] of this.#held) if (call.peer === contact.accountId) this.#release(name);
+  }
+
   #holdStaleRing(call: CallSession): void {
     const name = nameOf(call.peer, call.callId);
     if (this.#held.has(name) || this.#settled.get(name)) return;
@@ -40,13 +45,19 @@ export class LateOffers extends Family {
   }
 
   #settleStaleRing(name: string, reason: CallEndReason): void {
+    const call = this.#release(name);
+    if (!call) return;
+    this.app.log("call", "stale_ring_logged", { how: reason });
+    this.app.calls.log.recordCall(call, reason, 0);
+  }
+
+  #release(name: string): CallSession | undefined {
     const held = this.#held.get(name);
-    if (!held) return;
+    if (!held) return undefined;
     this.#held.delete(name);
     held.timer.stop();
     this.#settled.set(name, true);
-    this.app.log("call", "stale_ring_logged", { how: reason });
-    this.app.calls.log.recordCall(held.call, reason, 0);
+    return held.call;
   }
 }
 
