@@ -22,7 +22,7 @@ const messageActions: NoticeAction[] = [
   { id: "msg_reply", title: "Reply", input: "Reply" },
 ];
 
-/** A ringing call's notice. Its id is its payload too, so whatever is done on it applies to that call alone. */
+/** A ringing call's notice. Its payload begins with its id, so whatever is done on it applies to that call alone. */
 const ringIdFor = (cid: string) => `ring:${cid}`;
 
 export interface RingCard {
@@ -70,7 +70,8 @@ export class PushService {
     const { lang } = this;
     const id = ringIdFor(cid);
     return this.showResilient("ring", {
-      ...{ id, slot, payload: id, silent, stays: true },
+      ...{ id, slot, silent, stays: true },
+      payload: video ? `${id}:video` : id,
       title: name ?? lang.tx("Velmura call"),
       body: lang.tx(video ? "Incoming video call" : "Incoming call"),
       actions: [

@@ -24,7 +24,13 @@ const taps = new Map<string, (app: AppState, tap: Tap) => unknown>([
       return about === "call" ? navigation.openCalls() : notices.wake.armWakeLanding();
     },
   ],
-  ["ring", ({ calls }, { about, action = "open", at }) => calls.answering.ringActionFor(about, action, at)],
+  [
+    "ring",
+    ({ calls }, { about, action = "open", at }) => {
+      const [cid = "", kind] = about.split(":");
+      return calls.answering.ringActionFor(cid, action, { at, saidVideo: kind === "video" });
+    },
+  ],
   [
     "security",
     ({ accountPin }, { log }) => {

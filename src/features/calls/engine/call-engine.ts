@@ -106,9 +106,10 @@ export class CallEngine extends Family {
     if (call.side instanceof Caller) await call.side.place();
   }
 
-  /** Done once the answer has left, or the call has failed. */
-  async accept(): Promise<void> {
+  /** Done once the answer has left, or the call has failed. Without `camera`, a video call begins with this side's turned off. */
+  async accept({ camera = true } = {}): Promise<void> {
     if (this.current?.phase !== "incoming") return;
+    if (!camera) this.#live?.scope.set({ camOn: false });
     this.#turnTo(this.current.peer);
     await this.#callee?.accept();
   }

@@ -5,6 +5,7 @@ import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { type CallLogEntry, type Conversation, missed } from "#records/conversation.ts";
 import type { CallEngine } from "../engine/call-engine.ts";
 import type { CallEndReason, CallSession } from "../engine/call-session.ts";
+import { shownName } from "../ringing/shown-name.ts";
 import { leaveCallCard, markAnsweredElsewhere, type PlacedCard } from "./call-cards.ts";
 
 /** What the log needs to know of a call between two. */
@@ -156,11 +157,11 @@ export class CallLog extends Family {
     return id >= 0 && this.#entries.includes(entry) ? id : undefined;
   }
 
-  #notifyMissed({ peer, show, video }: EndedCall): void {
-    const { program, quiet, settings, slot, start } = this.app;
+  #notifyMissed(call: EndedCall): void {
+    const { program, quiet, slot, start } = this.app;
     if (program.platform.front.inFront || start.isClosed || quiet.decoyActive) return;
-    const name = show && !settings.callHidePeerIdentity ? this.nameOf(peer) : "";
-    void program.push.showMissedCall(slot, name || program.lang.tx("Velmura call"), peer, video);
+    const name = shownName(this.app, call) ?? program.lang.tx("Velmura call");
+    void program.push.showMissedCall(slot, name, call.peer, call.video);
   }
 
   #noteMissed(callId: string, miss: RecentMiss): void {

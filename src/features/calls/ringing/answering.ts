@@ -7,6 +7,13 @@ import { callCid } from "../engine/signalling/call-id.ts";
 
 type Choice = "answer" | "decline";
 
+interface RingTap {
+  /** When it was made, if it had to wait for a window. */
+  readonly at?: number | undefined;
+  /** The notice told of a video call. The wake line can't know that, and whoever answers it hasn't agreed to be seen. */
+  readonly saidVideo?: boolean;
+}
+
 /** For so long a choice waits for its call, and an answer for the computer to be unlocked. */
 const patience = 60_000;
 
@@ -40,8 +47,8 @@ export class Answering extends Family {
     return this.#early?.choice === "answer";
   }
 
-  /** `tap` is false for an answer from elsewhere than the call's screen. */
-  async acceptIncomingCall({ tap = true } = {}): Promise<void> {
+  /** `tap` is false for an answer from elsewhere than the call's screen, and `camera` where that didn't say "video". */
+  async acceptIncomingCall({ tap = true, camera = true } = {}): Promise<void> {
     const { calls, log, settings } = this.app;
     const { current: call, phase } = calls.engine;
     if (!call || phase !== "incoming") return log("call", "accept_not_ringing", { phase, tap });
@@ -51,15 +58,15 @@ export class Answering extends Family {
     this.app.changed();
     try {
       const isHeld = calls.keyguard.phoneLocked && !settings.answerCallsWithoutUnlock;
-      if (!isHeld || (await this.#unlockFor(answer))) await calls.engine.accept();
+      if (!isHeld || (await this.#unlockFor(answer))) await calls.engine.accept({ camera });
     } finally {
       if (this.#answer === answer) this.#answer = undefined;
       this.app.changed();
     }
   }
 
-  /** What was done on the notice of a call, or on its card above the lock. `at` is when, if it had to wait for a window. */
-  async ringActionFor(cid: string, action: string, at?: number): Promise<void> {
+  /** What was done on the notice of a call, or on its card above the lock. */
+  async ringActionFor(cid: string, action: string, { at, saidVideo = false }: RingTap = {}): Promise<void> {
     const { calls, clock, log } = this.app;
     if (at !== undefined && clock.now() - at > patience)
       return log("call", "ring_action_stale", { a: action });
@@ -69,7 +76,7 @@ export class Answering extends Family {
     log("call", "wake_ring_action", { a: action, ringing });
     // A tap on the notice itself has brought up the window, which shows the call.
     if (action !== "answer" && action !== "decline") return;
-    if (ringing) return this.#act(action);
+    if (ringing) return this.#act(action, saidVideo);
     if (isHere) return log("call", "notif_answer_ignored", { phase });
     this.#armRing(cid, action);
   }
@@ -88,7 +95,7 @@ export class Answering extends Family {
     const act = async () => {
       // The engine is in the middle of the offer.
       await undefined;
-      if (this.app.calls.engine.current === call) await this.#act(choice);
+      if (this.app.calls.engine.current === call) await this.#act(choice, false);
     };
     this.app.aside("ring_action_fail", act());
     return true;
@@ -101,8 +108,8 @@ export class Answering extends Family {
     this.app.changed();
   }
 
-  async #act(choice: Choice): Promise<void> {
-    if (choice === "answer") await this.acceptIncomingCall({ tap: false });
+  async #act(choice: Choice, camera: boolean): Promise<void> {
+    if (choice === "answer") await this.acceptIncomingCall({ tap: false, camera });
     else this.app.calls.engine.reject();
   }
 

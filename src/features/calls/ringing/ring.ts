@@ -7,7 +7,7 @@ import type { CallEngine } from "../engine/call-engine.ts";
 import type { CallTone } from "../engine/call-events.ts";
 import type { CallSession } from "../engine/call-session.ts";
 import { callCid } from "../engine/signalling/call-id.ts";
-import { shownContact } from "./shown-contact.ts";
+import { shownName } from "./shown-name.ts";
 
 /**
  * What is seen and heard of a call before it is answered: its tone, and a notice whenever the window isn't in front. An open
@@ -70,18 +70,13 @@ export class Ring extends Family implements Ringer {
   }
 
   #followEngine(tone: CallTone | undefined, call: CallSession): void {
-    const { calls, contacts, media } = this.app;
+    const { calls, media } = this.app;
     // The lock has ended a call, and the next one rings behind it already.
     if (!tone && this.#card && this.#card.cid !== callCid(call.callId)) return;
     this.#lowerCallSurface();
     if (tone === "ringback") this.#tone = media.sounds.ringback(calls.preferences.ringbackFor(call.peer));
     if (tone !== "ring" || calls.answering.applyEarlyAction(call)) return;
-    const contact = shownContact(this.app, call);
-    const card = {
-      cid: callCid(call.callId),
-      name: contact && contacts.contactDisplay(contact),
-      video: call.video,
-    };
+    const card = { cid: callCid(call.callId), name: shownName(this.app, call), video: call.video };
     this.#raiseCallSurface(card, calls.preferences.ringtoneFor(call.peer, call.show));
   }
 

@@ -2,9 +2,9 @@ import { expect, test } from "vitest";
 import { listenForWakes } from "#app/unattended.ts";
 import { layersOf } from "#app/window/layer-rules.ts";
 import type { Display, Front, Speaker } from "#platform/platform.ts";
-import { pickUp, ring, untilConnected } from "#test/calls.ts";
+import { callOf, pickUp, ring, untilConnected } from "#test/calls.ts";
 import { minutes, seconds } from "#test/clock.ts";
-import { friends } from "#test/friends.ts";
+import { chatOf, friends } from "#test/friends.ts";
 import type { Phone } from "#test/phone.ts";
 
 const [ringtone, ringback] = ["audio/ringtone.wav", "audio/ringback.wav"];
@@ -91,6 +91,7 @@ test("a call rings with its tones, has a notice only while the window isn't in f
   await setInFront(false);
   await choose(b, "answer");
   expect([phases(a, b), heard(), b.screen.texts, desk.awake]).toEqual([["active", "active"], [], [], 2]);
+  expect(callOf(b).camOn).toBe(true);
   await giveUp(a);
   expect(desk.awake).toBe(0);
 });
@@ -135,6 +136,39 @@ test("behind the lock a call rings without a name, and an answer holds until the
   await unlock(b);
   expect([phases(a, b), b.screen.all.length]).toEqual([["active", "active"], 1]);
   expect(layersOf(b.app)).not.toContain("callAboveLock");
+});
+
+test.each(["before", "after"])(
+  "an answer to the nameless notice %s the unlock leaves the camera of a video call off, until the user turns it on",
+  async (when) => {
+    const { a, b } = await atOneDesk();
+    await lock(b);
+    await ring(a, b, true);
+    const notice = b.screen.all.at(-1);
+    if (when === "before") await choose(b, "answer", notice);
+    await unlock(b);
+    if (when === "after") await choose(b, "answer", notice);
+    const seen = () => [callOf(b).localVideoTrack !== undefined, callOf(a).peerCamOn];
+    expect([phases(a, b), seen(), callOf(b).audioOnlyFallback]).toEqual([
+      ["active", "active"],
+      [false, false],
+      false,
+    ]);
+    await b.app.calls.engine.toggleVideo();
+    await b.clock.settle();
+    expect(seen()).toEqual([true, true]);
+  },
+);
+
+test("an offer that came too late leaves no row when its chat is deleted meanwhile", async () => {
+  const { a, b } = await atOneDesk();
+  await lock(b);
+  await ring(a, b);
+  await b.clock.skip(minutes(2));
+  await unlock(b);
+  await b.app.conversations.deleteConversation(chatOf(b, a));
+  await b.clock.skip(seconds(5));
+  expect(reasons(b)).toEqual([]);
 });
 
 test("a call that is declined behind the lock is declined at the unlock, and one that is left alone rings on", async () => {

@@ -1,6 +1,7 @@
 import { useEffect } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import type { CallSession } from "../engine/call-session.ts";
+import { shownName } from "../ringing/shown-name.ts";
 import { CallOverlay } from "./call-overlay.tsx";
 import { DockedCallBanner } from "./elements/docked-call-banner.tsx";
 import { useElapsed } from "./elements/elapsed.ts";
@@ -25,12 +26,12 @@ export function CallHost() {
 export function DockedCall() {
   const { calls, program } = useAppState();
   const call = useCall();
-  const name = useApp(({ calls }) => call && calls.log.nameOf(call.peer));
+  const name = useApp((app) => call && shownName(app, call));
   const elapsed = useElapsed(call?.connectedAt, !call?.reconnecting);
   if (!call) return null;
   return (
     <DockedCallBanner
-      title={name || program.lang.tx("Velmura call")}
+      title={name ?? program.lang.tx("Velmura call")}
       elapsed={elapsed}
       video={call.video}
       muted={call.muted}

@@ -10,7 +10,7 @@ import { TipButton } from "#ui/over/tip-button.tsx";
 import { useTheme } from "#ui/theme/themed.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
 import type { CallSession } from "../engine/call-session.ts";
-import { shownContact } from "../ringing/shown-contact.ts";
+import { shownName } from "../ringing/shown-name.ts";
 import { CallCameraNotice } from "./call-camera-notice.tsx";
 import { CallChips } from "./call-chips.tsx";
 import { CallControls } from "./call-controls.tsx";
@@ -26,10 +26,10 @@ export function CallOverlay({ call }: { call: CallSession }) {
   const { calls } = useAppState();
   const lang = useLang();
   const glows = useTheme().tokens.glow > 0;
-  const { name, notice } = useApp((app) => {
-    const contact = shownContact(app, call);
-    return { name: contact && app.contacts.contactDisplay(contact), notice: app.calls.screen.callNotice };
-  });
+  const { name, notice } = useApp((app) => ({
+    name: shownName(app, call),
+    notice: app.calls.screen.callNotice,
+  }));
   const { phase, remoteVideoTrack } = call;
   const active = phase === "active";
   const showsScreen = active && call.peerSharingScreen;

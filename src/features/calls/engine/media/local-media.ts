@@ -42,16 +42,16 @@ export class LocalMedia {
   /** A video call goes on without a camera that is refused, busy or missing. Without a microphone no call does. */
   async open(): Promise<void> {
     const { call } = this;
-    const { video } = call.state;
+    const { camOn } = call.state;
     const microphone = { noiseSuppression: call.app.settings.noiseCancellation };
-    const capture = await this.#capture({ microphone, ...(video && { camera: format }) }).catch(
+    const capture = await this.#capture({ microphone, ...(camOn && { camera: format }) }).catch(
       (error: unknown) => {
-        if (!video || call.isOver) throw error;
+        if (!camOn || call.isOver) throw error;
         return this.#capture({ microphone });
       },
     );
     this.#microphone = capture.microphone;
-    const lacksCamera = video && !capture.camera;
+    const lacksCamera = camOn && !capture.camera;
     if (lacksCamera) call.log("cam_refused_audio_only");
     call.set({
       localVideoTrack: capture.camera,

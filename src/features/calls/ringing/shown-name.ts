@@ -1,5 +1,4 @@
 import type { AppState } from "#core/hall.ts";
-import type { Contact } from "#records/conversation.ts";
 import type { CallSession } from "../engine/call-session.ts";
 
 type Caller = Pick<CallSession, "incoming" | "peer" | "show">;
@@ -9,7 +8,8 @@ export function isIdentityShown({ settings }: AppState, { incoming, show }: Call
   return !incoming || (show && !settings.callHidePeerIdentity);
 }
 
-/** Whom a call's screen and notice may name. Nobody when that is hidden, or there is no chat with them. */
-export function shownContact(app: AppState, call: Caller): Contact | undefined {
-  return isIdentityShown(app, call) ? app.conversations.byAccount(call.peer)?.contact : undefined;
+/** The name on a call's screen, bar and notices. None when that is hidden, or there is no chat with them. */
+export function shownName(app: AppState, call: Caller): string | undefined {
+  const chat = isIdentityShown(app, call) ? app.conversations.byAccount(call.peer) : undefined;
+  return chat && app.contacts.contactDisplay(chat.contact);
 }
