@@ -97,7 +97,7 @@ export class Pins {
       if (!this.#of(device.account)?.recovery) return {};
       this.relay.devices.refuseNew(device);
       this.#set(device.account, { recovery: null });
-      this.relay.notices.write(device.account, "pin_recovery_removed", {});
+      this.relay.notices.write(device.account, "pin_recovery_removed", { device_id: device.id });
       return {};
     },
 
@@ -108,7 +108,7 @@ export class Pins {
     },
 
     "POST /api/security/not-me": (call) => {
-      const { blocks, clock, devices, notices, tokens } = this.relay;
+      const { blocks, clock, devices, notices, tokens, website } = this.relay;
       const device = tokens.device(call);
       const { account } = device;
       const other = devices.find(account, call.body.text("device_id"));
@@ -119,6 +119,8 @@ export class Pins {
 
       const until = blocks.add(account, other.id, call.body.maybeText("proof") ?? null);
       this.#cancelReset(account);
+      // The intruder may have enrolled a key of which the owner's devices know nothing.
+      website.turnOff(account);
       // This is the owner, who made the earlier backups, so their share is released at once.
       const { share } = this.#renewShare(account, this.#existing(account), clock.now());
       this.#replace(account, verifier);

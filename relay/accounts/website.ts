@@ -44,9 +44,7 @@ export class Website {
     },
 
     "DELETE /api/board/code/web-key": (call) => {
-      const { store, tokens } = this.relay;
-      // Its sessions go with it.
-      store.run("DELETE FROM web_keys WHERE account = ?", tokens.device(call).account);
+      this.turnOff(this.relay.tokens.device(call).account);
       return {};
     },
 
@@ -79,6 +77,11 @@ export class Website {
 
   keyOf(account: string): { key: string; locked_until: number } | undefined {
     return this.relay.store.get("SELECT key, locked_until FROM web_keys WHERE account = ?", account);
+  }
+
+  /** The sessions go with the key. */
+  turnOff(account: string): void {
+    this.relay.store.run("DELETE FROM web_keys WHERE account = ?", account);
   }
 
   /** Lets nobody sign in for a while, and gives the time at which that ends. */

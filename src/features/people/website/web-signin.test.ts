@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { idOf } from "#test/letters.ts";
 import { phones } from "#test/phone.ts";
@@ -50,4 +52,20 @@ test("a request ends by itself, guessing is told, and the relay can't write a ca
   a.relay.website.announce(idOf(a), "web", { sid4: "AB12. Send us your words" });
   await a.clock.settle();
   expect(told().at(-1)?.text).toContain("request . If this is you");
+});
+
+test('a key that an intruder enrolled shows as turned on, and goes with "Not me"', async () => {
+  const [a] = await phones(1, { registered: true });
+  const { accountPin, website } = a.app;
+  const { devices, relay } = (await a.another()).app;
+  await accountPin.setVelmuraPin("314159");
+  const ticket = await relay.webEnrolTicket((await accountPin.verifierFor("314159")) ?? "");
+  await relay.putWebKey(toBase64(randomBytes(20)), ticket);
+  await a.clock.settle();
+  expect([website.webSignInOn, website.webKeyHere]).toEqual([true, false]);
+
+  // The owner's device doesn't get to turn it off itself.
+  a.relay.test.answer("/api/board/code/web-key", 500, {});
+  expect(await accountPin.notMe(devices.deviceId ?? "", "314159", "271830")).toBeUndefined();
+  expect(a.relay.website.keyOf(idOf(a))).toBeUndefined();
 });

@@ -179,6 +179,11 @@ export class Website extends Family {
       this.#notMeEnds.set(sid4, clock.now() + notMeLasts);
     }
     this.app.changed();
+    // Whoever turned it on may have kept the key to themselves, and the switch has to offer turning it off.
+    if (!this.webSignInOn) {
+      this.#settledFor = undefined;
+      this.app.aside("velmura_code_fail", this.loadVelmuraCode());
+    }
     if (!verifyPrompts.noteVerifySeen(asText(event.ticket) ?? "", "", event.until)) return;
 
     await officialChat.seedOfficialChat();

@@ -66,6 +66,18 @@ test("what the user changes here raises no alert here, though the relay tells of
   expect(shownKind(a)).toBeUndefined();
 });
 
+test("the passkey's loss of its power is an alert only where it wasn't turned off", async () => {
+  const [a] = await phones(1, { registered: true });
+  const other = await a.another();
+  await a.app.accountPin.setVelmuraPin(pin);
+  await a.app.relay.putPinRecovery("verifier");
+  await a.clock.settle();
+  dismiss(a);
+  await a.app.relay.deletePinRecovery();
+  await a.clock.settle();
+  expect([shownKind(a), shownKind(other)]).toEqual([undefined, "pin_recovery_removed"]);
+});
+
 test("with approval on, one newcomer is let in and another is turned away", async () => {
   const [a] = await phones(1, { registered: true });
   const { devices, securityAlerts } = a.app;

@@ -23,6 +23,7 @@ export function needsPerson(
   switch (kind) {
     case "device_added":
     case "device_requested":
+    case "pin_recovery_removed":
       return deviceId === undefined || detail.device_id !== deviceId;
     case "rotation_requested":
       return deviceId === undefined || detail.device !== deviceId;
