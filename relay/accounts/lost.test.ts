@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
 import { relayAlone } from "#test/relay.ts";
 
 test("a reported device can neither cancel the report, nor answer it with its own, nor remove another", async () => {
@@ -18,4 +20,26 @@ test("a reported device can neither cancel the report, nor answer it with its ow
   expect((await lost.call("POST /api/lost/erased", { device: lost.id })).status).toBe(200);
   expect((await owner.call("GET /api/devices")).body.devices).toMatchObject([{ device_id: owner.id }]);
   expect((await lost.call(`GET /api/lost/check/${lost.id}`)).status).toBe(401);
+});
+
+test("a stolen device that the owner's new one holds can't strike back, nor get out without the PIN", async () => {
+  const { device } = await relayAlone();
+  const [pin, thiefsPin] = [toBase64(randomBytes(32)), toBase64(randomBytes(32))];
+  const stolen = await device().signUp();
+  await stolen.call("PUT /api/pin", { pin });
+  const owner = stolen.sibling();
+  await owner.signIn({ pin });
+  await owner.register();
+  expect((await owner.call("POST /api/lost/report", { proof: "proof" })).body.lane).toBe("slow");
+
+  const disguise = Object.assign(stolen.sibling(), { token: stolen.token });
+  const answers = [
+    await stolen.call("POST /api/lost/report", { proof: "proof" }),
+    await stolen.call(`DELETE /api/devices/${owner.id}`),
+    await stolen.call("PUT /api/pin", { pin: thiefsPin }),
+    await stolen.call("PUT /api/pin/recovery", { recovery: thiefsPin }),
+    await disguise.register(),
+  ];
+  expect(answers.map(({ body }) => body.error)).toEqual(answers.map(() => "lost_pending"));
+  expect((await stolen.call("DELETE /api/lost/report", { pin: thiefsPin })).body.error).toBe("pin_wrong");
 });

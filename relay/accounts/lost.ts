@@ -1,6 +1,7 @@
 import type { Relay } from "../relay.ts";
 import type { Call, Calls } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
+import { ShortLived } from "../server/short-lived.ts";
 import { hour, iso } from "../server/times.ts";
 
 interface Report {
@@ -13,10 +14,17 @@ interface Report {
 
 /** How long the owner has to cancel a newcomer's report, since the newcomer may be a thief. */
 const grace = 48 * hour;
+/** How long no newcomer may report after a held device has cancelled: its owner needs time to turn a thief away. */
+const respite = hour;
 
 /** Takes reports of lost devices, and tells those and the blocked ones to erase themselves. */
 export class Lost {
-  constructor(private readonly relay: Relay) {}
+  /** When each account's respite ends. */
+  readonly #respites: ShortLived<number>;
+
+  constructor(private readonly relay: Relay) {
+    this.#respites = new ShortLived(relay.clock, respite);
+  }
 
   readonly calls: Calls = {
     "PUT /api/lost/verifier": (call) => {
@@ -32,6 +40,8 @@ export class Lost {
       const proof = call.body.text("proof");
       const now = clock.now();
       const lane = settles_at <= now ? "fast" : "slow";
+      // A newcomer that settles during the respite waits only for that.
+      devices.refuseNew({ settles_at: Math.min(settles_at, this.#respites.get(account) ?? now) });
       const eraseAt = lane === "fast" ? now : now + grace;
       const targets = devices.addressed(account).filter((device) => device !== id);
       for (const device of targets) {
@@ -53,7 +63,7 @@ export class Lost {
     },
 
     "DELETE /api/lost/report": (call) => {
-      const { blocks, devices, notices, pins, store, tokens } = this.relay;
+      const { blocks, clock, devices, notices, pins, store, tokens } = this.relay;
       const { account, device: id = "" } = tokens.caller(call);
       this.#flagDue(account);
       blocks.refuse(account, id);
@@ -63,6 +73,7 @@ export class Lost {
       const reports = store.all<Report>("DELETE FROM lost_devices WHERE account = ? RETURNING *", account);
       // A device that hasn't heard of its flag yet is spared too.
       for (const report of reports) if (report.erase_at === null) blocks.lift(account, report.device);
+      if (reports.some((report) => report.device === id)) this.#respites.set(account, clock.now() + respite);
       if (reports.length > 0) notices.write(account, "lost_cancelled", {});
       return {};
     },

@@ -79,7 +79,7 @@ export class Tokens {
     const id = this.deviceOf(caller, String(call.headers["x-velmura-device"] ?? ""));
     const device = id && this.relay.devices.find(account, id);
     if (!device) throw new Refusal(403, "device_auth_required");
-    if (!how?.blocked) this.relay.blocks.refuse(account, device.id);
+    if (!how?.blocked) this.relay.devices.refuseCutOff(account, device.id);
     return device;
   }
 

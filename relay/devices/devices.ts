@@ -53,11 +53,10 @@ export class Devices {
     },
 
     "DELETE /api/devices/{id}": (call) => {
-      const { blocks, tokens } = this.relay;
-      const device = tokens.device(call, { blocked: true });
+      const device = this.relay.tokens.device(call, { blocked: true });
       const leaves = call.part(0) === device.id;
       if (!leaves) {
-        blocks.refuse(device.account, device.id);
+        this.refuseCutOff(device.account, device.id);
         this.refuseNew(device);
       }
       const gone = this.find(device.account, call.part(0));
@@ -109,20 +108,22 @@ export class Devices {
   }
 
   /** Refuses a device that has only just joined: somebody who found the words must not be able to remove the others. */
-  refuseNew({ settles_at }: Device): void {
+  refuseNew({ settles_at }: Pick<Device, "settles_at">): void {
     const left = settles_at - this.relay.clock.now();
     if (left > 0) throw new Refusal(403, "device_too_new", { settles_in: Math.ceil(left / 1000) });
   }
 
+  /** Refuses a device that is blocked, or reported lost: whoever has it must not be able to strike back. */
+  refuseCutOff(account: string, id: string): void {
+    this.relay.blocks.refuse(account, id);
+    this.relay.lost.refuse(account, id);
+  }
+
   /** Which device connects. Unknown before it has registered; refused when it can't show that it is the one. */
   proven(caller: Caller, id = "", deviceToken = ""): string | undefined {
-    const { approvals, blocks, lost, tokens } = this.relay;
+    const { approvals, tokens } = this.relay;
     const { account } = caller;
-    for (const device of [id, caller.device]) {
-      if (!device) continue;
-      blocks.refuse(account, device);
-      lost.refuse(account, device);
-    }
+    for (const device of [id, caller.device]) if (device) this.refuseCutOff(account, device);
     const request = approvals.pending(account, id);
     if (request) throw new Refusal(403, "awaiting_approval", { request });
     const known = this.find(account, id) !== undefined;
@@ -160,6 +161,8 @@ export class Devices {
     const { account } = caller;
     const record = readRecord(call.body, account, keys.of(account), clock.now());
     blocks.refuse(account, record.id);
+    // Or a reported device would come back under a new id, without the PIN.
+    if (caller.device && caller.device !== record.id) this.refuseCutOff(account, caller.device);
     const at = call.body.whole("device_ts");
     const statement = `velmura.device-auth.v1|${account}|${record.id}|${at}`;
     const late = Math.abs(at * 1000 - clock.now()) > proofTolerance;

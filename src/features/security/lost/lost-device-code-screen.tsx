@@ -29,17 +29,20 @@ export function LostDeviceCodeScreen() {
       <div className={styles.page}>
         <IconOrb name="phonelinkErase" size={64} />
         <Text as="h2">If a device is ever lost</Text>
-        {site && (
+        {site ? (
           <Text as="p" slots={[`${site}/support.html`]}>
-            {"Report it at {0} with your Account ID and this code."}
+            {
+              "Report it at {0} with your Account ID and this code. The lost device is cut off from your account at once, every device of yours is told, and 48 hours later it erases itself without showing anything. Until then the report can be cancelled from a device you still have, with your Velmura PIN."
+            }
+          </Text>
+        ) : (
+          <Text as="p">
+            Sign in on a new device with your 12 words and your PIN, and report it from there. The lost device
+            is cut off from your account at once, and 48 hours later it erases itself without showing
+            anything. Until then the report can be cancelled with your Velmura PIN.
           </Text>
         )}
-        <Text as="p">
-          The lost device is cut off from your account at once, every device of yours is told, and 48 hours
-          later it erases itself without showing anything, after trying to back up your chats, encrypted.
-          Until then the report can be cancelled from a device you still have, with your Velmura PIN. Restore
-          them on a new device with your 12 words and your PIN.
-        </Text>
+        <Text as="p">No backup is made first: chats that are only on that device are gone for good.</Text>
         <CodeCard />
         <Text as="h3">Still have another device?</Text>
         <Text as="p">
@@ -100,15 +103,14 @@ async function reportOthers(here: Place): Promise<void> {
   const sure = await velmuraConfirm(here, {
     icon: "phonelinkErase",
     title: "Report my other devices lost?",
-    body: "Every OTHER device signed in to this account erases itself as soon as it hears of the report: a phone that is online usually hears at once, even locked or with Velmura not open; any other device, the next time Velmura is opened on it, before its PIN. Each tries to back up its chats first, encrypted. This device is not touched. If you still have one of them, it erases too. If this device joined your account in the last 72 hours, they are cut off at once and erase 48 hours later instead.",
+    body: "Every OTHER device signed in to this account erases itself as soon as it hears of the report: one that is online with Velmura open hears at once, or within 15 minutes if it is locked; any other device, the next time Velmura is opened on it, before its PIN. No backup is made first: chats that are only there are gone for good. This device is not touched. If you still have one of them, it erases too. If this device joined your account in the last 72 hours, they are cut off at once and erase 48 hours later instead.",
     confirmLabel: "Report lost",
     danger: true,
   });
   if (!sure || here.gone) return;
   const report = await here.app.lost.reportOtherDevicesLost();
-  if (!report) {
-    tellOutcome(here, "Could not reach the relay. Nothing was reported; try again when you are online.");
-  } else if (!here.gone) showVelmuraSnack(here, reportSentence(report), { duration });
+  if (typeof report === "string") tellOutcome(here, report);
+  else if (!here.gone) showVelmuraSnack(here, reportSentence(report), { duration });
 }
 
 async function cancelReport(here: Place): Promise<void> {

@@ -108,12 +108,19 @@ test("a newcomer's report only holds the others, who cancel it with the PIN or a
   await a.clock.settle();
   expect([connection.channelJoined, connection.eraseAt]).toEqual([true, undefined]);
 
-  // Cancelled elsewhere, the held device finds that out by itself.
+  // A thief who could report again at once would leave the owner no time for "Not me".
+  expect(await newcomer.app.lost.reportOtherDevicesLost()).toContain("try here in an hour");
+  await a.clock.jump(hours(1));
+
+  // One that was off is held at its next start. Cancelled elsewhere, it finds that out by itself.
+  await a.stop();
   await newcomer.app.lost.reportOtherDevicesLost();
+  await a.start();
   await a.clock.skip(minutes(1));
+  expect(layersOf(a.app)).toContain("held");
   await newcomer.app.lost.cancelLostReport({ pin });
   await a.clock.skip(minutes(15));
-  expect([connection.channelJoined, connection.eraseAt]).toEqual([true, undefined]);
+  expect([a.app.connection.channelJoined, a.app.connection.eraseAt]).toEqual([true, undefined]);
 
   await newcomer.app.lost.reportOtherDevicesLost();
   await a.clock.skip(minutes(1));

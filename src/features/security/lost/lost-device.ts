@@ -13,6 +13,7 @@ const checkEvery = 15 * 60_000;
 const checkPause = 10 * 60_000;
 /** How long a device that was reported lost has before it is erased, unless the relay says otherwise. */
 const usualGrace = 48 * 3_600_000;
+const notReported = "Could not reach the relay. Nothing was reported; try again when you are online.";
 const askPin = "Enter your Velmura PIN.";
 
 export interface LostReport {
@@ -54,10 +55,10 @@ export class LostDevice extends Family {
     return !!expected && sameBytes(utf8(proof), utf8(expected));
   }
 
-  /** Nothing when the relay couldn't be told. */
-  async reportOtherDevicesLost(): Promise<LostReport | undefined> {
+  /** Gives the report, or why there is none. */
+  async reportOtherDevicesLost(): Promise<LostReport | string> {
     const { devices, log, relay, secureStore } = this.app;
-    if (!(await secureStore.token.read())) return undefined;
+    if (!(await secureStore.token.read())) return notReported;
     try {
       const device = await devices.ensureDeviceId();
       await devices.deviceToken();
@@ -66,7 +67,7 @@ export class LostDevice extends Family {
       return report;
     } catch (error) {
       log("lost", "report_fail", { err: errorText(error) });
-      return undefined;
+      return accountControlSentence(error) ?? notReported;
     }
   }
 
