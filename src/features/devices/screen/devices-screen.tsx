@@ -28,15 +28,12 @@ const mostChanges = 10;
 
 const registry = [
   "Every device listed here is you: one identity and one handle. Your contacts see a single account, not one per device.",
-  "Each record carries a signature by your identity key. Linking does not copy message history by itself, because we cannot read it to move it: Switch phone, Sync my devices or a backup brings it across.",
+  "Each record carries a signature by your identity key. Linking does not copy message history by itself, because we cannot read it to move it.",
 ];
 
 const whatComesAcross = [
-  "Linking moves your identity. Your history follows in one of three ways:",
-  "• Switch phone (Settings → Back-Up & Storage) sends everything straight from the old phone to the new one — chats, photos, files, voice notes, call recordings, transcripts and your profile pictures.",
-  "• Sync my devices (Settings → Back-Up & Storage) gives two devices you keep using each what the other is missing — chats, photos, files and call recordings — and never brings back what one of them deleted.",
-  "• Restore a backup on the new phone (Settings → Back-Up & Storage → Back-up & Restore). A backup holds your chats and their media, sealed with your 12 words, wherever you keep it: the backup cloud, iCloud Drive, Google Drive, your own server, a folder or e-mail, which carries only the chats when the media would make it too large. Media that was already delivered has left the relay and cannot be fetched from it again.",
-  "Before you link, on the OLD phone: tap Back up now (Settings → Back-Up & Storage → Back-up & Restore) and let it finish once, or run Switch phone after linking. Switch phone also brings your profile pictures across.",
+  "To add a device, open Velmura on it and sign in with your 12 words and your PIN. It gets your identity, and the messages from then on.",
+  "Your earlier chats, photos and files stay on the device that has them: nothing copies them across, and no backup is made.",
 ];
 
 export function DevicesScreen() {
