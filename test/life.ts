@@ -27,6 +27,7 @@ export class Life {
       ...{ can, device, notices, desk, pictures, videos, microphone, power, front, deepLinks, eventLog },
       cameras: machine.cameras,
       speaker: machine.speaker,
+      locator: machine.locator,
       rtc: machine.rtc,
       vault: machine.vault,
       passkeys: machine.passkeys,

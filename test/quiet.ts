@@ -70,6 +70,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   await app.securityAlerts.raise([
     { id: 999, kind: "device_added", at: clock.now(), detail: { label: "Marker device" } },
   ]);
+  await app.cards.payments.sendPayRequest(chat, "Marker note", "Marker@bank", 1);
   await app.website.keepWebKey("Marker web key");
   await app.recovery.pieces.holdShare(account, chat, { fp: "Marker piece", t: 2, n: 3, i: 1, d: "AQE=" });
   await app.blocks.setBlocked("Marker-blocked", true);

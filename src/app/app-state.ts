@@ -4,6 +4,7 @@ import { Pages } from "#core/pages.ts";
 import { Settings } from "#core/settings/settings.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
 import { Calls } from "#features/calls/calls.ts";
+import { Cards } from "#features/cards/cards.ts";
 import { Devices } from "#features/devices/devices.ts";
 import { SelfSync } from "#features/devices/self-sync.ts";
 import { Groups } from "#features/groups/groups.ts";
@@ -215,6 +216,7 @@ export class AppState extends AppStateBase {
   readonly profile = new Profile(this);
   readonly media = new Media(this);
   readonly calls = new Calls(this);
+  readonly cards = new Cards(this);
   readonly help = new Help(this);
   readonly safety = new Safety(this);
   readonly sharing = new Sharing(this);

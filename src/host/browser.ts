@@ -5,6 +5,7 @@ import { delimiter, join } from "node:path";
 import { Desktop } from "#platform/node/desktop.ts";
 import { pageAddress, smsAddress } from "#platform/page-address.ts";
 import { PlatformError } from "#platform/platform.ts";
+import { type UpiPayment, upiLink } from "#platform/upi-link.ts";
 
 const { env, platform } = process;
 
@@ -72,6 +73,11 @@ export async function openTab(address: string): Promise<void> {
   if (!page) throw new PlatformError("outside", "only pages are opened");
   if (!(await new Desktop(env).open(page)))
     throw new PlatformError("not-available", "no browser has taken the page");
+}
+
+/** The link is built here, so that a page can't have the system open an address of any other kind. */
+export function openUpi(payment: UpiPayment): Promise<boolean> {
+  return new Desktop(env).open(upiLink(payment));
 }
 
 /** Whether there is a screen to open a window on. */

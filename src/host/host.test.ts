@@ -205,7 +205,7 @@ test("a link that is opened elsewhere goes to the window, or waits for one", asy
 });
 
 test.runIf(process.platform === "linux")(
-  "a page has the user's browser open pages, and nothing else",
+  "a page has the user's browser open pages and payments, and nothing else",
   async () => {
     const [folder, { enter, connect }] = await Promise.all([emptyFolder(), start()]);
     const [opener, opened] = [join(folder, "xdg-open"), join(folder, "opened")];
@@ -219,6 +219,11 @@ test.runIf(process.platform === "linux")(
       await expect(browser.openTab(address)).rejects.toMatchObject({ code: "outside" });
     await browser.openTab("HTTPS://a.example/$(exit) ;b&c");
     expect(await readFile(opened, "utf8")).toBe("https://a.example/$(exit)%20;b&c\n");
+
+    expect(await browser.openUpi({ vpa: "a@b&am=9", amount: "1.00", note: "$(exit)" })).toBe(true);
+    expect(await readFile(opened, "utf8")).toContain(
+      "\nupi://pay?pa=a%40b%26am%3D9&am=1.00&cu=INR&tn=%24(exit)\n",
+    );
 
     await expect(browser.openTab("https://refused.example")).rejects.toMatchObject({ code: "not-available" });
     await rm(opener);

@@ -8,7 +8,7 @@ import { type Admission, pack, takenOver, unpack } from "#platform/bridge/wire.t
 import { logError } from "#platform/log-error.ts";
 import type { NodePlatform } from "#platform/node/node-platform.ts";
 import type { Platform, Task } from "#platform/platform.ts";
-import { openTab } from "./browser.ts";
+import { openTab, openUpi } from "./browser.ts";
 import type { DesktopNotices } from "./desktop/desktop-notices.ts";
 import { newSecret } from "./door.ts";
 import { WaitingForWindow } from "./waiting-for-window.ts";
@@ -106,7 +106,7 @@ export class Lease {
     }
     bridge.offer("deepLinks", this.openedLinks);
     bridge.offer("hostNotices", this.options.notices);
-    bridge.offer("browser", { openTab });
+    bridge.offer("browser", { openTab, openUpi });
     bridge.offer("messageStores", { of: (slot: string) => platform.messageStore(slot) });
     bridge.offer("rowFiles", { of: (slot: string) => platform.rowFile(slot) });
     bridge.offer("eventLog", platform.eventLog);

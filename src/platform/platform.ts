@@ -1,4 +1,5 @@
 import type { Argon2Job } from "#crypto/identity/pin-stretch.ts";
+import type { Position } from "#records/location.ts";
 import type { Picture } from "#records/picture.ts";
 import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
@@ -6,6 +7,7 @@ import type { RowFile } from "#storage/rows/row-file.ts";
 import type { Clock } from "./clock.ts";
 import type { Biometrics, Passkeys, Vault } from "./credentials.ts";
 import type { Rtc } from "./rtc.ts";
+import type { UpiPayment } from "./upi-link.ts";
 
 /**
  * Everything that Velmura asks of the machine it runs on. Node.js serves it directly; a page keeps what a
@@ -41,6 +43,7 @@ export interface Platform {
   readonly microphone: Microphone;
   readonly rtc: Rtc;
   readonly speaker: Speaker;
+  readonly locator: Locator;
   readonly power: Power;
   readonly front: Front;
   readonly display: Display;
@@ -468,6 +471,8 @@ export interface Desk {
   chooseFiles(wanted?: WantedFiles): Promise<ChosenFile[]>;
   /** Opens a page in the user's own browser, in answer to a tap. What opens learns nothing of this window. */
   open(address: string): Promise<void>;
+  /** Hands a payment to the user's UPI app. False when there is none. */
+  openUpi(payment: UpiPayment): Promise<boolean>;
 }
 
 export interface HandedFile {
@@ -498,6 +503,14 @@ export interface ChosenFile {
 interface SharedPicture {
   readonly name: string;
   readonly png: Uint8Array;
+}
+
+/** Where the computer is, as its browser knows it. */
+export interface Locator {
+  /** Asks the user when they haven't been asked yet. "off": there is no such service. */
+  ask(): Promise<"granted" | "denied" | "off">;
+  /** Fails where the computer can't tell, and on some it never settles. */
+  position(): Promise<Position>;
 }
 
 export interface Power {

@@ -1,3 +1,5 @@
+import { publicLinkQuery } from "./profile-link.ts";
+
 /** The address of one public post, or of a post of a community. */
 export interface VelmuraPostLink {
   readonly echoId: string;
@@ -18,11 +20,8 @@ function toWebUri({ community, echoId, postId, video }: VelmuraPostLink, host: s
 
 /** Reads the web form, and "velmura://post". */
 function tryParse(text: string, host: string): VelmuraPostLink | undefined {
-  if (!URL.canParse(text.trim())) return undefined;
-  const { hostname, pathname, protocol, searchParams: query } = new URL(text.trim());
-  const isAppForm = protocol === "velmura:" && hostname === "post";
-  const isWebForm = protocol === "https:" && hostname === host && pathname === "/p";
-  const [echoId, postId] = [query.get("e") ?? "", query.get("p") ?? ""];
-  if (!(isAppForm || isWebForm) || !idForm.test(echoId) || !idForm.test(postId)) return undefined;
+  const query = publicLinkQuery(text, host);
+  const [echoId, postId] = [query?.get("e") ?? "", query?.get("p") ?? ""];
+  if (!query || !idForm.test(echoId) || !idForm.test(postId)) return undefined;
   return { echoId, postId, video: query.get("k") === "v", community: query.get("c") === "1" };
 }

@@ -214,7 +214,7 @@ export class MessageStore {
   readonly setReactionBy = this.#writes(changes.setReactionBy);
   readonly setReaction = this.#writes(changes.setReaction);
   readonly updateMessageText = this.#writesInBoth(changes.updateMessageText);
-  readonly updateMessageBody = this.#writes(changes.updateMessageBody);
+  readonly updateMessageBody = this.#writesInBoth(changes.updateMessageBody);
   readonly setPreview = this.#writes(changes.setPreview);
   readonly updateMediaPath = this.#writesInBoth(changes.updateMediaPath);
   readonly updateMediaName = this.#writes(changes.updateMediaName);
@@ -357,6 +357,7 @@ export class MessageStore {
   readonly loadOutbox = this.#reads(outbox.loadOutbox);
   readonly addToOutbox = this.#queues(() => {});
   readonly editAndQueue = this.#queues(this.updateMessageText);
+  readonly rewriteAndQueue = this.#queues(this.updateMessageBody);
   readonly reactAndQueue = this.#queues(this.setReaction);
   readonly reactInGroupAndQueue = this.#queues(this.setReactionBy);
   readonly deleteAndQueue = this.#queues(this.deleteMessage);

@@ -31,6 +31,7 @@ const parts = {
   speaker: "same",
   cameras: "same",
   rtc: "replaced",
+  locator: "same",
   power: "same",
   front: "same",
   display: "same",

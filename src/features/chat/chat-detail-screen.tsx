@@ -1,4 +1,4 @@
-import { type PropsWithChildren, useEffect, useMemo } from "react";
+import { type PropsWithChildren, useCallback, useEffect, useMemo } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useScreenHold } from "#features/security/capture/no-save-hold.tsx";
 import type { Conversation } from "#records/conversation.ts";
@@ -20,7 +20,7 @@ import { MessageList } from "./list/message-list.tsx";
 import { HitsBar } from "./search/hits-bar.tsx";
 import { SelectionBar } from "./selection/selection-bar.tsx";
 import { type Drafts, Visit } from "./visit.ts";
-import { useVisit, useVisitState, VisitScope } from "./visit-scope.tsx";
+import { OpenChatAbove, useVisit, useVisitState, VisitScope } from "./visit-scope.tsx";
 
 export interface ChatDetailProps {
   conversation: Conversation;
@@ -42,6 +42,10 @@ export function ChatDetailScreen({
   const app = useAppState();
   const here = usePlace();
   const visit = useMemo(() => new Visit(app, conversation, drafts, here), [app, conversation, drafts, here]);
+  const openAbove = useCallback(
+    (other: Conversation): void => void app.pages.open(ChatDetailScreen, { conversation: other }),
+    [app],
+  );
   const inSight = useInSight();
   const deleted = useApp(({ conversations }) => !conversations.has(conversation));
   useScreenHold(useApp(({ protection }) => protection.shouldSecure(conversation)));
@@ -72,7 +76,9 @@ export function ChatDetailScreen({
               <div className={styles.column}>
                 <HitsBar />
                 <ChatBanners />
-                <MessageList />
+                <OpenChatAbove value={openAbove}>
+                  <MessageList />
+                </OpenChatAbove>
                 <ChatBottom />
               </div>
             </Backdrop>

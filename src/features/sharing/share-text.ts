@@ -1,14 +1,14 @@
 import type { Build } from "#build";
 import { asText, readJsonObject } from "#core/json.ts";
 import { decodeContactCard } from "#records/contact-card.ts";
+import { mapsAddress, positionOf } from "#records/location.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 
 const forms: Partial<Record<MediaKind, (body: string, build: Build) => string | undefined>> = {
   none: (text) => (text.trim() ? text : undefined),
-  location(body, { hosts }) {
-    const [lat, lon] = body.split(",").map((part) => (part.trim() ? Number(part) : Number.NaN));
-    if (lat === undefined || lon === undefined || !Number.isFinite(lat + lon)) return undefined;
-    return `https://${hosts.maps}/maps/search/?api=1&query=${decimal(lat)},${decimal(lon)}`;
+  location(body, build) {
+    const at = positionOf(body);
+    return at && mapsAddress(at, build);
   },
   pay(body) {
     const { am, note } = readJsonObject(body) ?? {};
@@ -29,8 +29,4 @@ const forms: Partial<Record<MediaKind, (body: string, build: Build) => string | 
 /** What a text or a card reads as outside Velmura. Nothing for media, nor for a card that is malformed. */
 export function shareTextOf({ mediaKind, text }: Message, build: Build): string | undefined {
   return forms[mediaKind]?.(text, build);
-}
-
-function decimal(degrees: number): string {
-  return Number.isInteger(degrees) ? degrees.toFixed(1) : String(degrees);
 }

@@ -23,6 +23,7 @@ import type {
   Streams,
   Tasks,
 } from "../platform.ts";
+import type { UpiPayment } from "../upi-link.ts";
 
 /**
  * What a call gives: `data`; or `kept`, data too, but the functions that it was handed are called later;
@@ -48,6 +49,7 @@ export interface RowFiles {
 /** The user's own, which only the host can reach. */
 export interface Browser {
   openTab(address: string): Promise<void>;
+  openUpi(payment: UpiPayment): Promise<boolean>;
 }
 /** Those that the host showed while no page was there. */
 export type HostNotices = Pick<Notices, "cancel" | "cancelAll" | "isShown" | "follow">;
@@ -116,7 +118,7 @@ export const surface = {
     follow: "kept",
   } satisfies Every<HostNotices>,
   background: { status: "data", allow: "data" } satisfies Every<Background>,
-  browser: { openTab: "data" } satisfies Every<Browser>,
+  browser: { openTab: "data", openUpi: "data" } satisfies Every<Browser>,
   rowFiles: { of: "rowFile" } satisfies Every<RowFiles>,
   rowFile: { open: "data", readAll: "data", read: "data", write: "data", close: "data" } satisfies Every<
     Remote<RowFile>
@@ -228,6 +230,7 @@ export const surface = {
     loadOutbox: "data",
     addToOutbox: "data",
     editAndQueue: "data",
+    rewriteAndQueue: "data",
     reactAndQueue: "data",
     reactInGroupAndQueue: "data",
     deleteAndQueue: "data",

@@ -112,6 +112,7 @@ export class NodePlatform implements Platform {
     handOver: noWindow,
     chooseFiles: noWindow,
     open: noWindow,
+    openUpi: noWindow,
   };
   readonly pictures: Pictures = { thumbnail: noWindow, scaled: noWindow, cropped: noWindow };
   readonly videos: Videos = {
@@ -127,6 +128,7 @@ export class NodePlatform implements Platform {
   readonly rtc = noRtc;
   readonly passkeys: Passkeys = { supported: async () => false, create: noWindow, assertion: noWindow };
   readonly biometrics: Biometrics = { possible: async () => false, enrol: noWindow, verify: noWindow };
+  readonly locator: Platform["locator"] = { ask: async () => "off", position: noWindow };
   readonly power: Power = { read: async () => undefined };
   readonly deepLinks: DeepLinks = { follow: async () => {} };
   readonly front: Front = { inFront: false, visible: false, follow: () => () => {} };

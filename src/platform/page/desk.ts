@@ -32,6 +32,7 @@ export function pageDesk(browser: Browser): Desk {
       return shared ?? true;
     },
     chooseFiles,
+    openUpi: (payment) => browser.openUpi(payment),
     async open(address) {
       // The application's own window has a profile of its own, in which the user is signed in to nothing.
       if (!matchMedia("(display-mode: browser)").matches) return browser.openTab(address);

@@ -14,6 +14,7 @@ import { pageDesk } from "./desk.ts";
 import { PageDisplay } from "./display.ts";
 import { pageFiles } from "./files.ts";
 import { pageFront } from "./front.ts";
+import { pageLocator } from "./locator.ts";
 import { PageNotices } from "./notices/page-notices.ts";
 import { pagePictures } from "./pictures.ts";
 import { pagePower } from "./power.ts";
@@ -70,6 +71,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     microphone: pageMicrophone,
     rtc: new PageRtc(),
     speaker: pageSpeaker,
+    locator: pageLocator,
     power: pagePower,
     front: pageFront,
     display: new PageDisplay(),

@@ -201,9 +201,11 @@ export { default as photoCamera } from "@material-design-icons/svg/round/photo_c
 export { default as photoLibrary } from "@material-design-icons/svg/round/photo_library.svg?raw";
 export { default as pictureAsPdf } from "@material-design-icons/svg/round/picture_as_pdf.svg?raw";
 export { default as pin } from "@material-design-icons/svg/round/pin.svg?raw";
+export { default as place } from "@material-design-icons/svg/round/place.svg?raw";
 export { default as playArrow } from "@material-design-icons/svg/round/play_arrow.svg?raw";
 export { default as playCircle } from "@material-design-icons/svg/round/play_circle.svg?raw";
 export { default as playCircleOutline } from "@material-design-icons/svg/round/play_circle_outline.svg?raw";
+export { default as poll } from "@material-design-icons/svg/round/poll.svg?raw";
 export { default as portrait } from "@material-design-icons/svg/round/portrait.svg?raw";
 export { default as privacyTip } from "@material-design-icons/svg/round/privacy_tip.svg?raw";
 export { default as public } from "@material-design-icons/svg/round/public.svg?raw";
@@ -230,6 +232,7 @@ export { default as searchOff } from "@material-design-icons/svg/round/search_of
 export { default as send } from "@material-design-icons/svg/round/send.svg?raw";
 export { default as settings } from "@material-design-icons/svg/round/settings.svg?raw";
 export { default as share } from "@material-design-icons/svg/round/share.svg?raw";
+export { default as shareLocation } from "@material-design-icons/svg/round/share_location.svg?raw";
 export { default as shield } from "@material-design-icons/svg/round/shield.svg?raw";
 export { default as shieldMoon } from "@material-design-icons/svg/round/shield_moon.svg?raw";
 export { default as shoppingCart } from "@material-design-icons/svg/round/shopping_cart.svg?raw";

@@ -1,5 +1,9 @@
 import type { ComponentType } from "react";
 import { CallLogCard } from "#features/calls/log/call-log-card.tsx";
+import { ContactBody } from "#features/cards/contact/contact-card.tsx";
+import { LocationBody } from "#features/cards/location/location-card.tsx";
+import { PayBody } from "#features/cards/pay/pay-card.tsx";
+import { PollBody } from "#features/cards/poll/poll-card.tsx";
 import { isWritten, preview, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
 import { isAudioNoteMessage } from "#records/audio-note.ts";
 import type { MediaKind, Message } from "#records/message.ts";
@@ -22,6 +26,10 @@ const bodies: Partial<Record<MediaKind, ComponentType<BubbleProps>>> = {
   file: FileBody,
   voice: VoiceBody,
   sticker: Sticker,
+  contact: ContactBody,
+  pay: PayBody,
+  location: LocationBody,
+  poll: PollBody,
   callLog: CallLogCard,
 };
 

@@ -26,6 +26,7 @@ const actions = {
     openHandleAvatar(here, conversation, (quote) => visit.draft.armReply(quote)),
   call_audio: ({ here, conversation }) => callPerson(here, conversation, false),
   call_video: ({ here, conversation }) => callPerson(here, conversation, true),
+  pay: async ({ here, visit }) => (await import("#features/cards/pay/attach-pay.tsx")).attachPay(here, visit),
   search: ({ here, visit }) => showSearchSheet(here, visit),
   scrollto: ({ here, visit }) => showScrollToDatePicker(here, visit),
   disappear: ({ here, conversation }) => showDisappearingSheet(here, conversation),

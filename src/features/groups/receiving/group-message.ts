@@ -14,10 +14,10 @@ const varoFields = v.object({ en: maybe(upTo(256)), ep: maybe(wireId) });
 /** Puts a message of a member, or of another device of the user, into the group's chat. Within the group's turn. */
 export async function receiveGroupMessage(app: AppState, group: Group, letter: Letter): Promise<void> {
   const { body, from } = letter;
-  const read = readMessage(body);
+  const read = readMessage(body, "group");
   if (typeof read === "string") return app.log("group", `letter_${read}`, { from: shortId(from) });
   const { mediaKind, text } = read.fields;
-  if (mediaKind === "pay" || (mediaKind === "none" && !text)) return;
+  if (mediaKind === "none" && !text) return;
   const { en: echoTag, ep: parentWire } = v.parse(varoFields, group.echo ? body : {});
   const inGroup = { ...read, fields: { ...read.fields, echoTag, parentWire } };
   await (from === app.relayAccountId ? placeOwnCopy : placeMembers)(app, group, letter, inGroup);

@@ -1,10 +1,13 @@
 import * as v from "valibot";
 import { asText, readJsonObject } from "#core/json.ts";
 import { decodeContactCard, encodeContactCard, isValidAccountId } from "#records/contact-card.ts";
+import { liveLocText, liveUntilOf, locText, positionOf } from "#records/location.ts";
 import type { Json, Message } from "#records/message.ts";
+import { longestUpiId } from "#records/pay-request.ts";
+import { decodePoll, encodePoll, longestPollText, mostPollOptions, wordsOf } from "#records/poll.ts";
 import { msgWire, ttlWire } from "../sending/wire-body.ts";
 import type { MessageKind } from "./kind.ts";
-import { cutTo, upTo } from "./wire-fields.ts";
+import { cutTo, flag, position, upTo } from "./wire-fields.ts";
 
 /** What the kinds have in common whose text holds the fields of a card. */
 const card = {
@@ -23,15 +26,23 @@ function cardBody(content: (message: Message, now: number) => Json | undefined):
   };
 }
 
+/** Any date, and room for later ones. What lies beyond couldn't be shown as a time. */
+const liveEnd = v.pipe(v.number(), v.toMaxValue(2 ** 52), v.transform(Math.trunc));
+
 export const location: MessageKind = {
   ...card,
-  read: undefined,
+  read: {
+    key: "loc",
+    schema: v.pipe(
+      v.object({ loc: v.object({ ...position, live: v.fallback(liveEnd, 0) }) }),
+      v.transform(({ loc }) => ({ text: loc.live > 0 ? liveLocText(loc.live, loc) : locText(loc) })),
+    ),
+    notice: (_, lang) => lang.tx("Location"),
+  },
   write: cardBody(({ text }, now) => {
-    const [lat, lon, mark, until] = text.split(",").map((part) => part.trim());
-    if (!lat || !lon || !Number.isFinite(+lat) || !Number.isFinite(+lon)) return undefined;
+    const [at, until] = [positionOf(text), liveUntilOf(text)];
     // Without its end, what was shared live would never move again.
-    const live = mark === "live" && Number(until) > now ? Number(until) : undefined;
-    return { loc: { lat: +lat, lon: +lon, live } };
+    return at && { loc: { ...at, live: until > now ? until : undefined } };
   }),
   preview: () => "📍 Location",
   quote: () => "Location",
@@ -45,10 +56,11 @@ export const pay: MessageKind = {
   ...card,
   read: {
     key: "pay",
+    only: "pair",
     schema: v.pipe(
       v.object({
         pay: v.object({
-          vpa: v.pipe(upTo(512), v.nonEmpty()),
+          vpa: v.pipe(upTo(longestUpiId), v.nonEmpty()),
           am: v.union([upTo(64), numberAsText]),
           note: v.fallback(v.union([cutTo(1024), numberAsText]), ""),
         }),
@@ -92,10 +104,35 @@ export const contact: MessageKind = {
   copy: "text",
 };
 
+const pollText = cutTo(longestPollText);
+
+const pollOptions = v.pipe(
+  v.custom<unknown[]>(Array.isArray),
+  v.transform((options) => options.slice(0, mostPollOptions).map(wordsOf)),
+  v.array(pollText),
+  v.minLength(2),
+);
+
 export const poll: MessageKind = {
   ...card,
-  read: undefined,
-  write: undefined,
+  read: {
+    key: "poll",
+    only: "group",
+    schema: v.pipe(
+      v.object({ poll: v.object({ q: pollText, o: pollOptions, a: flag, n: v.fallback(pollText, "") }) }),
+      // It never disappears, and whatever votes it brings along aren't taken.
+      v.transform(({ poll: { q, o, a, n } }) => ({
+        text: encodePoll({ question: q, options: o, anonymous: a, name: n, votes: new Map() }),
+        ttl: 0,
+      })),
+    ),
+    notice: (_, lang) => lang.tx("📊 Poll"),
+  },
+  write: cardBody(({ text }) => {
+    const { anonymous, name, options, question } = decodePoll(text);
+    if (options.length < 2) return undefined;
+    return { poll: { q: question, o: options, a: anonymous || undefined, n: name || undefined } };
+  }),
   preview: () => "📊 Poll",
   quote: () => "Poll",
   transcript: () => "[poll]",

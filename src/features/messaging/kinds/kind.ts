@@ -15,6 +15,8 @@ export interface Content extends Partial<Message> {
 export interface Reading {
   /** A body of this kind has something under this key. Kinds may share one; then their schemas tell them apart. */
   readonly key: string;
+  /** For a kind that is taken only in groups, or only in chats of two. */
+  readonly only?: "group" | "pair";
   /** Reads the whole body. A body that doesn't fit is dropped. */
   readonly schema: GenericSchema<unknown, Content>;
   /** The words of its notification. */

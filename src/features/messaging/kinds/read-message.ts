@@ -21,8 +21,11 @@ const readings = Object.entries(messageKinds).flatMap(([mediaKind, { read }]) =>
 );
 
 /** The one reader of messages, whichever way they came. "unknown": of no kind that is taken here. */
-export function readMessage(body: Json): ReadMessage | "unknown" | "malformed" {
-  const first = readings.find(({ key }) => Object.hasOwn(body, key));
+export function readMessage(
+  body: Json,
+  chat: Reading["only"] = "pair",
+): ReadMessage | "unknown" | "malformed" {
+  const first = readings.find(({ key, only = chat }) => only === chat && Object.hasOwn(body, key));
   if (!first) return "unknown";
   for (const { key, mediaKind, notice, schema } of readings) {
     const content = key === first.key ? v.safeParse(schema, body) : undefined;

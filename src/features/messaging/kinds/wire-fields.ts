@@ -43,4 +43,9 @@ export const seconds = v.fallback(
   0,
 );
 
+const degrees = v.pipe(v.number(), v.finite());
+
+/** The fields of a place on the earth. */
+export const position = { lat: degrees, lon: degrees };
+
 export const linkCard = v.pipe(v.unknown(), v.transform(linkPreviewFromJson));

@@ -73,6 +73,7 @@ export class Messages extends Family {
             await messageStore.addToOutbox(items);
           },
         });
+        await this.app.cards.locations.noteWithdrawn(conversation, item);
         log("msg", "delete_for_them", { wire: wireId });
       }),
     );

@@ -1,14 +1,18 @@
 import * as v from "valibot";
 import type { AppState } from "#core/hall.ts";
-import { readJsonObject } from "#core/json.ts";
 import { shortId } from "#platform/log-text.ts";
-import { byUser, isBy, type Message, putReaction } from "#records/message.ts";
+import { isRunning, liveLocText, liveUntilOf, stoppedLocText } from "#records/location.ts";
+import { byUser, isBy, type MediaKind, type Message, putReaction } from "#records/message.ts";
+import { asPaid } from "#records/pay-request.ts";
+import { applyPollVote } from "#records/poll.ts";
 import { retractUnread } from "../chats/unread-count.ts";
 import { isWritten } from "../kinds/message-kinds.ts";
-import { linkCard, maybe, upTo, wireId } from "../kinds/wire-fields.ts";
+import { linkCard, maybe, position, upTo, wireId } from "../kinds/wire-fields.ts";
 import { type ChatControl, type ControlKind, control, type ReceivedControl } from "./control.ts";
 
 const aboutMessage = { op: v.string(), target: wireId };
+
+const chosenOption = v.nullish(v.pipe(v.number(), v.transform(Math.trunc)), -1);
 
 /** What is done to one message, by the name under "op". */
 export const messageControls: Readonly<Record<string, ControlKind>> = {
@@ -59,16 +63,55 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
   }),
 
   pay_done: onMessage(v.object(aboutMessage), {
+    byReader: true,
+    fromOwnDevices: true,
     notInGroups: true,
-    async apply({ log, messageStore }, message, { conversation }) {
-      const payment = message.mediaKind === "pay" ? readJsonObject(message.text) : undefined;
-      if (!payment) return;
-      message.text = JSON.stringify({ ...payment, paid: true });
-      await messageStore.updateMessageBody(conversation.contact.id, message.id, message.text);
-      log("pay", "marked_paid", { wire: message.wireId });
+    async apply(app, message, told) {
+      if (await rewrite(app, told, message, "pay", asPaid))
+        app.log("pay", "marked_paid", { wire: message.wireId });
     },
   }),
+
+  locup: onMessage(v.object({ ...aboutMessage, ...position }), {
+    byAuthor: true,
+    apply: (app, message, told) =>
+      rewrite(
+        app,
+        told,
+        message,
+        "location",
+        (text) => isRunning(text) && liveLocText(liveUntilOf(text), told.fields),
+      ),
+    // The next one follows soon, so no position is kept for a message that may never come.
+    missing: () => {},
+  }),
+
+  locend: onMessage(v.object(aboutMessage), {
+    byAuthor: true,
+    apply: (app, message, told) =>
+      rewrite(app, told, message, "location", (text) => isRunning(text) && stoppedLocText(text)),
+  }),
+
+  poll_vote: onMessage(v.object({ ...aboutMessage, opt: chosenOption, tok: maybe(v.string()) }), {
+    apply: (app, message, told) =>
+      rewrite(app, told, message, "poll", (text) => applyPollVote(text, told.from, told.fields)),
+  }),
 };
+
+/** Gives a card of this kind the text that `change` makes of its present one, if any. True when it has. */
+async function rewrite(
+  { messageStore }: AppState,
+  { conversation }: ChatControl<unknown>,
+  message: Message,
+  kind: MediaKind,
+  change: (text: string) => string | false | undefined,
+): Promise<boolean> {
+  const text = message.mediaKind === kind && !message.deleted && change(message.text);
+  if (!text) return false;
+  message.text = text;
+  await messageStore.updateMessageBody(conversation.contact.id, message.id, text);
+  return true;
+}
 
 /** Eight code units, or one emoji that is joined of several. */
 function fitsGroupReaction(emoji: string): boolean {
@@ -78,6 +121,8 @@ function fitsGroupReaction(emoji: string): boolean {
 interface MessageControl<Fields> {
   /** Only the one who wrote the message may do it. */
   readonly byAuthor?: true;
+  /** Only the one to whom it was written, in a chat of two. */
+  readonly byReader?: true;
   /** Not done to a message whose original the user keeps. */
   readonly sparesOriginal?: true;
   /** In a chat of two, the user's other devices send a copy when it is done there. In a group they always do. */
@@ -93,14 +138,24 @@ interface MessageControl<Fields> {
 
 function onMessage<Fields extends { op: string; target: string }>(
   schema: v.GenericSchema<unknown, Fields>,
-  { accepts, apply, byAuthor, fromOwnDevices, missing, notInGroups, sparesOriginal }: MessageControl<Fields>,
+  {
+    accepts,
+    apply,
+    byAuthor,
+    byReader,
+    fromOwnDevices,
+    missing,
+    notInGroups,
+    sparesOriginal,
+  }: MessageControl<Fields>,
 ): ControlKind {
   /** False when there is no such message. */
   async function applyToTarget(app: AppState, told: ChatControl<Fields>, mine: boolean): Promise<boolean> {
     const { chatHistory, log, messageStore, originals } = app;
     const { conversation, fields, from } = told;
     await chatHistory.loadWindow(conversation);
-    const author = byAuthor && (mine ? byUser : from);
+    const [teller, other] = mine ? [byUser, from] : [from, byUser];
+    const author = byAuthor ? teller : byReader && other;
     const loaded = conversation.messages.find(
       (message) => message.wireId === fields.target && (author === undefined || isBy(message, author)),
     );

@@ -1,21 +1,47 @@
 import { GradientIcon } from "#ui/elements/gradient.tsx";
 import type { IconName } from "#ui/elements/icon.tsx";
 import { TipButton } from "#ui/over/tip-button.tsx";
+import type { Visit } from "../../visit.ts";
+import { useVisitState } from "../../visit-scope.tsx";
 import styles from "./attach-row.module.css";
 import { type Road, useAttach } from "./use-attach.ts";
 
-const entries: readonly { label: string; icon: IconName; road: Road }[] = [
+interface Entry {
+  label: string;
+  icon: IconName;
+  road: Road;
+  /** Without it, every chat has this one. */
+  offered?: (visit: Visit) => boolean;
+}
+
+const entries: readonly Entry[] = [
   { label: "Camera", icon: "photoCamera", road: (roads, gates) => roads.attachCamera(gates) },
   { label: "Media", icon: "photoLibrary", road: (roads, gates) => roads.attach(gates) },
   { label: "Docs", icon: "description", road: (roads, gates) => roads.attachFile(gates) },
+  { label: "Location", icon: "place", road: (roads, { here, visit }) => roads.attachLocation(here, visit) },
+  { label: ":Handle", icon: "personAdd", road: (roads, { here, visit }) => roads.attachContact(here, visit) },
+  {
+    label: "Payment",
+    icon: "currencyRupee",
+    road: (roads, { here, visit }) => roads.attachPay(here, visit),
+    offered: ({ app }) => app.cards.payments.upiOffered,
+  },
+  {
+    label: "Poll",
+    icon: "poll",
+    road: (roads, { here, visit }) => roads.attachPoll(here, visit),
+    offered: ({ conversation }) => conversation.group !== undefined,
+  },
 ];
 
 /** Below the field: all that can be sent besides words. */
 export function AttachRow() {
   const attach = useAttach();
+  const visit = useVisitState();
+  const shown = entries.filter(({ offered }) => offered?.(visit) ?? true);
   return (
     <div className={styles.row}>
-      {entries.map(({ icon, label, road }) => (
+      {shown.map(({ icon, label, road }) => (
         <TipButton
           key={label}
           label={label}

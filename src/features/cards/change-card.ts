@@ -1,0 +1,36 @@
+import type { AppState } from "#core/hall.ts";
+import { type Conversation, isGone } from "#records/conversation.ts";
+import type { Json, Message } from "#records/message.ts";
+
+/** The card as it stands now, loaded or not. Nothing once it is deleted. */
+export async function currentCard(
+  { conversations, messageStore }: AppState,
+  conversation: Conversation,
+  card: Message,
+): Promise<Message | undefined> {
+  const current =
+    conversations.asItStands(conversation, card) ??
+    (await messageStore.messageRef(conversation.contact.id, `local:${card.id}`)).message;
+  return current && !isGone(conversation, current) ? current : undefined;
+}
+
+/** Gives a card a new text, in one write with the control that tells the others. Changes nothing when that fails. */
+export async function changeCard(
+  app: AppState,
+  conversation: Conversation,
+  card: Message,
+  text: string,
+  { siblings = false, ...ctl }: Json & { op: string; siblings?: boolean },
+): Promise<void> {
+  await app.controls.queue(
+    conversation,
+    { ...ctl, target: card.wireId },
+    {
+      siblings,
+      keep: (items) => app.messageStore.rewriteAndQueue(items, conversation.contact.id, card.id, text),
+    },
+  );
+  const shown = app.conversations.asItStands(conversation, card) ?? card;
+  shown.text = text;
+  app.changed(shown);
+}

@@ -1,0 +1,95 @@
+import { useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import type { Visit } from "#features/chat/visit.ts";
+import { displayHandle } from "#features/people/handles/display-handle.ts";
+import type { Contact } from "#records/conversation.ts";
+import { useAppState } from "#ui/app-scope.tsx";
+import { Avatar } from "#ui/avatars/avatar.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { GradientIcon } from "#ui/elements/gradient.tsx";
+import type { Words } from "#ui/language/lang.ts";
+import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
+import { TickRow } from "#ui/lists/tick-row.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { SheetTitleBar, showVelmuraModal } from "#ui/over/sheets.tsx";
+import { VelmuraSearchField } from "#ui/text/search-field.tsx";
+import { Text } from "#ui/text/text.tsx";
+import styles from "./attach-contact.module.css";
+
+interface Candidates {
+  people: readonly Contact[];
+}
+
+/** Lets the user choose people, and sends a card for each. */
+export async function attachContact(here: Place, visit: Visit): Promise<void> {
+  const { app, conversation, draft, list } = visit;
+  const present = [app.relayAccountId, conversation.contact.accountId];
+  const people = app.conversations.all
+    .filter((chat) => app.contacts.isPickable(chat) && !present.includes(chat.contact.accountId))
+    .map(({ contact }) => contact);
+  if (people.length === 0) return visit.snack("No other connected :Handles to share yet.");
+  const chosen = await showVelmuraModal<Candidates, readonly Contact[]>(here, ContactPicker, { people });
+  if (!chosen || visit.isOver) return;
+  for (const contact of chosen) {
+    const [label, reply] = [app.contacts.contactCardLabel(contact), draft.oneShot.takeReply()];
+    await app.cards.sendContactShare(conversation, contact.accountId ?? "", label, { reply });
+  }
+  list.scrollToBottom();
+}
+
+function ContactPicker({ people, close }: Candidates & PageProps<readonly Contact[]>) {
+  const { contacts } = useAppState();
+  const [chosen, setChosen] = useState<readonly Contact[]>([]);
+  const [search, setSearch] = useState("");
+  const sought = search.trim().toLowerCase();
+  const shown = people.filter((contact) =>
+    [contacts.contactDisplay(contact), contact.handle].some((name) => name.toLowerCase().includes(sought)),
+  );
+  const toggle = (contact: Contact) =>
+    setChosen(people.filter((one) => chosen.includes(one) !== (one === contact)));
+  return (
+    <div className={styles.sheet}>
+      <SheetTitleBar
+        title={
+          <span className={styles.title}>
+            <GradientIcon name="personAdd" size={20} />
+            <Text as="h2">Share :Handles</Text>
+          </span>
+        }
+      />
+      <Text as="p" className={styles.note}>
+        Sends their handle and Velmura ID — nothing else exists to send.
+      </Text>
+      <div className={styles.part}>
+        <VelmuraSearchField hint="Search :Handles" value={search} onChange={setSearch} />
+      </div>
+      <div className={styles.people} data-scrolls>
+        <RowsInSight name="Contacts" items={shown} keyOf={({ id }) => id}>
+          {(contact, tabIndex) => (
+            <TickRow
+              leading={<Avatar of={contact.accountId} size={40} />}
+              name={contacts.contactDisplay(contact)}
+              note={["{0}", displayHandle(contact.handle)]}
+              ticked={chosen.includes(contact)}
+              tabIndex={tabIndex}
+              onToggle={() => toggle(contact)}
+            />
+          )}
+        </RowsInSight>
+      </div>
+      <div className={styles.part}>
+        <VelmuraButtonBar fullWidth>
+          <VelmuraButton
+            label={shareLabel(chosen.length)}
+            onPressed={chosen.length > 0 ? () => close(chosen) : undefined}
+          />
+        </VelmuraButtonBar>
+      </div>
+    </div>
+  );
+}
+
+function shareLabel(count: number): Words {
+  if (count === 0) return "Share";
+  return count === 1 ? "Share 1 :Handle" : ["Share {0} :Handles", count];
+}

@@ -1,0 +1,53 @@
+import { useContext } from "react";
+import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
+import { OpenChatAbove, useChatPlace } from "#features/chat/visit-scope.tsx";
+import { isReservedName } from "#features/people/handles/reserved-names.ts";
+import { type ContactCard, decodeContactCard } from "#records/contact-card.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { tellOutcome } from "#ui/over/snacks.ts";
+import { Text } from "#ui/text/text.tsx";
+import card from "../card.module.css";
+import { CardButton } from "../card-button.tsx";
+
+/** Somebody whom the writer introduces. */
+export function ContactBody({ message }: BubbleProps) {
+  const shared = decodeContactCard(message.text);
+  const { account = "", label = "" } = shared ?? {};
+  return (
+    <div className={card.card}>
+      <div className={card.head}>
+        <Icon name="accountCircle" size={30} />
+        <span className={card.lines}>
+          <Text verbatim={label !== ""} maxLines={1} className={card.title}>
+            {label || "Velmura :Handle"}
+          </Text>
+          <Text verbatim className={card.muted}>
+            {account.length > 8 ? `${account.slice(0, 8)}…` : account}
+          </Text>
+        </span>
+      </div>
+      {shared && <Action {...shared} />}
+    </div>
+  );
+}
+
+function Action(shared: ContactCard) {
+  const here = useChatPlace();
+  const openChat = useContext(OpenChatAbove);
+  const { chat, isOwn } = useApp(({ conversations, relayAccountId }) => ({
+    chat: conversations.byAccount(shared.account),
+    isOwn: shared.account === relayAccountId,
+  }));
+  if (isOwn) return <Text className={card.muted}>This is you</Text>;
+  if (chat) return <CardButton label="Open chat" onTap={() => openChat(chat)} />;
+  return <CardButton label="Connect" onTap={() => connect(here, shared)} />;
+}
+
+async function connect(here: Place, { account, label }: ContactCard): Promise<void> {
+  const standIn = account.length < 6 ? ":Handle" : account.slice(0, 6);
+  const name = !label || isReservedName(label) ? standIn : label;
+  const problem = await here.app.contacts.addContact(name, "", account);
+  if (!here.gone) tellOutcome(here, problem, "Added — say hello to connect.");
+}

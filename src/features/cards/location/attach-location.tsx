@@ -1,0 +1,58 @@
+import type { PageProps } from "#core/pages.ts";
+import type { Visit } from "#features/chat/visit.ts";
+import { logError } from "#platform/log-error.ts";
+import { showBusy } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { SheetLine } from "#ui/over/sheet-line.tsx";
+import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { Text } from "#ui/text/text.tsx";
+import styles from "./attach-location.module.css";
+
+const refusals = {
+  off: "Turn on location services to share your location",
+  denied: "Location permission is needed to share your location",
+};
+
+const liveTimes = [
+  ["Live · 5 minutes", 5],
+  ["Live · 15 minutes", 15],
+  ["Live · 30 minutes", 30],
+  ["Live · 1 hour", 60],
+] as const;
+
+/** Sends where the user is, once or live. */
+export async function attachLocation(here: Place, visit: Visit): Promise<void> {
+  const { app, conversation, draft, list } = visit;
+  const { locations } = app.cards;
+  const orTell = <T,>(work: Promise<T>) =>
+    work.catch((error) => {
+      logError(app.log, "location_fail", error);
+      visit.snack("Could not get your location");
+      return undefined;
+    });
+
+  const leave = await orTell(app.program.platform.locator.ask());
+  if (leave !== "granted") return leave && visit.snack(refusals[leave], { kind: "error" });
+  // Each tap made while the browser was asking gets its answer now.
+  if (visit.isOver || app.pages.stack.at(-1)?.View === LocationSheet) return;
+  const minutes = await showVelmuraModal<object, number>(here, LocationSheet, {}, { menu: true });
+  if (minutes === undefined || visit.isOver) return;
+  const at = await orTell(showBusy(here, locations.currentPosition()));
+  if (!at || visit.isOver) return;
+  if (minutes > 0) await locations.sendLiveLocation(conversation, minutes, at);
+  else await locations.sendLocation(conversation, draft.oneShot.takeReply(), at);
+  list.scrollToBottom();
+}
+
+/** Closes with the minutes of a live share, or with 0. */
+function LocationSheet({ close }: PageProps<number>) {
+  return (
+    <div className={styles.sheet}>
+      <Text as="h2">Share location</Text>
+      <SheetLine icon="place" label="Current location" subtitle="One pin, sent once" onTap={() => close(0)} />
+      {liveTimes.map(([label, minutes]) => (
+        <SheetLine key={minutes} icon="shareLocation" label={label} onTap={() => close(minutes)} />
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,61 @@
+import { useEffect, useReducer } from "react";
+import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
+import { openExternalLink } from "#features/chat/bubble/open-link.ts";
+import { useChatPlace } from "#features/chat/visit-scope.tsx";
+import { isFocus } from "#records/conversation.ts";
+import { liveUntilOf, mapsAddress, positionOf } from "#records/location.ts";
+import { useAppState } from "#ui/app-scope.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import type { Words } from "#ui/language/lang.ts";
+import { plainClock } from "#ui/language/time-labels.ts";
+import { Text, worded } from "#ui/text/text.tsx";
+import card from "../card.module.css";
+import { CardButton } from "../card-button.tsx";
+import styles from "./location-card.module.css";
+
+export function LocationBody({ conversation, message }: BubbleProps) {
+  const here = useChatPlace();
+  const { cards, program } = here.app;
+  const [at, until] = [positionOf(message.text), liveUntilOf(message.text)];
+  const liveNow = useIsBefore(until);
+  return (
+    <div className={card.card}>
+      <button
+        type="button"
+        className={styles.place}
+        disabled={!at}
+        onClick={() => at && openExternalLink(here, mapsAddress(at, program.build))}
+      >
+        <Icon name={liveNow ? "shareLocation" : "place"} size={30} />
+        <span className={card.lines}>
+          <Text className={styles.title}>{until > 0 ? "Live location" : "Location"}</Text>{" "}
+          <Text {...worded(at ? stateLine(until, liveNow) : "Location unavailable")} className={card.muted} />
+        </span>
+      </button>
+      {liveNow && message.mine && !isFocus(conversation.contact) && (
+        <CardButton
+          label="Stop sharing"
+          kind="plain"
+          onTap={() => cards.locations.stopLiveLocation(conversation, message)}
+        />
+      )}
+    </div>
+  );
+}
+
+function stateLine(until: number, liveNow: boolean): Words {
+  if (liveNow) return ["Live until {0} · Tap to open", plainClock(until)];
+  return until > 0 ? "Live location ended" : "Tap to open in Maps";
+}
+
+/** Draws the view again at that time: the sharer may be gone by then, and never say that it is over. */
+function useIsBefore(time: number): boolean {
+  const { clock } = useAppState();
+  const [, draw] = useReducer((count: number) => count + 1, 0);
+  const isBefore = clock.now() < time;
+  useEffect(() => {
+    const timer = isBefore ? clock.at(time, draw) : undefined;
+    return () => timer?.stop();
+  }, [clock, isBefore, time]);
+  return isBefore;
+}

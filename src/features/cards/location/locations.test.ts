@@ -1,0 +1,114 @@
+import { expect, test } from "vitest";
+import type { Locator } from "#platform/platform.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, storedAt } from "#test/friends.ts";
+import { groupChat, textsAt, trio } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import type { Phone } from "#test/phone.ts";
+
+const start = { lat: 0, lon: 7 };
+
+/** Somebody who is one degree further north each time. `whileAsked` happens before the answer comes. */
+function walker() {
+  const walk = { lat: 0, whileAsked: async (): Promise<unknown> => undefined };
+  const locator: Locator = {
+    ask: async () => "granted",
+    async position() {
+      await walk.whileAsked();
+      return { ...start, lat: ++walk.lat };
+    },
+  };
+  return { walk, parts: { locator } };
+}
+
+async function lastAt(phone: Phone, other: Phone): Promise<string | undefined> {
+  return (await storedAt(phone, other)).findLast(({ mediaKind }) => mediaKind === "location")?.text;
+}
+
+test("a location sent once keeps its reply and the chat's timer", async () => {
+  const { a, atA, atB } = await friends();
+  await a.app.disappearing.setDisappearing(atA, 3600);
+  await a.app.cards.locations.sendLocation(atA, { text: "Where?", wire: "w1" }, { lat: 1.5, lon: -0.25 });
+  await a.clock.settle();
+  const expiresAt = a.clock.now() + 3_600_000;
+  expect(atB.messages.find(({ system }) => !system)).toMatchObject({
+    text: "1.500000,-0.250000",
+    replyToText: "Where?",
+    expiresAt,
+  });
+});
+
+test("a live share moves, outlasts a failed position, obeys only its author, and ends on time", async () => {
+  const { walk, parts } = walker();
+  const { a, b, atA, atB } = await friends({ parts });
+  const until = a.clock.now() + minutes(5);
+  await a.app.cards.locations.sendLiveLocation(atA, 5, start);
+  const target = atA.messages.at(-1)?.wireId;
+  walk.whileAsked = () => Promise.reject(new Error("no position"));
+  await a.clock.skip(seconds(30));
+  walk.whileAsked = async () => {};
+  await a.clock.skip(seconds(30));
+  await b.app.controls.queue(atB, { op: "locup", target, lat: 9, lon: 9 });
+  await b.app.controls.queue(atB, { op: "locend", target });
+  await a.clock.settle();
+  const both = () => Promise.all([lastAt(a, b), lastAt(b, a)]);
+  expect(await both()).toEqual(Array(2).fill(`1.000000,7.000000,live,${until}`));
+
+  await a.clock.skip(minutes(4));
+  await a.app.controls.queue(atA, { op: "locup", target, lat: 9, lon: 9 });
+  await a.clock.skip(minutes(1));
+  expect(await both()).toEqual(Array(2).fill("10.000000,7.000000,live,1"));
+});
+
+type Ending = (a: Phone, chat: Conversation, card: Message) => Promise<unknown>;
+
+test.each<[string, Ending, boolean]>([
+  ["stops sharing", ({ app }, chat, card) => app.cards.locations.stopLiveLocation(chat, card), true],
+  ["deletes the message", ({ app }, chat, card) => app.messages.deleteForMe(chat, card), true],
+  ["clears the chat", ({ app }, chat) => app.conversations.clearChat(chat), true],
+  ["locks", ({ app }) => app.appLock.close(), true],
+  ["deletes the chat", ({ app }, chat) => app.conversations.deleteConversation(chat), false],
+  ["blocks the friend", ({ app }, chat) => app.blocks.setBlocked(chat.contact.accountId ?? "", true), false],
+])("no position leaves that comes after the user %s", async (_, end, isTold) => {
+  const { walk, parts } = walker();
+  const { a, b, atA } = await friends({ parts });
+  await a.app.cards.locations.sendLiveLocation(atA, 60, start);
+  const card = atA.messages.at(-1) ?? expect.fail("no card");
+  await a.clock.skip(seconds(30));
+  walk.whileAsked = () => end(a, atA, card);
+  await a.clock.skip(minutes(2));
+  expect(walk.lat).toBe(2);
+  expect(await lastAt(b, a)).toMatch(isTold ? /^1\.0+,7\.0+,live,1$/ : /^1\.0+,7\.0+,live,\d{13}$/);
+});
+
+test("after a kill nothing is shared any more, and the user can still say so", async () => {
+  const { walk, parts } = walker();
+  const { a, b, atA } = await friends({ parts });
+  await a.app.cards.locations.sendLiveLocation(atA, 60, start);
+  await a.clock.skip(seconds(30));
+  await a.kill();
+  await a.start();
+  await a.clock.skip(minutes(2));
+  expect(walk.lat).toBe(1);
+
+  a.wire.cut();
+  const chat = chatOf(a, b);
+  await a.app.cards.locations.stopLiveLocation(chat, chat.messages.at(-1) ?? expect.fail("no card"));
+  a.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect(await lastAt(b, a)).toBe("1.000000,7.000000,live,1");
+});
+
+test("in a group it moves for every member, until the sharer is removed", async () => {
+  const { walk, parts } = walker();
+  const { a, b, c, gid } = await trio({ parts });
+  await b.app.cards.locations.sendLiveLocation(groupChat(b, gid), 60, start);
+  await a.clock.skip(seconds(30));
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(b));
+  await a.clock.skip(minutes(2));
+  expect(walk.lat).toBe(1);
+  for (const phone of [a, c]) expect(await textsAt(phone, gid)).toEqual([expect.stringMatching(/^1\.0+,7/)]);
+  expect(await textsAt(b, gid)).toEqual(["1.000000,7.000000,live,1"]);
+});

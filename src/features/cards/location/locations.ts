@@ -1,0 +1,122 @@
+import { Family } from "#core/family.ts";
+import type { ReplyRef } from "#features/media/sending/sending.ts";
+import type { Timer } from "#platform/clock.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { isRunning, liveLocText, locText, type Position, stoppedLocText } from "#records/location.ts";
+import type { Message } from "#records/message.ts";
+import { changeCard, currentCard } from "../change-card.ts";
+import { sendCard } from "../send-card.ts";
+
+const updateEvery = 25_000;
+/** Some computers never answer when they are asked where they are. */
+const positionPatience = 15_000;
+
+/** A live share that this device keeps current. */
+interface LiveOut {
+  readonly conversation: Conversation;
+  readonly message: Message;
+  readonly until: number;
+  readonly timers: readonly Timer[];
+}
+
+/** Tells where the user is: once, or again and again for a time. */
+export class Locations extends Family {
+  /** By wire id. In memory only, so that no position leaves after a restart. */
+  readonly #liveOuts = new Map<string | undefined, LiveOut>();
+
+  override chatDeleted({ contact }: Conversation): void {
+    for (const { conversation, message } of this.#liveOuts.values())
+      if (conversation.contact.id === contact.id) this.#drop(message);
+  }
+
+  override async hangUp(): Promise<void> {
+    const shares = [...this.#liveOuts.values()];
+    if (shares.length === 0) return;
+    await Promise.all(
+      shares.map(({ conversation, message }) => this.stopLiveLocation(conversation, message)),
+    );
+    await this.app.outbox.flushOutbox();
+  }
+
+  override storeClosed(): void {
+    for (const { message } of this.#liveOuts.values()) this.#drop(message);
+  }
+
+  /** Fails when the computer can't tell. */
+  currentPosition(): Promise<Position> {
+    const { clock, program } = this.app;
+    return clock.within(positionPatience, () => program.platform.locator.position());
+  }
+
+  async sendLocation(conversation: Conversation, reply: ReplyRef | undefined, at: Position): Promise<void> {
+    const ttl = this.app.disappearing.disappearForId(conversation.contact.id);
+    await sendCard(this.app, conversation, "location", locText(at), { reply, ttl });
+  }
+
+  async sendLiveLocation(conversation: Conversation, minutes: number, at: Position): Promise<void> {
+    const { clock, conversations, log } = this.app;
+    const until = clock.now() + minutes * 60_000;
+    const message = await sendCard(this.app, conversation, "location", liveLocText(until, at));
+    if (!message || !conversations.has(conversation)) return;
+    log("msg", "live_loc_start", { min: minutes });
+    const timers = [
+      clock.every(updateEvery, () => this.#update(share)),
+      clock.at(until, () => this.stopLiveLocation(conversation, message)),
+    ];
+    const share: LiveOut = { conversation, message, until, timers };
+    this.#liveOuts.set(message.wireId, share);
+  }
+
+  /** Also for a share from before a restart, which only reads as running. */
+  async stopLiveLocation(conversation: Conversation, message: Message): Promise<void> {
+    if (!message.mine || !message.wireId) return;
+    this.#drop(message);
+    // Of one that was deleted here, the others still have their copy.
+    const card = (await currentCard(this.app, conversation, message)) ?? message;
+    const text = isRunning(card.text) ? stoppedLocText(card.text) : card.text;
+    await changeCard(this.app, conversation, card, text, { op: "locend" });
+    this.app.log("msg", "live_loc_stop");
+  }
+
+  /** The user has taken this message away from the others, so nobody is left to follow it. */
+  async noteWithdrawn(conversation: Conversation, message: Message): Promise<void> {
+    if (this.#liveOuts.has(message.wireId)) await this.stopLiveLocation(conversation, message);
+  }
+
+  async #update(share: LiveOut): Promise<void> {
+    const { controls, messageStore } = this.app;
+    const { conversation, message, until } = share;
+    if (!(await this.#cardOrEnd(share))) return;
+    // Without a position the share goes on with the last one.
+    const at = await this.currentPosition().catch(() => undefined);
+    const card = at && (await this.#cardOrEnd(share));
+    if (!at || !card || !this.#goesOn(share)) return;
+    card.text = liveLocText(until, at);
+    this.app.changed(card);
+    await messageStore.updateMessageBody(conversation.contact.id, card.id, card.text);
+    // A channel that is away would keep the position, and send it when the share may be over.
+    if (!this.app.relayChannel?.joined || !this.#goesOn(share)) return;
+    const update = { op: "locup", target: message.wireId, lat: at.lat, lon: at.lon };
+    await controls.sendControl(conversation, update, { isWanted: () => this.#goesOn(share) });
+  }
+
+  /** The share's message. Where it may not go on, it is ended instead. */
+  async #cardOrEnd(share: LiveOut): Promise<Message | undefined> {
+    const { conversation, message } = share;
+    const card = await currentCard(this.app, conversation, message);
+    if (card && this.#goesOn(share)) return card;
+    if (this.#liveOuts.has(message.wireId)) await this.stopLiveLocation(conversation, message);
+    return undefined;
+  }
+
+  #goesOn({ conversation: { contact, group, removed }, message, until }: LiveOut): boolean {
+    const { blocks, clock, groups } = this.app;
+    if (!this.#liveOuts.has(message.wireId) || clock.now() >= until || removed.has(message.id)) return false;
+    return group ? !groups.sending.refusalFor(group) : !blocks.isBlocked(contact.accountId);
+  }
+
+  #drop({ wireId }: Message): void {
+    for (const timer of this.#liveOuts.get(wireId)?.timers ?? []) timer.stop();
+    this.#liveOuts.delete(wireId);
+  }
+}

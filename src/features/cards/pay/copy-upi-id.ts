@@ -1,0 +1,13 @@
+import type { PayRequest } from "#records/pay-request.ts";
+import type { Words } from "#ui/language/lang.ts";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+
+export async function copyUpiId(here: Place, { amount, vpa }: PayRequest): Promise<void> {
+  await here.app.program.platform.desk.copy(vpa);
+  const copied: Words =
+    amount && amount !== "?"
+      ? ["UPI ID copied — pay ₹{0} to it in any UPI app", amount]
+      : "UPI ID copied — paste in any UPI app";
+  showVelmuraSnack(here, copied, { kind: "success" });
+}

@@ -1,0 +1,37 @@
+import type { AppState } from "#core/hall.ts";
+import type { ReplyRef } from "#features/media/sending/sending.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { type MediaKind, type Message, newMessage } from "#records/message.ts";
+
+interface CardOptions {
+  reply?: ReplyRef | undefined;
+  /** Seconds until it disappears. */
+  ttl?: number;
+}
+
+/**
+ * Puts a card into its chat and into the outbox. Gives nothing where the user can't write; fails, and leaves nothing
+ * behind, when it can't be kept.
+ */
+export async function sendCard(
+  { blocks, clock, outgoing }: AppState,
+  conversation: Conversation,
+  mediaKind: MediaKind,
+  text: string,
+  { reply, ttl = 0 }: CardOptions = {},
+): Promise<Message | undefined> {
+  const { contact, group } = conversation;
+  if (blocks.isBlocked(contact.accountId) || outgoing.refusesIn(conversation)) return undefined;
+  const now = clock.now();
+  const message = newMessage(outgoing.newLocalId("m"), true, text, now, {
+    mediaKind,
+    wireId: outgoing.newWireId(),
+    status: group || contact.accountId ? "sending" : "sent",
+    sentAt: now,
+    expiresAt: outgoing.expiryFrom(ttl),
+    replyToText: reply?.text,
+    replyToWire: reply?.wire,
+  });
+  await outgoing.queue(conversation, message);
+  return message;
+}

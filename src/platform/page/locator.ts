@@ -1,0 +1,28 @@
+import { type Locator, PlatformError } from "../platform.ts";
+
+export const pageLocator: Locator = {
+  async ask() {
+    if (!("geolocation" in navigator)) return "off";
+    const permission = await navigator.permissions.query({ name: "geolocation" });
+    if (permission.state !== "prompt") return permission.state;
+    // A browser asks the user only when a position is wanted. Their answer is enough here: the position may never come.
+    return new Promise((answer) => {
+      permission.onchange = () => answer(permission.state === "granted" ? "granted" : "denied");
+      navigator.geolocation.getCurrentPosition(
+        () => answer("granted"),
+        ({ code, PERMISSION_DENIED }) => answer(code === PERMISSION_DENIED ? "denied" : "granted"),
+        // It counts from their answer. With 0, some browsers give up without asking.
+        { timeout: 1000 },
+      );
+    });
+  },
+  position: () =>
+    new Promise((resolve, reject) =>
+      navigator.geolocation.getCurrentPosition(
+        ({ coords }) => resolve({ lat: coords.latitude, lon: coords.longitude }),
+        ({ code, PERMISSION_DENIED }) =>
+          reject(new PlatformError(code === PERMISSION_DENIED ? "refused" : "not-available", "no position")),
+        { enableHighAccuracy: true },
+      ),
+    ),
+};
