@@ -48,7 +48,11 @@ test("money is asked for and marked as paid, and a contact card leads to its per
   await expect.poll(cardsAtBea, patient).toBe(2);
   await button("Open chat").first().click();
   const isOpen = () =>
-    inWindow(page, (app, id) => app.navigation.openChatId === app.conversations.byAccount(id)?.contact.id, account);
+    inWindow(
+      page,
+      (app, id) => app.navigation.openChatId === app.conversations.byAccount(id)?.contact.id,
+      account,
+    );
   await expect.poll(isOpen, patient).toBe(true);
 });
 
@@ -60,7 +64,8 @@ test("a group is asked and told a location, and a refused position sends nothing
     async ({ groups }, bea) => (await groups.admin.createGroup("Sailors", [bea]))?.contact.id ?? "",
     friend.app.relayAccountId ?? "",
   );
-  const atBea = () => friend.app.conversations.byId(chatId)?.messages.flatMap(({ system, text }) => (system ? [] : text));
+  const atBea = () =>
+    friend.app.conversations.byId(chatId)?.messages.flatMap(({ system, text }) => (system ? [] : text));
   await page.getByTestId(`chat-${chatId}`).click();
 
   await button("Poll").click();
@@ -87,5 +92,8 @@ test("a group is asked and told a location, and a refused position sends nothing
   await page.getByText("Live location ended").waitFor();
   await expect
     .poll(atBea, patient)
-    .toEqual([expect.stringMatching(/"o":\["Saturday","Sunday"\],"v":\{"[\w-]+":1\}/), "12.500000,77.000000,live,1"]);
+    .toEqual([
+      expect.stringMatching(/"o":\["Saturday","Sunday"\],"v":\{"[\w-]+":1\}/),
+      "12.500000,77.000000,live,1",
+    ]);
 });

@@ -19,13 +19,7 @@ export function SharedPostCard({
   onTap,
 }: SharedPostCardProps) {
   return (
-    <button
-      type="button"
-      className={styles.card}
-      aria-label={useLang().tx("{0}. Open in Zidure", title)}
-      data-testid={`echo-post-card-${link.postId}`}
-      onClick={onTap}
-    >
+    <div className={styles.card} data-testid={`echo-post-card-${link.postId}`}>
       {image && (
         <span className={styles.picture} data-testid="echo-post-card-picture">
           <BytesPicture bytes={image} broken={null} />
@@ -53,6 +47,12 @@ export function SharedPostCard({
         <Icon name="openInNew" size={15} />
         <Text>Open in Zidure</Text>
       </span>
-    </button>
+      <button
+        type="button"
+        className={styles.open}
+        aria-label={useLang().tx("{0}. Open in Zidure", title)}
+        onClick={onTap}
+      />
+    </div>
   );
 }

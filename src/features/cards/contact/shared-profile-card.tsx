@@ -25,12 +25,7 @@ export function SharedProfileCard({ preview, link: { handle }, onTap }: SharedPr
     </Text>
   );
   return (
-    <button
-      type="button"
-      className={styles.card}
-      aria-label={useLang().tx("{0}. Open in Zidure", `${title}, ${tag}`)}
-      onClick={onTap}
-    >
+    <div className={styles.card}>
       <span className={styles.body}>
         <ScallopFrame size={52}>
           {image ? <BytesPicture bytes={image} broken={initial} /> : initial}
@@ -53,7 +48,13 @@ export function SharedProfileCard({ preview, link: { handle }, onTap }: SharedPr
         <Icon name="openInNew" size={15} />
         <Text>Open in Zidure</Text>
       </span>
-    </button>
+      <button
+        type="button"
+        className={styles.open}
+        aria-label={useLang().tx("{0}. Open in Zidure", `${title}, ${tag}`)}
+        onClick={onTap}
+      />
+    </div>
   );
 }
 

@@ -17,7 +17,8 @@ export class Payments extends Family {
 
   /** UPI is India's. Requests that arrive are shown everywhere. */
   get upiOffered(): boolean {
-    return countryOf(this.app.program.platform.device) === "IN";
+    const { discovery, program } = this.app;
+    return discovery.verify.indiaHint || countryOf(program.platform.device) === "IN";
   }
 
   async sendPayRequest(conversation: Conversation, note: string, vpa: string, rupees: number): Promise<void> {

@@ -35,8 +35,8 @@ type Offer = (partner: Partner) => ContactRow | false | "" | undefined;
 const actions: Offer[] = [
   ({ person }) => person && { key: "call_audio", icon: "call", title: "Audio" },
   ({ person }) => person && { key: "call_video", icon: "videocam", title: "Video" },
-  ({ app, account }) =>
-    account && app.cards.payments.upiOffered && { key: "pay", icon: "currencyRupee", title: "Request" },
+  ({ app, person }) =>
+    person && app.cards.payments.upiOffered && { key: "pay", icon: "currencyRupee", title: "Request" },
   () => ({ key: "data", icon: "folder", title: "Data" }),
   ({ conversation }) => ({
     key: "search",
