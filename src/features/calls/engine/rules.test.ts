@@ -79,6 +79,7 @@ test("only the beginning of a fingerprint is logged", () => {
 
 test.each([
   [{ kind: "offer", sdp: "v=0" }, undefined],
+  [{ kind: "sreoffer", sdp: { sdp: "m=audio\r\n".repeat(9) } }, undefined],
   [{ kind: "constructor" }, undefined],
   [{ kind: "end", callId: 5 }, undefined],
   [

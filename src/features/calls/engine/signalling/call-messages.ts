@@ -6,10 +6,14 @@ import { callNets } from "../call-session.ts";
 const name = upTo(64);
 const unlessFalse = v.fallback(v.boolean(), true);
 
+/** A call needs three at most. Hundreds freeze the window, and with it the button that would close the microphone. */
+const mostLanes = 8;
+
 /** The kind of a message says whether it is an offer or an answer, whatever its own "type" claims. */
 function description<Type extends "offer" | "answer">(type: Type) {
   return v.pipe(
     v.object({ sdp: upTo(256 * 1024) }),
+    v.check(({ sdp }) => (sdp.match(/^m=/gm)?.length ?? 0) <= mostLanes),
     v.transform(({ sdp }) => ({ type, sdp })),
   );
 }
