@@ -124,6 +124,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly heldShares = this.value("velmura.held_shares", objectList, "nothing");
   readonly shareHolders = this.value("velmura.share_holders", objectList, "nothing");
   readonly passkeyCred = this.value("velmura.passkey_cred", text, "nothing");
+  /** What the relay wants to see before it deletes the words that this passkey has parked. */
+  readonly passkeyTag = this.value("velmura.passkey_tag", text, "nothing");
   /** What the relay still has to delete of a passkey that was turned off: sealed words, and its right to replace the PIN. */
   readonly passkeyBlobsOwed = this.value("velmura.passkey_blobs_owed", objectList, "nothing");
   readonly pinRecoveryOwed = this.value("velmura.pin_recovery_owed", mark, "nothing");

@@ -78,6 +78,17 @@ test("a passkey that is turned off offline loses its powers at the next join", a
   expect((await a.app.relay.securityNotices()).recoverySet).toBe(false);
 });
 
+test("a passkey that is lost can be turned off, and opens nothing for whoever finds it", async () => {
+  const [a, user] = await withPin();
+  await a.app.recovery.passkey.setupPasskeyRecovery();
+  await a.restart();
+  user.refuses = true;
+  expect(await a.app.recovery.passkey.removePasskeyRecovery({ isGone: true })).toBeUndefined();
+  user.refuses = false;
+  await expect(a.app.recovery.passkey.recoverWithPasskey()).rejects.toThrow("no recovery parked");
+  expect((await a.app.relay.securityNotices()).recoverySet).toBe(false);
+});
+
 test("a deletion that is still owed doesn't undo the next passkey", async () => {
   const [a] = await withPin();
   await a.app.recovery.passkey.setupPasskeyRecovery();

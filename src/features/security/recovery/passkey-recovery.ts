@@ -62,6 +62,7 @@ export class PasskeyRecovery extends Family {
         return "This passkey provider does not support the key extension Velmura needs (PRF). Try a different passkey manager.";
       }
       await this.#park(made.credId, prf, words);
+      await secureStore.passkeyTag.save(passkeySeal.ownerTag(prf));
       await this.#keep(b64u(made.credId));
       await this.#registerPinRecovery(prf);
       return undefined;
@@ -73,23 +74,25 @@ export class PasskeyRecovery extends Family {
     }
   }
 
-  /** Only a closed prompt keeps it on. What the relay can't be told now, it is told after the next join. */
-  async removePasskeyRecovery(): Promise<typeof cancelled | undefined> {
+  /**
+   * Only a closed prompt keeps it on. A browser says the same of a passkey that is lost or deleted, so for such a one the
+   * caller says `isGone`, and nothing is asked. What the relay can't be told now, it is told after the next join.
+   */
+  async removePasskeyRecovery({ isGone = false } = {}): Promise<typeof cancelled | undefined> {
     const { log, secureStore } = this.app;
     if (this.#cred === undefined) return undefined;
     const partial = (error: unknown) =>
       void log("security", "passkey_remove_partial", { e: errorText(error) });
-    let proof: PasskeyResult | undefined;
+    const credId = unb64u(this.#cred);
+    let tag = await secureStore.passkeyTag.read();
     try {
-      proof = await this.#assert(unb64u(this.#cred));
+      const prf = isGone ? undefined : prfOf(await this.#assert(credId));
+      if (prf) tag = passkeySeal.ownerTag(prf);
     } catch (error) {
       if (isCancel(error)) return cancelled;
       partial(error);
     }
-    const blob = proof?.prf && {
-      key: passkeySeal.blobKey(proof.credId),
-      tag: passkeySeal.ownerTag(proof.prf),
-    };
+    const blob = tag && { key: passkeySeal.blobKey(credId), tag };
     await this.#turns.run(async () => {
       const { passkeyBlobsOwed, pinRecoveryOwed, pinRecoveryPending } = secureStore;
       if (blob) await passkeyBlobsOwed.save([...(await passkeyBlobsOwed.read()), blob]);
@@ -97,6 +100,7 @@ export class PasskeyRecovery extends Family {
       await pinRecoveryOwed.save(true);
     });
     await this.#keep(undefined);
+    await secureStore.passkeyTag.remove();
     await this.#deleteOwed().catch(partial);
     return undefined;
   }

@@ -1,4 +1,5 @@
 import { showPinSheet } from "#features/security/pin/pin-sheet.tsx";
+import { cancelled } from "#features/security/recovery/passkey-recovery.ts";
 import { tr } from "#ui/language/tr.ts";
 import { showBusy, velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
@@ -37,14 +38,20 @@ export async function confirmDeleteEverywhere(here: Place): Promise<void> {
 
 async function deleteEverywhere(here: Place): Promise<void> {
   const { accountPin, accounts } = here.app;
+  async function tryToDelete(proof?: { pin: string }): Promise<string | undefined> {
+    const problem = await accounts.deleteAccountEverywhere(proof);
+    return problem === cancelled
+      ? "Cancelled. If your passkey is lost, first turn passkey recovery off under Settings → Security."
+      : problem;
+  }
   if (!accountPin.accountPinSet) {
-    const problem = await showBusy(here, accounts.deleteAccountEverywhere());
+    const problem = await showBusy(here, tryToDelete());
     if (problem === undefined || here.gone) return;
     // The relay may have just told us that the account has a PIN.
     if (!accountPin.accountPinSet) return showVelmuraSnack(here, problem, { kind: "error" });
   }
   await showPinSheet(here, "Your Velmura PIN", {
     message: "To delete the account, type your Velmura PIN.",
-    onSubmit: (pin) => accounts.deleteAccountEverywhere({ pin }),
+    onSubmit: (pin) => tryToDelete({ pin }),
   });
 }
