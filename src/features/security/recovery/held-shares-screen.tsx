@@ -75,8 +75,8 @@ function PieceSheet({ text, close }: { text: string } & PageProps<"delete">) {
       <div className={styles.centre}>
         <VelmuraQr data={text} size={220} testId="recovery-piece" />
         <Text as="p">
-          On their new phone: Restore → Trusted contacts → Scan. Or send the text below over any channel they
-          can read.
+          Copy the piece and send it over any channel they can read. On their new computer they paste it under
+          Restore → Trusted contacts.
         </Text>
       </div>
       <VelmuraButtonBar>

@@ -91,3 +91,23 @@ test("a stranger's piece can't borrow a friend's name, and isn't acknowledged be
   await a.clock.skip(minutes(1));
   expect(a.app.recovery.pieces.shareHolders[0]?.held).toBe(true);
 });
+
+test("neither one sender nor a crowd of strangers can fill the key store with pieces", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const piece = sharesOf(words, 3, 2)[0];
+  const crowd = Array.from({ length: 50 }, (_, number) => ({ ...piece, from: `other${number}`, at: 0 }));
+  await b.app.secureStore.heldShares.save(crowd);
+  await b.restart();
+  await add(a, b, "Bea");
+  await a.app.outgoing.sendMessage(chatOf(a, b), "hello");
+  async function flood(): Promise<string[]> {
+    for (const fp of "vwxyz") await a.app.controls.queue(chatOf(a, b), { op: "rshare", ...piece, fp });
+    await a.clock.skip(minutes(1));
+    return heldBy(b)
+      .slice(crowd.length)
+      .map(({ fp }) => fp);
+  }
+  expect(await flood()).toEqual([]);
+  await b.app.requests.acceptRequest(chatOf(b, a));
+  expect(await flood()).toEqual(["x", "y", "z"]);
+});

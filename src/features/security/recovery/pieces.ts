@@ -22,6 +22,11 @@ const heldFields = v.object({
   at: v.number(),
 });
 
+/** An account has one key; a few more leave room for a withdrawal that is late. */
+const mostPerOwner = 3;
+/** Beyond this many pieces, only those of people whom the user has accepted are kept. */
+const mostWithStrangers = 50;
+
 export type ShareHolder = Readonly<v.InferOutput<typeof holderFields>>;
 export type HeldShare = Readonly<v.InferOutput<typeof heldFields>>;
 
@@ -139,13 +144,17 @@ export class Pieces extends Family {
     });
   }
 
-  /** A newer piece of the same key replaces the older one. */
+  /** A newer piece of the same key replaces the older one. Nobody can push out a piece of somebody else. */
   holdShare(from: string, chat: Conversation, piece: RecoveryShare): Promise<void> {
-    const { clock, controls, log, outgoing } = this.app;
+    const { clock, controls, gate, log, outgoing } = this.app;
     const { fp, i, n } = piece;
     return this.#turns.run(async () => {
+      const others = this.#heldBut(from, fp);
+      const outdated = others.filter((one) => one.from === from).slice(0, 1 - mostPerOwner);
+      const kept = others.filter((one) => !outdated.includes(one));
+      if (kept.length >= mostWithStrangers && !gate.admits(from)) return log("security", "rshare_refused");
       const name = this.#nameOf(chat);
-      await this.#keepHeld([...this.#heldBut(from, fp), { from, name, ...piece, at: clock.now() }]);
+      await this.#keepHeld([...kept, { from, name, ...piece, at: clock.now() }]);
       outgoing.insertSystemNotice(
         chat,
         `${name} asked you to hold piece ${i} of ${n} of their recovery key. It is in Settings → Security → Recovery pieces I hold. Show or send it only when they ask you in person.`,
