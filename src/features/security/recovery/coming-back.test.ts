@@ -45,6 +45,15 @@ test("a wipe empties the vault of its own words only, and starting fresh empties
   expect(user.inVault).toBeUndefined();
 });
 
+test("an account whose words were pushed out of the vault no longer says that it can come back", async () => {
+  const [a] = await inVault();
+  const { slot } = a.app;
+  await a.app.accounts.addAccountFromSignedIn();
+  await a.register();
+  expect(await a.app.recovery.comingBack.setBioRecovery(true)).toBeUndefined();
+  expect(await a.app.program.secureStoreOf(slot).bioRecovery.read()).toBe(false);
+});
+
 test("without a key ring it says so, and stays off", async () => {
   const [{ app }] = await phones(1, {
     registered: true,

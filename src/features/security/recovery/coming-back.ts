@@ -48,8 +48,14 @@ export class ComingBack extends Family {
     if (!words) return whyNoWords(this.app);
     const bioKey = await biometrics.provenKey();
     if (!bioKey) return "Face ID / fingerprint / PIN did not match.";
-    if (await this.#vault.put({ words, bioKey })) return undefined;
-    return `The system’s key ring would not keep the seed on this ${word}. Check that there is one and that it is unlocked, then try again.`;
+    if (!(await this.#vault.put({ words, bioKey }))) {
+      return `The system’s key ring would not keep the seed on this ${word}. Check that there is one and that it is unlocked, then try again.`;
+    }
+    // The vault has room for one account, so no other may go on promising this way back.
+    for (const { slot } of program.accountSlots.entries) {
+      if (slot !== this.app.slot) await program.secureStoreOf(slot).bioRecovery.remove();
+    }
+    return undefined;
   }
 
   /**
