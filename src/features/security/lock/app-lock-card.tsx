@@ -19,8 +19,8 @@ export function AppLockCard() {
   });
   const bio = useApp(({ biometrics }) => ({ isOn: biometrics.isOn, possible: biometrics.possible }));
   const toggleBio = useAction(async (on: boolean) => {
-    // It opens the lock and changes the PIN, so an open window alone isn't enough to add it.
-    if (on && !(await provePinOwner(here))) return;
+    // It opens the lock and guards the words, so an open window alone isn't enough to add it or take it away.
+    if (!(await provePinOwner(here))) return;
     tellOutcome(here, await biometrics.setOn(on));
   });
   const lock = useAction(() => appLock.lockNow());

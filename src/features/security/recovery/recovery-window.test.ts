@@ -56,7 +56,7 @@ test("a browser's passkey brings the words back and replaces the PIN, and so doe
     .toBe(account);
 });
 
-test("the lock opens for the finger that was enrolled, and for no other signature", {
+test("only the finger that was enrolled opens the lock or lets the words out, and its check isn't simply switched off", {
   timeout: 120_000,
 }, async () => {
   const { page } = await atHome();
@@ -74,6 +74,11 @@ test("the lock opens for the finger that was enrolled, and for no other signatur
   expect(isForged).toBe(false);
 
   await finger.passes(false);
+  await goToSettings(page, "Security", "Come back with a passkey");
+  await page.getByText("the words stay hidden").waitFor();
+  await page.getByText("Face ID / fingerprint", { exact: true }).click();
+  await page.getByRole("heading", { name: "Confirm it’s you" }).waitFor();
+
   await page.reload();
   await launched(page);
   await page.getByText("Couldn’t verify. Enter your Velmura PIN instead.").waitFor();

@@ -15,6 +15,7 @@ import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { mayTakeWords } from "../words/open-recovery-phrase.ts";
 import styles from "./recovery-screens.module.css";
 import { thresholdFor } from "./recovery-share.ts";
 import { HeadedCard } from "./screen-parts.tsx";
@@ -93,6 +94,7 @@ function Picker() {
   }
 
   const setUp = useAction(async () => {
+    if (!(await mayTakeWords(here))) return;
     const problem = await recovery.pieces.setupTrustedContacts(chosen, thresholdFor(chosen.length));
     if (!problem) setTicked([]);
     tellOutcome(

@@ -2,6 +2,7 @@ import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { openSettingsPage } from "#ui/over/sheets.tsx";
 import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
+import { provePinOwner } from "../pin/app-pin-flows.tsx";
 import { withoutWords } from "./without-words.ts";
 
 const RecoveryPhraseScreen = lazyView(() => import("./recovery-phrase-screen.tsx"), "RecoveryPhraseScreen");
@@ -17,10 +18,14 @@ export async function openRecoveryCode(here: Place): Promise<void> {
   if (await mayTakeWords(here)) await openSettingsPage(here, RecoveryQrScreen, {});
 }
 
-async function mayTakeWords(here: Place): Promise<boolean> {
+/** Asked before the words leave in any form: shown, in a code, under a passkey or in pieces. */
+export async function mayTakeWords(here: Place): Promise<boolean> {
   if (linkedWithoutWordsSaid(here)) return false;
   const { biometrics, program } = here.app;
-  if (!(await biometrics.hasBiometrics()) || (await biometrics.authenticate())) return !here.gone;
+  if (!biometrics.isOn) return !here.gone;
+  // Another browser, or a reader that is unplugged, must not be a way around the check.
+  if (!(await biometrics.isAvailable())) return (await provePinOwner(here)) && !here.gone;
+  if (await biometrics.authenticate()) return !here.gone;
   tellOutcome(
     here,
     `Your ${program.platform.device.word} did not confirm it is you — the words stay hidden.`,

@@ -1,5 +1,5 @@
 import type { AppState } from "#core/hall.ts";
-import { linkedWithoutWordsSaid } from "#features/security/words/open-recovery-phrase.ts";
+import { linkedWithoutWordsSaid, mayTakeWords } from "#features/security/words/open-recovery-phrase.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
@@ -91,6 +91,7 @@ async function toggleBioRecovery(here: Place, on: boolean): Promise<void> {
 }
 
 async function turnPasskeyOn(here: Place): Promise<void> {
+  if (!(await mayTakeWords(here))) return;
   const problem = await here.app.recovery.passkey.setupPasskeyRecovery();
   if (problem) return tellOutcome(here, problem);
   inform(
@@ -111,9 +112,25 @@ async function turnPasskeyOff(here: Place): Promise<void> {
     danger: true,
   });
   if (!sure || here.gone) return;
-  const problem = await here.app.recovery.passkey.removePasskeyRecovery();
-  if (problem) tellOutcome(here, problem);
-  else inform(here, "Passkey recovery removed.");
+  const { passkey } = here.app.recovery;
+  const cancelled = await passkey.removePasskeyRecovery();
+  if (cancelled) {
+    if (here.gone || !(await confirmPasskeyGone(here))) return;
+    await passkey.removePasskeyRecovery({ isGone: true });
+  }
+  inform(here, "Passkey recovery removed.");
+}
+
+/** A browser doesn't say whether the prompt was closed or the passkey is no more. */
+function confirmPasskeyGone(here: Place): Promise<boolean> {
+  return velmuraConfirm(here, {
+    icon: "keyOff",
+    title: "Remove it without the passkey?",
+    body: "No passkey answered. If yours is lost or deleted, passkey recovery can be removed without it.",
+    confirmLabel: "Remove anyway",
+    cancelLabel: "Keep",
+    danger: true,
+  });
 }
 
 async function letPasskeyReplacePin(here: Place): Promise<void> {
