@@ -6,7 +6,7 @@ import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, storedAt } from "#test/friends.ts";
 import { groupChat, textsAt, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
-import type { Phone } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 
 const start = { lat: 0, lon: 7 };
 
@@ -81,6 +81,25 @@ test.each<[string, Ending, boolean]>([
   await a.clock.skip(minutes(2));
   expect(walk.lat).toBe(2);
   expect(await lastAt(b, a)).toMatch(isTold ? /^1\.0+,7\.0+,live,1$/ : /^1\.0+,7\.0+,live,\d{13}$/);
+});
+
+test("no position leaves for a message that was taken away from the friend", async () => {
+  const { walk, parts } = walker();
+  const { a, atA } = await friends({ parts });
+  await a.app.cards.locations.sendLiveLocation(atA, 60, start);
+  await a.clock.skip(seconds(30));
+  await a.app.messages.deleteForThem(atA, atA.messages.at(-1) ?? expect.fail("no card"));
+  await a.clock.skip(minutes(2));
+  expect([walk.lat, atA.messages.at(-1)?.text]).toEqual([1, "1.000000,7.000000,live,1"]);
+});
+
+test("a computer that never says where it is doesn't keep the user waiting", async () => {
+  const { walk, parts } = walker();
+  const [phone] = await phones(1, { parts });
+  walk.whileAsked = () => new Promise(() => {});
+  const asked = phone.app.cards.locations.currentPosition().catch((error) => error);
+  await phone.clock.skip(seconds(15));
+  expect(await asked).toMatchObject({ code: "timeout" });
 });
 
 test("after a kill nothing is shared any more, and the user can still say so", async () => {
