@@ -45,8 +45,10 @@ export function writeHistory(to: {
   slot: string;
   messages: number;
   chats: number;
+  /** So many of the user's own messages are filed in a notebook. */
+  references?: number;
 }): void {
-  const { folder, key, slot, messages, chats } = to;
+  const { folder, key, slot, messages, chats, references } = to;
   const databases = databasesIn(folder);
   const store = new MessageStore(slot, databases);
   store.open(key, 0);
@@ -69,6 +71,10 @@ export function writeHistory(to: {
         'w' || i || '-AbCdEfGhIjKl', iif(mine, ts, NULL), iif(mine, ts, NULL), iif(mine, NULL, ts) FROM m`,
       "the river runs slowly under old bridges while we talk about dinner ".repeat(20),
     );
+    if (!references) return;
+    db.run("INSERT INTO contacts (id, nickname, handle) VALUES ('f:1', 'Notebook', '')");
+    db.run(`INSERT INTO messages (id, contact_id, body, mine, ts, sent_ts, filed_from_chat, ref_wire)
+      SELECT id, 'f:1', '', 1, ts, ts, contact_id, wire_id FROM messages WHERE mine = 1 LIMIT ${references}`);
   });
   db.close();
   store.open(key, 0);

@@ -31,7 +31,7 @@ import { benchRest } from "./rest.ts";
 import { benchBurst, benchFanOut } from "./sending.ts";
 import { benchSession } from "./session.ts";
 import { benchSettings } from "./settings.ts";
-import { benchStart } from "./start.ts";
+import { benchNotebooks, benchStart } from "./start.ts";
 import { benchUpdate } from "./update.ts";
 import { benchWake } from "./wake.ts";
 
@@ -60,6 +60,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   groups: ({ relay }) => benchGroups(relay),
   devices: ({ relay, browser }) => benchFanOut(relay, browser),
   start: ({ relay, browser }) => benchStart(relay, browser),
+  notebooks: ({ relay, browser }) => benchNotebooks(relay, browser),
   quiet: ({ relay, browser }) => benchQuiet(relay, browser),
   peers: ({ relay, browser }) => benchPeers(relay, browser),
   load: ({ relay, browser }) => benchFirstLoad(relay, browser),

@@ -28,6 +28,24 @@ export async function benchStart(relay: string, browser: Browser): Promise<void>
   await Promise.all([years.velmura.stop(), fresh.velmura.stop()]);
 }
 
+/** The same history with and without a full notebook. At most 1.2 times is fine. */
+export async function benchNotebooks(relay: string, browser: Browser): Promise<void> {
+  const history = { messages: 50_000, chats: 100 };
+  const filed = await Person.join(relay, browser, { ...history, references: 10_000 });
+  const plain = await Person.join(relay, browser, history);
+  await plain.start(filed);
+  for (let round = 0; round < rounds; round++) {
+    await filed.start(plain);
+    await plain.start(filed);
+  }
+  report(
+    "starting, until the chats can be used",
+    ["10,000 references", median(filed.times.chats)],
+    ["none", median(plain.times.chats)],
+  );
+  await Promise.all([filed.velmura.stop(), plain.velmura.stop()]);
+}
+
 /** An account whose program isn't running. */
 export class Person {
   readonly times = { chats: [] as number[], letter: [] as number[] };
@@ -42,7 +60,7 @@ export class Person {
   static async join(
     relay: string,
     browser: Browser,
-    history?: { messages: number; chats: number },
+    history?: { messages: number; chats: number; references?: number },
   ): Promise<Person> {
     const velmura = await Velmura.start(relay, browser);
     const page = await velmura.open();

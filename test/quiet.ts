@@ -38,7 +38,9 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   for (const message of chat.messages) await app.messagePins.togglePin(chat, message);
   await app.media.sending.sendFile(chat, new Uint8Array(100), "application/pdf", "Marker file.pdf");
   await app.scheduled.scheduleSend(chat, "Marker for later", tomorrow);
-  await app.notices.scheduled.schedulePing({ id: "Marker ping", name: "Marker", action: "", at: tomorrow });
+  await app.pings.addPing(chat, chat.messages[0], { name: "Marker ping", action: "", at: tomorrow });
+  const notebook = await app.reruv.createFocus("Marker notebook");
+  for (const message of chat.messages) await app.reruv.addToFocus(notebook?.contact.id ?? "", chat, message);
   await app.chatSettings.toggleStar(chat);
   await app.chatSettings.toggleMute(chat);
   await app.chatSettings.setSaveToGalleryFor(account, true);

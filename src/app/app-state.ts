@@ -23,7 +23,6 @@ import { RelayConnection } from "#features/messaging/connection/relay-connection
 import { MessagePins } from "#features/messaging/messages/message-pins.ts";
 import { Messages } from "#features/messaging/messages/messages.ts";
 import { Originals } from "#features/messaging/messages/originals.ts";
-import { Pings } from "#features/messaging/messages/pings.ts";
 import { Receipts } from "#features/messaging/messages/receipts.ts";
 import { PeerDevices } from "#features/messaging/peers/peer-devices.ts";
 import { PeerKeys } from "#features/messaging/peers/peer-keys.ts";
@@ -55,6 +54,8 @@ import { AbuseKeys } from "#features/people/reports/abuse-keys.ts";
 import { Evidence } from "#features/people/reports/evidence.ts";
 import { Reports } from "#features/people/reports/reports.ts";
 import { Website } from "#features/people/website/website.ts";
+import { Pings } from "#features/pings/pings.ts";
+import { Reruv } from "#features/reruv/reruv.ts";
 import { Safety } from "#features/safety/safety.ts";
 import { SecurityAlerts } from "#features/security/alerts/security-alerts.ts";
 import { VerifyPrompts } from "#features/security/alerts/verify-prompts.ts";
@@ -220,6 +221,7 @@ export class AppState extends AppStateBase {
   readonly help = new Help(this);
   readonly safety = new Safety(this);
   readonly sharing = new Sharing(this);
+  readonly reruv = new Reruv(this);
   readonly storageUse = new StorageUse(this);
   readonly quiet = new QuietSession(this);
   readonly storeBoot = new StoreBoot(this);

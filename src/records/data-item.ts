@@ -37,7 +37,7 @@ export function fileItemOf(chat: string, message: Message): DataItem | undefined
 
 /** For any text that may be browsed. Whether it really holds a link is for `Links` to say. */
 export function linkItemOf(chat: string, message: Message): DataItem | undefined {
-  if (message.system || !message.text) return undefined;
+  if (message.system || !/https?:\/\/|www\./i.test(message.text)) return undefined;
   return itemOf(chat, message, "link", message.linkPreview?.title);
 }
 

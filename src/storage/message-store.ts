@@ -16,7 +16,9 @@ import * as deletions from "./history/messages/deletions.ts";
 import * as media from "./history/messages/media-rows.ts";
 import * as changes from "./history/messages/message-changes.ts";
 import * as search from "./history/messages/message-search.ts";
+import * as notebooks from "./history/messages/notebook-rows.ts";
 import * as proofs from "./history/messages/proofs.ts";
+import { type TouchedEntry, withReferencesInStep } from "./history/messages/references.ts";
 import { loadReported } from "./history/messages/reported-messages.ts";
 import * as undelivered from "./history/messages/undelivered.ts";
 import { historyNames } from "./history/names.ts";
@@ -70,6 +72,7 @@ export class MessageStore {
   readonly #main: string;
   readonly #copy: QuietCopy;
   #report: Report = () => {};
+  #tellReferences: (entries: TouchedEntry[]) => void = () => {};
   #toldClosed = false;
 
   constructor(
@@ -85,6 +88,11 @@ export class MessageStore {
   /** Hears of what couldn't be kept or had to be mended, where no caller learns of it. */
   onError(report: Report): void {
     this.#report = report;
+  }
+
+  /** Hears of the entries of notebooks whose sources have changed or gone, once that is kept. */
+  onReferences(tell: (entries: TouchedEntry[]) => void): void {
+    this.#tellReferences = tell;
   }
 
   /** A history that is open already stays open. */
@@ -104,7 +112,7 @@ export class MessageStore {
   #openFile(name: string, key: string, now: number): Opening {
     this.#name = name;
     const { db, opening } = openHistory(this.databases, name, key, now, this.#report);
-    this.#db = db;
+    this.#db = db === closed ? db : withReferencesInStep(db, (entries) => this.#tellReferences(entries));
     this.#opening = opening;
     return opening;
   }
@@ -295,6 +303,11 @@ export class MessageStore {
   messageRef(conversation: string, reference: string): { ok: boolean; message: Message | undefined } {
     return { ok: this.#db !== closed, message: search.messageRef(this.#db, conversation, reference) };
   }
+
+  readonly fileReference = this.#writes(notebooks.fileReference);
+  readonly resolveReferences = this.#writes(notebooks.resolveReferences);
+  readonly countEntries = this.#reads(notebooks.countEntries);
+  readonly findEntry = this.#reads(notebooks.findEntry);
 
   upsertContact(contact: Contact, standing: contacts.Standing = {}): boolean {
     return this.upsertContactId(contact, standing) !== undefined;

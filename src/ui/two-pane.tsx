@@ -13,7 +13,10 @@ export function useWideWindow(): boolean {
 export interface TwoPane {
   /** The conversation beside the list. */
   readonly openId: string | undefined;
-  readonly open: (conversation: Conversation, how?: { replyTo?: Message }) => void;
+  readonly open: (
+    conversation: Conversation,
+    how?: { jumpToId?: string | undefined; replyTo?: Message },
+  ) => void;
   readonly closePane: () => void;
 }
 

@@ -62,6 +62,7 @@ export function ChatDetailScreen({
   useEffect(() => {
     if (jumpToId) attempt(new Place(app), () => visit.hits.jumpToMessageId(jumpToId));
   }, [app, visit, jumpToId]);
+  useEffect(() => void app.reruv.hydrateFocus(visit.conversation), [app, visit]);
   useEffect(() => {
     if (deleted) close?.();
   }, [deleted, close]);

@@ -46,6 +46,13 @@ const taps = new Map<string, (app: AppState, tap: Tap) => unknown>([
     },
   ],
   [
+    "ping",
+    ({ pings }, { about, log }) => {
+      log("ping_tap");
+      pings.openPing(about);
+    },
+  ],
+  [
     "scall",
     ({ navigation }, { log }) => {
       log("vidovar_tap");

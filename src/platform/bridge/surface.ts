@@ -126,6 +126,7 @@ export const surface = {
   messageStores: { of: "messageStore" } satisfies Every<MessageStores>,
   messageStore: {
     onError: "kept",
+    onReferences: "kept",
     open: "data",
     openStoreB: "data",
     close: "data",
@@ -200,6 +201,10 @@ export const surface = {
     largestNumber: "data",
     lastWireNumber: "data",
     messageRef: "data",
+    fileReference: "data",
+    resolveReferences: "data",
+    countEntries: "data",
+    findEntry: "data",
     upsertContact: "data",
     upsertContactId: "data",
     mergeContactRows: "data",

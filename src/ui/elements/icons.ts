@@ -20,6 +20,7 @@ export { default as timerOutlined } from "@material-design-icons/svg/outlined/ti
 export { default as workspacesOutlined } from "@material-design-icons/svg/outlined/workspaces.svg?raw";
 export { default as accountCircle } from "@material-design-icons/svg/round/account_circle.svg?raw";
 export { default as add } from "@material-design-icons/svg/round/add.svg?raw";
+export { default as addCircleOutline } from "@material-design-icons/svg/round/add_circle_outline.svg?raw";
 export { default as addComment } from "@material-design-icons/svg/round/add_comment.svg?raw";
 export { default as addPhotoAlternate } from "@material-design-icons/svg/round/add_photo_alternate.svg?raw";
 export { default as addReaction } from "@material-design-icons/svg/round/add_reaction.svg?raw";
@@ -229,6 +230,7 @@ export { default as screenShare } from "@material-design-icons/svg/round/screen_
 export { default as screenshot } from "@material-design-icons/svg/round/screenshot.svg?raw";
 export { default as search } from "@material-design-icons/svg/round/search.svg?raw";
 export { default as searchOff } from "@material-design-icons/svg/round/search_off.svg?raw";
+export { default as selectAll } from "@material-design-icons/svg/round/select_all.svg?raw";
 export { default as send } from "@material-design-icons/svg/round/send.svg?raw";
 export { default as settings } from "@material-design-icons/svg/round/settings.svg?raw";
 export { default as share } from "@material-design-icons/svg/round/share.svg?raw";
@@ -257,6 +259,7 @@ export { default as sync } from "@material-design-icons/svg/round/sync.svg?raw";
 export { default as systemUpdate } from "@material-design-icons/svg/round/system_update.svg?raw";
 export { default as tableChart } from "@material-design-icons/svg/round/table_chart.svg?raw";
 export { default as tag } from "@material-design-icons/svg/round/tag.svg?raw";
+export { default as taskAlt } from "@material-design-icons/svg/round/task_alt.svg?raw";
 export { default as texture } from "@material-design-icons/svg/round/texture.svg?raw";
 export { default as thermostat } from "@material-design-icons/svg/round/thermostat.svg?raw";
 export { default as timer } from "@material-design-icons/svg/round/timer.svg?raw";

@@ -3,7 +3,7 @@ import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { ActivityOrder } from "./activity-order.ts";
 import { ContentSearch, stillIn } from "./content-search.ts";
-import { allChats, oneCircle, type QuickView } from "./quick-views.ts";
+import { allChats, notebooks, oneCircle, type QuickView } from "./quick-views.ts";
 
 export type Section = "requests" | "main" | "archived" | "blocked";
 
@@ -76,6 +76,7 @@ export class ChatList {
 
   /** How many chats a view would show, in all its sections. */
   countOf(quick: QuickView): number {
+    if (quick === notebooks) return this.app.reruv.focusConversations.length;
     return this.app.conversations.chatConversations.filter((chat) => this.#passes(chat, quick)).length;
   }
 

@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientFab } from "#ui/elements/gradient-fab.tsx";
+import { lazyView } from "#ui/lazy-view.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { ChatList } from "./chat-list.ts";
@@ -9,10 +10,13 @@ import styles from "./chats-screen.module.css";
 import { CircleCapsuleRow } from "./circle-capsule-row.tsx";
 import { showComposeMenu } from "./compose-menu.tsx";
 import { EmptyState, LoadingState } from "./empty-states.tsx";
+import { notebooks } from "./quick-views.ts";
 import { RequestsSection } from "./requests-section.tsx";
 import { HandlesSection, MatchesSection } from "./sections.tsx";
 import { StatusCards, TrustCard } from "./status-cards.tsx";
 import { TopBar } from "./top-bar.tsx";
+
+const FocusListView = lazyView(() => import("#features/reruv/focus-list-view.tsx"), "FocusListView");
 
 /** All chats of the account. It fills the box that it is given. */
 export function ChatsScreen() {
@@ -20,9 +24,10 @@ export function ChatsScreen() {
   const list = useMemo(() => new ChatList(here.app), [here.app]);
   useEffect(() => list.follow(), [list]);
   useEffect(() => here.app.presence.polls.followList(), [here.app]);
-  const { quick, requests, main, matches, archived, blocked, unread, anyUnread, vacancy } = useApp(
-    () => list.listing,
-  );
+  const { quick, anyUnread } = useApp(() => ({
+    quick: list.listing.quick,
+    anyUnread: list.listing.anyUnread,
+  }));
   const [query, setQuery] = useState("");
   const scroller = useRef<HTMLDivElement>(null);
 
@@ -45,24 +50,7 @@ export function ChatsScreen() {
       <div ref={scroller} className={styles.scroller} data-scrolls data-testid="chats-list">
         <div className={styles.content}>
           <StatusCards />
-          {quick.circle && <CircleCapsuleRow list={list} quick={quick} />}
-          {requests.length > 0 && <RequestsSection chats={requests} />}
-          <HandlesSection
-            section="main"
-            icon={quick.icon}
-            title={quick.title}
-            chats={main}
-            unread={unread}
-            showCircleTag={quick.circle?.id === undefined}
-          />
-          {vacancy && (vacancy === "loading" ? <LoadingState /> : <EmptyState why={vacancy} />)}
-          {matches.length > 0 && <MatchesSection matches={matches} />}
-          {archived.length > 0 && (
-            <HandlesSection section="archived" icon="archive" title="Archived :Handles" chats={archived} />
-          )}
-          {blocked.length > 0 && (
-            <HandlesSection section="blocked" icon="block" title="Blocked :Handles" chats={blocked} />
-          )}
+          {quick === notebooks ? <FocusListView query={query} /> : <Sections list={list} />}
           <TrustCard />
         </div>
       </div>
@@ -75,5 +63,31 @@ export function ChatsScreen() {
         />
       </div>
     </div>
+  );
+}
+
+function Sections({ list }: { list: ChatList }) {
+  const { quick, requests, main, matches, archived, blocked, unread, vacancy } = useApp(() => list.listing);
+  return (
+    <>
+      {quick.circle && <CircleCapsuleRow list={list} quick={quick} />}
+      {requests.length > 0 && <RequestsSection chats={requests} />}
+      <HandlesSection
+        section="main"
+        icon={quick.icon}
+        title={quick.title}
+        chats={main}
+        unread={unread}
+        showCircleTag={quick.circle?.id === undefined}
+      />
+      {vacancy && (vacancy === "loading" ? <LoadingState /> : <EmptyState why={vacancy} />)}
+      {matches.length > 0 && <MatchesSection matches={matches} />}
+      {archived.length > 0 && (
+        <HandlesSection section="archived" icon="archive" title="Archived :Handles" chats={archived} />
+      )}
+      {blocked.length > 0 && (
+        <HandlesSection section="blocked" icon="block" title="Blocked :Handles" chats={blocked} />
+      )}
+    </>
   );
 }

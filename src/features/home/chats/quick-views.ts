@@ -32,6 +32,9 @@ export const allCircles: QuickView = {
   shows: ({ contact }, { circles }) => circles.circleForContact(contact.id) !== undefined,
 };
 
+/** Shows the notebooks in place of any chat. */
+export const notebooks: QuickView = { icon: "centerFocusStrong", title: "Reruv", shows: () => false };
+
 export function oneCircle(circle: { id: string; name: string }): QuickView {
   return {
     icon: "workspaces",

@@ -50,7 +50,7 @@ export function line2(last: Message | undefined, lang: Lang): string {
   return last.mine ? lang.tx("You: {0}", said) : said;
 }
 
-function wordsOf(message: Message, lang: Lang): string {
+export function wordsOf(message: Message, lang: Lang): string {
   return previewIsLabel(message) ? lang.tx(preview(message)) : asLine(preview(message));
 }
 

@@ -31,17 +31,14 @@ export const HandlesSection = memo(function HandlesSection({
   const lang = useLang();
   return (
     <section className={styles.section} data-section={section}>
-      <div className={styles.heading}>
-        <Icon name={icon} size={18} />
-        <Text {...worded(title)} as="h2" maxLines={1} />
-        <span className={styles.count}>{chats.length}</span>
+      <SectionHeading {...{ icon, title }} count={chats.length}>
         {unread > 0 && (
           <span className={styles.unread}>
             <Icon name="markChatUnread" size={16} label={lang.tx("Unread")} />
             {unread}
           </span>
         )}
-      </div>
+      </SectionHeading>
       {chats.length > 0 && (
         <Panel>
           <RowsInSight name={title} items={chats} keyOf={idOf}>
@@ -52,6 +49,27 @@ export const HandlesSection = memo(function HandlesSection({
     </section>
   );
 });
+
+export function SectionHeading({
+  icon,
+  title,
+  count,
+  children,
+}: {
+  icon: IconName;
+  title: Words;
+  count: number;
+  children: ReactNode;
+}) {
+  return (
+    <div className={styles.heading}>
+      <Icon name={icon} size={18} />
+      <Text {...worded(title)} as="h2" maxLines={1} />
+      <span className={styles.count}>{count}</span>
+      {children}
+    </div>
+  );
+}
 
 export const MatchesSection = memo(function MatchesSection({ matches }: { matches: readonly Match[] }) {
   const title = "MATCHES IN MESSAGES";

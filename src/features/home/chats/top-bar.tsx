@@ -14,7 +14,7 @@ import { Text } from "#ui/text/text.tsx";
 import { useTwoPane } from "#ui/two-pane.tsx";
 import { HeaderAvatarMenu } from "../header-avatar-menu.tsx";
 import type { ChatList } from "./chat-list.ts";
-import { allChats, allCircles, type QuickView, quickViews } from "./quick-views.ts";
+import { allChats, allCircles, notebooks, type QuickView, quickViews } from "./quick-views.ts";
 import styles from "./top-bar.module.css";
 
 interface TopBarProps {
@@ -45,6 +45,7 @@ export const TopBar = memo(function TopBar({ list, quick, anyUnread }: TopBarPro
     });
     const entries = [
       ...quickViews.map((view, index) => entryOf(view, view.title, view === quick, `view-quick-${index}`)),
+      entryOf(notebooks, notebooks.title, quick === notebooks, "view-focus"),
       entryOf(allCircles, "Circles", quick.circle !== undefined, "view-circles"),
     ];
     const chosen = await openMenu(below, { name: "View", entries, className: styles.views });

@@ -76,7 +76,7 @@ export function DataHubActions({ hub, quick }: { hub: DataHubController; quick: 
   );
 }
 
-function marked<Value>(value: Value, current: Value) {
+export function marked<Value>(value: Value, current: Value) {
   const chosen = value === current;
   return { value, chosen, weight: chosen ? 700 : 500, ...(chosen && { tone: "accent" as const }) };
 }
@@ -108,7 +108,7 @@ function QuickActions({ hub }: { hub: DataHubController }) {
   return <MenuButton label="Quick actions" icon="moreVert" entries={entries} onChosen={run} />;
 }
 
-function ScopeReset() {
+export function ScopeReset() {
   const here = usePlace();
   async function ask(): Promise<void> {
     const isSure = await velmuraConfirm(here, {
@@ -139,9 +139,17 @@ interface MenuButtonProps<Value> {
   isLit?: boolean;
   entries: () => readonly MenuEntry<Value>[];
   onChosen: (value: Value) => unknown;
+  testId?: string;
 }
 
-function MenuButton<Value>({ entries, icon, isLit = false, label, onChosen }: MenuButtonProps<Value>) {
+export function MenuButton<Value>({
+  entries,
+  icon,
+  isLit = false,
+  label,
+  onChosen,
+  testId,
+}: MenuButtonProps<Value>) {
   const here = usePlace();
   const openMenu = useMenu();
   const Sign = isLit ? GradientIcon : Icon;
@@ -154,6 +162,7 @@ function MenuButton<Value>({ entries, icon, isLit = false, label, onChosen }: Me
       label={label}
       className={buttons.button}
       aria-haspopup="menu"
+      data-testid={testId}
       onClick={({ currentTarget }) => open(currentTarget)}
     >
       <Sign name={icon} size={20} />

@@ -8,7 +8,7 @@ import type { DataPick } from "./data-index.ts";
 import type { PickSource, PickSourceProps } from "./pick-source-sheet.tsx";
 import { type DataPickRequest, type DataTab, dataTabs } from "./sections.ts";
 
-const DataPicker = lazyView(() => import("./files-screen.tsx"), "DataPicker");
+const DataPicker = lazyView(() => import("./data-picker.tsx"), "DataPicker");
 const PickSourceSheet = lazyView(() => import("./pick-source-sheet.tsx"), "PickSourceSheet");
 
 const usualNames: Partial<Record<MediaKind, string>> = {

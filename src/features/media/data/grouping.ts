@@ -59,7 +59,7 @@ function dayStart(date: Date, daysBack = 0): Date {
 }
 
 /** Weeks begin on Monday. */
-function weekStart(date: Date): Date {
+export function weekStart(date: Date): Date {
   return dayStart(date, (date.getDay() + 6) % 7);
 }
 

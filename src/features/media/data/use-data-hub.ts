@@ -9,6 +9,8 @@ export type HubDirection = "all" | "sent" | "received";
 /** What the user has chosen. None of it is stored. */
 interface Choices {
   readonly section: Section;
+  /** The pings are shown in place of that section. */
+  readonly showsPings: boolean;
   readonly query: string;
   readonly view: "grid" | "list";
   readonly direction: HubDirection;
@@ -39,6 +41,7 @@ export function useDataHub(request?: DataPickRequest): DataHubController {
   const { contacts, conversations, media } = useAppState();
   const [choices, setChoices] = useState<Choices>({
     section: request?.initial ?? "media",
+    showsPings: false,
     query: "",
     view: "grid",
     direction: "all",
@@ -62,7 +65,7 @@ export function useDataHub(request?: DataPickRequest): DataHubController {
   const visible = useMemo(() => going(lists[section], direction), [direction, lists, section]);
   const groups = useMemo(() => groupsOf(visible, sort), [sort, visible]);
   // A picker keeps its selection from one section to the next.
-  const selection = useSelection(all, request ? "" : `${section} ${scope}`);
+  const selection = useSelection(all, request ? "" : `${section} ${choices.showsPings} ${scope}`);
 
   return {
     ...choices,

@@ -42,8 +42,9 @@ export class MediaLists extends Family {
   }
 
   /** Leads to the Data tab, with only this chat in it. */
-  openDataFor({ id }: Contact): void {
-    this.dataScope = id;
+  openDataFor(contact: Contact): void {
+    void this.app.reruv.hydrateFocus({ contact });
+    this.dataScope = contact.id;
     this.dataScopeFromChat = true;
     this.app.log("ui", "data_scope", { on: true });
     this.app.navigation.openData();

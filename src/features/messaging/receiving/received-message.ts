@@ -2,7 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { frank } from "#crypto/sessions/frank.ts";
 import { originTag } from "#crypto/sessions/origin-tag.ts";
 import { shortId } from "#platform/log-text.ts";
-import { type Conversation, isFocus } from "#records/conversation.ts";
+import type { Conversation } from "#records/conversation.ts";
 import { isBy, type Message, newMessage } from "#records/message.ts";
 import type { ReadMessage } from "../kinds/read-message.ts";
 import type { Letter } from "./letter.ts";
@@ -85,7 +85,7 @@ export function notifyOf(
   notices.maybeNotifyMessage(conversation, words, { wireId: message.wireId });
 }
 
-/** A repeat may forbid more than the message did at first. That holds in the notebooks that show it too. */
+/** A repeat may forbid more than the message did at first. */
 async function noteWirePerms(
   app: AppState,
   conversation: Conversation,
@@ -96,11 +96,7 @@ async function noteWirePerms(
   const { contact } = conversation;
   await app.messageStore.addMessagePerms(contact.id, wireId, author, perms);
   const sent = conversation.messages.filter((message) => message.wireId === wireId && isBy(message, author));
-  const filed = app.conversations.all
-    .flatMap((chat) => (isFocus(chat.contact) ? chat.messages : []))
-    .filter((entry) => entry.refWire === wireId)
-    .filter((entry) => entry.filedFromChat === contact.id && entry.filedFromAccount === author);
-  for (const message of [...sent, ...filed]) {
+  for (const message of sent) {
     message.perms |= perms;
     app.changed(message);
   }

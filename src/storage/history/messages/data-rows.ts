@@ -44,7 +44,7 @@ function pageLength(after: PageEnd | undefined): number {
  * operation has to remember it. They and their table are temporary, and never part of the file.
  */
 export function noteDataChanges(db: Database): void {
-  const isListed = (row: string) => `${row}.${hasFile} OR ${mayHoldLink(`${row}.body`)}`;
+  const isListed = (row: string) => `${row}.${hasFile} OR ${mayHoldLink(`${row}.`)}`;
   const trigger = (name: string, event: string, row: string, when = isListed(row)) =>
     db.run(
       `CREATE TEMP TRIGGER IF NOT EXISTS ${name} AFTER ${event} ON messages WHEN ${when}
@@ -65,7 +65,7 @@ export function takeDataChanges(db: Database): DataChanges | undefined {
   if (noted.length > mostChanges) return undefined;
   const changed = "WHERE (contact_id, id) IN (SELECT chat, message FROM data_changes)";
   const files = findPage(db, { most: mostChanges }, `${changed} AND +${hasFile}`);
-  const links = findPage(db, { most: mostChanges }, `${changed} AND ${mayHoldLink("+body")}`);
+  const links = findPage(db, { most: mostChanges }, `${changed} AND ${mayHoldLink("+")}`);
   if (!files.complete || !links.complete) return undefined;
   db.run("DELETE FROM data_changes");
   return {

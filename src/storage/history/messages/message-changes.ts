@@ -157,7 +157,7 @@ export function setMediaGone(db: Database, conversation: string, id: string, gon
   changeMessages(db, conversation, id, { media_gone: flag(gone) });
 }
 
-/** Adds to what its author doesn't want done with a message, and with the entries of notebooks that show it. */
+/** Adds to what its author doesn't want done with a message. */
 export function addMessagePerms(
   db: Database,
   conversation: string,
@@ -167,11 +167,6 @@ export function addMessagePerms(
 ): void {
   const [which, ...values] = byWire(conversation, wire, author);
   db.run(`UPDATE messages SET perms = perms | ? WHERE ${which}`, perms, ...values);
-  db.run(
-    `UPDATE messages SET perms = perms | ? WHERE contact_id GLOB 'f:*'
-      AND filed_from_chat = ? AND ref_wire = ? AND filed_from_account = ?`,
-    ...[perms, conversation, wire, author],
-  );
 }
 
 /** Gives how many messages were marked. */

@@ -10,6 +10,7 @@ import {
   statusOfIndex,
 } from "#records/message.ts";
 import { flag, listOf, listText, mapOf, mapText } from "../columns.ts";
+import { shown } from "./references.ts";
 
 /** What a message fills the columns of its row with. */
 function columnsOf(conversation: string, message: Message) {
@@ -67,7 +68,8 @@ type Columns = ReturnType<typeof columnsOf>;
 type Column = keyof Columns;
 
 const columns = Object.keys(columnsOf("", newMessage("", false, "", 0))) as Column[];
-const everything = `SELECT ${columns} FROM messages`;
+const read = columns.map((column) => (column === "body" || column === "preview" ? shown(column) : column));
+const everything = `SELECT ${read} FROM messages`;
 const aMessage = `messages (${columns}) VALUES (${columns.map(() => "?")})`;
 const place = Object.fromEntries(columns.map((column, index) => [column, index])) as Record<Column, number>;
 

@@ -4,6 +4,7 @@ import { listOf } from "../columns.ts";
 import { idNumber, idWord } from "../schema/schema.ts";
 import { byWire } from "./authors.ts";
 import { findInChats, findMessages, findPage, messagesOf } from "./message-rows.ts";
+import { shown } from "./references.ts";
 import { holdsText, likeLiteral } from "./text-match.ts";
 
 /** A message with the id of its chat. */
@@ -20,7 +21,8 @@ const heaviest = 12_000_000;
 /** The newest 200 that hold the text, whatever its case. */
 export function searchMessages(db: Database, conversation: string, query: string): Message[] {
   if (!query.trim()) return [];
-  const { sql, values } = holdsText(searched, query.trim());
+  const columns = conversation.startsWith("f:") ? [`(${shown("body")})`, "media_name"] : searched;
+  const { sql, values } = holdsText(columns, query.trim());
   const hits = `WHERE contact_id = ? AND ${visible} AND ${sql} ORDER BY ts DESC`;
   return messagesOf(findPage(db, { most: 200, heaviest }, hits, conversation, ...values));
 }

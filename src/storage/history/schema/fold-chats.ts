@@ -3,6 +3,12 @@ import type { Database } from "#platform/database.ts";
 /** Moves the messages of one chat into another, takes the first one away, and tells how many were moved. */
 export function foldContactRows(db: Database, from: string, into: string): number {
   if (from === into) return 0;
+  // First, or the references to a duplicate would go with it.
+  db.run(
+    "UPDATE messages SET filed_from_chat = ? WHERE filed_from_chat = ? AND ref_wire IS NOT NULL",
+    into,
+    from,
+  );
   const known = "SELECT wire_id, mine FROM messages WHERE contact_id = ? AND wire_id IS NOT NULL";
   db.run(`DELETE FROM messages WHERE contact_id = ? AND (wire_id, mine) IN (${known})`, from, into);
   const taken = "SELECT id FROM messages WHERE contact_id = ?";

@@ -183,9 +183,10 @@ const onePerAccount = "idx_contacts_account";
 export const unfetched =
   "media_path IS NULL AND blob_id IS NOT NULL AND media_key IS NOT NULL AND deleted = 0 AND ref_wire IS NULL";
 
-/** The same for a text that looks as if it held a link. */
-export function mayHoldLink(body = "body"): string {
-  return `(${body} LIKE '%http://%' OR ${body} LIKE '%https://%' OR ${body} LIKE '%www.%')`;
+/** The same for a text that looks as if it held a link, and for a reference, whose text is elsewhere. */
+export function mayHoldLink(prefix = ""): string {
+  const body = `${prefix}body`;
+  return `(${body} LIKE '%http://%' OR ${body} LIKE '%https://%' OR ${body} LIKE '%www.%' OR ${prefix}ref_wire IS NOT NULL)`;
 }
 
 const indexes = {
@@ -205,6 +206,7 @@ const indexes = {
   idx_messages_path: "messages (media_path) WHERE media_path IS NOT NULL",
   idx_messages_unfetched: `messages (ts) WHERE ${unfetched}`,
   idx_messages_undelivered: "messages (ts) WHERE mine = 1 AND status < 2",
+  idx_messages_reference: "messages (filed_from_chat, ref_wire) WHERE ref_wire IS NOT NULL",
   idx_franks_sender: "franks (contact_id, sender, ts)",
 };
 

@@ -3,11 +3,13 @@ import { showOutcome } from "#features/groups/screens/group-questions.ts";
 import { downloadDocumentToDevice } from "#features/media/saving/documents.ts";
 import { copyMediaToClipboard, fitsClipboard } from "#features/media/saving/media-actions.ts";
 import { isProvable } from "#features/people/reports/evidence.ts";
+import { pingMessage } from "#features/pings/show-ping-sheet.ts";
+import { showFocusPicker } from "#features/reruv/show-focus-picker.ts";
 import { showForwardPicker } from "#features/sharing/forwarding/forward-picker.ts";
 import { canShareMessage, shareMessage } from "#features/sharing/message-share.ts";
-import { isFocus } from "#records/conversation.ts";
+import { isFocus, isSaved } from "#records/conversation.ts";
 import { isAdmin } from "#records/group.ts";
-import { canCopy, isSavable, type Message } from "#records/message.ts";
+import { canCopy, canForward, isSavable, type Message } from "#records/message.ts";
 import type { Place } from "#ui/over/place.ts";
 import type { Target } from "../bubble-props.ts";
 import { deleteOptions, runDelete } from "./delete.tsx";
@@ -60,6 +62,16 @@ const menuRows: readonly MenuRow[] = [
   },
   { ...menuItem.forward, applies: ({ message }) => canForwardNow(message), run: showForwardPicker },
   {
+    ...menuItem.focus,
+    applies: ({ conversation: { contact }, message }) =>
+      !isSaved(contact) &&
+      !isFocus(contact) &&
+      !message.viewOnce &&
+      message.mediaKind !== "poll" &&
+      canForward(message),
+    run: showFocusPicker,
+  },
+  {
     ...menuItem.share,
     applies: ({ message }, app) => canShareMessage(app, message),
     run: (here, { conversation, message }) => shareMessage(here, conversation, message),
@@ -71,6 +83,7 @@ const menuRows: readonly MenuRow[] = [
   },
   pinRow(false),
   { ...pinRow(true), label: "Unpin", icon: "pushPin" },
+  { ...menuItem.ping, applies: ({ message }) => !message.system, run: pingMessage },
   { ...groupPinRow(false), icon: "pushPinOutlined" },
   { ...groupPinRow(true), label: "Unpin for everyone" },
   {

@@ -18,37 +18,43 @@ test("the menu and the swipe offer what applies to a message, and the menu nothi
   };
   const forgotten = { mine: true, status: "sent", ts: 1, sentAt: 1 } as const;
   const cases: [Partial<Message>, string][] = [
-    [{}, "reply copy forward share pin info evidence delete_me | deleteForMe"],
-    [{ perms: noCopy }, "reply forward pin info evidence delete_me | deleteForMe"],
-    [{ perms: noForward }, "reply copy share pin info evidence delete_me | deleteForMe"],
-    [{ viewOnce: true }, "reply info delete_me | deleteForMe"],
-    [{ mediaKind: "pay" }, "reply pin info delete_me | deleteForMe"],
-    [{ mine: true }, "reply copy edit forward share pin info delete_me delete_peer delete_both | edit"],
+    [{}, "reply copy forward focus share pin ping info evidence delete_me | deleteForMe"],
+    [{ perms: noCopy }, "reply forward focus pin ping info evidence delete_me | deleteForMe"],
+    [{ perms: noForward }, "reply copy share pin ping info evidence delete_me | deleteForMe"],
+    [{ viewOnce: true }, "reply ping info delete_me | deleteForMe"],
+    [{ mediaKind: "pay" }, "reply focus pin ping info delete_me | deleteForMe"],
+    [
+      { mine: true },
+      "reply copy edit forward focus share pin ping info delete_me delete_peer delete_both | edit",
+    ],
     [
       { mine: true, wireId: undefined },
-      "reply copy edit forward share pin info delete_me delete_both | edit",
+      "reply copy edit forward focus share pin ping info delete_me delete_both | edit",
     ],
     [
       { mine: true, mediaKind: "image", text: " " },
-      "reply forward share pin info delete_me delete_peer delete_both | none",
+      "reply forward focus share pin ping info delete_me delete_peer delete_both | none",
     ],
     [
       { mediaKind: "image", mediaPath: "/a", text: "" },
-      "reply copy forward share pin info evidence delete_me | deleteForMe",
+      "reply copy forward focus share pin ping info evidence delete_me | deleteForMe",
     ],
     [
       { mediaKind: "file", mediaPath: "/a", text: "" },
-      "reply forward share download pin info evidence delete_me | deleteForMe",
+      "reply forward focus share download pin ping info evidence delete_me | deleteForMe",
     ],
     [
       { mediaKind: "file", mediaPath: "/a", perms: noSave },
-      "reply copy forward pin info evidence delete_me | deleteForMe",
+      "reply copy forward focus pin ping info evidence delete_me | deleteForMe",
     ],
-    [{ mediaKind: "file", mediaPath: "/a", viewOnce: true }, "reply info delete_me | deleteForMe"],
-    [forgotten, "resend reply copy edit forward share pin info delete_me delete_peer delete_both | edit"],
+    [{ mediaKind: "file", mediaPath: "/a", viewOnce: true }, "reply ping info delete_me | deleteForMe"],
+    [
+      forgotten,
+      "resend reply copy edit forward focus share pin ping info delete_me delete_peer delete_both | edit",
+    ],
   ];
   for (const [message, offered] of cases) expect(offer(message)).toBe(offered);
-  expect(offer({ mine: true }, person("f:notes"))).toBe("reply copy forward share pin delete_me | none");
+  expect(offer({ mine: true }, person("f:notes"))).toBe("reply copy forward share pin ping delete_me | none");
   expect(offer({}, person("c", app.program.build.official.accountId))).not.toContain("evidence");
 
   for (const key of [
@@ -58,6 +64,8 @@ test("the menu and the swipe offer what applies to a message, and the menu nothi
     "forward",
     "share",
     "pin",
+    "ping",
+    "focus",
     "info",
     "delete_me",
     "delete_peer",

@@ -1,0 +1,110 @@
+import { useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import type { Ping } from "#records/ping.ts";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { VelmuraCapsule } from "#ui/elements/capsule.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { ValueBox } from "#ui/over/value-box.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { boxesOf, defaultAt, quickChoices } from "./moments.ts";
+import { pingPreview } from "./pings.ts";
+import styles from "./sheets.module.css";
+import type { PingEditorProps } from "./show-ping-sheet.ts";
+import { pingDistance, pingWhen } from "./time-texts.ts";
+import { useNow } from "./use-now.ts";
+
+export function PingEditor({ here, subject, close }: PingEditorProps & PageProps<Ping>) {
+  const { clock, pings } = here.app;
+  const lang = useLang();
+  const now = useNow();
+  const existing = "existing" in subject ? subject.existing : undefined;
+  const message = "message" in subject ? subject.message : undefined;
+  const [name, setName] = useState(existing?.name ?? "");
+  const [action, setAction] = useState(existing?.action ?? "");
+  const [at, setAt] = useState(existing?.at ?? defaultAt(now));
+  const [problem, setProblem] = useState<string>();
+  const save = useAction(async () => {
+    if (!name.trim() && !action.trim()) return setProblem("Give the Ping a name or an action.");
+    if (at <= clock.now()) return setProblem("Pick a moment in the future.");
+    setProblem(undefined);
+    const details = { action, at, name };
+    close(
+      await ("existing" in subject
+        ? pings.updatePing(subject.existing, details)
+        : pings.addPing(subject.conversation, subject.message, details)),
+    );
+  });
+
+  function moveTo(time: number): void {
+    setAt(time);
+    setProblem(undefined);
+  }
+
+  return (
+    <div className={styles.editor}>
+      {message && (
+        <Text as="p" maxLines={2} slots={[pingPreview(message)]} className={styles.lead}>
+          {"On: {0}"}
+        </Text>
+      )}
+      <Text as="h3">Name</Text>
+      <TextField
+        name="Name"
+        hint="e.g. Electricity bill"
+        value={name}
+        onChange={setName}
+        onEnter={save.run}
+        autofocus
+        testId="ping-name"
+      />
+      <Text as="h3">Action</Text>
+      <TextField
+        name="Action"
+        hint="What to do, e.g. Pay it online"
+        value={action}
+        onChange={setAction}
+        maxLines={3}
+        testId="ping-action"
+      />
+      <Text as="h3">When</Text>
+      <div className={styles.quick}>
+        {Object.entries(quickChoices).map(([label, momentAfter]) => (
+          <VelmuraCapsule key={label} label={label} compact onTap={() => moveTo(momentAfter(clock.now()))} />
+        ))}
+      </div>
+      <div className={styles.boxes}>
+        {Object.entries(boxesOf(at, now)).map(([part, { choose, ...box }]) => (
+          <ValueBox
+            key={part}
+            {...box}
+            here={here}
+            onPicked={(option) => moveTo(choose(option))}
+            testId={`ping-${part}`}
+          />
+        ))}
+      </div>
+      <Text as="p" verbatim role="status" className={styles.muted} data-testid="ping-summary">
+        {`${pingWhen(at, now, lang)} · ${pingDistance(at, now, lang)}`}
+      </Text>
+      {problem && (
+        <Text as="p" role="alert" className={styles.problem}>
+          {problem}
+        </Text>
+      )}
+      <VelmuraButtonBar
+        fullWidth
+        note="A Ping stays on this device. Nobody is told — not even the person who sent the message."
+      >
+        <VelmuraButton
+          label={existing ? "Save" : "Set Ping"}
+          icon="notificationsActive"
+          busy={save.busy}
+          onPressed={save.run}
+          testId="ping-save"
+        />
+      </VelmuraButtonBar>
+    </div>
+  );
+}

@@ -1,0 +1,147 @@
+import { Family } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
+import { preview } from "#features/messaging/kinds/message-kinds.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { type Ping, pingFromJson, pingToJson } from "#records/ping.ts";
+
+const longestPreview = 140;
+
+/** What the user says of a ping. */
+export type PingDetails = Pick<Ping, "action" | "at" | "name">;
+
+/** The reminders that the user has set on messages. A change that can't be kept fails, and changes nothing. */
+export class Pings extends Family {
+  /** In the order of their making. A change replaces the list and the ping, so views can compare them. */
+  pings: readonly Ping[] = [];
+  /** The id of the ping that the Data tab is asked to show. */
+  navToPing: string | undefined;
+  #lastMicroseconds = 0;
+  readonly #changes = new Serial();
+
+  override async load(): Promise<void> {
+    const stored = await this.app.secureStore.pings.read();
+    this.pings = stored.map(pingFromJson).filter((ping) => ping !== undefined);
+    // One that fell due meanwhile is left alone: its reminder is still waiting to be shown.
+    for (const ping of this.pings) if (this.#isAhead(ping)) this.app.aside("ping_fail", this.#arm(ping));
+  }
+
+  /** A reminder quotes its message, which is gone with the chat. */
+  override async chatDeleted({ contact }: Conversation): Promise<void> {
+    const ofChat = this.pings.filter(({ conversationId }) => conversationId === contact.id);
+    this.pings = this.pings.filter((ping) => !ofChat.includes(ping));
+    await Promise.all(ofChat.map((ping) => this.deletePing(ping)));
+  }
+
+  pingById(id: string): Ping | undefined {
+    return this.pings.find((ping) => ping.id === id);
+  }
+
+  async addPing(
+    { contact }: Conversation,
+    message: Message | undefined,
+    details: PingDetails,
+  ): Promise<Ping> {
+    const ping: Ping = {
+      id: this.#newId(),
+      ...trimmed(details),
+      createdAt: this.app.clock.now(),
+      conversationId: contact.id,
+      ...(message && { messageId: message.id, wireId: message.wireId, preview: pingPreview(message) }),
+      done: false,
+    };
+    await this.#change((pings) => [...pings, ping]);
+    await this.#schedulePing(ping);
+    this.app.log("ping", "add", { in_min: this.#minutesTo(ping) });
+    return ping;
+  }
+
+  /** One that is moved ahead is no longer done. Gives it as it is now; nothing when it was deleted meanwhile. */
+  updatePing({ id }: Ping, details: PingDetails): Promise<Ping | undefined> {
+    const isAhead = details.at > this.app.clock.now();
+    return this.#edit(id, { ...trimmed(details), ...(isAhead && { done: false }) }, "edit");
+  }
+
+  async setPingDone({ id }: Ping, done: boolean): Promise<void> {
+    await this.#edit(id, { done }, done ? "done" : "undone");
+  }
+
+  /** Its message stays. */
+  async deletePing({ id }: Ping): Promise<void> {
+    await this.app.notices.scheduled.cancelPing(id);
+    await this.#change((pings) => pings.filter((ping) => ping.id !== id));
+    this.app.log("ping", "delete");
+  }
+
+  /** Leads from its reminder to its card. */
+  openPing(id: string): void {
+    const { log, media, navigation, notices } = this.app;
+    this.navToPing = id;
+    media.lists.clearDataScope();
+    // The reminder that was tapped may be an old one, of a ping that has been moved ahead since.
+    const ping = this.pingById(id);
+    if (!ping || !this.#isAhead(ping)) this.app.aside("ping_fail", notices.scheduled.cancelPing(id));
+    log("ping", "open");
+    navigation.openData();
+  }
+
+  takeNavToPing(): string | undefined {
+    const id = this.navToPing;
+    this.navToPing = undefined;
+    this.app.changed();
+    return id;
+  }
+
+  async #edit(id: string, changes: Partial<Ping>, event: string): Promise<Ping | undefined> {
+    await this.#change((pings) => pings.map((ping) => (ping.id === id ? { ...ping, ...changes } : ping)));
+    const ping = this.pingById(id);
+    if (!ping) return undefined;
+    await this.#schedulePing(ping);
+    this.app.log("ping", event);
+    return ping;
+  }
+
+  #change(change: (pings: readonly Ping[]) => readonly Ping[]): Promise<void> {
+    return this.#changes.run(async () => {
+      await this.app.secureStore.pings.save(change(this.pings).map(pingToJson));
+      // Once more, since a deleted chat may have taken its pings out meanwhile.
+      this.pings = change(this.pings);
+      this.app.changed();
+    });
+  }
+
+  async #schedulePing(ping: Ping): Promise<void> {
+    await this.app.notices.scheduled.cancelPing(ping.id);
+    if (this.#isAhead(ping)) await this.#arm(ping);
+  }
+
+  async #arm(ping: Ping): Promise<void> {
+    const isArmed = await this.app.notices.scheduled.schedulePing(ping);
+    this.app.log("ping", isArmed ? "scheduled" : "schedule_fail", { in_min: this.#minutesTo(ping) });
+  }
+
+  #isAhead({ at, done }: Ping): boolean {
+    return !done && at > this.app.clock.now();
+  }
+
+  #minutesTo({ at }: Ping): number {
+    return Math.trunc((at - this.app.clock.now()) / 60_000);
+  }
+
+  /** Ids count microseconds and the clock doesn't, so one that is taken gives way to the next. */
+  #newId(): string {
+    this.#lastMicroseconds = Math.max(this.app.clock.now() * 1000, this.#lastMicroseconds + 1);
+    const id = `p${this.#lastMicroseconds}`;
+    return this.pingById(id) ? this.#newId() : id;
+  }
+}
+
+/** What a ping shows and keeps of its message. */
+export function pingPreview(message: Message): string {
+  const line = message.viewOnce ? "View once message" : preview(message);
+  return line.length > longestPreview ? `${line.slice(0, longestPreview)}…` : line;
+}
+
+function trimmed({ action, at, name }: PingDetails): PingDetails {
+  return { name: name.trim(), action: action.trim(), at };
+}

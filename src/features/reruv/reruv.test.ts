@@ -1,0 +1,178 @@
+import { expect, test } from "vitest";
+import { build } from "#build";
+import { type Message, newMessage, noCopy, noForward } from "#records/message.ts";
+import { minutes } from "#test/clock.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
+import { chat, heard, history, person } from "#test/history.ts";
+import type { Phone } from "#test/phone.ts";
+import { sendAlbum } from "#test/send-media.ts";
+import { focusTranscript } from "./transcript.ts";
+
+/** A new notebook of this phone, which outlives its restarts. */
+async function notebookOf(phone: Phone, other: Phone) {
+  const id = (await phone.app.reruv.createFocus("Notes"))?.contact.id ?? "";
+  const notebook = () => {
+    const found = phone.app.conversations.byId(id);
+    if (!found) throw new Error("the notebook is gone");
+    return found;
+  };
+  return {
+    id,
+    notebook,
+    file: (message: Message) => phone.app.reruv.addToFocus(id, chatOf(phone, other), message),
+    loaded: () => notebook().messages.map(({ text }) => text),
+    stored: async () => (await phone.app.reruv.entriesOf(notebook())).map(({ text }) => text),
+  };
+}
+
+test("loaded entries of every notebook follow an edit, an unsend, a deletion past its undo and a cleared chat", async () => {
+  const { a, b, atA, atB } = await friends();
+  const [edited, unsent] = [await say(a, b, "one"), await say(a, b, "two")];
+  const own = await say(b, a, "three");
+  await say(b, a, "four");
+  const [first, second] = [await notebookOf(b, a), await notebookOf(b, a)];
+  for (const message of atB.messages) {
+    expect(await Promise.all([first, first, second].map(({ file }) => file(message)))).toEqual([
+      true,
+      true,
+      true,
+    ]);
+  }
+  const both = async (...texts: string[]) => {
+    await b.clock.settle();
+    await expect.poll(() => [first.loaded().sort(), second.loaded().sort()]).toEqual([texts, texts]);
+  };
+  expect(
+    first
+      .notebook()
+      .messages.map(({ filedFromLabel }) => filedFromLabel === "You")
+      .sort(),
+  ).toEqual([false, false, true, true]);
+
+  await a.app.messages.editMessage(atA, edited, "uno");
+  await a.app.messages.unsend(atA, unsent);
+  await b.app.messages.deleteForMe(atB, own);
+  await both("four", "three", "uno");
+  await b.clock.skip(6000);
+  await both("four", "uno");
+  await b.app.conversations.clearChat(atB);
+  await both();
+  expect(await first.stored()).toEqual([]);
+});
+
+test("count, search and export follow sources and entries that aren't loaded", {
+  timeout: 60_000,
+}, async () => {
+  const { a, b, atA, atB } = await friends();
+  const [edited, unsent] = [await say(a, b, "to be edited"), await say(a, b, "to be unsent")];
+  const now = b.clock.now();
+  await b.app.conversations.add(atB, heard("to expire", now + 1, { expiresAt: now + minutes(5) }));
+  for (let n = 0; n < 297; n++) await b.app.conversations.add(atB, heard(`filler ${n}`, now + 2 + n));
+  const { file, id, loaded, notebook, stored } = await notebookOf(b, a);
+  const oldest = atB.messages[0] as Message;
+  for (const message of atB.messages) await file(message);
+  await b.restart();
+  await b.clock.settle();
+  await b.app.chatHistory.loadWindow(notebook());
+  expect([loaded().length, loaded().at(-1)]).toEqual([80, "filler 296"]);
+  expect(await file(oldest)).toBe(true);
+
+  await a.app.messages.editMessage(atA, edited, "Übermorgen at www.example.org");
+  await a.app.messages.unsend(atA, unsent);
+  await b.clock.skip(minutes(6));
+  const { chatHistory, messageStore, reruv } = b.app;
+  await expect.poll(() => reruv.focusMessageCount(notebook())).toBe(298);
+  expect((await stored()).slice(0, 2)).toEqual(["Übermorgen at www.example.org", "filler 0"]);
+  expect(await reruv.findEntry(notebook(), "to ")).toBeUndefined();
+  expect((await reruv.findEntry(notebook(), "übermorgen"))?.edited).toBe(true);
+  expect(await chatHistory.searchChat(notebook(), "morgen")).toHaveLength(1);
+  const { next } = await messageStore.loadAllLinkMessages();
+  expect((await messageStore.loadAllLinkMessages(next)).items.filter(({ chat }) => chat === id)).toHaveLength(
+    1,
+  );
+});
+
+test("an album is filed once without what may not be, and its photos outlive the notebook", async () => {
+  const { a, b, atB } = await friends();
+  await sendAlbum(a, b, 4);
+  await expect.poll(() => atB.messages.filter(({ mediaPath }) => mediaPath).length).toBe(4);
+  const photo = atB.messages[1] as Message;
+  photo.perms = noForward;
+  const { file, notebook } = await notebookOf(b, a);
+  expect([await file(photo), await file(photo)]).toEqual([true, true]);
+  const entries = notebook().messages;
+  expect(entries.map(({ albumIdx, albumN }) => `${albumIdx}/${albumN}`).sort()).toEqual([
+    "0/3",
+    "1/3",
+    "2/3",
+  ]);
+  expect(await b.app.media.files.mediaBytes(entries[0] as Message)).toBeDefined();
+
+  await b.app.messages.deleteForMe(notebook(), entries[0] as Message, { single: true });
+  await b.app.messages.commitPendingDelete();
+  await b.app.conversations.deleteConversation(notebook());
+  for (const source of atB.messages) expect(await b.app.media.files.hasFile(source)).toBe(true);
+});
+
+test("what must stay in its chat is refused; between notebooks a note is copied and a reference keeps its source", async () => {
+  const { a, b, atB } = await friends();
+  const { conversations, outgoing, reruv } = b.app;
+  const [first, second] = [await notebookOf(b, a), await notebookOf(b, a)];
+  const refused: Partial<Message>[] = [
+    { viewOnce: true },
+    { deleted: true },
+    { mediaGone: true },
+    { mediaKind: "poll" },
+    { perms: noForward },
+  ];
+  for (const [n, more] of refused.entries()) await conversations.add(atB, heard(`no ${n}`, n, more));
+  for (const message of [...atB.messages, heard("never stored", 9)])
+    expect(await first.file(message)).toBe(false);
+  expect(await reruv.createFocus("my Velmura")).toBeUndefined();
+
+  const source = heard("filed", 10);
+  await conversations.add(atB, source);
+  await first.file(source);
+  await outgoing.sendMessage(first.notebook(), "note");
+  for (const entry of first.notebook().messages) await reruv.addToFocus(second.id, first.notebook(), entry);
+  await conversations.deleteConversation(first.notebook());
+  expect(await second.stored()).toEqual(["filed", "note"]);
+  await conversations.deleteConversation(atB);
+  expect(await second.stored()).toEqual(["note"]);
+});
+
+test("a member who guesses a wire id has no hold on a reference, and a restored one without a source goes", async () => {
+  const { store } = await history();
+  const from = (senderId: string) => heard(senderId, 1, { senderId, wireId: "w1" });
+  const reference = (id: string, refWire: string) =>
+    newMessage(id, true, "", 1, { refWire, filedFromChat: "g:1", filedFromAccount: "ann" });
+  store.seedAll([
+    { ...chat(person("g:1", "")), messages: [from("eve"), from("ann")] },
+    { ...chat(person("f:1", "")), messages: [reference("m1", "w1"), reference("m2", "w2")] },
+  ]);
+  expect(store.resolveReferences("f:1")).toEqual([{ notebook: "f:1", id: "m2", gone: true }]);
+  const texts = () => store.loadAllMessages("f:1").map(({ text }) => text);
+  expect(texts()).toEqual(["ann"]);
+  store.deleteMessage("g:1", "eve", 2);
+  expect(texts()).toEqual(["ann"]);
+  store.markDeleted("g:1", "ann");
+  expect(texts()).toEqual([]);
+});
+
+test("a transcript words its cards, and leaves out and counts what may not be copied", () => {
+  const entry = (text: string, more: Partial<Message>) =>
+    newMessage("m", true, text, new Date(2027, 2, 5, 9, 7).getTime(), more);
+  const entries = [
+    entry(" hello ", { filedFromLabel: ":Ann" }),
+    entry("", { mediaKind: "file", mediaName: "a.pdf" }),
+    entry('{"am":"150.00"}', { mediaKind: "pay" }),
+    entry("secret", { perms: noCopy }),
+  ];
+  expect(focusTranscript("Notes", entries, build).split("\n")).toEqual([
+    ...["Notes", ""],
+    "[05/03/2027 09:07] :Ann: hello",
+    "[05/03/2027 09:07] You: a.pdf",
+    "[05/03/2027 09:07] You: Payment request · ₹150.00",
+    ...["", "One item is left out — the person who sent it did not allow copying.", ""],
+  ]);
+});
