@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { OncePer } from "#core/once-per.ts";
 import { sealMedia } from "#crypto/media/media.ts";
 import { previewCrypto } from "#crypto/sessions/preview-crypto.ts";
 import { logError } from "#platform/log-error.ts";
@@ -15,6 +16,8 @@ export class Profile extends Family {
   readonly #sending = new Map<string, string>();
   /** Who was told in this run how to open previews. */
   readonly #previewKeySentTo = new Set<string>();
+  /** Asking costs a few bytes, and answering an upload. */
+  readonly #answered = new OncePer(this.app.clock, 60_000);
 
   /** Some were out of reach when it changed. */
   override joined(): void {
@@ -35,10 +38,20 @@ export class Profile extends Family {
     this.maybeSendAvatar(peer);
   }
 
-  /** This person asks for it. */
-  async answerProfileRequest(peer: string): Promise<void> {
+  /** Whoever asks again too soon gets it with the user's next message, or after the next join. */
+  answerProfileRequest(peer: string): void {
+    if (this.#answered.take(peer)) this.sendAgain(peer);
+    else this.#forget(peer);
+  }
+
+  /**
+   * For somebody who lacks what was sent, such as on a new device. A device of the user that never sent them a profile
+   * stays silent: its empty one would withdraw what another has sent.
+   */
+  sendAgain(peer: string): void {
+    if (!this.app.rows.avatarSent.has(peer)) return;
     this.#forget(peer);
-    await this.sendAvatarTo(peer);
+    this.app.aside("profile_fail", this.sendAvatarTo(peer));
   }
 
   /** The user has changed it. */

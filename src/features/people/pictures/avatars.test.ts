@@ -104,8 +104,32 @@ test("a picture goes with its chat, and comes back with a new one", async () => 
   expect(await shown(b, idOf(a))).toEqual(first);
 });
 
-test("a look is told once for each picture", async () => {
-  const { a, b, atB } = await friends();
+test("a friend's new device gets the picture that their first one has", async () => {
+  const { a, b } = await friends();
+  await setPicture(a, first);
+  const laptop = await b.another();
+  await b.app.devices.refreshDevices();
+  await laptop.app.contacts.addContact("", "", idOf(a));
+  await say(laptop, a, "hello");
+  await a.clock.skip(minutes(1));
+  expect(await shown(laptop, idOf(a))).toEqual(first);
+});
+
+test("many requests cost one upload, and the user's device that has no picture doesn't withdraw it", async () => {
+  const { a, b } = await friends();
+  await setPicture(a, first);
+  const tablet = await a.another();
+  await a.app.devices.refreshDevices();
+  await tablet.app.contacts.addContact("", "", idOf(b));
+  await say(tablet, b, "hello");
+  for (let count = 0; count < 5; count++) await b.app.controls.sendControlTo(idOf(a), { op: "profile_req" });
+  await a.clock.skip(seconds(5));
+  const sentBy = ({ log }: Phone) => log.filter((line) => line.includes("avatar_sent")).length;
+  expect([sentBy(a), sentBy(tablet), await shown(b, idOf(a))]).toEqual([2, 0, first]);
+});
+
+test("a look is told once for each picture, and forgotten with the chat", async () => {
+  const { a, b, atA, atB } = await friends();
   for (const picture of [first, second]) {
     await setPicture(a, picture);
     b.app.avatars.notifyAvatarViewed(atB);
@@ -114,6 +138,8 @@ test("a look is told once for each picture", async () => {
   }
   expect(a.log.filter((line) => line.includes("pfp_viewed_by"))).toHaveLength(2);
   expect([...a.app.avatars.pfpViews]).toEqual([[idOf(b), a.clock.now()]]);
+  await a.app.conversations.deleteConversation(atA);
+  expect(a.app.avatars.pfpViews.size).toBe(0);
 });
 
 test("pictures that an earlier version kept in the clear are sealed, and those whose file is gone dropped", async () => {

@@ -30,6 +30,10 @@ export class Avatars extends Door {
     if (!this.app.quiet.decoyActive) this.app.aside("avatar_migrate_fail", this.#migratePlaintextAvatars());
   }
 
+  override chatDeleted({ contact: { accountId } }: Conversation): void {
+    if (accountId) this.app.rows.pfpViews.delete(accountId);
+  }
+
   get myAvatarPath(): string | undefined {
     return this.#myAvatarPath;
   }
