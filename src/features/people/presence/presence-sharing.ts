@@ -21,8 +21,8 @@ interface PresenceSync {
 /** Who may know that the user is online, and when they last were. It is the same on all their devices. */
 export class PresenceSharing extends Family {
   #policy: PresencePolicy = { bits: new Map(), at: 0 };
-  /** The other devices were told in this run how it stands. */
-  #isSynced = false;
+  /** The ids of the user's devices that were told in this run how it stands. */
+  readonly #synced = new Set<string>();
 
   override async load(): Promise<void> {
     const { clock, log, secureStore } = this.app;
@@ -106,12 +106,14 @@ export class PresenceSharing extends Family {
     this.app.relayChannel?.setPresPrivate(this.presPrivate);
   }
 
-  /** Once in each run, and after each change, as soon as there is a connection and another device. */
+  /** Once in each run, after each change and for each new device, which would else tell those from whom the user hides. */
   syncPresSettings(): void {
     const { connection, devices, selfSync, settings } = this.app;
     const { bits, at } = this.#policy;
-    if (this.#isSynced || at === 0 || devices.ownDevices.length < 2 || !connection.channelJoined) return;
-    this.#isSynced = true;
+    const ids = devices.ownDevices.flatMap(({ device_id }) => device_id ?? []);
+    if (at === 0 || ids.length < 2 || !connection.channelJoined) return;
+    if (ids.every((id) => this.#synced.has(id))) return;
+    for (const id of ids) this.#synced.add(id);
     const [p, s, l] = [Object.fromEntries(bits), settings.sharePresence, settings.shareLastSeen];
     this.app.aside("pres_sync_fail", selfSync.selfCtlSent({ op: "pres_sync", p, s, l, at }));
   }
@@ -134,7 +136,7 @@ export class PresenceSharing extends Family {
   /** Its time is later than the last one's, also when that came from a device whose clock is ahead. */
   async #policyChanged(bits: PresencePolicy["bits"]): Promise<void> {
     const saved = this.#adopt({ bits, at: Math.max(this.app.clock.now(), this.#policy.at + 1) });
-    this.#isSynced = false;
+    this.#synced.clear();
     this.syncPresSettings();
     await saved;
   }

@@ -62,7 +62,7 @@ test("hiding tells a blocked person nothing, not even that the user went offline
   const before = a.relay.test.received.length;
   await a.app.presence.sharing.setPresenceHidden(idOf(b), true);
   await a.clock.skip(seconds(5));
-  expect(a.relay.test.received.slice(before)).toEqual([]);
+  expect(a.relay.test.received.slice(before).filter(({ to }) => to.includes(idOf(b)))).toEqual([]);
 });
 
 test("a hidden window is offline and doesn't answer; its last seen outlasts a start, but not the chat", async () => {
@@ -130,6 +130,18 @@ test("the user's other device follows, also when its clock was ahead at the last
   await a.app.presence.sharing.setPresenceHidden(idOf(b), true);
   await a.clock.skip(seconds(2));
   expect(tablet.app.presence.sharing.presenceHidden(idOf(b))).toBe(true);
+});
+
+test("a device that joins later learns from whom the user hides", async () => {
+  const { a, b } = await friends();
+  await a.app.presence.sharing.setPresenceHidden(idOf(b), true);
+  showRows(a);
+  for (const _ of ["second", "third"]) {
+    const device = await a.another();
+    await a.app.devices.refreshDevices();
+    await a.clock.skip(seconds(21));
+    expect(device.app.presence.sharing.presenceHidden(idOf(b))).toBe(true);
+  }
 });
 
 test("after more words of presence than a session can skip, a device that was away reads the next text", {
