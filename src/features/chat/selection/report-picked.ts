@@ -17,7 +17,9 @@ export async function reportPicked(here: Place, { conversation, selection }: Vis
   const member = conversation.group && (await pickReportedMember(here, messages));
   if ((conversation.group && !member) || here.gone) return;
   selection.clearPicks();
-  await showReportSheet(here, conversation, { member, picked: new Set(messages.map(({ id }) => id)) });
+  // What other members wrote isn't sent, so the sheet mustn't count it.
+  const sent = messages.filter(({ mine, senderId }) => !member || mine || senderId === member);
+  await showReportSheet(here, conversation, { member, picked: new Set(sent.map(({ id }) => id)) });
 }
 
 /** Asks only when several members wrote these messages. */
