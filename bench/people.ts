@@ -1,4 +1,4 @@
-import type { Browser } from "playwright-core";
+import type { Browser, CDPSession, Page } from "playwright-core";
 import type { Program } from "#app/program.ts";
 import { Velmura } from "#test/velmura.ts";
 import { timeKeys } from "./keys.ts";
@@ -33,10 +33,21 @@ export async function benchPeople(relay: string, browser: Browser): Promise<void
   }
   report("a key in the search of 1,000", ["pictures and presence", median(busy)], ["neither", median(bare)]);
 
+  await stopRecordingResponses(page);
   await pictures.evaluateHandle(stage, true);
   const [grown] = await growthDuring(() => page.evaluate(scrollThrough), [await pagesOf(browser)]);
   console.log(`  scrolling through all of them, the page grew by ${grown} MB`);
   await velmura.stop();
+}
+
+/**
+ * Playwright has the page keep up to 200 MB of what it fetches, which a user's page doesn't. Only Playwright's own
+ * session can turn that off, and there is no public way to it.
+ */
+async function stopRecordingResponses(page: Page): Promise<void> {
+  type Inner = { delegate: { _mainFrameSession: { _client: CDPSession } } };
+  const { _connection } = page as Page & { _connection: { toImpl(page: Page): Inner } };
+  await _connection.toImpl(page).delegate._mainFrameSession._client.send("Network.disable");
 }
 
 type Sealed = { path: string; key?: string | undefined };
