@@ -127,6 +127,26 @@ test("posts need their proof of work, and one address can't flood the board", as
   expect((await post("review", { rating: 1 }, "10.0.0.2")).status).toBe(200);
 });
 
+test("a stranger can neither fill the disk with reports nor use up the room of others", async () => {
+  const limits = { boardPostsPerMinute: 1000, boardBytes: 1_200_000, boardBytesPerDay: 500_000 };
+  const { clock, post, user } = await board(limits);
+  const context = Array(100).fill({ dir: "recv", kind: "text", text: "x".repeat(4000), at: 1 });
+  const report = {
+    v: 1,
+    reporter: "me",
+    about: user.account.id,
+    reason: "Spam",
+    scope: "chat",
+    items: [],
+    context,
+  };
+  const from = async (address: string) => (await post("abuse/report", report, address)).error;
+  expect([await from("10.6.6.6"), await from("10.6.6.6")]).toEqual([undefined, "rate_limited"]);
+  expect([await from("10.0.0.2"), await from("10.0.0.3")]).toEqual([undefined, "board_full"]);
+  await clock.jump(hours(90 * 24));
+  expect(await from("10.6.6.6")).toBeUndefined();
+});
+
 test("a ticket takes one log of up to 1 MB, and --board prints it beside a running relay, harmlessly", async () => {
   const { getPass, post, relay } = await board();
   const { code } = await post("post", {

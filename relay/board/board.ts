@@ -1,6 +1,7 @@
 import { boardCategories, mostInPost } from "#records/board.ts";
 import type { Relay } from "../relay.ts";
 import type { Calls } from "../server/calls.ts";
+import { Allowance } from "./allowance.ts";
 import { type BoardFile, openBoardFile } from "./board-file.ts";
 import { Passes } from "./passes.ts";
 import { Posts } from "./posts.ts";
@@ -19,13 +20,14 @@ export class Board {
     name = "local",
   ) {
     this.#file = openBoardFile(folder);
+    const allowance = new Allowance(relay, this.#file);
     this.#passes = new Passes(relay, this.#file);
-    this.#reports = new Reports(relay, this.#file);
+    this.#reports = new Reports(relay, this.#file, allowance);
     this.calls = {
       "GET /api/board/meta": () => ({ env: name, categories: [...boardCategories] }),
       "GET /api/board/pow": () => relay.work.challenge(),
       ...this.#passes.calls,
-      ...new Posts(relay, this.#file, this.#passes).calls,
+      ...new Posts(relay, this.#file, this.#passes, allowance).calls,
       ...this.#reports.calls,
     };
   }

@@ -1,10 +1,10 @@
 import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { boardCategories, mostInPost } from "#records/board.ts";
 import type { Relay } from "../relay.ts";
-import type { Calls, Fields } from "../server/calls.ts";
-import type { Given } from "../server/given.ts";
+import type { Call, Calls, Fields } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
 import { day } from "../server/times.ts";
+import type { Allowance } from "./allowance.ts";
 import type { BoardFile } from "./board-file.ts";
 import type { Passes } from "./passes.ts";
 
@@ -17,15 +17,16 @@ export class Posts {
     private readonly relay: Relay,
     private readonly file: BoardFile,
     private readonly passes: Passes,
+    private readonly allowance: Allowance,
   ) {}
 
   readonly calls: Calls = {
-    "POST /api/board/post": ({ body }) => this.#fileTicket(body),
-    "POST /api/board/log": ({ body }) => this.#attachLog(body),
-    "POST /api/board/review": ({ body }) => this.#review(body),
+    "POST /api/board/post": (call) => this.#fileTicket(call),
+    "POST /api/board/log": (call) => this.#attachLog(call),
+    "POST /api/board/review": (call) => this.#review(call),
   };
 
-  #fileTicket(body: Given): Fields {
+  #fileTicket({ address, body }: Call): Fields {
     const { clock, work } = this.relay;
     work.expect(body.maybeObject("pow"));
     const title = body.textOrEmpty("title").trim();
@@ -38,24 +39,26 @@ export class Posts {
     if (!boardCategories.includes(category)) throw new Refusal(400, "bad_category");
     const build = body.maybeText("app_build") ?? "";
 
+    this.allowance.spend(address, title, text, build);
     const code = Array.from({ length: 3 }, () => randomLetters(codeLetters, 4)).join("-");
     const insert = this.file.prepare("INSERT INTO tickets VALUES (?, ?, ?, ?, ?, ?, NULL)");
     this.passes.spendOn(body, () => insert.run(code, clock.now(), category, title, text, build));
     return { code };
   }
 
-  #attachLog(body: Given): Fields {
+  #attachLog({ address, body }: Call): Fields {
     const code = body.text("code");
     const log = body.textOrEmpty("blob");
     if (Buffer.byteLength(log) > mostInPost.logBytes) throw new Refusal(413, "too_large");
     if (!this.file.prepare("SELECT 1 FROM tickets WHERE code = ?").get(code))
       throw new Refusal(404, "not_found");
+    this.allowance.spend(address, log);
     const attach = this.file.prepare("UPDATE tickets SET log = ? WHERE code = ? AND log IS NULL");
     if (attach.run(log, code).changes === 0) throw new Refusal(409, "has_log");
     return {};
   }
 
-  #review(body: Given): Fields {
+  #review({ address, body }: Call): Fields {
     const { clock, work } = this.relay;
     work.expect(body.maybeObject("pow"));
     const rating = body.oneOf("rating", [1, 2, 3, 4, 5]);
@@ -64,6 +67,7 @@ export class Posts {
     if (feedback.length > mostInPost.feedback) throw new Refusal(400, "feedback_too_long");
     const [platform = "", build = ""] = [body.maybeText("platform"), body.maybeText("app_build")];
 
+    this.allowance.spend(address, feedback, platform, build);
     const today = Math.floor(clock.now() / day) * day;
     const insert = this.file.prepare("INSERT INTO reviews VALUES (?, ?, ?, ?, ?)");
     const keep = () => insert.run(today, rating, feedback, platform, build);

@@ -67,7 +67,10 @@ function reportLines({ about, at, entries, id, reason, reporter, scope }: KeptRe
 function entryLines(entry: ReportEntry): string[] {
   if ("dir" in entry) return [`  UNPROVED (${entry.dir}, ${entry.kind}):`, ...quoted(entry.text)];
   const text = asText(readJsonObject(entry.p)?.text) ?? entry.p;
-  return [entry.verified ? "  verified:" : "  UNPROVED (its proof doesn't hold):", ...quoted(text)];
+  return [
+    entry.verified ? "  verified:" : "  UNPROVED (its proof doesn't hold, or was used already):",
+    ...quoted(text),
+  ];
 }
 
 /** Every line that somebody wrote stands behind a bar, so that none can pass for one of ours. */

@@ -40,14 +40,22 @@ export function readReport(body: Given): Report | undefined {
   });
 }
 
-/** An item is verified when the reported account has bound this very body to the reporter and to the board's key. */
+/**
+ * An item is verified when the reported account has bound this very body to the reporter and to the board's key. Each body
+ * counts once, or one message could be passed off as a flood of them.
+ */
 export function checkItems(
   { about, items, reporter }: Report,
   abuseKeyId: string,
   bindKey: Uint8Array | undefined,
 ): CheckedItem[] {
   const binding = { abuseKeyId, from: about, to: reporter };
-  return items.map((item) => ({ ...item, verified: !!bindKey && frank.proves(item, bindKey, binding) }));
+  const proved = new Set<string>();
+  return items.map((item) => {
+    const verified = !!bindKey && !proved.has(item.p) && frank.proves(item, bindKey, binding);
+    if (verified) proved.add(item.p);
+    return { ...item, verified };
+  });
 }
 
 /** The sender wrote these fields. However odd they are, they only cost that item its proof, not the whole report. */

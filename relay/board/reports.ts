@@ -7,6 +7,7 @@ import type { Relay } from "../relay.ts";
 import type { Call, Calls, Fields } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
 import { day } from "../server/times.ts";
+import type { Allowance } from "./allowance.ts";
 import type { BoardFile } from "./board-file.ts";
 import { checkItems, type Report, readReport } from "./report.ts";
 
@@ -21,6 +22,7 @@ export class Reports {
   constructor(
     private readonly relay: Relay,
     private readonly file: BoardFile,
+    private readonly allowance: Allowance,
   ) {
     const kept = file.prepare<[], { secret: Uint8Array }>("SELECT secret FROM abuse_key").get();
     this.#key = x25519Pair(kept?.secret);
@@ -37,7 +39,7 @@ export class Reports {
     this.file.prepare("DELETE FROM reports WHERE at <= ?").run(this.relay.clock.now() - keptFor);
   }
 
-  #take({ body }: Call): Fields {
+  #take({ address, body }: Call): Fields {
     const { accounts, clock, work } = this.relay;
     work.expect(body.maybeObject("pow"));
     const report = readReport(body);
@@ -50,6 +52,7 @@ export class Reports {
 
     const id = randomUUID();
     const entries = JSON.stringify([...items, ...context].sort((a, b) => a.at - b.at));
+    this.allowance.spend(address, entries);
     this.file
       .prepare("INSERT INTO reports VALUES (?, ?, ?, ?, ?, ?, ?)")
       .run(id, clock.now(), reporter, about, reason, scope, entries);

@@ -22,6 +22,9 @@ export interface Limits {
   turnAllocationsEach: number;
   /** By address: whatever is sent to the support board. */
   boardPostsPerMinute: number;
+  /** What the support board keeps in all, and what it takes from one address in a day. */
+  boardBytes: number;
+  boardBytesPerDay: number;
   /** Proof of work that strangers have to do, in zero bits. */
   workBits: number;
   /** Blinded phone numbers, for each account and day. */
@@ -44,6 +47,8 @@ export const usualLimits: Limits = {
   turnAllocations: 2000,
   turnAllocationsEach: 100,
   boardPostsPerMinute: 20,
+  boardBytes: 2_000_000_000,
+  boardBytesPerDay: 50_000_000,
   workBits: 0,
   signaturesPerDay: 2000,
 };

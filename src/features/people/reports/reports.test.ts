@@ -70,13 +70,14 @@ test("exported evidence verifies, but not once it is altered or shown in another
     [first({ p: items[0]?.p?.replace("one", "onf") }), true, 1],
     [first({ b: "other" }), true, 1],
     [first({ k: "not base64" }), true, 1],
+    [first({ ...items[1] }), true, 1],
     [{ reporter: "somebody" }, false, 0],
     [{ reporter: idOf(b), about: idOf(a) }, false, 0],
   ];
   for (const [change, kept, verified] of cases)
     expect(await a.app.board.abuseReport({ ...whole, ...change })).toEqual({ kept, total: 2, verified });
-  expect(boardAt(a.relay)).toContain("== 4 reports ==");
-  expect(boardAt(a.relay)).toContain("UNPROVED (its proof doesn't hold):\n  | onf");
+  expect(boardAt(a.relay)).toContain("== 5 reports ==");
+  expect(boardAt(a.relay)).toContain("UNPROVED (its proof doesn't hold, or was used already):\n  | onf");
 });
 
 test("what was edited goes as context; what was deleted or is view-once doesn't go; offline nothing does", async () => {

@@ -1,0 +1,37 @@
+import type { Relay } from "../relay.ts";
+import { Refusal } from "../server/refusal.ts";
+import { ShortLived } from "../server/short-lived.ts";
+import { day } from "../server/times.ts";
+import type { BoardFile } from "./board-file.ts";
+
+/**
+ * Bounds what the board keeps: anybody may post to it, and it shares its disk with the relay's store. Each address has a
+ * daily share, so that one of them can't use up the room of all.
+ */
+export class Allowance {
+  readonly #used: ShortLived<{ bytes: number }>;
+
+  constructor(
+    private readonly relay: Relay,
+    private readonly file: BoardFile,
+  ) {
+    this.#used = new ShortLived(relay.clock, day);
+  }
+
+  /** Counts texts that are about to be kept, or refuses them. */
+  spend(address: string, ...texts: string[]): void {
+    const { boardBytes, boardBytesPerDay } = this.relay.limits;
+    const bytes = texts.reduce((sum, text) => sum + Buffer.byteLength(text), 0);
+    const used = this.#used.get(address);
+    if ((used?.bytes ?? 0) + bytes > boardBytesPerDay) throw new Refusal(429, "rate_limited");
+    if (this.#keptBytes() + bytes > boardBytes) throw new Refusal(507, "board_full");
+    if (used) used.bytes += bytes;
+    else this.#used.set(address, { bytes });
+  }
+
+  /** Pages that a deleted report has left are used again, so they don't count. */
+  #keptBytes(): number {
+    const read = (name: string) => Number(this.file.pragma(name, { simple: true }));
+    return (read("page_count") - read("freelist_count")) * read("page_size");
+  }
+}
