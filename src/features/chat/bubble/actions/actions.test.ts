@@ -58,7 +58,13 @@ test("messages are reacted to, edited, and deleted in three ways", async () => {
   friend.say("four");
   await choose("four", "👍");
   await swipe("tow", -0.35);
-  await page.getByRole("textbox", { name: "Edit message" }).fill("two");
+  const edited = page.getByRole("textbox", { name: "Edit message" });
+  await edited.fill("two, moron");
+  await press("Save");
+  await gone(edited);
+  await press("Edit");
+  expect(await edited.inputValue()).toBe("two, moron");
+  await edited.fill("two");
   await press("Save");
   await both().toEqual(["one,two,three,four", "one,two,three,four👍"]);
 

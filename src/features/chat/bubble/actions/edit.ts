@@ -8,18 +8,24 @@ import { tooLong } from "../../composer/draft.ts";
 import type { Target } from "../bubble-props.ts";
 import { showGone } from "./show-gone.ts";
 
-export async function editDialog(here: Place, { conversation, message }: Target): Promise<void> {
+export function editDialog(here: Place, target: Target): Promise<void> {
+  return editFrom(here, target, target.message.text);
+}
+
+async function editFrom(here: Place, target: Target, draft: string): Promise<void> {
+  const { conversation, message } = target;
   const { messages, originals } = here.app;
   const text = await velmuraPrompt(here, {
     icon: "edit",
     title: "Edit message",
     note: originals.keepsOriginalNote(conversation, message),
-    initial: message.text,
+    initial: draft,
     maxLines: 6,
     capitalization: "sentences",
   });
   if (text === undefined || here.gone) return;
-  if (text !== message.text && !(await thinkTwice(here, text, "edit"))) return;
+  if (text !== message.text && !(await thinkTwice(here, text, "edit")))
+    return here.gone ? undefined : editFrom(here, target, text);
   if (isGone(conversation, message)) return showGone(here);
   if (!fitsEnvelope(text)) return showVelmuraSnack(here, tooLong, { kind: "error" });
   await messages.editMessage(conversation, message, text);
