@@ -6,6 +6,7 @@ import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { useInSight } from "#ui/reach.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { VideoTrimBar } from "../composing/video-trim-bar.tsx";
@@ -92,13 +93,14 @@ function ReviewVideo({ address, onTrim }: { address: string; onTrim: (trim: Trim
     loop: true,
     source: { open: async () => address },
   });
+  const inSight = useInSight();
   const durationMs = Math.round(duration * 1000);
   useEffect(() => {
-    // A recording that ended because its window was hidden doesn't begin to sound from there.
-    const playWhenSeen = () => void (front.visible ? player.play() : player.pause());
+    // A recording that ended because its window was hidden, or a call covered it, doesn't begin to sound from there.
+    const playWhenSeen = () => void (front.visible && inSight ? player.play() : player.pause());
     playWhenSeen();
     return front.follow(playWhenSeen);
-  }, [front, player]);
+  }, [front, inSight, player]);
   if (phase === "refused")
     return (
       <>
