@@ -49,6 +49,8 @@ export async function publishSafetyModel(
 /** For `phones`, which decode nothing: it passes that model's self-tests, and scores a picture 800 wide as 0.8. */
 export class WidthRunner implements SafetyRunner {
   pictures = 0;
+  /** What happens while it looks at a video's frames, which are all explicit. */
+  whileScanning = async () => {};
 
   async load(): Promise<string> {
     return "widths";
@@ -60,6 +62,7 @@ export class WidthRunner implements SafetyRunner {
   }
 
   async scoreVideo(): Promise<number> {
+    await this.whileScanning();
     return 1;
   }
 

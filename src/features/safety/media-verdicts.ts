@@ -31,14 +31,15 @@ export class MediaVerdicts extends Family {
   readonly #inFlight = new Map<string, Promise<void>>();
   readonly #skipsLogged = new Set<string>();
   readonly #revealed = new Set<string>();
+  /** Counts the locks, so that a check knows when one came between. */
+  #closings = 0;
 
   override storeOpened(): void {
-    // A check that the lock cut off has ended without a score.
-    this.#verdicts.clear();
     this.startMediaGuard();
   }
 
   override storeClosed(): void {
+    this.#closings++;
     this.#verdicts.clear();
   }
 
@@ -86,14 +87,16 @@ export class MediaVerdicts extends Family {
   async #check(message: Message, path: string): Promise<void> {
     const { mediaGuard } = this.app.program;
     await mediaGuard.ensure({ network: false });
-    // The model may be replaced while it judges.
+    // The model may be replaced while it judges, and the lock may close and open.
     for (let pack = mediaGuard.pack; pack; pack = mediaGuard.pack) {
       const { blur, version } = pack;
-      if (this.#verdicts.get(path)?.version === version) return;
+      if (!this.app.storeBoot.isOpen || this.#verdicts.get(path)?.version === version) return;
+      const closings = this.#closings;
       const score = await this.#judge(message, path, version, blur).catch((error) => {
         this.app.log("safety", "media_check_failed", { err: errorText(error) });
         return undefined;
       });
+      if (closings !== this.#closings) continue;
       const [oldest] = this.#verdicts.keys();
       if (oldest && this.#verdicts.size >= mostInMemory) this.#verdicts.delete(oldest);
       this.#verdicts.set(path, { version, score });
@@ -104,11 +107,14 @@ export class MediaVerdicts extends Family {
 
   async #judge(message: Message, path: string, version: number, blur: number): Promise<number | undefined> {
     const { clock, log } = this.app;
+    const closings = this.#closings;
     const key = toBase64(hkdf(utf8(message.mediaKey ?? ""), "velmura/media-verdict/v1"));
     const stored = await this.#storedScore(path, key, version);
     if (stored !== undefined) return stored;
     const began = clock.now();
-    const score = await this.#scoreMessageMedia(message, blur);
+    const score = await this.#scoreMessageMedia(message, path, blur);
+    // The lock takes a video's frames away, and its poster alone must not clear it for good.
+    if (closings !== this.#closings) return undefined;
     log("safety", "media_checked", {
       kind: message.mediaKind,
       ok: score !== undefined,
@@ -119,14 +125,16 @@ export class MediaVerdicts extends Family {
     return score;
   }
 
-  async #scoreMessageMedia(message: Message, blur: number): Promise<number | undefined> {
+  async #scoreMessageMedia(message: Message, path: string, blur: number): Promise<number | undefined> {
     const { media, program } = this.app;
     const { mediaGuard } = program;
     if (message.mediaKind === "image") return mediaGuard.scoreBytes(await media.files.mediaBytes(message));
     const ofPoster = await mediaGuard.scoreBytes(await media.posters.posterOf(message));
-    if ((ofPoster ?? 0) >= blur || (message.mediaSize ?? 0) > largestScanned) return ofPoster;
-    // With its file gone, a stream would fetch a deleted video from the relay.
-    const address = (await media.files.hasFile(message)) && (await media.stream.mediaPlayable(message));
+    if ((ofPoster ?? 0) >= blur) return ofPoster;
+    // By the file, since the message's size is only what its sender says. With the file gone, a stream would fetch a
+    // deleted video from the relay.
+    const file = await program.platform.files.stat(path);
+    const address = file && file.size <= largestScanned && (await media.stream.mediaPlayable(message));
     if (!address) return ofPoster;
     const ofFrames = await mediaGuard.score(address);
     await media.stream.releasePlayable(address);

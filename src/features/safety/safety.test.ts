@@ -9,7 +9,7 @@ import type { Phone } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { publisherKey } from "#test/publisher.ts";
 import { publishSafetyModel, WidthRunner } from "#test/safety-model.ts";
-import { batchPicture, sendPicture } from "#test/send-media.ts";
+import { batchPicture, sendPicture, sendVideo } from "#test/send-media.ts";
 
 /** Two friends whose guards are ready. */
 async function guarded() {
@@ -50,6 +50,27 @@ test("a photo at the bar is veiled, isn't scored again after a restart, and take
 
   await b.app.conversations.deleteConversation(chatOf(b, a));
   expect((await filesOf(b)).filter((name) => name.includes("verdict"))).toEqual([]);
+});
+
+test("a harmless poster doesn't clear a video, whatever size its sender claims and though the lock cuts its check", async () => {
+  const { a, b, runner } = await guarded();
+  await b.app.settings.set("safetyMediaBlur", false);
+  await sendVideo(a, b);
+  const [video] = (await storedAt(b, a)) as [Message];
+  const { appLock, media, safety, settings } = b.app;
+  await media.posters.keepPoster(video, png(10, 10));
+  video.mediaSize = 400 << 20;
+  await settings.set("safetyMediaBlur", true);
+
+  runner.whileScanning = async () => {
+    await appLock.close();
+    throw new Error("its address has ended");
+  };
+  await safety.verdicts.ensureMediaVerdict(video);
+  runner.whileScanning = async () => {};
+  await appLock.unlock();
+  await safety.verdicts.ensureMediaVerdict(video);
+  expect(safety.verdicts.mediaVeil(undefined, video)).toBe("sensitive");
 });
 
 test("a pack that can't be trusted never replaces the one in use", async () => {
@@ -107,6 +128,22 @@ test("the sender is asked first, and a group's rule refuses a photo in an album 
   expect(media.sending.takeSendNotice()).toBe("This group does not allow explicit photos or videos.");
   expect(chat.messages.filter(({ mediaKind }) => mediaKind === "image")).toEqual([]);
   await sendPicture(a, chat, { bytes: png(799, 10) });
+});
+
+test("nothing goes unasked because a chat is closed or the lock comes during the check", async () => {
+  const { a, atA } = await guarded();
+  const { appLock, safety } = a.app;
+  const mayGo = (meanwhile: () => unknown) => {
+    const readBytes = async () => {
+      await meanwhile();
+      return png(500, 10);
+    };
+    return safety.sendCheck.mediaMayGo(atA, [{ readBytes }]);
+  };
+  const leaveChat = safety.sendCheck.attend(async () => false);
+  const leaveChatAbove = safety.sendCheck.attend(async () => true);
+  leaveChatAbove();
+  expect([await mayGo(leaveChat), await mayGo(() => appLock.close())]).toEqual([false, false]);
 });
 
 test("an abusive text is covered, and its notice has no text", async () => {

@@ -17,14 +17,13 @@ export interface Attendant {
 
 /** Looks at photos and videos before they are sent. Where it can't judge them, it lets them pass. */
 export class SendCheck extends Family {
-  #onMediaNudge: (() => Promise<boolean>) | undefined;
+  /** A chat may open above another one, which asks again once that has closed. */
+  readonly #askers = new Set<() => Promise<boolean>>();
 
   /** For the screen that can ask the user whether to send all the same. Gives what ends that. */
   attend(onMediaNudge: () => Promise<boolean>): () => void {
-    this.#onMediaNudge = onMediaNudge;
-    return () => {
-      if (this.#onMediaNudge === onMediaNudge) this.#onMediaNudge = undefined;
-    };
+    this.#askers.add(onMediaNudge);
+    return () => void this.#askers.delete(onMediaNudge);
   }
 
   /** Whether they may go, all or none. A group's refusal is told to the attendant, or left for `takeSendNotice`. */
@@ -37,6 +36,8 @@ export class SendCheck extends Family {
     const groupRule = ((conversation.group?.flags ?? 0) & noExplicitMedia) !== 0;
     const asks = settings.safetySenderNudge;
     if (!groupRule && !asks) return true;
+    // Taken now, since the user may leave the chat while a video is checked.
+    const ask = attendant.onNudge ?? [...this.#askers].at(-1);
     await program.mediaGuard.ensure({ network: false });
     const { pack } = program.mediaGuard;
     if (!pack) return true;
@@ -51,9 +52,8 @@ export class SendCheck extends Family {
       return false;
     }
     if (!asks || highest < pack.nudge) return true;
-    // The lock has closed the screen that would have asked, and the user must not find it sent.
+    // Nobody can be asked behind the lock, and the user must not find it sent.
     if (!this.app.storeBoot.isOpen) return false;
-    const ask = attendant.onNudge ?? this.#onMediaNudge;
     if (!ask) return true;
     const sends = await ask();
     log("safety", "media_nudge", { act: sends ? "sent" : "kept" });

@@ -1,10 +1,7 @@
 import type { ReactNode } from "react";
 import { SealedImage } from "#features/media/pictures/sealed-image.tsx";
-
 import { profilePhotoOwner } from "#features/people/pictures/profile-photo-wire.ts";
-
 import { SafetyVeil, useVeil } from "#features/safety/safety-veil.tsx";
-
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -54,7 +51,7 @@ export function ReplyQuoteThumb({
           <Avatar of={owner} size={size} />
         </span>
       ) : (
-        <Face thumb={thumb} local={local} size={size} />
+        <Face {...{ thumb, local, size }} peer={conversation.contact.accountId} />
       )}
     </span>
   );
@@ -64,10 +61,12 @@ export function ReplyQuoteThumb({
 function Face({
   thumb,
   local,
+  peer,
   size,
 }: {
   thumb: Exclude<QuoteThumb, "avatar">;
   local: Message | undefined;
+  peer: string | undefined;
   size: number;
 }) {
   const glyph = size * 0.55;
@@ -86,7 +85,7 @@ function Face({
   return (
     <span className={styles.box}>
       {local ? (
-        <Veiled message={local}>
+        <Veiled message={local} peer={peer}>
           <SealedImage
             message={local}
             fit={thumb === "sticker" ? "contain" : "cover"}
@@ -107,10 +106,18 @@ function Face({
   );
 }
 
-/** A quote must not show what its original hides. */
-function Veiled({ message, children }: { message: Message; children: ReactNode }) {
+/** A quote hides what its original hides. */
+function Veiled({
+  message,
+  peer,
+  children,
+}: {
+  message: Message;
+  peer: string | undefined;
+  children: ReactNode;
+}) {
   return (
-    <SafetyVeil {...useVeil(message)} bare>
+    <SafetyVeil {...useVeil(message, peer)} bare>
       {children}
     </SafetyVeil>
   );

@@ -75,8 +75,8 @@ export function Tile({
     if (isVideo && state === "local") here.app.media.posters.ensureVideoPoster(message);
   }, [here, isVideo, message, state]);
 
-  // Only the pager leads on to the items without a tile.
-  const open = () => openMedia(here, conversation, message, compact && more === 0);
+  // Only the pager leads on to the items without a tile, and only it keeps a video covered while it is checked.
+  const open = () => openMedia(here, conversation, message, compact && more === 0 && veil === "none");
   const fetchIt = () => fetchMedia(here, conversation, message);
   const broken = <Icon name="brokenImage" label={lang.tx("Could not open this item.")} />;
   return (
