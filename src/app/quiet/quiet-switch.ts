@@ -1,4 +1,5 @@
 import type { HomePlace } from "#features/home/home.ts";
+import { officialContactId } from "#features/people/contacts/official-account.ts";
 import type { DuressCheck } from "#features/security/quiet/duress.ts";
 import { sendDuressAlert } from "#features/security/quiet/quiet-alert.ts";
 import { checkPhrase } from "#features/security/words/phrase-check.ts";
@@ -64,6 +65,7 @@ export class QuietSwitch {
     await sendDuressAlert(real);
     const duressCheck = await real.quiet.duressCheck().catch(() => undefined);
     const key = await real.secureStore.readOrCreateStoreBKey().catch(() => undefined);
+    const listed = await real.secureStore.duressVisible.read().catch(() => []);
     await real.rows.open();
     if (real.ended.aborted) {
       // It was wiped or left meanwhile.
@@ -80,7 +82,7 @@ export class QuietSwitch {
         return real.slot;
       },
       async (quiet) => {
-        await this.#handOver(real, await chosenIn(quiet, key), texts);
+        await this.#handOver(real, await chosenIn(quiet, key, [...listed, officialContactId]), texts);
         await load(quiet);
         // Its first opening logs that the official chat is begun.
         await quiet.until(
@@ -155,11 +157,20 @@ export class QuietSwitch {
   }
 }
 
-/** The ids of the chats in the quiet history, and of the people in them. */
-async function chosenIn({ clock, messageStore }: AppState, key: string | undefined): Promise<Set<string>> {
+/**
+ * The ids of the listed chats, and of the people in them. A chat that was begun in the quiet session doesn't count, or
+ * whoever adds a person there would be shown what the real account knows of them.
+ */
+async function chosenIn(
+  { clock, messageStore }: AppState,
+  key: string | undefined,
+  listed: string[],
+): Promise<Set<string>> {
   try {
     if (key) await messageStore.openStoreB(key, clock.now());
-    const chats = await messageStore.loadConversations(false);
+    const chats = (await messageStore.loadConversations(false)).filter(({ contact }) =>
+      listed.includes(contact.id),
+    );
     return new Set(chats.flatMap(({ contact: { accountId, id } }) => (accountId ? [id, accountId] : id)));
   } catch {
     return new Set();

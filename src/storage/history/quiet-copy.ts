@@ -1,6 +1,6 @@
 import { closed, type Database, type Databases, type SqlValue } from "#platform/database.ts";
 import type { Message } from "#records/message.ts";
-import { setUnread } from "./contact-rows.ts";
+import { accountIdOfContact, ofAccount, setUnread } from "./contact-rows.ts";
 import { deleteGroup } from "./group-rows.ts";
 import { insertMessage } from "./messages/message-changes.ts";
 import { openFile, openHistory } from "./schema/opening.ts";
@@ -81,6 +81,10 @@ function hasChat(db: Database, chat: string): boolean {
 /** The rows without which the quiet session wouldn't show the chat. */
 function copyChat(from: Database, to: Database, chat: string): void {
   if (hasChat(to, chat)) return;
+  // An account has one chat, and somebody may have begun another with it in the quiet session.
+  const account = accountIdOfContact(from, chat) ?? "";
+  const begunThere = to.get<{ id: string }>(`SELECT id FROM contacts WHERE ${ofAccount}`, account);
+  if (begunThere) dropChat(to, begunThere.id);
   copyRows(from, to, "contacts", "id", chat);
   // The quiet history doesn't inherit the unread count.
   setUnread(to, chat, 0);

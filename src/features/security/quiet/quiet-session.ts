@@ -41,7 +41,7 @@ export class QuietSession extends Family {
     if ((await secureStore.duressContact.read()) === undefined) await secureStore.duressContact.save("");
     this.decoyVisible = await secureStore.duressVisible.read();
     this.decoyContact = (await secureStore.duressContact.read()) ?? "";
-    await this.#mirror();
+    await this.#mirror(this.decoyVisible);
     if (begun) log("lifecycle", "store_b_created");
   }
 
@@ -60,10 +60,12 @@ export class QuietSession extends Family {
   setDuressVisible(chat: string, on: boolean): Promise<void> {
     return this.#choices.run(async () => {
       const visible = [...this.decoyVisible.filter((one) => one !== chat), ...(on ? [chat] : [])];
+      // In this order, a kill in between leaves no chat in the quiet history whose switch reads off.
+      if (!on) await this.#mirror(visible);
       await this.app.secureStore.duressVisible.save(visible);
       this.decoyVisible = visible;
       this.app.changed();
-      if (!this.decoyActive) await this.#mirror();
+      if (on) await this.#mirror(visible);
     });
   }
 
@@ -184,8 +186,9 @@ export class QuietSession extends Family {
     return appPin.verify(secret, await secureStore.appPin.read(), program.platform.jobs);
   }
 
-  async #mirror(): Promise<void> {
+  async #mirror(chats: readonly string[]): Promise<void> {
+    if (this.decoyActive) return;
     const { messageStore, secureStore } = this.app;
-    await messageStore.enableMirror(await secureStore.readOrCreateStoreBKey(), new Set(this.decoyVisible));
+    await messageStore.enableMirror(await secureStore.readOrCreateStoreBKey(), new Set(chats));
   }
 }
