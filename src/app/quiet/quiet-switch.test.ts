@@ -107,6 +107,40 @@ test("PINs that are guessed in the quiet session count in the real one", async (
   expect(a.app.appLock.pinLockoutRemainingMs).toBeGreaterThan(0);
 });
 
+test("a PIN that is chosen in the quiet session opens that, but never the real account", async () => {
+  const { a, b } = await armed();
+  const theirs = "502816";
+  await armLock(a);
+  await switchOver(a);
+  await a.app.accountPin.setVelmuraPin(theirs);
+  expect(await a.app.appLock.verifyAppPin(theirs)).toBe(true);
+  await a.app.appLock.lockNow();
+  await a.app.appLock.tryUnlockWithPin("111222");
+  expect(await a.app.appLock.tryUnlockWithPin(theirs)).toBe(true);
+  expect([await textsAt(a, b), a.app.appLock.pinFailures]).toEqual([["after"], 1]);
+
+  await a.app.appLock.setAppLockEnabled(false);
+  await a.restart();
+  expect([await a.app.appLock.tryUnlockWithPin(theirs), a.app.appLock.locked]).toEqual([false, true]);
+});
+
+test("a person who is added in the quiet session brings nothing along from the real account, until they are chosen", async () => {
+  const { a, b, atA } = await friends();
+  const account = b.app.relayAccountId ?? "";
+  a.app.handles.learnStatus(account, "At the sea");
+  await switchOver(a);
+  await a.app.contacts.addContact("Suspect", "", account);
+  await switchOver(a);
+  await switchOver(a);
+  expect(a.app.rows.peerStatuses.get(account)).toBeUndefined();
+
+  await switchOver(a);
+  await armQuietSwitch(a, [atA]);
+  await say(b, a, "chosen");
+  await switchOver(a);
+  expect([a.app.handles.statusOf(account), await textsAt(a, b)]).toEqual(["At the sea", ["chosen"]]);
+});
+
 test("a secret that is typed at the lock opens the quiet session, and can't be the PIN or the words", async () => {
   const { a } = await armed();
   const { appLock, onboarding, quiet } = a.app;

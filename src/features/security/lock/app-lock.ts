@@ -14,6 +14,8 @@ export class AppLock extends Family {
   hasAppPin = false;
   /** PINs set by earlier versions have 4 digits. */
   pinDigits = 6;
+  /** Chosen in the quiet session by somebody who would notice if it didn't work. It opens that session and nothing else. */
+  #quietPin: string | undefined;
   #limiter = new PinLimiter(this.app.clock);
   #unlocking: Promise<boolean> | undefined;
   /** Set while the keys, the history and the connection are being closed. Unlocking waits for it. */
@@ -118,6 +120,7 @@ export class AppLock extends Family {
       this.#matches(typed.trim()),
       this.duressCollides(typed.trim()),
     ]);
+    if (typed.trim() === this.#quietPin) return this.app.quiet.unlockDecoy();
     if (isPin) {
       this.app.aside("pin_typed_unsaved", this.pinTyped());
       return this.unlock();
@@ -154,7 +157,9 @@ export class AppLock extends Family {
     const refusal = appPin.validate(pin);
     if (refusal) return refusal;
     if (quiet.decoyActive) {
+      this.#quietPin = pin;
       this.hasAppPin = true;
+      this.pinDigits = pin.length;
       this.app.changed();
       return undefined;
     }
@@ -172,7 +177,7 @@ export class AppLock extends Family {
   /** For a proof that somebody owns the account. A wrong PIN counts. */
   async verifyAppPin(pin: string): Promise<boolean> {
     if (this.pinLockoutRemainingMs > 0) return false;
-    const right = await this.#matches(pin);
+    const right = (await this.#matches(pin)) || pin === this.#quietPin;
     if (right) this.#forgetTries();
     else this.#countFailure();
     return right;
@@ -233,7 +238,8 @@ export class AppLock extends Family {
   }
 
   #forgetTries(): void {
-    if (this.#limiter.reset()) this.#keepTries();
+    // Or a PIN of one's own would buy further guesses at the real one.
+    if (this.#quietPin === undefined && this.#limiter.reset()) this.#keepTries();
   }
 
   /** Saves the count of wrong PINs. If that fails, it still applies for the rest of this run. */

@@ -48,7 +48,9 @@ export class Onboarding extends Family {
     this.phraseNudgeDismissed = await secureStore.phraseNudgeOff.read();
     this.app.relayAccountId = await secureStore.accountId.read();
     this.app.identity = await accounts.storedIdentity();
-    if (!this.app.relayAccountId || !(await secureStore.token.read())) return;
+    // The quiet session has no token, and must still read like an account that is only offline.
+    const isSignedIn = this.app.quiet.decoyActive || (await secureStore.token.read());
+    if (!this.app.relayAccountId || !isSignedIn) return;
     connection.relayStatus = "registered";
     // An account with a token is always connected. Earlier versions had a switch for this, which may have been left
     // off.

@@ -22,10 +22,15 @@ const warnings = [
   "This does not defend against someone who takes the phone and analyses it later with the right tools, and it does not defend against someone who knows this feature exists and demands the pattern.",
 ];
 
+const withoutLock =
+  "Turn on “Require unlock” as well. Without it, anybody who reloads this window or opens Velmura again is in your real conversations.";
+
 /** Sets up the quiet switch: its pattern, the chats that it shows, and who is told. */
 export function DuressScreen() {
   useScreenHold(true);
   const people = useApp(candidatesOf);
+  // In the quiet session it would tell the way out.
+  const lacksLock = useApp(({ appLock, quiet }) => !appLock.appLockEnabled && !quiet.decoyActive);
   return (
     <SettingsFrame title="Quiet switch">
       <SurfaceCard inset={16}>
@@ -34,7 +39,7 @@ export function DuressScreen() {
           <Text as="h2">If you are made to unlock this phone</Text>
         </div>
         <ul className={styles.points}>
-          {warnings.map((point) => (
+          {[...warnings, ...(lacksLock ? [withoutLock] : [])].map((point) => (
             <li key={point}>
               <Text>{point}</Text>
             </li>
