@@ -73,6 +73,18 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
     { id: 999, kind: "device_added", at: clock.now(), detail: { label: "Marker device" } },
   ]);
   await app.cards.payments.sendPayRequest(chat, "Marker note", "Marker@bank", 1);
+  await app.cards.locations.sendLocation(chat, undefined, { lat: 12.345678, lon: 1 });
+  const group = app.conversations.all.find((one) => one.group);
+  if (!group || !(await app.cards.polls.createGroupPoll(group, "Marker poll", ["Marker yes", "Marker no"])))
+    throw new Error("there is no poll");
+  const official = app.conversations.byAccount(program.build.official.accountId);
+  if (official) await app.outgoing.sendMessage(official, "Marker question");
+  await app.sharing.waiting.keep([{ text: "Marker handed over" }]);
+  app.sharing.shareIn.closeShareIn(app.sharing.waiting.pending().map(({ id }) => id));
+  const card = new TextEncoder().encode("BEGIN:VCARD\nFN:Marker card\nTEL:+14155550123\nEND:VCARD\n");
+  await app.discovery.book.take({ size: card.length, read: async () => card });
+  await secureStore.saveDiscNumbers(["Marker number"]);
+  await secureStore.passkeyCred.save("Marker passkey");
   await app.website.keepWebKey("Marker web key");
   await app.recovery.pieces.holdShare(account, chat, { fp: "Marker piece", t: 2, n: 3, i: 1, d: "AQE=" });
   await app.blocks.setBlocked("Marker-blocked", true);
@@ -81,5 +93,12 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
 
   const secrets = [secureStore.mnemonic, secureStore.token, secureStore.deviceSeed, secureStore.rowsKey];
   const kept = await Promise.all(secrets.map((secret) => secret.read()));
-  return ["Marker", account, chat.contact.id, ...kept.flatMap((secret) => secret ?? [])];
+  return [
+    "Marker",
+    "12.345678",
+    "4155550123",
+    account,
+    chat.contact.id,
+    ...kept.flatMap((secret) => secret ?? []),
+  ];
 }

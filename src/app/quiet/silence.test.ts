@@ -3,6 +3,7 @@ import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { inviteUri } from "#features/people/invites/invite-link.ts";
+import { chosenFile } from "#platform/chosen-file.ts";
 import { minutes } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { textsWithin } from "#test/memory.ts";
@@ -19,6 +20,8 @@ async function knownTo({ app, clock, platform, program }: Phone): Promise<string
     log: await platform.eventLog.export(),
     files: await platform.files.list(app.storage.dirFor("files")),
     chats: await app.messageStore.loadConversations(false),
+    book: await app.discovery.book.read(),
+    found: await app.messageStore.searchAllMessages("Marker"),
     calls: await app.messageStore.loadCallLog(),
   };
   const machine = [program, platform, clock, ...Object.values(platform)];
@@ -47,6 +50,11 @@ test("nothing that the account keeps is within reach of the quiet session, but f
   const markers = await plantMarkers(a.app, hidden.app.relayAccountId ?? "");
   await a.clock.settle();
   await armQuietSwitch(a, [atA], a.app.conversations.byAccount(hidden.app.relayAccountId ?? ""));
+  await say(a, hidden, "passed on");
+  const from = chatOf(a, hidden);
+  const passedOn = from.messages.filter(({ text }) => text === "passed on");
+  for (const message of passedOn)
+    await a.app.sharing.forwarding.forwardMessage(atA, { conversation: from, message });
   await a.app.chatSettings.toggleStar(atA);
   await a.app.contacts.renameContact(atA, "Bea");
   a.app.handles.learnStatus(b.app.relayAccountId ?? "", "At the sea");
@@ -60,6 +68,10 @@ test("nothing that the account keeps is within reach of the quiet session, but f
   expect(foundIn(await knownTo(a))).toEqual([]);
   const { chatSettings, handles, settings } = a.app;
   expect(chatOf(a, b).contact.nickname).toBe("Bea");
+  expect([chatOf(a, b).messages.at(-1)?.text, a.app.connection.relayStatus]).toEqual([
+    "passed on",
+    "registered",
+  ]);
   expect([chatSettings.isStarred(atA.contact.id), settings.calmMode]).toEqual([true, true]);
   expect([handles.myHandle, handles.statusOf(b.app.relayAccountId)]).toEqual([myHandle, "At the sea"]);
   expect(await a.platform.eventLog.events()).toMatchObject([
@@ -72,6 +84,7 @@ test("what is done in the quiet session changes no file of the account", async (
   const { a, b, atA } = await friends();
   await armQuietSwitch(a, [atA]);
   const { mediaKey, mediaPath = "" } = await sendPicture(a, b);
+  await a.app.sharing.waiting.keep([{ file: chosenFile(new File(["text"], "waiting.pdf")) }]);
   await switchOver(a);
   const before = await diskOf(a);
 
@@ -82,6 +95,10 @@ test("what is done in the quiet session changes no file of the account", async (
   await appLock.setAppLockEnabled(true);
   await chatSettings.toggleMute(chatOf(a, b));
   handles.learnStatus(b.app.relayAccountId ?? "", "Written here");
+  await a.app.discovery.book.take(
+    chosenFile(new File(["BEGIN:VCARD\nTEL:+14155550123\nEND:VCARD\n"], "book.vcf")),
+  );
+  await a.app.discovery.links.setAddressBookOn(false);
   await sendPicture(a, b);
   await conversations.deleteConversation(chatOf(a, b));
   await storageUse.clearTemporary();
