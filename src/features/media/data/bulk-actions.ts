@@ -18,7 +18,7 @@ export const removedHereOnly =
   "Removed from THIS device only — the other person keeps their copy. This cannot be undone from here.";
 
 export const exportItems: BulkAction = async (here, section, items) => {
-  const allowed = (await allowedOf(here, items, isSavable, "exported")).map(({ message }) => message);
+  const { messages: allowed } = await allowedOf(here, items, isSavable, "exported");
   if (section !== "links") await exportSealedMediaToDevice(here, allowed);
   else if (allowed.length === 0) return false;
   else
@@ -32,10 +32,11 @@ export const exportItems: BulkAction = async (here, section, items) => {
 };
 
 export const shareItems: BulkAction = async (here, section, items) => {
-  const allowed = (await allowedOf(here, items, isSavable, "shared")).map(({ message }) => message);
+  const { messages: allowed, refusal } = await allowedOf(here, items, isSavable, "shared");
   if (section === "links") {
     if (allowed.length === 0) return false;
-    await shareText(here, linksText(here, allowed));
+    // Its own notice would take the place of the refusal.
+    await shareText(here, linksText(here, allowed), refusal);
     return true;
   }
   for (const message of allowed) {
@@ -46,7 +47,7 @@ export const shareItems: BulkAction = async (here, section, items) => {
 };
 
 export const forwardItems: BulkAction = async (here, _, items) => {
-  const allowed = await allowedOf(here, items, canForward, "forwarded");
+  const { picks: allowed } = await allowedOf(here, items, canForward, "forwarded");
   if (allowed.length === 0 || here.gone) return false;
   const sources = allowed.map(({ convo, message }) => ({ conversation: convo, message }));
   // The selection ends while the picker is open.
@@ -102,15 +103,18 @@ async function allowedOf(
   items: readonly DataItem[],
   allows: (message: Message) => boolean,
   verb: string,
-): Promise<DataPick[]> {
-  const found = await here.app.media.data.messagesOf(items);
-  const allowed = found.filter(({ message }) => allows(message));
-  const refused = found.length - allowed.length;
-  if (refused === 1)
-    tell(here, `One item cannot be ${verb} — the person who sent it did not allow it.`, "info");
-  if (refused > 1)
-    tell(here, [`{0} items cannot be ${verb} — the people who sent them did not allow it.`, refused], "info");
-  return allowed;
+): Promise<{ picks: DataPick[]; messages: Message[]; refusal: string | undefined }> {
+  const { media, program } = here.app;
+  const found = await media.data.messagesOf(items);
+  const picks = found.filter(({ message }) => allows(message));
+  const refused = found.length - picks.length;
+  const words =
+    refused === 1
+      ? `One item cannot be ${verb} — the person who sent it did not allow it.`
+      : `{0} items cannot be ${verb} — the people who sent them did not allow it.`;
+  const refusal = refused > 0 ? program.lang.tx(words, refused) : undefined;
+  if (refusal) tell(here, ["{0}", refusal], "info");
+  return { picks, messages: picks.map(({ message }) => message), refusal };
 }
 
 function linksText({ app }: Place, messages: readonly Message[]): string {
