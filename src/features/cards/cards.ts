@@ -2,6 +2,7 @@ import { Door } from "#core/family.ts";
 import type { ReplyRef } from "#features/media/sending/sending.ts";
 import { encodeContactCard } from "#records/contact-card.ts";
 import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
 import { Locations } from "./location/locations.ts";
 import { Payments } from "./pay/payments.ts";
 import { Polls } from "./poll/polls.ts";
@@ -18,7 +19,7 @@ export class Cards extends Door {
     account: string,
     label: string,
     { reply }: { reply?: ReplyRef | undefined } = {},
-  ): Promise<void> {
-    await sendCard(this.app, conversation, "contact", encodeContactCard({ account, label }), { reply });
+  ): Promise<Message | undefined> {
+    return sendCard(this.app, conversation, "contact", encodeContactCard({ account, label }), { reply });
   }
 }

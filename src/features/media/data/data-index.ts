@@ -83,7 +83,7 @@ export class DataIndex extends Family {
   }
 
   /** The object that its chat has, where that is loaded. Nothing when it has gone meanwhile. */
-  async messageOf({ chat, id }: DataItem): Promise<DataPick | undefined> {
+  async messageOf({ chat, id }: Pick<DataItem, "chat" | "id">): Promise<DataPick | undefined> {
     const { conversations, messageStore } = this.app;
     const convo = conversations.byId(chat);
     if (!convo) return undefined;

@@ -4,6 +4,7 @@ import type { MediaBatchItem } from "#features/media/sending/albums.ts";
 import type { ItemOptions } from "#features/media/sending/sending.ts";
 import type { Attendant } from "#features/safety/send-check.ts";
 import { audioNoteName } from "#records/audio-note.ts";
+import { decodeContactCard } from "#records/contact-card.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
@@ -42,6 +43,11 @@ const copies: Partial<Record<MediaKind, SendCopy>> = {
     const { contentType = "application/octet-stream", mediaName = "file" } = message;
     const bytes = await plainBytes(app, message, how);
     return bytes && app.media.sending.sendFile(to, bytes, contentType, mediaName, how);
+  },
+  // A card has no place for a count of hops.
+  async contact({ cards }, to, { text }) {
+    const card = decodeContactCard(text);
+    return card && cards.sendContactShare(to, card.account, card.label);
   },
 };
 

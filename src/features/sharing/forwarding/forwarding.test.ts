@@ -117,13 +117,13 @@ test("what wasn't placed is never called forwarded", async () => {
 
   const notHere = "This is not on this device yet. Try again in a moment.";
   expect(await forward(b, from, [to], [photo])).toBe(`error: Could not forward this. ${notHere}`);
-  const refused = [
-    once,
-    forbidden,
-    { ...text, mediaKind: "poll" as const },
+  const unfit: Message[] = [
+    { ...text, id: "poll", mediaKind: "poll" },
+    { ...text, id: "no card", mediaKind: "contact" },
     { ...text, id: "old", expiresAt: 1 },
   ];
-  for (const message of refused)
+  from.messages.push(...unfit);
+  for (const message of [once, forbidden, ...unfit])
     expect(await forward(b, from, [to], [message])).toBe("error: Could not forward this.");
   expect(written(to)).toEqual([]);
 
@@ -136,6 +136,27 @@ test("what wasn't placed is never called forwarded", async () => {
   b.disk.fill();
   expect(await forward(b, from, [from], [text])).toBe("error: Could not forward this.");
   b.disk.free();
+});
+
+test("what isn't loaded goes as it stands when the chats are picked: not after an unsend, and with its edit", async () => {
+  const { a, b, c } = await chain();
+  const [unsent, edited] = [await say(a, b, "https://unsent.example"), await say(a, b, "a slip")];
+  await a.app.cards.sendContactShare(chatOf(a, b), idOf(a), "Ada");
+  await a.clock.settle();
+  const from = chatOf(b, a);
+  const held = written(from);
+  from.messages = [];
+  await a.app.messages.unsend(chatOf(a, b), unsent);
+  await a.app.messages.editMessage(chatOf(a, b), edited, "put right");
+  await a.clock.settle();
+
+  expect(await forward(b, from, [chatOf(b, c)], held)).toBe(
+    "error: 2 forwarded to :Cy — 1 could not be sent.",
+  );
+  expect(written(chatOf(c, b)).map(({ mediaKind, text }) => [mediaKind, text])).toEqual([
+    ["none", "put right"],
+    ["contact", held[2]?.text],
+  ]);
 });
 
 test("a copy carries the note of origin that its source came with, also after a restart", async () => {

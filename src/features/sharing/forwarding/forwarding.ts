@@ -1,7 +1,7 @@
 import { Family } from "#core/family.ts";
 import type { Attendant } from "#features/safety/send-check.ts";
 import { logError } from "#platform/log-error.ts";
-import { type Conversation, isGone } from "#records/conversation.ts";
+import type { Conversation } from "#records/conversation.ts";
 import { MediaAlbum } from "#records/media-album.ts";
 import { byUser, canForward, type Message } from "#records/message.ts";
 import { forwardAlbum, forwardSingle, type Original } from "./copies.ts";
@@ -20,7 +20,10 @@ export class Forwarding extends Family {
     // The chat may have been deleted, or closed by the lock, since the user picked it.
     if (!app.conversations.has(target)) return false;
     try {
-      const items = albumOf(source).filter((message) => this.#mayGo({ ...source, message }));
+      const current = await Promise.all(
+        albumOf(source).map((message) => this.#asItStands({ ...source, message })),
+      );
+      const items = current.filter((message) => message !== undefined).filter((one) => this.#mayGo(one));
       const originals = await Promise.all(items.map((message) => this.#withOrigin({ ...source, message })));
       const [first, second] = originals;
       if (!first) return false;
@@ -33,10 +36,16 @@ export class Forwarding extends Family {
     }
   }
 
-  #mayGo({ conversation, message }: Source): boolean {
+  /** A source that was read from the history hasn't heard of what its author did since. Nothing when it is gone. */
+  async #asItStands({ conversation, message }: Source): Promise<Message | undefined> {
+    if (!conversation) return message;
+    return (await this.app.media.data.messageOf({ chat: conversation.contact.id, id: message.id }))?.message;
+  }
+
+  #mayGo(message: Message): boolean {
     const { deleted, expiresAt, viewOnce, wireId } = message;
     const expired = expiresAt > 0 && expiresAt <= this.app.clock.now();
-    if (deleted || expired || viewOnce || (conversation && isGone(conversation, message))) return false;
+    if (deleted || expired || viewOnce) return false;
     if (!canForward(message)) this.app.log("trust", "forward_blocked", { wire: wireId });
     return canForward(message);
   }
