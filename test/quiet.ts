@@ -80,7 +80,6 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   const official = app.conversations.byAccount(program.build.official.accountId);
   if (official) await app.outgoing.sendMessage(official, "Marker question");
   await app.sharing.waiting.keep([{ text: "Marker handed over" }]);
-  app.sharing.shareIn.closeShareIn(app.sharing.waiting.pending().map(({ id }) => id));
   const card = new TextEncoder().encode("BEGIN:VCARD\nFN:Marker card\nTEL:+14155550123\nEND:VCARD\n");
   await app.discovery.book.take({ size: card.length, read: async () => card });
   await secureStore.saveDiscNumbers(["Marker number"]);
