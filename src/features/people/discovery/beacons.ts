@@ -2,6 +2,7 @@ import type { AppState } from "#core/hall.ts";
 import { orNone } from "#core/or-none.ts";
 import { type Box3, isAccount, openBox3, tagOf } from "#crypto/discovery/number-box.ts";
 import { unb64u } from "#crypto/primitives/encoding.ts";
+import { DiscoveryError } from "#net/api/relay-errors.ts";
 import type { NumberKeys } from "./token-cache.ts";
 
 const pageSize = 5000;
@@ -19,13 +20,14 @@ export interface Beacon {
  * wanted; of each page only those are kept.
  */
 export async function beaconsOf(
-  { relay }: AppState,
+  { relay, storeBoot }: AppState,
   wanted: ReadonlyMap<string, NumberKeys>,
 ): Promise<Map<string, Beacon[]>> {
   const byTag = new Map(Array.from(wanted, ([number, { boxKey, tag }]) => [tag, { boxKey, number }]));
   const found = new Map<string, Beacon[]>();
   let since = 0;
   for (let page = 0; page < mostPages; page++) {
+    if (!storeBoot.isOpen) throw new DiscoveryError("offline");
     const { next, rows } = await relay.beacons(since);
     for (const { box: sealed, token } of rows) {
       const match = byTag.get(tagOf(token));

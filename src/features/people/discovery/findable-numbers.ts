@@ -126,11 +126,11 @@ export class FindableNumbers extends Family {
     const key = numbers.length > 0 ? await relay.discoveryKey() : undefined;
     const secrets = key ? await tokensFor(this.app, key, numbers) : [];
 
-    // A number that moves leaves its slot first, since the relay refuses it in both.
+    // A slot that is to be empty is cleared also when it seems so here: another device may have filled it, or an answer
+    // was lost. And a number that moves leaves its slot first, since the relay refuses it in both.
     for (const [slot, number] of [...this.#numbers].entries()) {
-      const leaves =
-        number !== undefined && number !== wanted[slot] && (!wanted[slot] || wanted.includes(number));
-      if (!leaves) continue;
+      const moves = number !== undefined && number !== wanted[slot] && wanted.includes(number);
+      if (wanted[slot] && !moves) continue;
       if (!(await relay.deleteBeacon(slot))) return unconfirmed;
       await this.#note(slot);
       log("discovery", "beacon_off", { slot });

@@ -126,9 +126,10 @@ export class Knocks extends Family {
     const { held } = storeBoot.isOpen ? await this.#read() : { held: [] };
     if (!identity || held.length === 0) return;
     const own = identity.knockKeyPair();
+    const book = await discovery.book.read();
     // Before the keys are read: a lookup that ends meanwhile would have more of them.
-    const { isComplete } = discovery.lookup;
-    const [book, { keys }] = [await discovery.book.read(), await readTokenCache(this.app)];
+    const isComplete = book !== undefined && discovery.lookup.isComplete(book);
+    const { keys } = await readTokenCache(this.app);
     const known = new Map([...keys].filter(([number]) => book?.has(number)));
     const byTag = new Map(Array.from(known, ([number, { tag }]) => [tag, number]));
     let beacons: Promise<Map<string, Beacon[]>> | undefined;
@@ -146,8 +147,9 @@ export class Knocks extends Family {
         if (numbers.length > 0) beacons ??= beaconsOf(this.app, known);
         const found = await beacons;
         const number = numbers.find((one) => isFrom(knock, own, found?.get(one)));
-        if (number) await this.#acceptKnock(knock, book?.get(number) ?? "");
-        else log("discovery", "knock_not_mutual");
+        if (!number) log("discovery", "knock_not_mutual");
+        // The user may have blocked them during the download.
+        else if (this.#isWelcome(knock.a)) await this.#acceptKnock(knock, book?.get(number) ?? "");
       }
       await this.#change((store) => {
         store.held = store.held.filter((one) => one.w !== w);
@@ -155,7 +157,7 @@ export class Knocks extends Family {
     }
     if (waiting === 0) return;
     log("discovery", "knock_held", { n: waiting });
-    void discovery.lookup.quietLookupForKnocks();
+    if (book) void discovery.lookup.quietLookupForKnocks(book);
   }
 
   /** Not from the user, from somebody whose messages are blocked, or from a contact. */

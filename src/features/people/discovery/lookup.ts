@@ -38,20 +38,13 @@ export interface Outcome {
 export class Lookup extends Family {
   /** Two at once would each have the same numbers signed. */
   readonly #turns = new Serial();
-  #isComplete = false;
-  #books = 0;
-  #lastQuietLookup = Number.NEGATIVE_INFINITY;
+  // Both go by the book as it was read: another file, or another country for numbers without a code, gives a new one.
+  readonly #complete = new WeakSet<Book>();
+  readonly #lastQuietLookup = new WeakMap<Book, number>();
 
-  /** Every number of the present address book has been looked for, so a hello from any other is not mutual. */
-  get isComplete(): boolean {
-    return this.#isComplete;
-  }
-
-  /** For when the user has given another address book. */
-  forgetOutcome(): void {
-    this.#books++;
-    this.#isComplete = false;
-    this.#lastQuietLookup = Number.NEGATIVE_INFINITY;
+  /** Every number of this book has been looked for, so a hello from any other is not mutual. */
+  isComplete(book: Book): boolean {
+    return this.#complete.has(book);
   }
 
   /** Has at most so many new numbers signed. Fails with "offline", with "no_permission" without an address book, or as the relay does. */
@@ -60,17 +53,16 @@ export class Lookup extends Family {
   }
 
   /** For hellos that can't be judged yet. At most once an hour, since any stranger can ask for it. */
-  async quietLookupForKnocks(): Promise<void> {
+  async quietLookupForKnocks(book: Book): Promise<void> {
     const now = this.app.clock.now();
-    if (now - this.#lastQuietLookup < hour) return;
-    this.#lastQuietLookup = now;
+    if (now - (this.#lastQuietLookup.get(book) ?? Number.NEGATIVE_INFINITY) < hour) return;
+    this.#lastQuietLookup.set(book, now);
     await this.findPeopleIKnow().catch(() => {});
   }
 
   async #find(most: number | undefined): Promise<Outcome> {
     const { discovery, log, relayAccountId, storeBoot } = this.app;
     if (!relayAccountId) throw new DiscoveryError("offline");
-    const books = this.#books;
     const whole = await discovery.book.read();
     if (!whole) throw new DiscoveryError("no_permission");
     const book = new Map(whole);
@@ -86,7 +78,8 @@ export class Lookup extends Family {
     const counts = { found: people.length, connected, checked, n: total, fresh, beacons: beacons.size };
     log("discovery", "lookup_done", { ...counts, key: keyFp.slice(0, 8), budget: isSpent || undefined });
 
-    if (books === this.#books) this.#isComplete = total > 0 && checked >= total;
+    if (total > 0 && checked >= total) this.#complete.add(whole);
+    else this.#complete.delete(whole);
     await discovery.links.noteLookup(book, new Set(keys.keys()), linked);
     discovery.knocks.recheckHeldKnocks();
     return { people, checked, total, isSpent: isSpent && checked < total };
@@ -95,11 +88,9 @@ export class Lookup extends Family {
   /** Each person once, under the first number that they have. `linked` has the first contact behind each number. */
   async #peopleOf(book: Book, beacons: ReadonlyMap<string, Beacon[]>) {
     const { clock, contacts, conversations, relayAccountId = "" } = this.app;
-    const [people, linked, listed]: [FoundPerson[], Map<string, string>, Set<string>] = [
-      [],
-      new Map(),
-      new Set(),
-    ];
+    const people: FoundPerson[] = [];
+    const linked = new Map<string, string>();
+    const listed = new Set<string>();
     const nameOf = (account: string | undefined) => {
       const contact = account && conversations.byAccount(account)?.contact;
       return contact ? contacts.contactDisplay(contact) : undefined;

@@ -3,7 +3,7 @@ import { asMap, asObject, asText } from "#core/json.ts";
 import { keyFingerprint } from "#crypto/discovery/blind-rsa.ts";
 import { tagOf } from "#crypto/discovery/number-box.ts";
 import { b64u } from "#crypto/primitives/encoding.ts";
-import { DiscoveryBudget } from "#net/api/relay-errors.ts";
+import { DiscoveryBudget, DiscoveryError } from "#net/api/relay-errors.ts";
 import type { Book } from "./book/address-book.ts";
 import { batchSize, tokensFor } from "./tokens-for.ts";
 
@@ -47,8 +47,13 @@ export async function fillTokenCache(app: AppState, book: Book, most = mostNumbe
   let isSpent = false;
   try {
     for (let from = 0; from < need.length; from += batchSize) {
+      // Nothing is asked of the relay behind the lock.
+      if (!app.storeBoot.isOpen) throw new DiscoveryError("offline");
       const batch = need.slice(from, from + batchSize);
-      for (const [at, secret] of (await tokensFor(app, key, batch)).entries())
+      const secrets = await tokensFor(app, key, batch);
+      // Going on would spend the day's budget, and end as if nobody were findable.
+      if (!secrets.some(Boolean)) throw new DiscoveryError("bad_signatures");
+      for (const [at, secret] of secrets.entries())
         if (secret) keys.set(batch[at] as string, { tag: tagOf(secret.token), boxKey: b64u(secret.boxKey) });
     }
   } catch (error) {

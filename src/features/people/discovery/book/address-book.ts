@@ -31,21 +31,20 @@ export class AddressBook extends Family {
 
   /** Gives what is wrong with it; then the earlier book stays. */
   async take(file: Pick<ChosenFile, "read" | "size">): Promise<string | undefined> {
-    const { discovery, log, rows } = this.app;
+    const { log, rows } = this.app;
     const bytes = file.size > largestFile ? undefined : await file.read().catch(() => undefined);
     if (!bytes) return "That file could not be read.";
     const entries = readVCards(new TextDecoder().decode(bytes));
     if (!entries)
       return "That is not an address book. Export your contacts as a vCard (.vcf) file, and choose that.";
     rows.discovery.set("book", entries);
-    await rows.saved();
     this.#read = undefined;
-    discovery.lookup.forgetOutcome();
+    await rows.saved();
     log("discovery", "book_taken", { cards: entries.length });
     return undefined;
   }
 
-  /** Nothing while the user has given none. */
+  /** Nothing while the user has given none. The same object, until the file or the country changes or the lock closes. */
   async read(): Promise<Book | undefined> {
     const region = await this.app.discovery.findable.discoveryRegion();
     if (this.#read?.region !== region) this.#read = { region, book: this.#normalised(region) };

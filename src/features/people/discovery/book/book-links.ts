@@ -52,6 +52,8 @@ export class BookLinks extends Family {
 
   override async storeOpened(): Promise<void> {
     if (this.#on) await this.#follow();
+    // Turning it off was cut short.
+    else if (this.app.rows.discovery.has("links")) await this.#forget();
   }
 
   override storeClosed(): void {
@@ -99,7 +101,7 @@ export class BookLinks extends Family {
 
   /** Turning it on answers a tap, since it asks for an address book where there is none. Gives what went wrong. */
   async setAddressBookOn(on: boolean): Promise<string | undefined> {
-    const { connection, discovery, log, program, rows, secureStore } = this.app;
+    const { connection, discovery, log, secureStore } = this.app;
     if (on && !connection.channelJoined) return notConnected;
     const chosen = !on || (await discovery.book.read()) !== undefined || (await discovery.book.choose());
     if (chosen !== true)
@@ -110,12 +112,7 @@ export class BookLinks extends Family {
     if (on) {
       await this.#follow();
       await this.#rematch();
-    } else {
-      this.storeClosed();
-      rows.discovery.delete("links");
-      await Promise.all([rows.saved(), this.#publishing.run()]);
-      await program.platform.files.remove(this.file);
-    }
+    } else await this.#forget();
     this.app.changed();
     return undefined;
   }
@@ -176,6 +173,18 @@ export class BookLinks extends Family {
       });
     });
     this.app.changed();
+  }
+
+  /** The row goes last: while it is there, so may the file be. */
+  async #forget(): Promise<void> {
+    const { program, rows } = this.app;
+    this.storeClosed();
+    // A write that is under way would bring the file back.
+    await this.#publishing.run();
+    await program.platform.files.remove(this.file);
+    rows.discovery.delete("links");
+    await rows.saved();
+    this.#linked = 0;
   }
 
   async #rematch(most?: number): Promise<void> {

@@ -27,6 +27,7 @@ export class NumberVerify extends Family {
   #refreshedAt = Number.NEGATIVE_INFINITY;
   /** Runs while messaging is held. */
   #held: Timer | undefined;
+  #refusedAt = Number.NEGATIVE_INFINITY;
   #escrowPub: Uint8Array | undefined;
   #escrowPubTriedAt = Number.NEGATIVE_INFINITY;
 
@@ -71,6 +72,10 @@ export class NumberVerify extends Family {
   noteRefused(): void {
     if (this.verifyHeld) return;
     this.#hold("held");
+    const now = this.app.clock.now();
+    // A status that ends the hold leads to a join. If that is refused too, asking again at once would never end.
+    if (now - this.#refusedAt < askAgainEvery) return;
+    this.#refusedAt = now;
     void this.refreshNumberVerify("held", { force: true });
   }
 

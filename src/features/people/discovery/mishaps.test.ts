@@ -1,0 +1,90 @@
+import { existsSync } from "node:fs";
+import { expect, test } from "vitest";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { x25519Pair } from "#crypto/primitives/primitives.ts";
+import { giveBook, greetFirst, makeFindable } from "#test/discovery.ts";
+import { friends } from "#test/friends.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+const [ann, bea] = ["+4915123456701", "+4915123456702"] as const;
+const logged = ({ log }: Phone, event: string) => log.filter((line) => line.includes(event)).length;
+
+test("a hello isn't dropped by a lookup that read the book's numbers as another country's", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  await giveBook(a.app, { Bea: "0151 23456702", Abroad: "+919876543210" });
+  await a.app.discovery.lookup.findPeopleIKnow();
+  await Promise.all([makeFindable(a.app, ann), makeFindable(b.app, bea), giveBook(b.app, { Annie: ann })]);
+
+  await greetFirst(b.app);
+  await expect.poll(() => logged(a, "knock_ok")).toBe(1);
+});
+
+test("wrong signatures are told as a failure, and nothing is published or cached", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { findable, lookup } = a.app.discovery;
+  await giveBook(a.app, { Bea: bea });
+  a.relay.test.answer("/api/discovery/blind_sign", 200, { sigs: ["A".padStart(342, "B")] });
+
+  expect(await findable.setDiscoveryNumbers([ann, undefined])).toMatch(/^Could not derive/);
+  await expect(lookup.findPeopleIKnow()).rejects.toThrow("bad_signatures");
+  expect([await findable.hasBeacon(), a.app.rows.discovery.has("tokens")]).toEqual([false, false]);
+});
+
+test("a save withdraws a beacon that this device doesn't know of", async () => {
+  const [a] = await phones(1, { registered: true });
+  await makeFindable(a.app, ann, bea);
+  await makeFindable((await a.another()).app, bea);
+  expect(a.relay.store.all("SELECT slot FROM beacons")).toEqual([{ slot: 0 }]);
+});
+
+test("no number is signed behind the lock", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { appLock, discovery } = a.app;
+  await giveBook(a.app, { Bea: bea });
+  await appLock.setAppPin("739184");
+  await appLock.setAppLockEnabled(true);
+  await appLock.lockNow();
+  await expect(discovery.lookup.findPeopleIKnow()).rejects.toThrow("offline");
+  expect(a.relay.store.all("SELECT used FROM signing_budgets")).toEqual([]);
+});
+
+test("the file of contact cards goes also when turning it off was cut short", async () => {
+  const { a, b } = await friends();
+  await Promise.all([makeFindable(b.app, bea), giveBook(a.app, { Bea: bea })]);
+  await a.app.discovery.links.setAddressBookOn(true);
+  await a.app.secureStore.abOn.save(false);
+  await a.kill();
+  await a.start();
+  await expect.poll(() => existsSync(a.app.discovery.links.file)).toBe(false);
+});
+
+test("a relay that refuses every join and says that it needs no number isn't asked in a loop", async () => {
+  const [a] = await phones(1, { registered: true });
+  await a.kill();
+  for (let count = 0; count < 3; count++) a.relay.test.refuseNextJoin("verify_number");
+  await a.start();
+  await expect.poll(() => logged(a, "[in_verify] held")).toBe(2);
+  await a.clock.settle();
+  expect([a.app.discovery.verify.verifyHeld, logged(a, "[in_verify] held")]).toEqual([true, 2]);
+});
+
+test("another SIM pauses a verified account", async () => {
+  const numberRule = { number: "+911234567890", secret: "gateway", escrowPub: toBase64(x25519Pair().pub) };
+  const sim = { present: true, operator: "40445", country: "" };
+  const telephony = {
+    simState: async () => sim,
+    readSims: async () => ({ state: "read" as const, numbers: [] }),
+  };
+  const [a] = await phones(1, { registered: true, relay: { numberRule }, parts: { telephony } });
+  const { connection, discovery, relay, relayAccountId = "" } = a.app;
+  const refresh = async () => {
+    const { verify } = discovery;
+    await verify.refreshNumberVerify("poll", { force: true });
+    return [verify.indiaWords, verify.inVerifyState, verify.verifyHeld, connection.channelJoined];
+  };
+  a.relay.store.run("INSERT INTO verified_numbers VALUES (?, '', 0)", relayAccountId);
+  await relay.tagDataRegion("in");
+  expect(await refresh()).toEqual([true, "verified", false, true]);
+  sim.operator = "40586";
+  expect(await refresh()).toEqual([true, "paused", true, false]);
+});
