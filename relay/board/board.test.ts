@@ -147,6 +147,12 @@ test("a stranger can neither fill the disk with reports nor use up the room of o
   expect(await from("10.6.6.6")).toBeUndefined();
 });
 
+test("a body made of countless values is refused before it can hold the relay up", async () => {
+  const { post } = await board();
+  expect((await post("abuse/report", { note: '"', items: Array(300_000).fill({}) })).status).toBe(413);
+  expect((await post("abuse/report", { note: `"${"{,".repeat(300_000)}` })).error).toBe("bad_report");
+});
+
 test("a ticket takes one log of up to 1 MB, and --board prints it beside a running relay, harmlessly", async () => {
   const { getPass, post, relay } = await board();
   const { code } = await post("post", {

@@ -5,6 +5,9 @@ import { Refusal } from "./refusal.ts";
 
 export type Fields = { [key: string]: Json };
 
+/** Far more than any call has. 50 MB of empty objects would hold the relay up for many seconds, and take a gigabyte. */
+const mostValues = 500_000;
+
 /** One request, read whole. */
 export class Call {
   #body: Given | undefined;
@@ -21,7 +24,7 @@ export class Call {
 
   get body(): Given {
     try {
-      this.#body ??= new Given(JSON.parse(Buffer.from(this.bytes).toString() || "{}"));
+      this.#body ??= new Given(parse(this.bytes));
       return this.#body;
     } catch (error) {
       throw error instanceof Refusal ? error : new Refusal(400, "bad_json");
@@ -31,6 +34,26 @@ export class Call {
   part(index: number): string {
     return this.parts[index] ?? "";
   }
+}
+
+function parse(bytes: Uint8Array): unknown {
+  if (hasTooManyValues(bytes)) throw new Refusal(413, "too_large");
+  return JSON.parse(Buffer.from(bytes).toString() || "{}");
+}
+
+/** Counts the commas and opening brackets of JSON that stand outside its texts. */
+function hasTooManyValues(json: Uint8Array): boolean {
+  if (json.length <= mostValues) return false;
+  const [quote, backslash, comma, brace, bracket] = Buffer.from('"\\,{[');
+  let values = 0;
+  let inText = false;
+  for (let at = 0; at < json.length && values <= mostValues; at++) {
+    const byte = json[at];
+    if (byte === quote) inText = !inText;
+    else if (inText && byte === backslash) at++;
+    else if (!inText && (byte === comma || byte === brace || byte === bracket)) values++;
+  }
+  return values > mostValues;
 }
 
 /** An answer with another status than 200, or with bytes in place of JSON. */
