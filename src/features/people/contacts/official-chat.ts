@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import { PlatformError } from "#platform/platform.ts";
 import { newMessage } from "#records/message.ts";
 import { officialContactId, officialHandle, welcomeText } from "./official-account.ts";
 
@@ -23,7 +24,13 @@ export class OfficialChat extends Family {
       this.#seeding = undefined;
     });
     const seeding = this.#seeding;
-    await this.app.clock.within(patience, () => seeding);
+    try {
+      await this.app.clock.within(patience, () => seeding);
+    } catch (error) {
+      if (!(error instanceof PlatformError && error.code === "timeout")) throw error;
+      // The seeding goes on by itself, and whoever waited for it may already find the chat.
+      this.app.log("error", "official_seed_timeout");
+    }
   }
 
   async #seed(): Promise<void> {
