@@ -14,22 +14,22 @@ export const chatting = [
   ),
   topic(
     "e2ee",
-    "end to end 6, encryption 5, encrypted 5, e2ee 8, is it secure 5, is it safe 4, who can read 5",
+    "end to end 6, encryption 5, encrypted 5, e2ee 8, is it secure 5, is it safe 4, who can read 5, secure 5, safe 4, encrypt 5, private 3, privacy 3, velmura safe 6, velmura secure 6, app secure 8, app safe 8, data encrypted 8, messages private 7, chats private 7",
     "Every message, file and call is encrypted on your device and opened only on the devices of the people in the chat. The relay has no key to any of it, and there is no switch that turns this off. To be sure who is at the other end, compare safety numbers on their contact page.",
   ),
   topic(
     "phrase",
-    "recovery phrase 7, 12 words 7, twelve words 7, recovery words 7, seed phrase 6, mnemonic 6, phrase 4",
+    "recovery phrase 7, 12 words 7, twelve words 7, recovery words 7, seed phrase 6, mnemonic 6, phrase 4, my words 3, secret words 7, backup words 8, recovery key 6",
     "Your twelve words are your account: they make all its keys. Read them under Settings → Account → Recovery phrase, and write them on paper. Anybody who has them can sign in as you, and nobody can give them back to you if you lose them.",
   ),
   topic(
     "phrase_custom",
-    "choose my own words 9, own recovery phrase 9, custom phrase 8, change my words 9, change my recovery phrase 10, new words 6",
+    "choose my own words 9, own recovery phrase 9, custom phrase 8, change my words 9, change my recovery phrase 10, new words 6, knows my 12 10, knows my twelve 10, knows my words 9, knows my recovery 10, saw my 12 10, saw my words 9, change my 12 10, change my twelve 10, change the words 8, leaked 7",
     "The words are drawn at random, because words that a person picks can be guessed. This build can’t move an account to new words. If somebody may have seen yours, set a PIN under Settings → Account → Velmura PIN, and check Settings → Account → Linked devices for devices that aren’t yours.",
   ),
   topic(
     "data",
-    "what data 6, my data 4, collect 4, data do you 6, do you store 6, tracking 5, analytics 5",
+    "what data 6, my data 4, collect 4, data do you 6, do you store 6, tracking 5, analytics 5, sell my data 8, track me 7, telemetry 7",
     "Your chats, contacts and keys lie encrypted on this computer. The relay keeps a random account ID, your public keys, a list of your devices, and sealed envelopes until you fetch them. There is no advertising, tracking or automatic crash report. The whole list is under Settings → About Velmura → Privacy policy.",
   ),
   topic(
@@ -40,32 +40,32 @@ export const chatting = [
   topic(
     "pq",
     "post quantum 7, ml kem 8, ml dsa 8, kyber 7, pq 5",
-    "Beside the usual keys, Velmura agrees on secrets with ML-KEM-1024 and signs with ML-DSA-65, which are made to withstand quantum computers. An attacker would have to break both kinds. Settings → Security → Post-quantum protection runs a self-test on this device.",
+    "Beside the usual keys, Velmura agrees on secrets with ML-KEM-1024, renews them with ML-KEM-768 and signs with ML-DSA-65, which are made to withstand quantum computers. An attacker would have to break both kinds. Settings → Security → Post-quantum protection runs a self-test on this device.",
   ),
   topic(
     "delete_account",
-    "delete my account 8, delete account 8, remove my account 8, close my account 8, delete identity 7, delete my identity 7",
+    "delete my account 8, delete account 8, remove my account 8, close my account 8, delete identity 7, delete my identity 7, delete all my data 9, delete my data 9, deactivate 7, delete my profile 6, erase my account 8, cancel my account 8",
     "Settings → Account → Delete my identity on this device erases everything here, and your other devices go on. Settings → Account → Delete my account everywhere also removes the account from the relay and from all its devices. Neither can be undone, and neither takes back what others have received.",
   ),
   topic(
     "disappearing",
-    "disappearing 6, disappear 6, self destruct 7, timer 4, vanish 5, auto delete 6",
+    "disappearing 6, disappear 6, self destruct 7, timer 4, vanish 5, auto delete 6, disappearing message 8, temporary message 8, expiring message 8, delete automatically 8, automatically delete 8",
     "Click the timer in the message field. “Disappear chat” makes every new message vanish on both sides after the time you choose, and “Disappear message” does so for the next one only. Documents and very large files have no timer, and Velmura tells you before you send one.",
   ),
   topic(
     "viewonce",
-    "view once 8, one time photo 7, open once 7, burn 4, viewonce 8",
-    "Choose “View once” from the timer in the message field, or the flame in the caption sheet. The other side can open the message one time, and then it is erased. A computer can’t stop screenshots, and nothing stops a camera pointed at the screen.",
+    "view once 8, one time photo 7, open once 7, burn 4, viewonce 8, only once 9",
+    "Choose “View once” from the timer in the message field, or in the sheet that asks for a caption. The other side can open the message one time, and then it is erased. A computer can’t stop screenshots, and nothing stops a camera pointed at the screen.",
   ),
   topic(
     "edit_message",
-    "edit a message 8, edit message 8, edit 4, typo 5, correct a message 7",
+    "edit a message 8, edit message 8, edit 4, typo 5, correct a message 7, edit my message 8, edit a sent 8, change a message 7, change my message 7, edited 5",
     "Open the menu of a text that you sent, with a right click or its small arrow, and choose Edit. The other side gets the new text, marked as edited. If they have turned “Delete & Edit” off for you they keep the original, and Velmura says so first.",
   ),
   topic(
     "delete_message",
-    "delete a message 8, delete message 8, unsend 7, delete for everyone 8, take back 5, delete to both 8",
-    "Open the message’s menu and choose how to delete it: for you alone, for the other side, or for both. Deleting it for them removes their copy as soon as their device hears of it, but can’t make them forget what they have read.",
+    "delete a message 8, delete message 8, unsend 7, delete for everyone 8, take back 5, delete to both 8, wrong person 8, wrong chat 8, delete my message 8, delete a sent 8, delete a text 8, delete a photo 8, remove a message 8, remove message 8, recall 6, delete 3",
+    "Open the message’s menu and choose “Delete for me”. One that you sent also has “Delete to Peer” and “Delete to Both”, which remove their copy when their device hears of it, unless they have turned “Delete & Edit” off for you. Nothing makes them forget what they have read.",
   ),
   topic(
     "delete_edit",
@@ -79,8 +79,8 @@ export const chatting = [
   ),
   topic(
     "reply_forward",
-    "reply 5, forward 5, quote 4, forward a message 7, answer a message 6",
-    "A message’s menu has Reply, which quotes it above your answer, and Forward, which sends a copy to other chats. View-once messages, and those whose sender has forbidden it, can’t be forwarded.",
+    "reply 5, forward 5, quote 4, forward a message 7, answer a message 6, forward message 7, forwarding 5, reply to 5",
+    "A message’s menu has Reply, which quotes it above your answer, and Forward, which sends a copy to other chats. Polls, places and other cards can’t be forwarded, nor can view-once messages and those whose sender has forbidden it.",
   ),
   topic(
     "quick_actions",
@@ -94,8 +94,8 @@ export const chatting = [
   ),
   topic(
     "pins_archive",
-    "pin a message 8, pinned 5, archive 6, archived 6, unarchive 7, hide a chat 6",
-    "Pin a message from its menu, and it stays in a strip above the chat. To put a whole chat away, right-click it in the list and choose Archive: it moves to “Archived :Handles” at the end of the list, and comes back the same way.",
+    "pin a message 8, pinned 5, archive 6, archived 6, unarchive 7, hide a chat 6, pin message 8, pin a chat 8, pin chat 8, pin a conversation 8, unpin 7, archive a 6",
+    "Pin a message from its menu, and it stays in a strip above the chat. Chats can’t be pinned, but you can star them. To put a chat of two away, right-click it in the list and choose Archive: it moves to “Archived :Handles” below the others, and comes back the same way.",
   ),
   topic(
     "search",
@@ -104,18 +104,18 @@ export const chatting = [
   ),
   topic(
     "polls",
-    "poll 6, vote 5, voting 5, survey 4",
-    "In a group, the buttons below the message field include a poll, with up to ten options. Members can change or withdraw their vote. Admins can keep polls to themselves in the group’s info.",
+    "poll 9, vote 5, voting 5, survey 4, use poll 7, vote anonymous 8, anonymous vote 8",
+    "In a group, click Poll below the message field, and give two to ten options. Members can change or withdraw their vote. With “Anonymous votes” nobody is shown who chose what, but nobody can check the count either. Admins can turn on “Only admins create polls” in the group’s info.",
   ),
   topic(
     "contactshare",
-    "share a contact 8, contact card 8, send a contact 8, introduce 4",
-    "Use the contact button below the message field to send somebody’s card. It carries their :Handle and Account ID, never the name that you gave them, and the reader can connect to them from it.",
+    "share a contact 8, contact card 8, send a contact 8, introduce 4, share contact 8, send contact 8",
+    "Click the :Handle button below the message field to send somebody’s card. It carries their :Handle and Account ID, never the name that you gave them, and the reader can connect to them from it.",
   ),
   topic(
     "location",
-    "location 6, live location 8, where i am 6, gps 5, map 3",
-    "The location button below the message field sends where you are, once or live for a time you choose, sealed like any message. Many computers can’t tell where they are: then Velmura says so, and never guesses.",
+    "location 6, live location 8, where i am 6, gps 5, map 3, my position 7, sharing my location 8, share my location 8",
+    "Location, below the message field, sends where you are: once, or live for 5 minutes to an hour, sealed like any message. A live one ends early with “Stop sharing”, or when Velmura is locked or closed. Many computers can’t tell where they are: then Velmura says so, and never guesses.",
   ),
   topic(
     "note_links",
@@ -124,37 +124,37 @@ export const chatting = [
   ),
   topic(
     "offline",
-    "offline 5, no internet 6, without internet 6, no connection 6, airplane 5",
+    "offline 5, no internet 6, without internet 6, no connection 6, airplane 5, without wifi 7, without wi fi 7, no wifi 7, no network 6",
     "You can read and write without a connection. What you write is kept on the disk and leaves when Velmura reaches the relay again, also after a restart. What others send you waits at the relay for up to 30 days.",
   ),
   topic(
     "media",
-    "send a photo 7, send a file 7, send a video 7, attachment 5, attach 5, photo 3, file size 6, document 4",
-    "Use the buttons below the message field, or paste or drop a file into the chat. Each file is sealed under a key of its own, and can be as large as your relay allows: 2 GB unless it was set otherwise. Only photos chosen under Media lose the place and time at which they were taken.",
+    "send a photo 7, send a file 7, send a video 7, attachment 5, attach 5, photo 3, file size 6, document 4, send a picture 7, send picture 7, send photo 7, send an image 7, send image 7, send file 7, send video 7, send a document 7, pdf 6, picture 3, image 3, video 3, file 3, download 4, save a photo 8, save photo 8, save a picture 8, save a video 8, save a file 8, large file 7, big file 7, upload 4",
+    "Use the buttons below the message field, or paste or drop a file into the chat. Each file is sealed under a key of its own, and can be as large as your relay allows: 2 GB unless it was set otherwise. Only photos chosen under Media lose the place and time at which they were taken. What you receive stays sealed until you save it, from its viewer or with Download in its menu.",
   ),
   topic(
     "voicenotes",
-    "voice note 8, voice message 8, record audio 6, audio message 7, microphone button 6",
+    "voice note 8, voice message 8, record audio 6, audio message 7, microphone button 6, voice recording 7, send audio 7, voice memo 8",
     "With an empty message field, the button beside it records a voice note. The browser asks for the microphone the first time. The recording is sealed before it touches the disk, and plays in its bubble.",
   ),
   topic(
     "stickers",
-    "sticker 6, gif 5, send a gif 7",
+    "sticker 9, gif 5, send a gif 7",
     "You can send a GIF like any picture, and it moves at the other side. Stickers that somebody sends you are shown. This build has no sheet of stickers to choose from, and no GIF search.",
   ),
   topic(
     "camera",
-    "camera 5, take a photo 8, take a picture 8, record a video 8, webcam 6, trim 5",
+    "camera 5, take a photo 8, take a picture 8, record a video 8, webcam 6, trim 5, use the camera 7, selfie 6",
     "The camera button below the message field takes a photo or a video. You see it first, can trim a video, and can mark either as One-time. What you discard is never written to the disk, and the camera is off as soon as you leave.",
   ),
   topic(
     "protect_content",
     "protect a chat 8, protect chat 8, protected chat 7, disable screen shot 9",
-    "“Disable Screen Shot” in a chat’s menu asks the other side’s app to block screenshots and screen recording in that chat. Velmura on a computer can’t block or notice them, and a camera can always photograph a screen.",
+    "“Disable Screen Shot” in the menu of a chat of two asks the other side’s app to block screenshots and screen recording in that chat. Velmura on a computer can’t block or notice them, and a camera can always photograph a screen.",
   ),
   topic(
     "screenshots",
-    "screenshot 6, screen shot 5, screen recording 6, screen capture 6",
+    "screenshot 9, screen shot 5, screen recording 6, screen capture 6, block screenshot 8, prevent screenshot 8",
     "A computer gives a program no way to block or notice screenshots, so assume that whatever you send can be kept. Settings → Security → Screenshot protection asks the apps of the people you write to for a block, where their device has one.",
   ),
   topic(
@@ -164,8 +164,8 @@ export const chatting = [
   ),
   topic(
     "avatar_flash_privacy",
-    "who can see my photo 9, who sees my picture 9, hide my profile picture 10, picture privacy 8",
-    "Your profile picture goes, sealed, to the people you have a chat with. It doesn’t go to somebody you have blocked or whose request you haven’t accepted, and the relay can’t see it. This build can’t narrow it further: to show it to nobody, remove it under Settings → Account → Profile picture.",
+    "who can see my photo 9, who sees my picture 9, hide my profile picture 10, picture privacy 8, can see my profile 10, sees my profile 10, can see my picture 9, can see my avatar 9, hide my photo 9, hide my picture 10, hide my avatar 9, who can see my 5, hide my profile 8",
+    "Your profile picture goes, sealed, to the people you have a chat of two with. It doesn’t go to somebody you have blocked or whose request you haven’t accepted, and the relay can’t see it. This build can’t narrow it further: to show it to nobody, remove it under Settings → Account → Profile picture.",
   ),
   topic(
     "no_save",
@@ -179,17 +179,17 @@ export const chatting = [
   ),
   topic(
     "lastseen",
-    "last seen 8, online status 8, appear offline 8, show when i m online 9, presence 5, online 3",
+    "last seen 8, online status 8, appear offline 8, show when i m online 9, presence 5, online 3, i am online 7, i m online 7, invisible 6, hide online 8",
     "Settings → Privacy has “Show when I’m online” and “Show my last seen”. Both work both ways: what you hide, you don’t see of others. To hide from one person only, open their contact page and choose “Online & last seen”.",
   ),
   topic(
     "readreceipts",
-    "read receipt 8, tick 5, blue tick 7, delivered 4, has read 5, check marks 6",
-    "The mark beside a message you sent tells whether it is still sending, has reached the relay, was delivered to their device, or was read. Somebody whose request you haven’t accepted learns none of that from you.",
+    "read receipt 8, tick 5, blue tick 7, delivered 4, has read 5, check marks 6, receipt 6, seen my message 7, read my message 4",
+    "The mark beside a message you sent tells whether it is still sending, has reached the relay, was delivered to their device, or was read. Somebody whose request you haven’t accepted learns none of that from you. There is no switch that turns receipts off.",
   ),
   topic(
     "calls",
-    "call 4, voice call 7, video call 7, make a call 7, phone call 6, calling 4",
+    "call 4, voice call 7, video call 7, make a call 7, phone call 6, calling 4, help with call 9, call someone 6, ring someone 6",
     "The buttons in a chat’s header start a voice or a video call with that person. Sound and picture are encrypted end to end. All their devices ring while Velmura runs there, and the first to answer takes the call. Calls are between two people in this build.",
   ),
   topic(
@@ -214,7 +214,7 @@ export const chatting = [
   ),
   topic(
     "groups",
-    "group 4, create a group 8, new group 7, make a group 8, group chat 6",
+    "group 4, create a group 8, new group 7, make a group 8, group chat 6, create group 8, start a group 8, use group 7",
     "Click “New chat” and then “Create ::New group”, name it and tick its members. They needn’t know each other. A click on the group’s name shows who is in it, and what admins can change.",
   ),
 ];

@@ -4,12 +4,12 @@ import { topic } from "../guide.ts";
 export const details = [
   topic(
     "save_phrase",
-    "where to keep my 9, store my words 9, write down 7, save my phrase 9, save my words 9, keep my words 9",
+    "where to keep my 9, store my words 9, write down 7, save my phrase 9, save my words 9, keep my words 9, keep my 12 10, keep my twelve 10, keep my recovery 10, store my 12 10, store my twelve 10, store my recovery 10, save my 12 10, save my recovery 10",
     "Write the twelve words on paper, in their order, and keep that where you keep your passport. Don’t photograph them, mail them or type them into a website. Nobody who is honest will ever ask you for them, not even :Velmura.",
   ),
   topic(
     "ways_back",
-    "lost my words 9, lost my phrase 9, forgot my words 9, forgot my phrase 9, lost my recovery phrase 10, locked out 8",
+    "lost my words 9, lost my phrase 9, forgot my words 9, forgot my phrase 9, lost my recovery phrase 10, locked out 8, lost my 12 10, lost my twelve 10, lost my recovery 10, lost my seed 10, forgot my 12 10, forgot my twelve 10, forgot my recovery 10, forgot my seed 10, lose my 12 10, lose my twelve 10, lose my words 9, lose my recovery 10",
     "As long as one of your devices is signed in, you can read the words under Settings → Account → Recovery phrase. Otherwise you need a way back that you set up earlier: a passkey, a printed recovery code, or pieces held by people you trust. Without any of them, nobody can restore the account.",
   ),
   topic(
@@ -30,11 +30,11 @@ export const details = [
   topic(
     "faceid_return",
     "face id 8, fingerprint 6, biometric 7, touch id 8, windows hello 9",
-    "Where your computer has a fingerprint reader or face recognition that the browser can use, Velmura can ask for that; the choices are under Settings → Security. Your fingerprint or face never reaches Velmura. Without one, it asks for your PIN.",
+    "Where your computer has a fingerprint reader or face recognition that the browser can use, Velmura can ask for that; the choices are under Settings → Security. Your fingerprint or face never reaches Velmura. Without one, the lock asks for your PIN.",
   ),
   topic(
     "uninstall",
-    "uninstall 8, reinstall 8, remove the app 8, remove velmura 8",
+    "uninstall 8, reinstall 8, remove the app 8, remove velmura 8, reinstalling 8, reinstalled 8, uninstalling 8, uninstalled 8",
     "Your chats lie in Velmura’s data folder, apart from the program, so removing the program leaves them. To leave nothing behind, first choose Settings → Account → Delete my identity on this device. Write down your twelve words before, if you ever want to come back.",
   ),
   topic(
@@ -49,8 +49,8 @@ export const details = [
   ),
   topic(
     "what_we_see",
-    "what can you see 8, what can the relay see 10, what do you know about me 10, what we know 8, ip address 7",
-    "The relay knows a random account ID, your public keys and devices, and when sealed envelopes came for you. It sees your network address while you are connected. It can’t see texts, files, names or groups. Settings → Privacy begins with the whole list.",
+    "what can you see 8, what can the relay see 10, what do you know about me 10, what we know 8, ip address 7, relay see 10, server see 10, relay know 8",
+    "The relay knows a random account ID, your public keys and devices, and when sealed envelopes came for you. It sees your network address while you are connected. It passes on delivery receipts, typing signals and who is online, but can’t read texts, files or names. The whole list is under Settings → About Velmura → Privacy policy.",
   ),
   topic(
     "nothing_to_hide",
@@ -60,17 +60,17 @@ export const details = [
   topic(
     "findable_number",
     "findable 8, find me by my number 10, contacts find me 9, address book 8, phone contacts 8",
-    "Under Settings → Privacy → People who have my number can find me you can make a number findable. The relay gets a blinded fingerprint, never the number. “Find people I know”, behind “New chat” and “Add :Handle”, looks for the numbers of a vCard file in the same way. A hello arrives only when each of you has the other’s number. Nobody proves that a number is theirs.",
+    "Under Settings → Privacy → People who have my number can find me you can make a number findable. The relay gets a blinded fingerprint, never the number, though whoever runs it could test numbers against that. “Find people I know”, behind “New chat” and “Add :Handle”, looks for the numbers of a vCard file in the same way. A hello arrives only when each of you has the other’s number. Nobody proves that a number is theirs.",
   ),
   topic(
     "find_me",
-    "can people find me 9, can someone find me 9, search for people 9, find people 8, find a friend 8, directory 6",
+    "can people find me 9, can someone find me 9, search for people 9, find people 8, find a friend 8, directory 6, find my friend 8, find friend 8, find someone 8, find a user 8, search for someone 9, search for a user 9, t find me 8",
     "There is no directory, and nobody can look you up by your :Handle. Somebody can write to you only with your invite or your Account ID, from a group that you share, or by a phone number that you have made findable, and a stranger’s first message waits as a request.",
   ),
   topic(
     "spam",
-    "spam 7, scam 7, phishing 7, unwanted messages 8",
-    "A stranger’s message waits as a request, and learns nothing of you until you accept it. Delete it, block them, or report them from there. Anybody who asks for your twelve words or your PIN is a fraud, whatever they call themselves.",
+    "spam 7, scam 7, phishing 7, unwanted messages 8, spammer 7, scammer 7, about spam 8, fraud 6",
+    "A stranger’s message waits as a request, and learns nothing of you until you accept it. Choose Delete or Block below it, or Report on their contact page. Anybody who asks for your twelve words or your PIN is a fraud, whatever they call themselves.",
   ),
   topic(
     "check_yourself",
@@ -85,7 +85,7 @@ export const details = [
   topic(
     "hide_switcher",
     "app switcher 9, task switcher 9, alt tab 8, window preview 8",
-    "A computer gives Velmura no way to blank its preview in the window switcher. If others can see your screen, lock Velmura with the padlock above your chats: a locked window shows nothing of them.",
+    "A computer gives Velmura no way to blank its preview in the window switcher. If others can see your screen, turn on “Require unlock” under Settings → Security, and click the padlock above your chats: a locked window shows nothing of them.",
   ),
   topic(
     "protect_default",
@@ -104,8 +104,8 @@ export const details = [
   ),
   topic(
     "pings",
-    "ping 7, reminder 6, remind me 8",
-    "Choose Ping in a message’s menu, and pick a time. Velmura then reminds you with a notification that leads back to it, and the Data tab lists all your Pings. Nothing rings while Velmura is closed: what fell due is shown at the next start.",
+    "ping 9, reminder 6, remind me 8, use ping 7, alarm 5",
+    "Choose Ping in a message’s menu, give it a name and pick a time. Nobody else is told. Velmura then reminds you with a notification that leads to its card under Pings in the Data tab. Nothing rings while Velmura is closed: what fell due is shown at the next start.",
   ),
   topic(
     "stars_view",
@@ -115,7 +115,7 @@ export const details = [
   topic(
     "message_info",
     "message info 9, when was it read 9, when was it delivered 9, message details 8",
-    "A message’s menu has its info, which tells when it was sent, delivered and read. For a photo or a video, the viewer’s info button shows its size and measures as well.",
+    "“Message info” in a message’s menu tells when it was sent, delivered and read. For a photo or a video, the viewer’s info button shows its size and measures as well.",
   ),
   topic(
     "albums",
@@ -135,7 +135,7 @@ export const details = [
   topic(
     "labels",
     "label 6, tag a message 9, categorise 6, categorize 6",
-    "Messages have no labels. To keep some together, file them in a Reruv notebook from their menu. To sort whole chats, use stars or circles, from a right click in the list.",
+    "Messages have no labels. To keep some together, file them in a notebook with Reruv in their menu. To sort whole chats, use stars or circles, from a right click in the list.",
   ),
   topic(
     "share_into",
@@ -144,8 +144,8 @@ export const details = [
   ),
   topic(
     "retention",
-    "how long 5, retention 8, 30 days 8, kept on the server 9, expire 5",
-    "The relay keeps a sealed envelope until your devices have fetched it, and for 30 days at most. On your own computer messages stay until you delete them, or until the chat’s timer runs out.",
+    "how long 5, retention 8, 30 days 8, kept on the server 9, expire 5, deleted from the server 9, deleted from the relay 9, stored on the server 9",
+    "The relay keeps a sealed envelope until your devices have fetched it, and for 30 days at most. A sealed file can stay longer, for up to a year. On your own computer messages stay until you delete them, or until the chat’s timer runs out.",
   ),
   topic(
     "media_settings",
@@ -154,17 +154,17 @@ export const details = [
   ),
   topic(
     "group_manage",
-    "admin 6, add members 9, remove a member 9, leave a group 9, leave group 9, kick 6, rename the group 9",
+    "admin 6, add members 9, remove a member 9, leave a group 9, leave group 9, kick 6, rename the group 9, from a group 6, from my group 6, from the group 6, leave the group 9, leave my group 9, leave this group 9, exit group 9, exit a group 9, delete a group 9, delete the group 9, delete group 9, group name 8, group photo 8, group picture 8, add a member 9, remove member 9, moderator 6, someone to a group 9, someone to my group 9, someone to the group 9, people to a group 9, people to my group 9, people to the group 9, friend to a group 9, add to group 9, add to a group 9",
     "Click the group’s name. Admins can rename it, change its photo and rules, add and remove members, make other admins, and end it for everyone. Anybody can leave. Whoever was removed can’t read what is written afterwards.",
   ),
   topic(
     "group_privacy",
     "are groups encrypted 10, group privacy 9, who can see the group 10, group members see 9",
-    "Groups are encrypted end to end like any chat, and the relay keeps no list of them: name, members and rules live on the members’ devices. Members see each other’s :Handle and Account ID. A newcomer doesn’t get earlier messages.",
+    "Groups are encrypted end to end like any chat, and the relay keeps no list of them: name, members and rules live on the members’ devices. When you write, it sees which accounts the message is for. Members see each other’s :Handle and Account ID. A newcomer doesn’t get earlier messages.",
   ),
   topic(
     "call_privacy",
-    "are calls encrypted 10, call privacy 9, calls private 9, see my ip 9",
+    "are calls encrypted 10, call privacy 9, calls private 9, see my ip 9, calls encrypted 10, call encrypted 10, calls secure 9",
     "Calls are encrypted end to end, frame by frame. They connect the two devices directly where they can, so the other person’s device learns your network address. Otherwise they pass through the relay, which can’t listen.",
   ),
   topic(
@@ -174,7 +174,7 @@ export const details = [
   ),
   topic(
     "call_controls",
-    "mute my mic 9, turn off the camera 9, switch to video 9, minimise the call 9, minimize the call 9, headset 6, speaker 5",
+    "mute my mic 9, turn off the camera 9, switch to video 9, minimise the call 9, minimize the call 9, headset 6, speaker 5, mute myself 9, in a call 4, during a call 5",
     "During a call you can turn the microphone and camera on and off, choose where the sound goes, and share your screen. Going from voice to video asks the other side first. Minimise the call to write in your chats meanwhile.",
   ),
   topic(
@@ -194,7 +194,7 @@ export const details = [
   ),
   topic(
     "delivery_health",
-    "delivery health 10, background delivery 10, window is closed 8, messages arrive late 9",
+    "delivery health 10, background delivery 10, window is closed 8, messages arrive late 9, t receive messages 9, not receiving 8, not getting messages 9, t get messages 9, messages are late 9, delayed 6",
     "The card at the top of Settings → Notifications shows what could keep a message from reaching you. With background delivery allowed, Velmura goes on after its window is closed, and on Linux tells you when something is waiting.",
   ),
   topic(
@@ -204,7 +204,7 @@ export const details = [
   ),
   topic(
     "support_ticket",
-    "support 5, ticket 7, contact support 9, talk to a person 9, customer service 8",
+    "support 5, ticket 7, contact support 9, talk to a person 9, customer service 8, contact you 8, reach you 7, a human 7, real person 8, email you 8, complaint 6, helpdesk 7",
     "File a ticket under Settings → About Velmura → Contact support. It goes to your relay’s support board, where whoever runs the relay reads it, without your name. Nobody can reply to it in this build.",
   ),
   topic(
@@ -220,7 +220,7 @@ export const details = [
   topic(
     "security_report",
     "vulnerability 9, security bug 10, security issue 9, responsible disclosure 10, exploit 7",
-    "Please don’t describe a weakness where others can read it. File a ticket under Settings → About Velmura → Contact support that only says that you have found one, and how you can be reached in private.",
+    "Please don’t describe a weakness where others can read it. File a ticket under Settings → About Velmura → Contact support that only says that you have found one, and how you can be reached in private. It goes to whoever runs your relay, who may not be one of Velmura’s makers.",
   ),
   topic(
     "doridezede",
@@ -234,7 +234,7 @@ export const details = [
   ),
   topic(
     "custom_themes",
-    "custom theme 9, wallpaper 7, chat background 8, bubble colour 9, bubble color 9, colours 5, colors 5",
-    "Settings → Experience → Appearance → Custom Themes colours bubbles, backgrounds and buttons, and sets a wallpaper, on this device only. “Chat background” in a chat’s menu sets a picture that both of you see.",
+    "custom theme 9, wallpaper 7, chat background 8, bubble colour 9, bubble color 9, colours 5, colors 5, background 5, change the colour 8, change the color 8",
+    "Settings → Experience → Appearance → Custom Themes colours bubbles, backgrounds and buttons, and sets a wallpaper, on this device only. “Chat background” on a contact’s page sets a picture that both of you see.",
   ),
 ];

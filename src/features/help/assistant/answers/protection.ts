@@ -4,23 +4,23 @@ import { topic } from "../guide.ts";
 export const protection = [
   topic(
     "blocking",
-    "block 6, unblock 7, blocked 5, block someone 8",
-    "Choose Block on the person’s contact page, or right-click their chat. You can block messages, calls or everything, and they aren’t told. Blocked chats stand at the end of your list, where you can unblock them. Behind the lock Velmura can’t tell who calls, so their call may ring there, but never connects.",
+    "block 9, unblock 7, blocked 5, block someone 8, blocking 6, block a 5, stop someone 6",
+    "Choose Block on the person’s contact page, or right-click their chat. You can block messages, calls or everything, and they aren’t told. Blocked chats stand under “Blocked :Handles” at the end of your list, where you can unblock them. Behind the lock Velmura can’t tell who calls, so their call may ring there, but never connects.",
   ),
   topic(
     "requests",
-    "message request 8, chat request 8, stranger 5, request 4, unknown person 6",
+    "message request 8, chat request 8, stranger 5, request 4, unknown person 6, i don t know messaged 9, someone i don t know 7",
     "A first message from somebody you haven’t added waits as a request above your chats. Until you accept it or reply, nothing goes back to them: no receipt, no name, no picture, no sign that you are online.",
   ),
   topic(
     "abuse",
-    "report 6, harassment 7, harass 7, abuse 6, abusive 6, threat 5, report someone 8",
-    "Choose Report on the person’s contact page. The messages that you report are sent, readable, to your relay’s support board, with proof of who sent them, and the person is blocked. Velmura can’t reach emergency services: if you are in danger, call them.",
+    "report 6, harassment 7, harass 7, abuse 6, abusive 6, threat 5, report someone 8, harassing 7, harassed 7, bully 7, bullying 7, stalking 7, stalker 7, threatening 7, report a user 8, report a person 8, report a message 8",
+    "Choose Report on the person’s contact page. The person is blocked. Unless you switch that off, the chat’s newest 2,000 messages, yours too, go readable to your relay’s support board, with proof of the sender where there is one. To send only some, select them and choose Report. Velmura can’t reach emergency services: if you are in danger, call them.",
   ),
   topic(
     "panic",
-    "quiet switch 9, duress 8, panic 7, decoy 7, forced to unlock 9, hidden chats 7",
-    "Settings → Security → Quiet switch sets up a second way in, which opens a Velmura with only the chats that you chose. Nothing is sent or received there, and you can have one person told when it is used. It doesn’t hide Velmura from somebody who examines the disk.",
+    "quiet switch 9, duress 8, panic 7, decoy 7, forced to unlock 9, hidden chats 7, hide my chats 8, hide chats 8, secret chat 7, hidden chat 7",
+    "Settings → Security → Quiet switch sets up a secret pattern of taps, which opens a Velmura with only the chats that you chose. Nothing is sent or received there, and you can have one person told when it is used. Use it with the lock on, since reloading the window opens the real Velmura. It hides nothing from somebody who examines the disk.",
   ),
   topic(
     "opsec",
@@ -29,27 +29,27 @@ export const protection = [
   ),
   topic(
     "applock",
-    "app lock 8, lock 4, lock the app 8, lock velmura 8, password 4, passcode 5",
-    "Turn on the lock under Settings → Security. While Velmura is locked its keys and chats are out of memory and its connection is closed, so a notification can say no more than “New message”. The padlock above your chats locks it at once.",
+    "app lock 8, lock 4, lock the app 8, lock velmura 8, password 4, passcode 5, set a password 7, auto lock 8, unlock 4, password protect 8",
+    "Turn on “Require unlock” under Settings → Security: your Velmura PIN or your twelve words then open it. While Velmura is locked its keys and chats are out of memory and its connection is closed, so a notification can say no more than “New message”. With the lock on, the padlock above your chats locks it at once.",
   ),
   topic(
     "not_me",
-    "not me 8, security alert 8, someone signed in 9, unknown device 8, hacked my account 8",
+    "not me 8, security alert 8, someone signed in 9, unknown device 8, hacked my account 8, hacked 6, compromised 6, someone logged in 9, someone has access 9, someone is using my 9, suspicious 5",
     "When another device joins your account or somebody tries your PIN, a card warns you. If it wasn’t you, choose “Not me”: that device is blocked and erases itself, and you choose a new PIN. Without a PIN you can only remove it. Whoever it was may have your twelve words.",
   ),
   topic(
     "approve_devices",
     "approve 6, approval 6, approve new devices 9, new device waiting 8",
-    "Under Settings → Account → Linked devices you can ask that each new device be approved. It then waits, even with the right words, until you let it in from a device that you already have.",
+    "Under Settings → Account → Linked devices you can turn on “Approve new devices”. A new one then waits, even with the right words, until you let it in or deny it from a device that you already have. If nobody answers in 72 hours it joins by itself, so that losing your only device doesn’t lock you out.",
   ),
   topic(
     "verified",
-    "safety number 9, verify a contact 8, verify 4, fingerprint of the key 8, key changed 7, man in the middle 8",
+    "safety number 9, verify a contact 8, verify 4, fingerprint of the key 8, key changed 7, man in the middle 8, key has changed 8, keys changed 8, really them 7",
     "Open a contact’s page and choose “Verify safety number”. If the two of you see the same 60 digits, compared in person or on a call, nobody stands between you. Velmura tells you when their keys change afterwards.",
   ),
   topic(
     "notifications",
-    "notification 5, alert 3, banner 4, not notified 7",
+    "notification 5, alert 3, banner 4, not notified 7, turn off notification 6, getting notification 7, no notification 7, notifications don 6, notifications not 6",
     "Settings → Notifications decides when a banner appears and what it may show. Your browser must allow notifications for Velmura’s window. You can mute a single chat from its menu.",
   ),
   topic(
@@ -64,33 +64,33 @@ export const protection = [
   ),
   topic(
     "backup",
-    "backup 6, back up 6, backups 4, cloud 4",
+    "backup 6, back up 6, backups 4, cloud 4, backing up 7, save my chats 8, save my messages 7",
     "This build makes no backups, so your chats exist only on the devices that received them. Your twelve words bring back the account, but not its history. You can save your contacts under Settings → Back-Up & Storage → Export contacts, and a single chat with “Export chat”.",
   ),
   topic(
     "linking",
-    "link a device 8, second device 8, another device 7, linked device 7, multiple devices 8, two devices 7",
-    "Sign in on the other computer with your twelve words, and your PIN if you have one. From then on both get new messages; the earlier history stays where it is. Settings → Account → Linked devices lists them. Linking by a scanned code is not in this build.",
+    "link a device 8, second device 8, another device 7, linked device 7, multiple devices 8, two devices 7, on another computer 8, second computer 8, two computers 8, other computer 7, remove a device 9, remove device 9, my devices 6, unlink 7, device 3",
+    "Sign in on the other computer with your twelve words, and your PIN if you have one. From then on both get new messages; the earlier history stays where it is. Settings → Account → Linked devices lists them, and lets you remove one. Linking by a scanned code is not in this build.",
   ),
   topic(
     "rename",
-    "rename a contact 9, edit name 8, nickname 6, rename 5",
+    "rename a contact 9, edit name 8, nickname 6, rename 5, rename contact 9, name of a contact 8, contact s name 8, contact name 8, friend s name 8",
     "Right-click a chat, or open the contact’s page, and choose “Edit name”. The name that you give somebody stays on this device: they never see it, and neither does anybody you send their card to.",
   ),
   topic(
     "profile_pic",
-    "profile picture 7, profile photo 7, avatar 5, my picture 6, display picture 7",
+    "profile picture 7, profile photo 7, avatar 5, my picture 6, display picture 7, change my photo 8, change my picture 8, profile pic 5, profile image 7, dp 5",
     "Choose and crop one under Settings → Account → Profile picture, or remove it there. It is sealed for each of your contacts, so the relay never sees it. It is optional, and without one they see a plain figure.",
   ),
   topic(
     "invite",
-    "invite 6, invitation 6, invite link 8, invite a friend 9",
+    "invite 6, invitation 6, invite link 8, invite a friend 9, invite someone 8, my link 6",
     "Click “New chat”, then “Add :Handle” and “Share invite”, and pass the link on in any way you trust. Your friend pastes it into the same sheet of their Velmura, which must use the same relay as yours.",
   ),
   topic(
     "upi",
-    "upi 8, payment 6, request money 8, send money 7, pay 4",
-    "A payment request is a card with an amount, a UPI address and a QR code. Velmura moves no money and can’t know whether any was paid: you pay in your own UPI app, and then mark the card as paid.",
+    "upi 8, payment 6, request money 8, send money 7, pay 4, payment request 8, ask for money 8, mark as paid 9, money 4",
+    "Payment, below the message field of a chat of two, sends a card with an amount and your UPI ID. It is offered only where your account’s region or the computer’s language names India. Velmura moves no money and can’t know whether any was paid: the other person pays in their own UPI app, and then chooses “Mark as paid”.",
   ),
   topic(
     "official",

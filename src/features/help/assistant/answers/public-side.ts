@@ -10,12 +10,12 @@ export const publicSide = [
   topic(
     "voices",
     "at handle 7, public handle 8, public name 7, follower 6",
-    "An @handle is a name for the public side, Zidure, which is not open in this build. Your :Handle is something else: only the people you write to see it, and nobody can look you up by it.",
+    "An @handle is a name for the public side, Zidure, which is not open in this build. Your :Handle is something else: only the people you write to see it, and those who are given your invite or your card, and nobody can look you up by it.",
   ),
   topic(
     "echo_requests",
     "zidure request 9, message from zidure 9, request from a post 9",
-    "Requests from Zidure would let somebody who read a public post ask for a private chat. Zidure is not open in this build, so somebody can only write to you if they have your invite or your Account ID.",
+    "Requests from Zidure would let somebody who read a public post ask for a private chat. Zidure is not open in this build, so nobody can reach you that way. A stranger needs your Account ID, which is in your invite, on your card and in the groups you share, or a number that you have made findable.",
   ),
   topic(
     "work_accounts",
@@ -40,7 +40,7 @@ export const publicSide = [
   topic(
     "velm_echoes",
     "coin 7, wallet 7, tip somebody 7, buy 4, shop 5",
-    "This build has no coins and no wallet, and nothing in it costs money. A payment request in a chat only passes the details on: the payment itself happens in your own payment app.",
+    "This build has no coins and no wallet, its Shop is empty, and nothing in it costs money. A payment request in a chat only passes the details on: the payment itself happens in your own payment app.",
   ),
   topic(
     "echo_pictures",
@@ -55,7 +55,7 @@ export const publicSide = [
   topic(
     "verified_badge",
     "badge 6, blue check 8, verified badge 9, get verified 8",
-    "Nobody can buy or apply for a badge. The mark beside :Velmura means that its key is built into the program. Beside any other name it means that you yourself have compared safety numbers with that person.",
+    "Nobody can buy or apply for a badge. The mark beside :Velmura means that its key is built into the program. Beside any other name it means that you yourself have marked that person as verified, after comparing safety numbers.",
   ),
   topic(
     "echo_mentions",

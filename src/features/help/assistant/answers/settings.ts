@@ -9,8 +9,8 @@ export const settings = [
   ),
   topic(
     "theme",
-    "theme 5, dark mode 8, light mode 8, dark theme 8, appearance 5",
-    "Settings → Experience → Appearance has light and dark themes, and one that follows your system. Custom Themes, on the same page, lets you colour bubbles, backgrounds and buttons yourself.",
+    "theme 5, dark mode 8, light mode 8, dark theme 8, appearance 5, font 6, text size 8, text bigger 8, bigger text 8, larger text 8, zoom 3, night mode 8",
+    "Settings → Experience → Appearance has light and dark themes, and one that follows your system. Custom Themes, on the same page, lets you colour bubbles, backgrounds and buttons yourself. The size of the text follows your browser’s zoom and font size.",
   ),
   topic(
     "language",
@@ -34,8 +34,8 @@ export const settings = [
   ),
   topic(
     "saved_messages",
-    "saved messages 8, note to self 8, notes to myself 8, reruv 8, notebook 7",
-    "A Reruv is a notebook on this device. Write notes in it, or file messages there from their menu: a filed message follows its original when that is edited or deleted. You find your notebooks in the View menu above the chats.",
+    "saved messages 8, note to self 8, notes to myself 8, reruv 8, notebook 7, note 4, save a message 8, save message 8, bookmark 7, message myself 8",
+    "A Reruv is a notebook on this device. Write notes in it, or file a message there with Reruv in its menu: a filed message follows its original when that is edited or deleted. You find your notebooks in the View menu above the chats.",
   ),
   topic(
     "status_line",
@@ -44,7 +44,7 @@ export const settings = [
   ),
   topic(
     "circles",
-    "circle 7, folder 4, organise my chats 8, organize my chats 8, sort my chats 8",
+    "circle 9, folder 4, organise my chats 8, organize my chats 8, sort my chats 8, use circle 7",
     "A circle groups chats on this device only, and nobody else ever learns of it. Right-click a chat and choose “Add to circle”. The View menu above the chats then shows one circle at a time.",
   ),
   topic(
@@ -54,7 +54,7 @@ export const settings = [
   ),
   topic(
     "storage_space",
-    "storage 5, disk space 8, free up space 8, taking up space 8, clear cache 7",
+    "storage 5, disk space 8, free up space 8, taking up space 8, clear cache 7, too much space 8, running out of space 8, cache 5",
     "Settings → Experience → Media & Data → Storage on this device shows what your history and files weigh, and clears temporary files. To free more, delete large items in the Data tab.",
   ),
   topic(
@@ -64,17 +64,17 @@ export const settings = [
   ),
   topic(
     "undo_delete",
-    "undo 7, deleted by mistake 9, recover a deleted 9, undelete 8",
+    "undo 7, deleted by mistake 9, recover a deleted 9, undelete 8, recover deleted 9, restore deleted 9, restore a deleted 9, accidentally deleted 9, deleted by accident 9, get back a deleted 9, deleted message 6",
     "“Delete for me” gives you a moment to choose Undo. After that, and for all other kinds of deleting, the message is gone for good: there is no bin, and the relay keeps no copy.",
   ),
   topic(
     "send_later",
     "schedule 6, scheduled 6, send later 8, schedule a message 9",
-    "Write your text, then right-click or hold the send button and choose a time. It waits above the message field, where you can cancel it. Velmura must be running for it to leave; otherwise it goes at the next start.",
+    "Write your text, then right-click or hold the send button and choose a time. It waits above the message field, where you can cancel it. Velmura must be running and unlocked for it to leave; otherwise it goes as soon as it is.",
   ),
   topic(
     "blocked_or_down",
-    "can t connect 7, cannot connect 7, not connecting 7, unreachable 6, connection problem 7",
+    "can t connect 7, cannot connect 7, not connecting 7, unreachable 6, connection problem 7, won t connect 7, doesn t connect 7, connecting 4, cant connect 7",
     "A card above your chats tells whether you are offline, or online with a relay that doesn’t answer. Settings → About Velmura → Diagnostics can measure the way to it. What you write meanwhile is kept, and leaves by itself later.",
   ),
   topic(

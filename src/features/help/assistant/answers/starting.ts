@@ -14,7 +14,7 @@ export const starting = [
   ),
   topic(
     "get_started",
-    "get started 8, getting started 8, first steps 8, i am new 7, new here 7",
+    "get started 8, getting started 8, first steps 8, i am new 7, new here 7, sign up 7, register 5, create an account 8, make an account 8",
     "Three things come first. Write down your twelve words from Settings → Account → Recovery phrase. Choose the name that others see, under Settings → Account. Then click “New chat”, “Add :Handle” and “Share invite”, and send the link to a friend.",
   ),
   topic(
@@ -25,7 +25,7 @@ export const starting = [
   topic(
     "account_id",
     "account id 8, my id 6, uuid 6, user id 7",
-    "Your Account ID is a random code by which the relay knows your account. Somebody who has it can send you a request, and nothing more. You find it under Settings → Account, where a click copies it.",
+    "Your Account ID is a random code by which the relay knows your account. Somebody who has it can send you a request, but can’t sign in as you or read anything. You find it under Settings → Account, where a click copies it.",
   ),
   topic(
     "qr",
@@ -34,8 +34,8 @@ export const starting = [
   ),
   topic(
     "add_contact",
-    "add a contact 8, add contact 8, add a friend 8, add someone 7, add a handle 9, new contact 7",
-    "Click “New chat”, then “Add :Handle”, and paste your friend’s invite link or Account ID. You can give them a name that stays on your device. There is no directory to search, so nobody can find you either.",
+    "add a contact 8, add contact 8, add a friend 8, add someone 7, add a handle 9, new contact 7, add my friend 8, add friend 8, add people 6, add a person 7, add a new contact 8, add somebody 7, add a user 7, connect with 5",
+    "Click “New chat”, then “Add :Handle”, and paste your friend’s invite link or Account ID. You can give them a name that stays on your device. There is no directory of names to search.",
   ),
   topic(
     "send_message",
@@ -49,12 +49,12 @@ export const starting = [
   ),
   topic(
     "clear_chat",
-    "clear chat 8, clear a chat 8, delete chat 8, delete a chat 8, delete conversation 8",
-    "“Clear chat” on the contact’s page removes its messages and files from this device, and keeps the contact. “Delete chat” removes the contact too. Neither touches the other side’s copy, and neither can be undone.",
+    "clear chat 8, clear a chat 8, delete chat 8, delete a chat 8, delete conversation 8, delete a contact 8, delete contact 8, remove a contact 8, remove contact 8, remove a friend 8, delete a friend 8, delete a conversation 8, delete the chat 8, delete this chat 8, clear history 8, clear my chat 8, delete all messages 9, delete my chat 8, unfriend 7, rid of a chat 8",
+    "“Clear chat”, on the contact’s page or in a group’s menu, removes its messages and files from this device, and keeps the contact. “Delete chat” removes the contact too. Neither touches the other side’s copy, and neither can be undone.",
   ),
   topic(
     "mute",
-    "mute 6, unmute 6, silence 5, do not disturb 7",
+    "mute 9, unmute 6, silence 5, do not disturb 7, mute a 6",
     "Choose “Mute notifications” in a chat’s menu, or with a right click in the list. Its messages still arrive and are counted, without a banner or a sound. To silence all chats, look under Settings → Notifications.",
   ),
   topic(
@@ -94,7 +94,7 @@ export const starting = [
   ),
   topic(
     "call_recording",
-    "record a call 9, call recording 8, record calls 8, recording a call 9",
+    "record a call 9, call recording 8, record calls 8, recording a call 9, record my call 9, record the call 9, record a video call 10, recording calls 9, calls recorded 9, recording my call 9",
     "This build can’t record calls. If the other side’s app asks to record, you are asked first and can refuse. Nothing can stop somebody from recording with another program or device.",
   ),
   topic(
@@ -105,17 +105,17 @@ export const starting = [
   topic(
     "transcripts",
     "transcript 5, transcribe 7, speech to text 9, captions 5",
-    "This build doesn’t turn speech into text, neither for calls nor for voice notes. No sound of yours is ever sent to an outside service for that, or for anything else.",
+    "This build doesn’t turn speech into text, neither for calls nor for voice notes. No sound of yours is ever sent to an outside service for that.",
   ),
   topic(
     "call_trouble",
-    "can t hear 8, cannot hear 8, call quality 8, call drops 8, call failed 8, no sound 7",
+    "can t hear 8, cannot hear 8, call quality 8, call drops 8, call failed 8, no sound 7, microphone 5, mic 4, microphone not 8, microphone doesn 8, mic not 8, mic doesn 8, camera not 8, camera doesn 8, camera isn 8, calls not working 9, call not working 9, no audio 7, cant hear 8, call keeps 8, calls don t work 9, call doesn t work 9",
     "Check that your browser lets Velmura’s window use the microphone, and that the right output is chosen in the call. A call that loses its connection says “Reconnecting…” and returns by itself. On a weak network, turn the camera off.",
   ),
   topic(
     "my_name",
-    "change my name 9, change my handle 9, my name 5, display name 7",
-    "Your :Handle is under Settings → Account. Change it whenever you like: your contacts learn the new one with your next message. Names that look like Velmura’s own are reserved.",
+    "change my name 9, change my handle 9, my name 5, display name 7, change my username 9, change username 9, change name 8, change handle 9, set my name 8",
+    "Your :Handle is under Settings → Account. Change it whenever you like: your contacts are sent the new one, sealed like a message. Names that look like Velmura’s own are reserved.",
   ),
   topic(
     "version",
@@ -130,12 +130,12 @@ export const starting = [
   topic(
     "web_version",
     "web version 9, in the browser 7, website 5, web app 8",
-    "Velmura opens in a window of your browser, but it is served by a program on your own computer, and your keys never leave that. There is no website where you could read your chats. Don’t type your twelve words into one.",
+    "Velmura opens in a window of your browser, but it is served by a program on your own computer, and your keys stay there. There is no website where you could read your chats. Don’t type your twelve words into one.",
   ),
   topic(
     "two_factor",
-    "two factor 9, 2fa 9, pin 4, velmura pin 8, second factor 9, forgot my pin 9",
-    "Your PIN is the second factor: with one set, your twelve words alone don’t let a new device in. Set or change it under Settings → Account → Velmura PIN. If you forget it, a reset takes seven days, in which your devices are warned and can cancel it.",
+    "two factor 9, 2fa 9, pin 4, velmura pin 8, second factor 9, forgot my pin 9, change my password 8, forgot my password 9, forgot password 9, reset my password 9, reset password 9, change my pin 9, reset my pin 9, forgot pin 9, set a pin 8, wrong pin 8, two step 9",
+    "Your PIN is the second factor: with one set, your twelve words alone don’t let a new device in. Set or change it under Settings → Account → Velmura PIN. If you forget it, choose “Forgot PIN?”: a passkey that you have set up for it replaces it at once. Otherwise a reset takes seven days, in which your devices are warned and can cancel it.",
   ),
   topic(
     "velmura_code",
@@ -144,12 +144,12 @@ export const starting = [
   ),
   topic(
     "multiple_accounts",
-    "multiple accounts 9, second account 9, two accounts 9, switch account 9, add account 8, log out 7",
-    "Click your avatar and choose “Add account”. Each account has its own words, chats and settings, and the same menu switches between them. Only the one that is open gets messages; the others’ wait at the relay.",
+    "multiple accounts 9, second account 9, two accounts 9, switch account 9, add account 8, log out 7, sign out 7, logout 7, log off 7, another account 8, more than one account 9, switch between accounts 9",
+    "Click your avatar and choose “Add account”. Each account has its own words, chats and settings, and the same menu switches between them. Only the one that is open gets messages; the others’ wait at the relay. To leave one, choose Settings → Account → Log out.",
   ),
   topic(
     "battery",
-    "battery 5, drain 5, power use 7, cpu 5",
+    "battery 5, drain 5, power use 7, cpu 5, slow 5, lag 5, laggy 5, memory 4",
     "Velmura keeps one quiet connection and draws only what changes. Settings → Experience → Battery & performance shows what it uses, and has a saver that stops animations.",
   ),
   topic(
@@ -164,7 +164,7 @@ export const starting = [
   ),
   topic(
     "install_android",
-    "android 5, apk 7, play store 8, install on android 9",
+    "android 5, apk 7, play store 8, install on android 9, use it on my phone 8, use velmura on my phone 8, mobile app 8, phone app 8, on mobile 4, smartphone 6, in on my phone 8",
     "This build runs on computers, and comes with no app for Android. Be careful with any app in a store that calls itself Velmura, and never type your twelve words into one that you can’t trace to its makers.",
   ),
   topic(
@@ -184,7 +184,7 @@ export const starting = [
   ),
   topic(
     "update_how",
-    "how do i update 9, how to update 9, update velmura 8, check for updates 9, latest version 8",
+    "how do i update 9, how to update 9, update velmura 8, check for updates 9, latest version 8, update 5, upgrade 5, new version 7, update the app 8",
     "Choose Settings → About Velmura → Check for updates. If there is a newer build, Velmura downloads it, checks its signature and starts it. Your account and chats stay as they are.",
   ),
   topic(

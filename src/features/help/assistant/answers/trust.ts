@@ -5,7 +5,7 @@ export const trust = [
   topic(
     "why_no_phone",
     "phone number 6, why no phone 9, email address 6, without a number 8",
-    "A phone number or email address would tie your account to your name, and whoever takes it over could take the account. Velmura needs neither: your account is a set of keys, and people reach you by an invite that you hand them.",
+    "A phone number or email address would tie your account to your name, and whoever takes it over could take the account. Velmura needs neither: your account is a set of keys, and people reach you by an invite that you hand them. Making a number findable is up to you; only a relay that is required to verify numbers can demand one.",
   ),
   topic(
     "ratchet",
@@ -20,26 +20,26 @@ export const trust = [
   topic(
     "metadata",
     "metadata 8, who i talk to 8, who i write to 8, social graph 8",
-    "The relay sees which account an envelope is for, its size and time, and the network address of whoever is connected. Envelopes are sealed so that they don’t name their sender; where that isn’t possible, it learns who wrote to whom. It also sees whose keys you ask for.",
+    "The relay sees which account an envelope is for, its size and time, and the network address of whoever is connected. Envelopes are sealed so that they don’t name their sender; where that isn’t possible, it learns who wrote to whom. It also sees whose keys you ask for, and passes on delivery receipts, typing signals and who is online.",
   ),
   topic(
     "zero_knowledge",
-    "zero knowledge 9, can you read my 8, can velmura read 9, read my messages 7",
+    "zero knowledge 9, can you read my 8, can velmura read 9, read my messages 7, see my messages 7, see my chats 7, read my chats 7, spy 5, spying 5",
     "Neither the makers of Velmura nor whoever runs your relay can read your messages, because the keys never leave your devices. The one exception is what somebody in the chat hands over themselves, as in a report.",
   ),
   topic(
     "relay_hacked",
     "relay is hacked 9, server is hacked 9, server gets hacked 9, data breach 8, breach 5",
-    "Whoever breaks into a relay finds sealed envelopes, public keys and lists of devices, but no readable message and no key to one. They could hold messages back, or try to pass off a false key for a new contact: safety numbers show that.",
+    "Whoever breaks into a relay finds sealed envelopes, public keys and lists of devices, but no key to a message. Only tickets, reviews and the messages that somebody has reported lie there readable. They could hold messages back, or try to pass off a false key for a new contact: safety numbers show that.",
   ),
   topic(
     "court",
-    "court 6, police 6, subpoena 8, government 6, law enforcement 8, warrant 7",
-    "Whoever runs a relay can hand over only what it has: account IDs, public keys, lists of devices with their times, sealed envelopes, and tickets and reports that were sent to its board. They could be ordered to record network addresses. They have no key to your messages.",
+    "court 6, police 6, subpoena 8, government 6, law enforcement 8, warrant 7, can the police 9, can the government 9",
+    "Whoever runs a relay can hand over only what it has: account IDs, public keys, lists of devices with their times, sealed envelopes and files, fingerprints of findable numbers, and tickets and reports that were sent to its board. They could be ordered to record network addresses. They have no key to your messages.",
   ),
   topic(
     "relay_down",
-    "relay is down 9, server is down 9, outage 7, relay goes down 9",
+    "relay is down 9, server is down 9, outage 7, relay goes down 9, server goes down 9, server down 8, relay down 8",
     "While your relay is down, your chats stay readable and what you write waits on your disk. Everything leaves by itself when it is back. Calls can’t be started meanwhile, since the ringing passes through it.",
   ),
   topic(
@@ -64,7 +64,7 @@ export const trust = [
   ),
   topic(
     "previews",
-    "message preview 8, text in notifications 8, lock screen 6, hide the text 7",
+    "message preview 8, text in notifications 8, hide the text 7, the lock screen 6, my lock screen 6, on lock screen 6",
     "Settings → Notifications → Message previews decides whether a notification shows the text. It is opened on this device only. While Velmura is locked or its window is closed, a notification says only “New message”.",
   ),
   topic(
@@ -75,16 +75,16 @@ export const trust = [
   topic(
     "push_privacy",
     "push notification 8, push service 8, firebase 7, wake 4",
-    "No outside push service is used. While Velmura is locked or has no window, it keeps a small line to your relay, which says only that something is waiting: no sender and no text.",
+    "No outside push service is used. While Velmura is locked, or goes on without its window, it keeps a small line to your relay, which says only that a message waits or a call rings: no sender and no text.",
   ),
   topic(
     "builder",
     "who made 7, who built 7, who created 7, developer 5, founder 6",
-    "Velmura is made by a small team. This guide has no names or addresses for them. To reach whoever looks after your relay, file a ticket under Settings → About Velmura → Contact support.",
+    "This guide has no names or addresses for the makers of Velmura, and I won’t make any up. To reach whoever looks after your relay, file a ticket under Settings → About Velmura → Contact support.",
   ),
   topic(
     "are_you_ai",
-    "are you ai 9, are you an ai 9, are you a bot 9, are you human 9, language model 8, chatbot 6",
+    "are you ai 9, are you an ai 9, are you a bot 9, are you human 9, language model 8, chatbot 6, are you a human 10, are you a person 9, are you a robot 9",
     "No. My answers were written in advance, and are picked on your device from a built-in guide by the words in your question. No model is consulted and nothing is sent anywhere, which is also why I sometimes miss.",
   ),
   topic(
@@ -94,7 +94,7 @@ export const trust = [
   ),
   topic(
     "mission",
-    "mission 7, why does velmura exist 9, purpose 5, make money 8, ads 5, free of charge 7",
+    "mission 7, why does velmura exist 9, purpose 5, make money 8, ads 5, free of charge 7, free 4, cost 5, price 5, subscription 6, have to pay 7, premium 5",
     "Velmura is for people who want to say things to each other and to nobody else. It shows no advertising and collects nothing that could be sold. Nothing in this build costs money.",
   ),
   topic(
@@ -109,8 +109,8 @@ export const trust = [
   ),
   topic(
     "stolen_phone",
-    "stolen 7, lost my phone 9, lost my laptop 9, lost my computer 9, lost device 8",
-    "On another of your devices, open Settings → Account → Lost-device code. The lost one is blocked, and erases itself once Velmura is open on it and reaches the relay, without a backup. If you have no other device, sign in on a new one with your twelve words: a report from there takes effect after 48 hours.",
+    "stolen 7, lost my phone 9, lost my laptop 9, lost my computer 9, lost device 8, stole 7, theft 7, lost my device 9, lost phone 8, lost laptop 8, remote wipe 9, lose my phone 9, lose my laptop 9, lose my computer 9, lose my device 9",
+    "On another of your devices, open Settings → Account → Lost-device code and choose “Report my other devices lost”. All your other devices are then blocked, not only the lost one, and each erases itself, without a backup, once Velmura is open on it and reaches the relay. If you have no other device, sign in on a new one with your twelve words: a report from there cuts them off at once, and erases them after 48 hours unless it is cancelled.",
   ),
   topic(
     "wipe",
@@ -129,13 +129,13 @@ export const trust = [
   ),
   topic(
     "msg_stuck",
-    "stuck 6, not sent 7, not delivered 7, still sending 8, won t send 8",
+    "stuck 6, not sent 7, not delivered 7, still sending 8, won t send 8, not sending 8, cant send 7, cannot send 7, failed to send 8, going through 7, n t send 7, n t sending 8, n t delivered 7, t get my message 9, t receive my message 9",
     "A message is “sending” until the relay has it, and Velmura keeps trying by itself. If it gives up, “Not sent · Try again” appears below it. One that is sent but not delivered waits at the relay until their Velmura runs.",
   ),
   topic(
     "restore_how",
-    "restore 6, new computer 7, new phone 7, sign back in 8, get my account back 9",
-    "On the new computer, choose to restore your account and type your twelve words, and your PIN if you have set one. Your account and Account ID come back. Your earlier chats don’t, since this build makes no backups.",
+    "restore 6, new computer 7, new phone 7, sign back in 8, get my account back 9, new laptop 7, new device 5, log in 5, login 6, sign in 5, recover my account 9, recover account 9, account back 7",
+    "On the new computer, choose “Restore my account” and type your twelve words, and your PIN if you have set one. Your account and Account ID come back. Your earlier chats don’t, since this build makes no backups.",
   ),
   topic(
     "group_caps",
@@ -144,12 +144,12 @@ export const trust = [
   ),
   topic(
     "export_what",
-    "export 5, export chat 8, export a chat 8, transcript of a chat 9, download my data 8",
-    "Right-click a chat and choose “Export chat”. A readable transcript is plain text, so keep it somewhere safe. Settings → Back-Up & Storage → Export contacts saves names and Account IDs, and no messages.",
+    "export 5, export chat 8, export a chat 8, transcript of a chat 9, download my data 8, import 6",
+    "Right-click a chat of two and choose “Export chat”. A readable transcript is plain text, so keep it somewhere safe. Settings → Back-Up & Storage → Export contacts saves names and Account IDs, and no messages; “Import contacts” beside it reads that file.",
   ),
   topic(
     "bug_report",
-    "bug 6, crash 6, report a bug 9, not working 5, broken 4, error 3",
+    "bug 6, crash 6, report a bug 9, not working 3, broken 4, error 3, crashed 6, crashing 6, crashes 6, freeze 5, frozen 5, problem 3, glitch 6, n t work 3",
     "Tell it under Settings → About Velmura → Contact support: what you did, what you expected, and what happened. You can attach the diagnostics log, which has no messages, keys or names, and read it before it goes.",
   ),
   topic(
