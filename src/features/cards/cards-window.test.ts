@@ -88,6 +88,8 @@ test("a group is asked and told a location, and a refused position sends nothing
   await page.context().grantPermissions(["geolocation"]);
   await button("Location").press("Enter");
   await button("Live · 5 minutes").click();
+  // A share that is stopped before it has left never leaves.
+  await expect.poll(atBea, patient).toHaveLength(2);
   await button("Stop sharing").click();
   await page.getByText("Live location ended").waitFor();
   await expect

@@ -2,7 +2,6 @@ import { useEffect, useReducer } from "react";
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
 import { openExternalLink } from "#features/chat/bubble/open-link.ts";
 import { useChatPlace } from "#features/chat/visit-scope.tsx";
-import { isFocus } from "#records/conversation.ts";
 import { liveUntilOf, mapsAddress, positionOf } from "#records/location.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
@@ -32,7 +31,7 @@ export function LocationBody({ conversation, message }: BubbleProps) {
           <Text {...worded(at ? stateLine(until, liveNow) : "Location unavailable")} className={card.muted} />
         </span>
       </button>
-      {liveNow && message.mine && !isFocus(conversation.contact) && (
+      {liveNow && message.mine && !message.filedFromChat && (
         <CardButton
           label="Stop sharing"
           kind="plain"

@@ -4,7 +4,7 @@ import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { minutes, seconds } from "#test/clock.ts";
 import { chatOf, friends, storedAt } from "#test/friends.ts";
-import { groupChat, textsAt, trio } from "#test/groups.ts";
+import { groupChat, shareChains, textsAt, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
@@ -130,4 +130,40 @@ test("in a group it moves for every member, until the sharer is removed", async 
   expect(walk.lat).toBe(1);
   for (const phone of [a, c]) expect(await textsAt(phone, gid)).toEqual([expect.stringMatching(/^1\.0+,7/)]);
   expect(await textsAt(b, gid)).toEqual(["1.000000,7.000000,live,1"]);
+});
+
+test.each([
+  ["a friend", false],
+  ["a group", true],
+])("a position that was lost on its way to %s doesn't leave again after the stop", async (_, inGroup) => {
+  const { walk, parts } = walker();
+  const { a, b, c, gid } = await trio({ parts });
+  await shareChains([a, b, c], gid);
+  await a.app.contacts.addContact("Bea", "", idOf(b));
+  const chat = inGroup ? groupChat(a, gid) : chatOf(a, b);
+  await a.app.cards.locations.sendLiveLocation(chat, 60, start);
+  await a.clock.skip(seconds(30));
+  a.wire.swallow();
+  await a.clock.skip(seconds(21));
+  await a.app.cards.locations.stopLiveLocation(chat, chat.messages.at(-1) ?? expect.fail("no card"));
+  a.wire.cut();
+  a.wire.mend();
+  await a.clock.skip(minutes(3));
+  expect(walk.lat).toBe(2);
+  expect(inGroup ? (await textsAt(b, gid)).at(-1) : await lastAt(b, a)).toBe("1.000000,7.000000,live,1");
+});
+
+test("a share that was begun and stopped offline never leaves, not even when it is tried again", async () => {
+  const { a, b, atA } = await friends({ parts: walker().parts });
+  a.wire.cut();
+  await a.app.cards.locations.sendLiveLocation(atA, 60, start);
+  await a.clock.skip(minutes(1));
+  const card = atA.messages.at(-1) ?? expect.fail("no card");
+  await a.app.cards.locations.stopLiveLocation(atA, card);
+  a.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect(a.app.outbox.outboxStuck(card)).toBe(true);
+  await a.app.outbox.retryStuck(atA, card);
+  await a.clock.skip(minutes(2));
+  expect(await lastAt(b, a)).toBeUndefined();
 });

@@ -69,13 +69,20 @@ export class Locations extends Family {
 
   /** Also for a share from before a restart, which only reads as running. */
   async stopLiveLocation(conversation: Conversation, message: Message): Promise<void> {
-    if (!message.mine || !message.wireId) return;
+    const { log, outbox } = this.app;
+    const { mine, wireId } = message;
+    if (!mine || !wireId) return;
     this.#drop(message);
     // Of one that was deleted here, the others still have their copy.
     const card = (await currentCard(this.app, conversation, message)) ?? message;
+    if (card.status === "sending") {
+      // It holds the latest position. The end is told all the same: an earlier try may have arrived unanswered.
+      outbox.withdraw(conversation.contact.id, wireId);
+      if (!outbox.outboxStuck(card)) await outbox.notSent.refuse(wireId);
+    }
     const text = isRunning(card.text) ? stoppedLocText(card.text) : card.text;
     await changeCard(this.app, conversation, card, text, { op: "locend" });
-    this.app.log("msg", "live_loc_stop");
+    log("msg", "live_loc_stop");
   }
 
   /** The user has taken this message away from the others, so nobody is left to follow it. */
@@ -94,10 +101,8 @@ export class Locations extends Family {
     card.text = liveLocText(until, at);
     this.app.changed(card);
     await messageStore.updateMessageBody(conversation.contact.id, card.id, card.text);
-    // A channel that is away would keep the position, and send it when the share may be over.
-    if (!this.app.relayChannel?.joined || !this.#goesOn(share)) return;
     const update = { op: "locup", target: message.wireId, lat: at.lat, lon: at.lon };
-    await controls.sendControl(conversation, update, { isWanted: () => this.#goesOn(share) });
+    await controls.sendNowOrNever(conversation, update, { isWanted: () => this.#goesOn(share) });
   }
 
   /** The share's message. Where it may not go on, it is ended instead. */

@@ -41,8 +41,9 @@ export const location: MessageKind = {
   },
   write: cardBody(({ text }, now) => {
     const [at, until] = [positionOf(text), liveUntilOf(text)];
-    // Without its end, what was shared live would never move again.
-    return at && { loc: { ...at, live: until > now ? until : undefined } };
+    // Once a live share is over, not even its last position may leave.
+    if (!at || (until > 0 && until <= now)) return undefined;
+    return { loc: { ...at, live: until || undefined } };
   }),
   preview: () => "📍 Location",
   quote: () => "Location",

@@ -55,6 +55,18 @@ export class Controls extends Family {
     await fanOut.pass(peer, bodyBytes(gate.controlBody(peer, ctl)), options);
   }
 
+  /** For what must not leave late: the channel neither keeps it for the next connection nor repeats it. */
+  async sendNowOrNever({ contact, group }: Conversation, ctl: Json, options: SendOptions): Promise<void> {
+    const { fanOut, gate, groups, relayChannel } = this.app;
+    const peer = contact.accountId;
+    if (!(await relayChannel?.whenCarrying())) return;
+    if (group) {
+      const parcel = { body: { ctl }, options };
+      const posted = await groups.sending.groupFanOut(group.id, parcel, []);
+      for (const member of posted?.singly ?? []) await groups.sending.postToMember(group.id, member, parcel);
+    } else if (peer) await fanOut.post(peer, bodyBytes(gate.controlBody(peer, ctl)), options);
+  }
+
   /** A message was taken back, and it isn't here yet. */
   noteDeletedAhead(account: string, wireId: string | undefined): void {
     if (!wireId) return;

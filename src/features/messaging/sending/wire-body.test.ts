@@ -32,7 +32,7 @@ test.each([
   ["none", "hi", { expiresAt: 4000 }, { text: "hi", ttl: 1 }],
   ["location", "52.5, 13.4", {}, { loc: { lat: 52.5, lon: 13.4 } }],
   ["location", live, {}, { loc: { lat: 52.520008, lon: 13.404954, live: 9000 } }],
-  ["location", live.replace("9000", "1"), {}, { loc: { lat: 52.520008, lon: 13.404954 } }],
+  ["location", live.replace("9000", "1"), {}, undefined],
   ["location", "52.5", {}, undefined],
   ["pay", '{"vpa":"a@b","am":"5","note":"","paid":true}', {}, { pay: { vpa: "a@b", am: "5", note: "" } }],
   ["pay", "5", {}, undefined],
