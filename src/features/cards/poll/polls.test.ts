@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { decodePoll, pollVoters } from "#records/poll.ts";
 import { minutes } from "#test/clock.ts";
-import { chainedTrio, groupChat, trio, writtenAt } from "#test/groups.ts";
+import { chainedTrio, groupChat, sendBody, trio, writtenAt } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import type { Phone } from "#test/phone.ts";
 
@@ -104,4 +104,18 @@ test("no poll that others wouldn't see whole, none against the admins' rule, and
   await a.clock.skip(minutes(1));
   await vote(b, gid, 0);
   expect(await countsAt(b, gid)).toEqual([0, 0]);
+});
+
+test("a member's poll under the wire id of another neither takes its votes nor casts any", async () => {
+  const { a, b, c, gid } = await trio();
+  await a.app.cards.polls.createGroupPoll(groupChat(a, gid), "When?", ["Sat", "Sun"]);
+  await a.clock.skip(minutes(1));
+  const { wireId: mid, sentAt = 0 } = await pollAt(a, gid);
+  const grp = { id: gid, e: groupChat(c, gid).group.epoch };
+  await sendBody(c, a, { grp, mid, sts: sentAt - 1000, poll: { q: "Mine", o: ["Yes", "No"] } });
+  const forged = groupChat(a, gid).messages.find(({ text }) => text.includes("Mine"));
+  await a.app.cards.polls.votePoll(groupChat(a, gid), forged ?? expect.fail("no second poll"), 0);
+  await vote(b, gid, 1);
+  await a.clock.skip(minutes(1));
+  for (const phone of [a, b]) expect(await countsAt(phone, gid)).toEqual([0, 1]);
 });

@@ -39,9 +39,13 @@ export class Polls extends Family {
 
   /** Choosing the same option again withdraws the vote. */
   async votePoll(conversation: Conversation, message: Message, index: number): Promise<void> {
-    const { groups, log, relayAccountId } = this.app;
+    const { groups, log, messageStore, relayAccountId } = this.app;
     const groupId = conversation.group?.id;
-    if (!groupId || !relayAccountId || message.mediaKind !== "poll" || !message.wireId || index < 0) return;
+    const { mediaKind, wireId } = message;
+    if (!groupId || !relayAccountId || mediaKind !== "poll" || !wireId || index < 0) return;
+    // A vote names its poll by the wire id alone. One on a member's forgery would count in the poll whose id that took.
+    const first = await messageStore.messageByWire(conversation.contact.id, wireId, undefined);
+    if (first?.id !== message.id) return;
     // The members' votes are counted within the group's turn too, so none overwrites another.
     await groups.inTurn(groupId, async () => {
       const [group, poll] = [groups.groupOf(groupId), await currentCard(this.app, conversation, message)];

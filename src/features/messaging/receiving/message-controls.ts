@@ -93,6 +93,7 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
   }),
 
   poll_vote: onMessage(v.object({ ...aboutMessage, opt: chosenOption, tok: maybe(v.string()) }), {
+    toFirstArrived: true,
     apply: (app, message, told) =>
       rewrite(app, told, message, "poll", (text) => applyPollVote(text, told.from, told.fields)),
   }),
@@ -123,6 +124,8 @@ interface MessageControl<Fields> {
   readonly byAuthor?: true;
   /** Only the one to whom it was written, in a chat of two. */
   readonly byReader?: true;
+  /** A member can write under the wire id of another's message, and date it earlier. That one isn't meant. */
+  readonly toFirstArrived?: true;
   /** Not done to a message whose original the user keeps. */
   readonly sparesOriginal?: true;
   /** In a chat of two, the user's other devices send a copy when it is done there. In a group they always do. */
@@ -147,6 +150,7 @@ function onMessage<Fields extends { op: string; target: string }>(
     missing,
     notInGroups,
     sparesOriginal,
+    toFirstArrived,
   }: MessageControl<Fields>,
 ): ControlKind {
   /** False when there is no such message. */
@@ -156,11 +160,14 @@ function onMessage<Fields extends { op: string; target: string }>(
     await chatHistory.loadWindow(conversation);
     const [teller, other] = mine ? [byUser, from] : [from, byUser];
     const author = byAuthor ? teller : byReader && other;
-    const loaded = conversation.messages.find(
-      (message) => message.wireId === fields.target && (author === undefined || isBy(message, author)),
+    const stored = () => messageStore.messageByWire(conversation.contact.id, fields.target, author);
+    const first = toFirstArrived && (await stored());
+    const loaded = conversation.messages.find((message) =>
+      first
+        ? message.id === first.id
+        : message.wireId === fields.target && (author === undefined || isBy(message, author)),
     );
-    const message =
-      loaded ?? (await messageStore.messageByWire(conversation.contact.id, fields.target, author));
+    const message = loaded ?? first ?? (await stored());
     const { op } = fields;
     const grp = conversation.group && true;
     if (!message) {
