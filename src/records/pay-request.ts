@@ -20,7 +20,20 @@ export function encodePayRequest({ amount, note, paid, vpa }: PayRequest): strin
 export function decodePayRequest(text: string): PayRequest {
   const { am, note, paid, vpa } = readJsonObject(text) ?? {};
   const amount = typeof am === "number" ? String(am) : (asText(am) ?? "?");
-  return { vpa: asText(vpa) ?? "", amount, note: asText(note) ?? "", paid: paid === true };
+  return {
+    vpa: plain(asText(vpa) ?? ""),
+    amount: plain(amount),
+    note: asText(note) ?? "",
+    paid: paid === true,
+  };
+}
+
+/**
+ * UPI ids and amounts are printable ASCII. Other characters could be invisible, look like a letter or reverse the text,
+ * so that the payer reads one payee and pays another: they become a mark that shows, and that no bank accepts.
+ */
+function plain(value: string): string {
+  return value.replace(/[^ -~]/gu, "\ufffd");
 }
 
 export function asPaid(text: string): string {

@@ -4,6 +4,9 @@ export const mostPollOptions = 10;
 /** Of a question, a name and an option. */
 export const longestPollText = 1024;
 
+/** Far more than a group has members. Made-up ballot tokens would otherwise grow a poll's text without end. */
+const mostVotes = 1000;
+
 /** Each member's device keeps its own, and counts the votes that reach it. */
 export interface Poll {
   readonly question: string;
@@ -63,6 +66,7 @@ export function applyPollVote(text: string, voter: string, { opt, tok }: Vote): 
   const votes = new Map(poll.votes);
   if (opt < 0) votes.delete(key);
   else votes.set(key, opt);
+  if (votes.size > mostVotes) return undefined;
   // Sorted, or the order of anonymous ballots would tell who was first.
   return encodePoll({ ...poll, votes: new Map([...votes].sort(([a], [b]) => (a < b ? -1 : 1))) });
 }

@@ -3,7 +3,8 @@ import { build } from "#build";
 import { readMessage } from "#features/messaging/kinds/read-message.ts";
 import { upiLink } from "#platform/upi-link.ts";
 import { liveUntilOf, mapsAddress, positionOf } from "#records/location.ts";
-import { amountText, readAmount } from "#records/pay-request.ts";
+import { amountText, decodePayRequest, readAmount } from "#records/pay-request.ts";
+import { applyPollVote } from "#records/poll.ts";
 import { VelmuraProfileLink } from "#records/profile-link.ts";
 
 test.each([
@@ -23,6 +24,17 @@ test.each([
   [{ vpa: "a", amount: "1", note: "x".repeat(1000) }, `pa=a&am=1&cu=INR&tn=${"x".repeat(80)}`],
 ])("a peer's values stay values in the UPI link %#", (payment, query) => {
   expect(upiLink(payment)).toBe(`upi://pay?${query}`);
+});
+
+test.each([
+  ["\u202eknab@mum", "\ufffdknab@mum"],
+  ["mum\u200b@b\u0430nk", "mum\ufffd@b\ufffdnk"],
+  ["a@b\nreboot\n", "a@b\ufffdreboot\ufffd"],
+])("a payee or an amount %j can't look like another", (sent, shown) => {
+  expect(decodePayRequest(JSON.stringify({ vpa: sent, am: sent }))).toMatchObject({
+    vpa: shown,
+    amount: shown,
+  });
 });
 
 test.each([
@@ -57,6 +69,13 @@ test.each([
 ] as const)("in a %s, %j is read as %s", (chat, body, text) => {
   const read = readMessage(body, chat);
   expect(typeof read === "string" ? read : read.fields.text).toBe(text);
+});
+
+test("made-up ballots don't grow a poll without end, and those in it can still change", () => {
+  const t = Object.fromEntries(Array.from({ length: 1000 }, (_, n) => [`t${n}`, 0]));
+  const full = JSON.stringify({ q: "?", o: ["a", "b"], a: true, t });
+  expect(applyPollVote(full, "", { opt: 1, tok: "one more" })).toBeUndefined();
+  expect(applyPollVote(full, "", { opt: 1, tok: "t7" })).toContain('"t7":1');
 });
 
 test.each([

@@ -13,6 +13,8 @@ export function PayBody({ conversation, message }: BubbleProps) {
   const here = useChatPlace();
   const request = decodePayRequest(message.text);
   const { amount, note, paid } = request;
+  // Every entry of a notebook is `mine`, also a request that somebody else has made.
+  const isOwn = message.mine && !message.filedFromAccount;
   const pay = async () => (await import("./upi-pay-sheet.tsx")).showUpiPaySheet(here, request);
   return (
     <div className={card.card}>
@@ -31,7 +33,7 @@ export function PayBody({ conversation, message }: BubbleProps) {
           <Icon name="checkCircle" size={18} />
           <Text>Paid</Text>
         </span>
-      ) : message.mine ? (
+      ) : isOwn ? (
         <Text className={styles.waiting}>Requested — waiting</Text>
       ) : (
         <div className={styles.buttons}>
