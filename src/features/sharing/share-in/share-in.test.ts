@@ -8,7 +8,9 @@ import { armLock, digestOf, noise } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { Lang } from "#ui/language/lang.ts";
+import { Place } from "#ui/over/place.ts";
 import { outcomeText, shareSummary } from "./share-in-texts.ts";
+import { takeText } from "./take.ts";
 
 function file(name: string, type: string, bytes: Uint8Array, caption = "") {
   return { file: chosenFile(new File([bytes as BlobPart], name, { type })), caption };
@@ -130,6 +132,12 @@ test("a closed share comes back after a pause, the lock takes none and offers no
   await shareIn.discardShareIn();
   await a.restart();
   expect([namesAt(a), await listed(a, "shared")]).toEqual([[], []]);
+});
+
+test("a text that no relay would take is refused when it is dropped, and never called sent", async () => {
+  const { a } = await pair();
+  await takeText(new Place(a.app), "x".repeat(2_000_000));
+  expect([namesAt(a), a.app.snacks.shown?.kind]).toEqual([[], "error"]);
 });
 
 test.each([

@@ -1,10 +1,13 @@
+import { tooLong } from "#features/chat/composer/draft.ts";
 import type { Transferred } from "#features/media/composing/transferred.ts";
 import { labelOf } from "#features/media/sending/own-items.ts";
+import { fitsEnvelope } from "#features/messaging/sending/wire-body.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 
-export async function takeText({ app }: Place, text: string): Promise<void> {
-  if (text.trim()) await app.sharing.waiting.keep([{ text }]);
+export async function takeText(here: Place, text: string): Promise<void> {
+  if (!fitsEnvelope(text)) showVelmuraSnack(here, tooLong, { kind: "error" });
+  else if (text.trim()) await here.app.sharing.waiting.keep([{ text }]);
 }
 
 /** What could never be sent is refused now, before it is copied. */
