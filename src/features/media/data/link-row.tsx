@@ -34,7 +34,10 @@ export function LinkRow({ convo, message, tabIndex }: ItemViewProps) {
     ),
   }));
   const buildPreview = useAction(async () => {
-    if (!(await here.app.linkCards.buildCardForSent(convo, message)))
+    const { conversations, linkCards } = here.app;
+    // Its chat may have loaded it since the row was drawn.
+    const loaded = conversations.asItStands(convo, message);
+    if (!(await linkCards.buildCardForSent(convo, loaded ?? message)))
       tell(here, "No preview could be built for this link.", "error");
   });
   const [main] = urls;

@@ -103,7 +103,10 @@ async function rename(here: Place, { convo, message }: DataPick): Promise<void> 
     initial: message.mediaName ?? "",
     maxLength: 60,
   });
-  if (name !== undefined) await here.app.media.files.renameMedia(convo, message, name);
+  const { conversations, media } = here.app;
+  // Its chat may have loaded it since the card was drawn.
+  const loaded = conversations.asItStands(convo, message);
+  if (name !== undefined) await media.files.renameMedia(convo, loaded ?? message, name);
 }
 
 async function remove(here: Place, { convo, message }: DataPick): Promise<void> {
