@@ -21,8 +21,8 @@ const senders: Record<string, Send> = {
     const { sending } = phone.app.media;
     return sending.sendLargeItem(chat, await plainFile(phone, next(5 << 20)), "", "all.zip", false);
   },
-  "an album": ({ phone }, chat, next) =>
-    phone.app.media.albums.sendMediaBatch(chat, [next(), next(), next()].map(batchPicture), ""),
+  "an album": async ({ phone }, chat, next) =>
+    void (await phone.app.media.albums.sendMediaBatch(chat, [next(), next(), next()].map(batchPicture), "")),
 };
 
 /** Photos, albums and files in the chat that `chatAt` gives. Devices that end without that chat aren't looked at. */
