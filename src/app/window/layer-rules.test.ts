@@ -17,12 +17,12 @@ test("what covers the window tells nothing of the account over its lock, nor to 
   Object.assign(accountPin, { pinMustChange: true, pinResetWaitUntil: 1 });
   connection.signInNeeded = true;
   expect(above()).toEqual(["securityAlert", "pinResetWait"]);
-  app.discovery.verify.noteRefused();
   Object.assign(connection, { signInNeeded: false, upgradeRequired: true });
   Object.assign(onboarding, { regionUnavailable: true, desktopSignupClosed: true });
   await app.securityAlerts.raise([{ id: 1, kind: "pin_changed", at: 1, detail: {} }]);
   accounts.betaFullCap = 100;
   devices.noteBlocked();
+  app.discovery.verify.noteRefused();
   const ofRelay = ["signUpFull", "desktopSignUpClosed", "regionClosed", "update"];
   expect(above()).toEqual([...ofRelay, "securityAlert", "held", "numberCheck", "pinResetWait"]);
 

@@ -76,6 +76,8 @@ test("a request that can't be deleted stays a request", async () => {
 test("a waiting text whose deletion met a full disk neither leaves nor holds up its chat", async () => {
   const { a, b, atA } = await friends();
   a.wire.cut();
+  // Until the cut is noticed, the text would be put on the wire and no longer wait.
+  await a.clock.settle();
   await a.app.messages.deleteForMe(atA, await say(a, b, "secret"));
   a.disk.fill();
   await a.clock.skip(seconds(10));
