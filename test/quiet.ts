@@ -1,6 +1,5 @@
 import type { AppState } from "#app/app-state.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { giveBook } from "./discovery.ts";
 import type { Phone } from "./phone.ts";
 
 /** Sets the quiet switch up with these chats, and this person to tell. */
@@ -85,7 +84,6 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   await app.discovery.book.take({ size: card.length, read: async () => card });
   await secureStore.saveDiscNumbers(["Marker number"]);
   await secureStore.passkeyCred.save("Marker passkey");
-  await giveBook(app, { "Marker card": "+4915123456702" });
   await app.website.keepWebKey("Marker web key");
   await app.recovery.pieces.holdShare(account, chat, { fp: "Marker piece", t: 2, n: 3, i: 1, d: "AQE=" });
   await app.blocks.setBlocked("Marker-blocked", true);
