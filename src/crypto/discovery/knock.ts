@@ -52,7 +52,8 @@ export function sealKnock(hello: Hello, own: KeyPair, { hash, knockPub }: Box3):
 export function openKnock(own: KeyPair, text: string): OpenedKnock | undefined {
   const body = orNone(() => {
     const bytes = unb64u(text.slice(knockPrefix.length));
-    if (!text.startsWith(knockPrefix) || bytes.length < 62) return undefined;
+    // One spelling only, since repeats are told by their text.
+    if (text !== knockPrefix + b64u(bytes) || bytes.length < 62) return undefined;
     const ephemeral = bytes.subarray(0, 32);
     const key = envelopeKey(x25519Shared(own.secret, ephemeral), ephemeral);
     return readJsonObject(fromUtf8(aesGcmOpen(key, bytes.subarray(32, 44), bytes.subarray(44))));

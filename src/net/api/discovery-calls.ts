@@ -42,14 +42,7 @@ export const discoveryCalls = {
       ...asked,
       to: "GET /api/discovery/beacons",
       query: { since: String(since) },
-      read: ({ fields }) => ({
-        mine: fields.get("mine") === true,
-        next: asInteger(fields.get("next")) ?? since,
-        rows: asObjects(fields.get("beacons")).map(({ b, t }) => ({
-          token: asText(t) ?? "",
-          box: asText(b) ?? "",
-        })),
-      }),
+      read: (reply) => readBeacons(reply, since),
       errors: [({ status }) => new DiscoveryError(`beacons ${status}`)],
     }),
 
@@ -71,6 +64,16 @@ export const discoveryCalls = {
       read: isStatus(200),
     }),
 };
+
+/** An answer without the list must not pass for an empty one: hellos would be dropped, and links removed. */
+function readBeacons({ json, status }: Reply, since: number): BeaconPage {
+  if (!Array.isArray(json?.beacons)) throw new DiscoveryError(`beacons ${status}`);
+  return {
+    mine: json.mine === true,
+    next: asInteger(json.next) ?? since,
+    rows: asObjects(json.beacons).map(({ b, t }) => ({ token: asText(t) ?? "", box: asText(b) ?? "" })),
+  };
+}
 
 /** A huge modulus would stop the window with the first number, and a tiny one could be factored by anybody. */
 function readKey({ json, status }: Reply): RsaKey {

@@ -30,6 +30,24 @@ test("wrong signatures are told as a failure, and nothing is published or cached
   expect([await findable.hasBeacon(), a.app.rows.discovery.has("tokens")]).toEqual([false, false]);
 });
 
+test("a hello outlasts an answer without beacons, and can't be replayed in another spelling", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  await Promise.all([makeFindable(a.app, ann), makeFindable(b.app, bea)]);
+  await Promise.all([giveBook(a.app, { Bea: bea }), giveBook(b.app, { Annie: ann })]);
+  const { knocks, lookup } = a.app.discovery;
+  await lookup.findPeopleIKnow();
+  const [annie] = (await b.app.discovery.lookup.findPeopleIKnow()).people;
+  a.relay.test.answer("/api/discovery/beacons", 200, {}, { times: 1 });
+  if (annie) await b.app.discovery.knocks.sayHelloTo(annie);
+  await expect.poll(() => logged(a, "knock_check_fail")).toBe(1);
+  await lookup.findPeopleIKnow();
+  await expect.poll(() => logged(a, "knock_ok")).toBe(1);
+
+  const knock = /kn1\.[\w-]+/.exec(JSON.stringify(a.relay.test.received))?.[0];
+  await knocks.onKnock(`${knock}=`);
+  expect([knock?.length, logged(a, "knock_bad")]).toEqual([expect.any(Number), 1]);
+});
+
 test("a save withdraws a beacon that this device doesn't know of", async () => {
   const [a] = await phones(1, { registered: true });
   await makeFindable(a.app, ann, bea);
