@@ -18,9 +18,10 @@ import * as changes from "./history/messages/message-changes.ts";
 import * as search from "./history/messages/message-search.ts";
 import * as notebooks from "./history/messages/notebook-rows.ts";
 import * as proofs from "./history/messages/proofs.ts";
-import { type TouchedEntry, withReferencesInStep } from "./history/messages/references.ts";
+import { type Listeners, type TouchedEntry, withReferencesInStep } from "./history/messages/references.ts";
 import { loadReported } from "./history/messages/reported-messages.ts";
 import * as undelivered from "./history/messages/undelivered.ts";
+import { type MessagePlace, watchMessages } from "./history/messages/watched.ts";
 import { historyNames } from "./history/names.ts";
 import * as outbox from "./history/outbox-rows.ts";
 import { QuietCopy } from "./history/quiet-copy.ts";
@@ -72,7 +73,7 @@ export class MessageStore {
   readonly #main: string;
   readonly #copy: QuietCopy;
   #report: Report = () => {};
-  #tellReferences: (entries: TouchedEntry[]) => void = () => {};
+  readonly #tell: Listeners = { references() {}, watched() {} };
   #toldClosed = false;
 
   constructor(
@@ -92,7 +93,12 @@ export class MessageStore {
 
   /** Hears of the entries of notebooks whose sources have changed or gone, once that is kept. */
   onReferences(tell: (entries: TouchedEntry[]) => void): void {
-    this.#tellReferences = tell;
+    this.#tell.references = tell;
+  }
+
+  /** Hears of those given to `watchMessages` that were deleted, taken back or have expired, once that is kept. */
+  onWatchedGone(tell: (gone: MessagePlace[]) => void): void {
+    this.#tell.watched = tell;
   }
 
   /** A history that is open already stays open. */
@@ -112,7 +118,7 @@ export class MessageStore {
   #openFile(name: string, key: string, now: number): Opening {
     this.#name = name;
     const { db, opening } = openHistory(this.databases, name, key, now, this.#report);
-    this.#db = db === closed ? db : withReferencesInStep(db, (entries) => this.#tellReferences(entries));
+    this.#db = db === closed ? db : withReferencesInStep(db, this.#tell);
     this.#opening = opening;
     return opening;
   }
@@ -306,6 +312,7 @@ export class MessageStore {
 
   readonly fileReference = this.#writes(notebooks.fileReference);
   readonly resolveReferences = this.#writes(notebooks.resolveReferences);
+  readonly watchMessages = this.#writes(watchMessages);
   readonly countEntries = this.#reads(notebooks.countEntries);
   readonly findEntry = this.#reads(notebooks.findEntry);
 

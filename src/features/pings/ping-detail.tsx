@@ -1,6 +1,7 @@
 import type { ReactNode } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { Ping } from "#records/ping.ts";
+import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
 import { GradientIcon } from "#ui/elements/gradient.tsx";
 import { Icon, type IconName } from "#ui/elements/icon.tsx";
@@ -48,7 +49,9 @@ async function confirmDelete(here: Place, ping: Ping): Promise<void> {
 function PingDetail({ ping, close }: { ping: Ping } & PageProps<Choice>) {
   const lang = useLang();
   const now = useNow();
-  const { action, at, conversationId, done, preview } = ping;
+  const { action, at, conversationId, done, id } = ping;
+  // Its message may be taken back while the sheet is open.
+  const preview = useApp(({ pings }) => pings.pingById(id)?.preview);
   const chat = useChatOf(conversationId);
   const quote = preview && `“${preview}”`;
   return (

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { minutes } from "#test/clock.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
 import { chat, heard, person } from "#test/history.ts";
 import { phones } from "#test/phone.ts";
 
@@ -35,7 +36,9 @@ async function withPings() {
 
 test("one that fell due while the program was dead reminds once, and a view-once text is in no ping", async () => {
   const { add, phone, reminded } = await withPings();
-  await add("Rent", heard("the secret", 1, { viewOnce: true }));
+  const viewOnce = heard("the secret", 1, { viewOnce: true });
+  await phone.app.conversations.add(phone.app.conversations.create(person("c1")), viewOnce);
+  await add("Rent", viewOnce);
   const { files } = phone.platform;
   expect(fromUtf8(await files.read(`${files.support}/tasks.json`))).not.toContain("Rent");
   await phone.kill();
@@ -70,6 +73,31 @@ test("pings of one millisecond stay apart, and only those that are open and ahea
   await phone.clock.skip(minutes(20));
   expect(reminded()).toEqual(["undone", "moved"]);
   expect(pings.pings.map((ping) => ping.done)).toEqual([true, false, false, true]);
+});
+
+test("a ping outlives its message, and its quote doesn't", async () => {
+  const { a, b, atA, atB } = await friends();
+  const unsent = await say(a, b, "unsent");
+  const now = b.clock.now();
+  await b.app.conversations.add(atB, heard("expires", now + 1, { expiresAt: now + minutes(5) }));
+  await b.app.conversations.add(atB, heard("cleared", now + 2));
+  for (const message of [...atB.messages, heard("went while the editor was open", now)])
+    await b.app.pings.addPing(atB, message, { name: "Look", action: "", at: now + minutes(60) });
+  async function expectQuotes(...left: string[]) {
+    await b.clock.settle();
+    const stored = async () => (await b.app.secureStore.pings.read()).flatMap(({ p }) => p ?? []);
+    await expect.poll(stored).toEqual(left);
+    expect(b.app.pings.pings.flatMap(({ preview }) => preview ?? [])).toEqual(left);
+  }
+  await expectQuotes("unsent", "expires", "cleared");
+  await a.app.messages.unsend(atA, unsent);
+  await expectQuotes("expires", "cleared");
+  await b.restart();
+  await b.clock.skip(minutes(6));
+  await expectQuotes("cleared");
+  await b.app.conversations.clearChat(chatOf(b, a));
+  await expectQuotes();
+  expect(b.app.pings.pings).toHaveLength(4);
 });
 
 test("a ping that the disk doesn't take isn't shown as set", async () => {

@@ -4,6 +4,7 @@ import { preview } from "#features/messaging/kinds/message-kinds.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
 import { type Ping, pingFromJson, pingToJson } from "#records/ping.ts";
+import type { MessagePlace } from "#storage/history/messages/watched.ts";
 
 const longestPreview = 140;
 
@@ -24,6 +25,11 @@ export class Pings extends Family {
     this.pings = stored.map(pingFromJson).filter((ping) => ping !== undefined);
     // One that fell due meanwhile is left alone: its reminder is still waiting to be shown.
     for (const ping of this.pings) if (this.#isAhead(ping)) this.app.aside("ping_fail", this.#arm(ping));
+    await this.app.messageStore.onWatchedGone((gone) => this.app.aside("ping_fail", this.#dropQuotes(gone)));
+  }
+
+  override storeOpened(): void {
+    this.app.aside("ping_fail", this.#watch(this.pings));
   }
 
   /** A reminder quotes its message, which is gone with the chat. */
@@ -52,6 +58,7 @@ export class Pings extends Family {
     };
     await this.#change((pings) => [...pings, ping]);
     await this.#schedulePing(ping);
+    await this.app.aside("ping_fail", this.#watch([ping]));
     this.app.log("ping", "add", { in_min: this.#minutesTo(ping) });
     return ping;
   }
@@ -90,6 +97,25 @@ export class Pings extends Family {
     this.navToPing = undefined;
     this.app.changed();
     return id;
+  }
+
+  /** The history tells when a quoted message goes, and at once when it is gone already. */
+  async #watch(pings: readonly Ping[]): Promise<void> {
+    const places = pings.flatMap(({ conversationId, messageId, preview }): MessagePlace[] =>
+      messageId && preview ? [[conversationId, messageId]] : [],
+    );
+    if (places.length > 0) await this.app.messageStore.watchMessages(places);
+  }
+
+  /** The ping is the user's and stays. What the message said goes with the message, from memory also on a full disk. */
+  async #dropQuotes(gone: readonly MessagePlace[]): Promise<void> {
+    const quotesOne = ({ conversationId, messageId }: Ping) =>
+      gone.some(([chat, id]) => chat === conversationId && id === messageId);
+    const drop = (pings: readonly Ping[]) =>
+      pings.map((ping) => (quotesOne(ping) ? { ...ping, preview: undefined } : ping));
+    this.pings = drop(this.pings);
+    this.app.changed();
+    await this.#change(drop);
   }
 
   async #edit(id: string, changes: Partial<Ping>, event: string): Promise<Ping | undefined> {

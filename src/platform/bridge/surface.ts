@@ -127,6 +127,7 @@ export const surface = {
   messageStore: {
     onError: "kept",
     onReferences: "kept",
+    onWatchedGone: "kept",
     open: "data",
     openStoreB: "data",
     close: "data",
@@ -203,6 +204,7 @@ export const surface = {
     messageRef: "data",
     fileReference: "data",
     resolveReferences: "data",
+    watchMessages: "data",
     countEntries: "data",
     findEntry: "data",
     upsertContact: "data",

@@ -1,4 +1,5 @@
 import type { Database } from "#platform/database.ts";
+import { type MessagePlace, prepareWatch, takeGone } from "./watched.ts";
 
 /** An entry of a notebook whose source has changed or gone. */
 export interface TouchedEntry {
@@ -7,10 +8,16 @@ export interface TouchedEntry {
   readonly gone: boolean;
 }
 
+/** Who hears of a transaction once it is kept, if it concerns them. */
+export interface Listeners {
+  references(entries: TouchedEntry[]): void;
+  watched(gone: MessagePlace[]): void;
+}
+
 /** The columns that a reference keeps a copy of. Text and link card aren't among them: see `shown`. */
 const mirrored = [
   ...["edited", "media_kind", "media_path", "media_key", "media_name"],
-  ...["media_size", "content_type", "media_gone", "blob_id", "perms"],
+  ...["media_size", "content_type", "media_gone", "blob_id", "perms", "expires_at"],
 ];
 
 /** Wire ids can be guessed, so a reference means only the message of the author that it was filed from. */
@@ -49,9 +56,9 @@ export function mirrorIntoRefs(db: Database, notebook: string, id?: string): str
  * Makes references follow their sources until the file is closed, loaded or not, and within the transaction that changes the
  * source. Triggers do it, so that no operation has to remember. They are temporary, and never part of the file.
  *
- * Gives the same file, which calls `tell` after each transaction that touched a reference.
+ * Gives the same file, which tells of each transaction that touched a reference or took a watched message away.
  */
-export function withReferencesInStep(db: Database, tell: (entries: TouchedEntry[]) => void): Database {
+export function withReferencesInStep(db: Database, tell: Listeners): Database {
   const refsTo = `filed_from_chat = old.contact_id AND ref_wire IN (old.wire_id, 'local:' || old.id)
     AND (ref_wire = 'local:' || old.id OR ${sameAuthor("messages", "old")})`;
   const trigger = (name: string, event: string, when: string, gone: 0 | 1, change: string) =>
@@ -67,23 +74,26 @@ export function withReferencesInStep(db: Database, tell: (entries: TouchedEntry[
   trigger("focus_source_changed", `UPDATE OF body, preview, ${mirrored}`, "new.deleted = 0", 0, mirror);
   trigger("focus_source_unsent", "UPDATE OF deleted", "new.deleted = 1", 1, "DELETE FROM messages");
   trigger("focus_source_gone", "DELETE", "1", 1, "DELETE FROM messages");
+  prepareWatch(db);
 
   let depth = 0;
   return {
     ...db,
     transaction(work) {
       let touched: TouchedEntry[] = [];
+      let gone: MessagePlace[] = [];
       const result = db.transaction(() => {
         depth++;
         try {
           const done = work();
-          if (depth === 1) touched = takeTouched(db);
+          if (depth === 1) [touched, gone] = [takeTouched(db), takeGone(db)];
           return done;
         } finally {
           depth--;
         }
       });
-      if (touched.length > 0) tell(touched);
+      if (touched.length > 0) tell.references(touched);
+      if (gone.length > 0) tell.watched(gone);
       return result;
     },
   };
