@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { Conversation } from "#records/conversation.ts";
+import { type Conversation, isFocus } from "#records/conversation.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
@@ -18,7 +18,8 @@ export function ChatBanners() {
   const { conversation } = useVisitState();
   const { status, encryption, organisation, away } = useApp((app) => ({
     status: app.handles.statusOf(conversation.contact.accountId),
-    encryption: app.settings.showE2eBanner,
+    // A notebook has no other end.
+    encryption: app.settings.showE2eBanner && !isFocus(conversation.contact),
     organisation: archivedBy(app, conversation),
     away: app.settings.connectedMode && !app.connection.channelJoined,
   }));
