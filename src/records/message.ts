@@ -147,6 +147,11 @@ export function isBy({ mine, senderId }: Message, author: string): boolean {
   return mine ? author === byUser : author !== byUser && (senderId ?? author) === author;
 }
 
+/** Somebody else wrote it. A notebook has all its entries as the user's own, whoever they were filed from. */
+export function isFromOthers({ filedFromAccount, mine }: Message): boolean {
+  return !mine || filedFromAccount !== undefined;
+}
+
 /** True for the receipts of older versions, which recorded no time. */
 export function isUnrecorded(time: number): boolean {
   return time === 0;

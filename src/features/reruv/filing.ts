@@ -6,9 +6,9 @@ import { canForward, type Message, newMessage } from "#records/message.ts";
 
 type AlbumPlace = Pick<Message, "albumId" | "albumIdx" | "albumN">;
 
-/** Names a message within its chat. */
+/** Names a message within its chat. A sender chooses the wire id, and could make it look like the id of another. */
 function focusRefKey({ id, wireId }: Message): string {
-  return wireId || `local:${id}`;
+  return wireId && !wireId.startsWith("local:") ? wireId : `local:${id}`;
 }
 
 export async function addToFocus(

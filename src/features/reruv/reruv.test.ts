@@ -1,11 +1,13 @@
+import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { build } from "#build";
 import { type Message, newMessage, noCopy, noForward } from "#records/message.ts";
 import { minutes } from "#test/clock.ts";
 import { chatOf, friends, say } from "#test/friends.ts";
 import { chat, heard, history, person } from "#test/history.ts";
+import { receiveMedia, uploaded } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
-import { sendAlbum } from "#test/send-media.ts";
+import { noise, sendAlbum } from "#test/send-media.ts";
 import { focusTranscript } from "./transcript.ts";
 
 /** A new notebook of this phone, which outlives its restarts. */
@@ -112,6 +114,36 @@ test("an album is filed once without what may not be, and its photos outlive the
   await b.app.messages.commitPendingDelete();
   await b.app.conversations.deleteConversation(notebook());
   for (const source of atB.messages) expect(await b.app.media.files.hasFile(source)).toBe(true);
+});
+
+test("a photo that is fetched from a notebook is its source's, and leaves no file when that is gone", async () => {
+  const { a, b, atB } = await friends();
+  const source = await receiveMedia(a, b, await uploaded(a, noise(9)));
+  const { file, notebook } = await notebookOf(b, a);
+  await file(source);
+  const { downloads } = b.app.media;
+  const entry = notebook().messages[0] as Message;
+  const { mediaPath } = source;
+  await b.app.storage.deleteSealed(mediaPath);
+  expect(await downloads.ensureMediaLocal(notebook(), entry)).toBe(mediaPath);
+  expect([source, entry].map((message) => downloads.stateOf(message))).toEqual(["local", "local"]);
+
+  await b.app.conversations.clearChat(atB);
+  expect(await readdir(b.app.storage.dirFor("media"))).toEqual([]);
+});
+
+test("an entry is as flagged as its source, and isn't exported or forwarded between its end and the sweep", async () => {
+  const { a, b, atB } = await friends();
+  const { conversations, safety, sharing } = b.app;
+  const source = heard("w0rthless", b.clock.now(), { expiresAt: b.clock.now() + 1 });
+  await conversations.add(atB, source);
+  const { file, notebook, stored } = await notebookOf(b, a);
+  await file(source);
+  const message = notebook().messages[0] as Message;
+  expect(safety.texts.shouldBlurAbusive(undefined, message)).toBe(true);
+  await b.clock.skip(1);
+  expect(await stored()).toEqual([]);
+  expect(await sharing.forwarding.forwardMessage(atB, { conversation: notebook(), message })).toBe(false);
 });
 
 test("what must stay in its chat is refused; between notebooks a note is copied and a reference keeps its source", async () => {

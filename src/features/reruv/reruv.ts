@@ -2,7 +2,7 @@ import { Family } from "#core/family.ts";
 import { isReservedName } from "#features/people/handles/reserved-names.ts";
 import { logError } from "#platform/log-error.ts";
 import { type Conversation, isFocus, newConversation } from "#records/conversation.ts";
-import type { Message } from "#records/message.ts";
+import { byUser, type Message } from "#records/message.ts";
 import { compareMessages } from "#records/message-clock.ts";
 import type { TouchedEntry } from "#storage/history/messages/references.ts";
 import { wholeChat } from "#storage/history/whole-chat.ts";
@@ -11,7 +11,7 @@ import { addToFocus } from "./filing.ts";
 /** What a loaded reference takes over when its source changes. */
 const mirroredFields = [
   ...["text", "edited", "mediaKind", "mediaPath", "mediaKey", "mediaName"],
-  ...["mediaSize", "contentType", "mediaGone", "blobId", "perms", "linkPreview"],
+  ...["mediaSize", "contentType", "mediaGone", "blobId", "perms", "linkPreview", "expiresAt"],
 ] as const satisfies (keyof Message)[];
 
 /** The notebooks. The history keeps their references in step with the sources; this does the same for the loaded ones. */
@@ -71,6 +71,18 @@ export class Reruv extends Family {
     }
   }
 
+  /** The message that a reference shows, as its chat has it when it is loaded. Nothing when it is gone. */
+  async sourceOf(reference: Message): Promise<{ conversation: Conversation; message: Message } | undefined> {
+    const { conversations, messageStore } = this.app;
+    const { filedFromAccount = byUser, filedFromChat = "", refWire = "" } = reference;
+    const stored = refWire.startsWith("local:")
+      ? (await messageStore.messageRef(filedFromChat, refWire)).message
+      : await messageStore.messageByWire(filedFromChat, refWire, filedFromAccount);
+    const conversation = conversations.byId(filedFromChat);
+    if (!conversation || !stored) return undefined;
+    return { conversation, message: conversations.asItStands(conversation, stored) ?? stored };
+  }
+
   /** Of all stored entries, without system lines. */
   focusMessageCount({ contact, removed }: Conversation): Promise<number> {
     return this.app.messageStore.countEntries(contact.id, [...removed]);
@@ -81,11 +93,12 @@ export class Reruv extends Family {
     return this.app.messageStore.findEntry(contact.id, [...removed], query);
   }
 
-  /** All stored entries that aren't deleted, in the order in which the notebook shows them. */
+  /** All stored entries that aren't deleted or expired, in the order in which the notebook shows them. */
   async entriesOf({ contact, removed }: Conversation): Promise<Message[]> {
-    const { chatHistory, messageStore } = this.app;
+    const { chatHistory, clock, messageStore } = this.app;
     return (await wholeChat(messageStore, contact.id))
       .filter(({ deleted, id }) => !deleted && !removed.has(id))
+      .filter(({ expiresAt }) => expiresAt === 0 || expiresAt > clock.now())
       .sort((a, b) => compareMessages(a, b, chatHistory.messageOrder));
   }
 

@@ -4,7 +4,7 @@ import { sealMediaWithKey } from "#crypto/media/media.ts";
 import { fromUtf8, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { hkdf } from "#crypto/primitives/primitives.ts";
 import { errorText } from "#platform/log-text.ts";
-import type { Message } from "#records/message.ts";
+import { isFromOthers, type Message } from "#records/message.ts";
 import { verdictPathFor } from "#storage/velmura-storage.ts";
 
 /** "pending" is lightly blurred while the check runs; "sensitive" is covered until the user asks to see it. */
@@ -165,6 +165,7 @@ export class MediaVerdicts extends Family {
   }
 }
 
-function isChecked({ deleted, mediaKind, mine }: Message): boolean {
-  return !mine && !deleted && (mediaKind === "image" || mediaKind === "video");
+function isChecked(message: Message): boolean {
+  const { deleted, mediaKind } = message;
+  return isFromOthers(message) && !deleted && (mediaKind === "image" || mediaKind === "video");
 }

@@ -32,6 +32,12 @@ test("a photo at the bar is veiled, isn't scored again after a restart, and take
   };
   expect(await veils()).toEqual(["sensitive", "none"]);
 
+  const notebook = await b.app.reruv.createFocus("Notes");
+  for (const photo of await storedAt(b, a))
+    await b.app.reruv.addToFocus(notebook?.contact.id ?? "", chatOf(b, a), photo);
+  const filed = notebook?.messages.map((entry) => b.app.safety.verdicts.mediaVeil(undefined, entry));
+  expect(filed).toEqual(["sensitive", "none"]);
+
   const scored = runner.pictures;
   await b.kill();
   await b.start();

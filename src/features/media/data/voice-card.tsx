@@ -30,7 +30,14 @@ interface Action {
 }
 
 const actions: readonly Action[] = [
-  { key: "rename", label: "Rename", icon: "driveFileRenameOutline", run: rename },
+  {
+    key: "rename",
+    label: "Rename",
+    icon: "driveFileRenameOutline",
+    // A reference in a notebook has the name of its source.
+    allows: ({ refWire }) => !refWire,
+    run: rename,
+  },
   {
     key: "forward",
     label: "Forward",

@@ -26,6 +26,8 @@ export class Downloads extends Family implements Retriable {
   readonly #waiting = new Map<string, Item>();
   /** Apart, so that no photo waits for a film. An item in one piece passes through memory, so those are few too. */
   readonly #lanes = { whole: new Lane(3), inParts: new Lane(2) };
+  /** The ids of references in notebooks whose sources are being fetched for them. */
+  readonly #askedFor = new Set<string>();
   readonly #drains = new Rounds(() => this.#drain());
 
   override storeOpened(): void {
@@ -54,6 +56,7 @@ export class Downloads extends Family implements Retriable {
     const path = files.downloadPathsOf(message)?.whole ?? "";
     const isBeingSealed = mine && status === "sending" && !mediaPath;
     if (this.#running.has(path) || this.#waiting.has(path) || isBeingSealed) return "coming";
+    if (this.#askedFor.has(message.id)) return "coming";
     if (mediaGone || mediaPath || !blobId || !mediaKey) return "gone";
     if (conversations.all.some((chat) => this.#isUnwelcome(chat) && chat.messages.includes(message)))
       return "offered";
@@ -63,7 +66,7 @@ export class Downloads extends Family implements Retriable {
   /** For what has arrived. It isn't waited for, and on a metered link it is held. */
   downloadMedia(conversation: Conversation, message: Message): void {
     const { log, media } = this.app;
-    if (!message.mediaKey || message.mediaPath || this.#isUnwelcome(conversation)) return;
+    if (!message.mediaKey || message.mediaPath || message.refWire || this.#isUnwelcome(conversation)) return;
     if (media.link.mediaHeldOnData(message))
       log("media", "held_on_data", { kind: message.mediaKind, sz: message.mediaSize ?? 0 });
     else this.app.aside("download_fail", this.#fetchArrival({ conversation, message }));
@@ -74,7 +77,23 @@ export class Downloads extends Family implements Retriable {
     const item = { conversation, message };
     if (this.#isGone(item)) return undefined;
     if (await this.app.media.files.hasFile(message)) return message.mediaPath;
-    return this.#fetchMedia(item, { hurry: true });
+    return message.refWire ? this.#fetchSourceOf(item) : this.#fetchMedia(item, { hurry: true });
+  }
+
+  /** A reference in a notebook has no download of its own: nobody would ever delete its file. */
+  async #fetchSourceOf(item: Item): Promise<string | undefined> {
+    const { message } = item;
+    this.#askedFor.add(message.id);
+    this.#change(item, {});
+    try {
+      const source = await this.app.reruv.sourceOf(message);
+      const mediaPath = source && (await this.ensureMediaLocal(source.conversation, source.message));
+      if (mediaPath) this.#change(item, { mediaPath, mediaGone: false });
+      return mediaPath;
+    } finally {
+      this.#askedFor.delete(message.id);
+      this.#change(item, {});
+    }
   }
 
   /** Done once nothing more is written for it. */

@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import type { Message } from "#records/message.ts";
+import { isFromOthers, type Message } from "#records/message.ts";
 import { AbuseGuard } from "./abuse-guard.ts";
 
 /** What follows when a text is judged abusive: it is covered on arrival, and its sender is asked first. */
@@ -17,8 +17,9 @@ export class FlaggedTexts extends Family {
   }
 
   shouldBlurAbusive(accountId: string | undefined, message: Message): boolean {
-    const { deleted, id, mediaKind, mine, text, viewOnce } = message;
-    if (mine || deleted || viewOnce || mediaKind !== "none" || this.#revealed.has(id)) return false;
+    const { deleted, id, mediaKind, text, viewOnce } = message;
+    if (!isFromOthers(message) || deleted || viewOnce || mediaKind !== "none" || this.#revealed.has(id))
+      return false;
     return this.app.chatSettings.safetyWarnsIn(accountId) && this.isKeptFromSight(text);
   }
 

@@ -4,7 +4,6 @@ import { type MediaRoots, resolveMedia } from "../../moved-paths.ts";
 import { unfetched } from "../schema/schema.ts";
 import { findMessages, findPage } from "./message-rows.ts";
 import type { Found } from "./message-search.ts";
-import { sourceRow } from "./references.ts";
 
 /** The last message of a page. The next page begins after it. */
 export interface PageEnd {
@@ -73,14 +72,6 @@ export function unfetchedMediaExpired(db: Database, now: number): Message[] {
 export function keepDownload(db: Database, conversation: string, id: string, path: string): boolean {
   const wanted = "contact_id = ? AND id = ? AND deleted = 0 AND media_key IS NOT NULL";
   db.run(`UPDATE messages SET media_path = ?, media_gone = 0 WHERE ${wanted}`, path, conversation, id);
-  // What is fetched from a notebook belongs to the message that the entry refers to.
-  const source = `SELECT ${sourceRow} FROM messages WHERE ${wanted} AND ref_wire IS NOT NULL`;
-  db.run(
-    `UPDATE messages SET media_path = ?, media_gone = 0 WHERE rowid = (${source})`,
-    path,
-    conversation,
-    id,
-  );
   return db.get(`SELECT 1 FROM messages WHERE ${wanted}`, conversation, id) !== undefined;
 }
 
