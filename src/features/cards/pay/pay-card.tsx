@@ -1,6 +1,7 @@
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
 import { useChatPlace } from "#features/chat/visit-scope.tsx";
 import { isFocus } from "#records/conversation.ts";
+import { isFromOthers } from "#records/message.ts";
 import { decodePayRequest } from "#records/pay-request.ts";
 import { Icon } from "#ui/elements/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
@@ -13,8 +14,7 @@ export function PayBody({ conversation, message }: BubbleProps) {
   const here = useChatPlace();
   const request = decodePayRequest(message.text);
   const { amount, note, paid } = request;
-  // Every entry of a notebook is `mine`, also a request that somebody else has made.
-  const isOwn = message.mine && !message.filedFromAccount;
+  const isOwn = !isFromOthers(message);
   const pay = async () => (await import("./upi-pay-sheet.tsx")).showUpiPaySheet(here, request);
   return (
     <div className={card.card}>
