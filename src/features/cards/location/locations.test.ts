@@ -7,6 +7,7 @@ import { chatOf, friends, storedAt } from "#test/friends.ts";
 import { groupChat, shareChains, textsAt, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { armQuietSwitch, switchOver } from "#test/quiet.ts";
 
 const start = { lat: 0, lon: 7 };
 
@@ -25,6 +26,13 @@ function walker() {
 
 async function lastAt(phone: Phone, other: Phone): Promise<string | undefined> {
   return (await storedAt(phone, other)).findLast(({ mediaKind }) => mediaKind === "location")?.text;
+}
+
+/** Waits until the phone has noticed. A card that it sealed before that could open a session, and then has to go. */
+async function goOffline({ app, clock, wire }: Phone): Promise<void> {
+  wire.cut();
+  await app.until(() => !app.connection.channelJoined);
+  await clock.settle();
 }
 
 test("a location sent once keeps its reply and the chat's timer", async () => {
@@ -93,6 +101,18 @@ test("no position leaves for a message that was taken away from the friend", asy
   expect([walk.lat, atA.messages.at(-1)?.text]).toEqual([1, "1.000000,7.000000,live,1"]);
 });
 
+test("the switch to the quiet session ends a share, also in a chat that is shown there", async () => {
+  const { walk, parts } = walker();
+  const { a, b, atA } = await friends({ parts });
+  await armQuietSwitch(a, [atA]);
+  await a.app.cards.locations.sendLiveLocation(atA, 60, start);
+  await a.clock.skip(seconds(30));
+  await switchOver(a);
+  expect(a.app.quiet.decoyActive).toBe(true);
+  await a.clock.skip(minutes(2));
+  expect([walk.lat, await lastAt(b, a)]).toEqual([1, "1.000000,7.000000,live,1"]);
+});
+
 test("a computer that never says where it is doesn't keep the user waiting", async () => {
   const { walk, parts } = walker();
   const [phone] = await phones(1, { parts });
@@ -155,7 +175,7 @@ test.each([
 
 test("a share that was begun and stopped offline never leaves, not even when it is tried again", async () => {
   const { a, b, atA } = await friends({ parts: walker().parts });
-  a.wire.cut();
+  await goOffline(a);
   await a.app.cards.locations.sendLiveLocation(atA, 60, start);
   await a.clock.skip(minutes(1));
   const card = atA.messages.at(-1) ?? expect.fail("no card");
@@ -166,4 +186,19 @@ test("a share that was begun and stopped offline never leaves, not even when it 
   await a.app.outbox.retryStuck(atA, card);
   await a.clock.skip(minutes(2));
   expect(await lastAt(b, a)).toBeUndefined();
+});
+
+test.each([
+  ["ends it for the members", false, ["1.000000,7.000000,live,1"]],
+  ["keeps back one that hasn't left", true, []],
+])("leaving the group of a share %s", async (_, isOffline, seen) => {
+  const { a, b, gid } = await trio({ parts: walker().parts });
+  if (isOffline) await goOffline(b);
+  await b.app.cards.locations.sendLiveLocation(groupChat(b, gid), 60, start);
+  await a.clock.skip(seconds(30));
+  await b.app.groups.admin.groupLeave(groupChat(b, gid));
+  b.wire.mend();
+  await a.clock.skip(minutes(2));
+  expect(await textsAt(a, gid)).toEqual(seen);
+  expect(groupChat(a, gid).group.members).not.toContain(idOf(b));
 });

@@ -90,6 +90,13 @@ export class Locations extends Family {
     if (this.#liveOuts.has(message.wireId)) await this.stopLiveLocation(conversation, message);
   }
 
+  /** Before the user leaves or ends a group: afterwards the members can't be told, and a card that waits would still go out. */
+  async stopAllIn({ contact }: Conversation): Promise<void> {
+    for (const { conversation, message } of [...this.#liveOuts.values()])
+      if (conversation.contact.id === contact.id)
+        await this.app.aside("live_loc_stop_fail", this.stopLiveLocation(conversation, message));
+  }
+
   async #update(share: LiveOut): Promise<void> {
     const { controls, messageStore } = this.app;
     const { conversation, message, until } = share;

@@ -83,6 +83,7 @@ export class GroupAdmin extends Family {
   /** The user also leaves the private Varos that they follow through this group. */
   async groupLeave(conversation: Conversation): Promise<boolean> {
     const { group } = conversation;
+    await this.app.cards.locations.stopAllIn(conversation);
     if (!(await this.change(conversation, changes.leave))) return false;
     const followed = this.app.conversations.all.filter(
       (chat) => !group?.echo && chat.group?.echo?.v === group?.id,
@@ -91,7 +92,8 @@ export class GroupAdmin extends Family {
     return this.#settle(true);
   }
 
-  groupDissolve(conversation: Conversation): Promise<boolean> {
+  async groupDissolve(conversation: Conversation): Promise<boolean> {
+    await this.app.cards.locations.stopAllIn(conversation);
     return this.change(conversation, changes.dissolve);
   }
 
