@@ -60,3 +60,20 @@ test("files dropped on the list wait over a reload and go to two chats; a double
   await page.getByText("Forwarded to :Cy").first().waitFor();
   await expect.poll(() => heardBy(cy), patient).toContain("High water at noon");
 }, 180_000);
+
+test("a paste on the home is offered, and a middle click there pastes nothing", async () => {
+  const { page } = await atHome({ width: 1280, height: 800 });
+  const search = page.getByRole("searchbox").first();
+  await search.fill("Only selected");
+  for (const key of ["ControlOrMeta+a", "Backspace"]) await search.press(key);
+  await page.mouse.click(30, 400, { button: "middle" });
+  // The browser's own clipboard is shared with the tests that run beside this one.
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", "Copied");
+    document.body.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true }));
+  });
+  await page.getByTestId("share-in-picker").waitFor();
+  const waiting = () => inWindow(page, ({ sharing }) => sharing.waiting.pending().map(({ text }) => text));
+  await expect.poll(waiting).toEqual(["Copied"]);
+});

@@ -14,6 +14,15 @@ import { takeFiles, takeText } from "./take.ts";
 /** These take drops and pastes themselves. */
 const ownTakers = '[data-chat="true"], textarea, input:not([type="checkbox"], [type="radio"])';
 
+function takesItself(target: EventTarget | null): boolean {
+  return target instanceof Element && target.closest(ownTakers) !== null;
+}
+
+/** On Linux it pastes whatever was selected last, in any program, which nobody means outside a field. */
+function keepMiddleClickFromPasting(event: MouseEvent): void {
+  if (event.button === 1 && !takesItself(event.target)) event.preventDefault();
+}
+
 /** Around the home: what is dropped or pasted there is offered for sending. */
 export function ShareInArea({ children }: { children: ReactNode }) {
   const here = usePlace();
@@ -23,14 +32,17 @@ export function ShareInArea({ children }: { children: ReactNode }) {
   useEffect(() => {
     if (!inReach) return;
     function paste({ clipboardData, defaultPrevented, target }: ClipboardEvent): void {
-      if (!clipboardData || defaultPrevented || (target instanceof Element && target.closest(ownTakers)))
-        return;
+      if (!clipboardData || defaultPrevented || takesItself(target)) return;
       // Programs put a picture of a copied text beside it, so the text goes first.
       const [text, files] = [clipboardData.getData("text/plain"), filesOf(clipboardData)];
       attempt(here, () => (text ? takeText(here, text) : takeFiles(here, files)));
     }
     window.addEventListener("paste", paste);
-    return () => window.removeEventListener("paste", paste);
+    window.addEventListener("mouseup", keepMiddleClickFromPasting);
+    return () => {
+      window.removeEventListener("paste", paste);
+      window.removeEventListener("mouseup", keepMiddleClickFromPasting);
+    };
   }, [here, inReach]);
 
   return (
