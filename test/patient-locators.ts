@@ -10,6 +10,7 @@ const made = new WeakSet<object>();
  *
  * - `waitFor` waits for any match to come, or for all of them to go. A test that cares how many there are polls `count()`.
  * - Whatever needs a single element waits until there is only one, and fails when two stay.
+ * - `press` waits, as a click does, until nothing covers its element. Before that, the key would go to the cover.
  */
 export function makeLocatorsPatient(page: Page): void {
   const locators = Object.getPrototypeOf(page.locator("*"));
@@ -21,6 +22,11 @@ export function makeLocatorsPatient(page: Page): void {
     const { state = "visible" } = options;
     const matches = state === "visible" || state === "hidden" ? this.filter({ visible: true }) : this;
     return waitFor.call(matches.first(), options);
+  };
+
+  const press: Locator["press"] = locators.press;
+  locators.press = async function (this: Locator, ...given: Parameters<Locator["press"]>) {
+    await press.apply(this.and(this.page().locator(":not([inert], [inert] *)")), given);
   };
 
   for (const name of Object.getOwnPropertyNames(locators)) {
