@@ -116,7 +116,7 @@ export class Devices extends ThisDevice {
     return this.ownDevices !== before;
   }
 
-  async #ask(): Promise<void> {
+  async #ask({ again = false } = {}): Promise<void> {
     const { log, relay, secureStore } = this.app;
     if (!(await secureStore.token.read())) return;
     const reply = await relay.listDevices();
@@ -134,18 +134,21 @@ export class Devices extends ThisDevice {
     const spks = reply.devices.filter(({ spk }) => spk !== undefined).length;
     log("device", "devices_reg", { n: reply.devices.length, spks });
     this.app.changed();
-    if (reply.device_list !== undefined) await this.#maintainDeviceList(reply.device_list ?? undefined);
+    const kept =
+      reply.device_list !== undefined && (await this.#maintainDeviceList(reply.device_list ?? undefined));
+    // Peers are told next, and would turn a new device away by the list that was here before.
+    if (kept === "overtaken" && !again) return this.#ask({ again: true });
     await maybeShedWords(this.app);
     await this.#refreshLinkedCards();
   }
 
   /** Keeps the certificates and the signed list in step with the devices that there are. */
-  async #maintainDeviceList(published: Json | undefined): Promise<void> {
+  async #maintainDeviceList(published: Json | undefined): Promise<"overtaken" | undefined> {
     const { app } = this;
     const { clock, identity, log, quiet, relayAccountId: account, secureStore } = app;
     if (quiet.decoyActive || this.wordsRetired) return;
     if (!identity || !account || !(await secureStore.deviceToken.read())) return;
-    if (!identity.isHolder) return adoptRenewedCert(app, identity);
+    if (!identity.isHolder) return void (await adoptRenewedCert(app, identity));
     if ((await secureStore.shedStage.read()) !== undefined) return;
 
     const { vouched, others } = vouchedDevices(this.ownDevices, {
@@ -161,10 +164,12 @@ export class Devices extends ThisDevice {
     }
     const uncertified = others.filter(({ cert }) => typeof cert?.msg !== "string").length;
     // Peers turn away what a list leaves out.
-    if (uncertified > 0) return log("device", "dl_wait", { uncertified });
+    if (uncertified > 0) return void log("device", "dl_wait", { uncertified });
     for (const { device_id } of others) log("security", "device_unvouched", { id: shortId(device_id) });
     const certs = new Map(vouched.map(({ id, msg }) => [id, msg]));
-    if (certs.has(this.deviceId ?? "")) await keepListCurrent(app, identity, account, certs, published);
+    return certs.has(this.deviceId ?? "")
+      ? keepListCurrent(app, identity, account, certs, published)
+      : undefined;
   }
 
   /** What a device without the words can only ask its user to see to. */

@@ -6,6 +6,7 @@ import { pqAuth } from "#crypto/identity/pq-auth.ts";
 import { readBase64, toBase64 } from "#crypto/primitives/encoding.ts";
 import { pqKat } from "#crypto/primitives/pq-self-test.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
+import { RelayException } from "#net/api/relay-errors.ts";
 import { errorText } from "#platform/log-text.ts";
 import { type Ark, makeArk, readArk } from "./ark.ts";
 import { signStatement } from "./signed-statement.ts";
@@ -17,7 +18,7 @@ const remembered = 7_776_000;
 
 /**
  * Has the list name exactly the devices in `certs`, which are the texts of their certificates by id, and signs a new
- * one when it doesn't. Only for a holder.
+ * one when it doesn't. Only for a holder. It is "overtaken" when another holder has published theirs meanwhile.
  */
 export async function keepListCurrent(
   app: AppState,
@@ -25,7 +26,7 @@ export async function keepListCurrent(
   account: string,
   certs: ReadonlyMap<string, string>,
   published: PublishedList | undefined,
-): Promise<void> {
+): Promise<"overtaken" | undefined> {
   const { clock, devices, log, relay, secureStore } = app;
   const identityEpoch = await secureStore.identityEpoch.read();
   const text = String(published?.msg);
@@ -37,8 +38,8 @@ export async function keepListCurrent(
   const isLatest = last?.seq === seq && published && (await isGenuine(identity, published));
   const genuine = isLatest ? last : undefined;
   if (genuine && text !== keptText) await secureStore.ownDeviceList.save(text);
-  if (genuine?.identityEpoch === identityEpoch && namesExactly(genuine, certs)) return;
-  if (!(await pqKat.run()).ok) return;
+  if (genuine?.identityEpoch === identityEpoch && namesExactly(genuine, certs)) return undefined;
+  if (!(await pqKat.run()).ok) return undefined;
 
   const now = Math.floor(clock.now() / 1000);
   const { removed, revoked } = leavers(genuine ?? kept, certs, now);
@@ -58,7 +59,9 @@ export async function keepListCurrent(
     log("device", "dl_published", { seq: taken, n: certs.size, gone: removed.length });
   } catch (error) {
     log("device", "dl_put_fail", { e: errorText(error) });
+    if (error instanceof RelayException && error.message === "dl_seq") return "overtaken";
   }
+  return undefined;
 }
 
 /** Who has left since the last list, and who is to be named as having left. `now` is in seconds. */
