@@ -4,6 +4,7 @@ import {
   type ReactNode,
   useEffect,
   useEffectEvent,
+  useLayoutEffect,
   useRef,
   useState,
 } from "react";
@@ -153,7 +154,8 @@ export function GalleryZoom({
     };
   }, [takesKeys]);
 
-  useEffect(() => {
+  // At once, or a drag that begins beside the picture could still turn the page.
+  useLayoutEffect(() => {
     if (!zoomed) return;
     tell(true);
     return () => tell(false);

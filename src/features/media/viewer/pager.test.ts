@@ -79,6 +79,8 @@ test("the pager goes through a chat's photos and videos by keys, buttons and swi
     await page.mouse.up();
   };
   const zoomed = pager.locator("[data-zoomed=true]");
+  // Until the page has glided into its place, the pointer would come down on its neighbour.
+  await pager.locator("section:not([inert])").hover({ position: { x: 1000, y: 200 } });
   await page.keyboard.press("+");
   await zoomed.waitFor();
   await swipe(1000, 200);
