@@ -37,6 +37,7 @@ export class Life {
       log: (...event) => void (this.#ended || machine.log(...event)),
       files: this.#untilEnd(machine.files),
       exports: this.#untilEnd(this.shared.watch(machine.exports)),
+      backupFolders: this.#untilEnd(machine.backupFolders),
       streams: this.#untilEnd(machine.streams),
       secrets: this.#untilEnd(machine.secrets),
       http: this.#untilEnd(machine.http),

@@ -3,6 +3,7 @@ import { type Family, familiesOf, type MisspeltMoments, type Moments } from "#co
 import { Pages } from "#core/pages.ts";
 import { Settings } from "#core/settings/settings.ts";
 import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { Backups } from "#features/backup/backups.ts";
 import { Calls } from "#features/calls/calls.ts";
 import { Cards } from "#features/cards/cards.ts";
 import { Devices } from "#features/devices/devices.ts";
@@ -222,6 +223,7 @@ export class AppState extends AppStateBase {
   readonly safety = new Safety(this);
   readonly sharing = new Sharing(this);
   readonly reruv = new Reruv(this);
+  readonly backups = new Backups(this);
   readonly storageUse = new StorageUse(this);
   readonly quiet = new QuietSession(this);
   readonly storeBoot = new StoreBoot(this);

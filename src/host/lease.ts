@@ -92,6 +92,7 @@ export class Lease {
     for (const kind of [
       "files",
       "exports",
+      "backupFolders",
       "streams",
       "secrets",
       "vault",

@@ -20,6 +20,7 @@ export interface Platform {
   readonly clock: Clock;
   readonly files: Files;
   readonly exports: Exports;
+  readonly backupFolders: BackupFolders;
   readonly streams: Streams;
   readonly secrets: Secrets;
   readonly vault: Vault;
@@ -185,6 +186,37 @@ export interface Exports {
 export const usualFolders = ["pictures", "videos", "downloads"] as const;
 export type UsualFolder = (typeof usualFolders)[number];
 export type UserFolder = UsualFolder | { readonly chosen: string };
+
+/** A folder of the user's that keeps backups. */
+export interface BackupFolder {
+  readonly path: string;
+  /** Proves that the user has chosen it. */
+  readonly pass?: string | undefined;
+}
+
+/** Reaches backups in folders outside Velmura's, and nothing else there. A `path` names a file inside Velmura's folder. */
+export interface BackupFolders {
+  /** Those that other programs usually keep in step with a cloud, as far as they are there. */
+  synced(): Promise<SyncedFolder[]>;
+  /** Lets a folder that was just chosen in the system's dialog be used from now on, also without a window. */
+  passFor(folder: UserFolder): Promise<BackupFolder>;
+  make(folder: BackupFolder): Promise<void>;
+  tryWriting(folder: BackupFolder): Promise<void>;
+  /** None where there is no such folder. */
+  list(folder: BackupFolder): Promise<FileFacts[]>;
+  /** The file is there under its name once all of it is on the disk. */
+  store(path: string, folder: BackupFolder, name: string, onProgress?: OnCopied): Promise<void>;
+  fetch(folder: BackupFolder, name: string, path: string, onProgress?: OnCopied): Promise<void>;
+  remove(folder: BackupFolder, name: string): Promise<void>;
+}
+
+type OnCopied = (done: number, total: number) => void;
+
+export interface SyncedFolder extends BackupFolder {
+  readonly app: SyncingApp;
+}
+
+export type SyncingApp = "icloud" | "gdrive" | "onedrive" | "dropbox";
 
 /** Lets this window's players read a file that was sealed in chunks, without a plain copy of it. */
 export interface Streams {

@@ -10,6 +10,7 @@ const parts = {
   clock: "same",
   files: "replaced",
   exports: "same",
+  backupFolders: "replaced",
   streams: "same",
   secrets: "replaced",
   vault: "replaced",

@@ -26,6 +26,10 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
   return {
     ...{ eventLog, files, jobs, log: eventLog.log },
     secrets: secretsIn(texts, secrets, shared),
+    backupFolders: {
+      ...{ synced: async () => [], passFor: offline, make: offline, tryWriting: offline },
+      ...{ list: offline, store: offline, fetch: offline, remove: offline },
+    },
     vault: { put: async () => false, peek: async () => undefined, clear: nothing },
     http: { send: offline, webSocket: offline, client: async (how) => gate.clientWith(how) },
     net: { dial: offline, lookUp: offline, connect: offline, interfaces: async () => [] },

@@ -4,6 +4,7 @@ import type { RowFile } from "#storage/rows/row-file.ts";
 import type { Vault } from "../credentials.ts";
 import type {
   Background,
+  BackupFolders,
   DeepLinks,
   Exports,
   Files,
@@ -80,6 +81,16 @@ export const surface = {
     close: "last",
   } satisfies Every<OpenFile>,
   exports: { chooseFolder: "data", save: "data", open: "data", openWith: "data" } satisfies Every<Exports>,
+  backupFolders: {
+    synced: "data",
+    passFor: "data",
+    make: "data",
+    tryWriting: "data",
+    list: "data",
+    store: "data",
+    fetch: "data",
+    remove: "data",
+  } satisfies Every<BackupFolders>,
   streams: { open: "openStream" } satisfies Every<Streams>,
   openStream: { address: "fact", close: "last" } satisfies Every<OpenStream>,
   secrets: { readAll: "data", read: "data", write: "data", remove: "data" } satisfies Every<Secrets>,

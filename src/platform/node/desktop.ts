@@ -1,10 +1,11 @@
 import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
+import { readdir } from "node:fs/promises";
 import { homedir } from "node:os";
 import { isAbsolute, join, normalize, resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
-import { PlatformError, type UsualFolder } from "../platform.ts";
+import { PlatformError, type SyncingApp, type UsualFolder } from "../platform.ts";
 
 /** A program and its arguments. No shell ever reads them. */
 type Command = readonly [program: string, ...args: string[]];
@@ -70,6 +71,18 @@ const windows: System = {
 
 const system = process.platform === "darwin" ? mac : process.platform === "win32" ? windows : linux;
 
+/** Where programs that mirror a folder to a cloud put it, in the user's home. A star stands for the account's name. */
+const syncedFolders: readonly [SyncingApp, string][] = [
+  ["icloud", "Library/Mobile Documents/com~apple~CloudDocs"],
+  ["icloud", "iCloudDrive"],
+  ["gdrive", "Library/CloudStorage/GoogleDrive-*/My Drive"],
+  ["gdrive", "Google Drive"],
+  ["onedrive", "Library/CloudStorage/OneDrive-*"],
+  ["onedrive", "OneDrive"],
+  ["dropbox", "Library/CloudStorage/Dropbox"],
+  ["dropbox", "Dropbox"],
+];
+
 /** An opener that starts the program itself may run as long as that does. One that fails exits within this time. */
 const failsWithin = 3000;
 
@@ -93,11 +106,22 @@ export class Desktop {
 
   /** It may not exist yet. */
   async folderOf(folder: UsualFolder): Promise<string> {
-    const home = resolve(this.env.HOME || homedir());
     const command = system.findFolder?.(folder);
     const found = command ? await this.#ask(command, AbortSignal.timeout(5000)).catch(() => "") : "";
     // Where the user has no such folder, the answer is their home.
-    return isAbsolute(found) && resolve(found) !== home ? found : join(home, system.folders[folder]);
+    return isAbsolute(found) && resolve(found) !== this.#home
+      ? found
+      : join(this.#home, system.folders[folder]);
+  }
+
+  /** The first of each program that is there. */
+  async syncedFolders(): Promise<{ app: SyncingApp; folder: string }[]> {
+    const found = new Map<SyncingApp, string>();
+    for (const [app, pattern] of syncedFolders) {
+      const folder = found.has(app) ? undefined : await existing(this.#home, pattern.split("/"));
+      if (folder) found.set(app, folder);
+    }
+    return Array.from(found, ([app, folder]) => ({ app, folder }));
   }
 
   async chooseFolder(signal: AbortSignal): Promise<string | undefined> {
@@ -113,6 +137,10 @@ export class Desktop {
     throw new PlatformError("not-available", "this computer has no dialog for folders");
   }
 
+  get #home(): string {
+    return resolve(this.env.HOME || homedir());
+  }
+
   async #ask([program, ...args]: Command, signal: AbortSignal): Promise<string> {
     const { stdout } = await promisify(execFile)(program, args, { env: this.env, signal });
     return stdout.replace(/\r?\n$/, "");
@@ -125,4 +153,18 @@ export class Desktop {
     const [code] = await Promise.race([once(started, "exit"), sleep(failsWithin, [0])]).catch(() => []);
     return code === 0;
   }
+}
+
+/** The folder that this path leads to, if there is one. */
+async function existing(from: string, [next, ...rest]: readonly string[]): Promise<string | undefined> {
+  if (next === undefined) return from;
+  const [start = "", end] = next.split("*");
+  const inside = await readdir(from, { withFileTypes: true }).catch(() => []);
+  const fitting = inside.filter(({ name }) => (end === undefined ? name === next : name.startsWith(start)));
+  for (const one of fitting) {
+    const isFolder = one.isDirectory() || one.isSymbolicLink();
+    const found = isFolder ? await existing(join(from, one.name), rest) : undefined;
+    if (found) return found;
+  }
+  return undefined;
 }

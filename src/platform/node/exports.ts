@@ -61,7 +61,7 @@ export class NodeExports implements Exports {
     if (!name) throw new PlatformError("outside", "a file needs a name");
     const source = await fs.open(this.#place(path), "r");
     try {
-      const { file, target } = await createFree(await this.#pathOf(folder), name);
+      const { file, target } = await createFree(await this.pathOf(folder), name);
       try {
         const { signal } = this.#end;
         for await (const piece of source.createReadStream({ highWaterMark: pieceSize, signal }))
@@ -79,7 +79,8 @@ export class NodeExports implements Exports {
     }
   }
 
-  async #pathOf(folder: UserFolder): Promise<string> {
+  /** Refuses a folder that the user hasn't chosen. */
+  async pathOf(folder: UserFolder): Promise<string> {
     if (typeof folder === "object" && this.#chosen.has(folder.chosen)) return folder.chosen;
     const usual = usualFolders.find((one) => one === folder);
     if (!usual) throw new PlatformError("outside", "the user hasn't chosen this folder");

@@ -260,7 +260,7 @@ async function factsOf(place: string): Promise<FileFacts | undefined> {
 }
 
 /** Syncs a folder: a new or renamed file survives a crash only after that. Windows needs no such call. */
-async function keepNames(folder: string): Promise<void> {
+export async function keepNames(folder: string): Promise<void> {
   if (process.platform === "win32") return;
   const handle = await fs.open(folder, "r");
   try {

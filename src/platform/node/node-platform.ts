@@ -27,6 +27,7 @@ import {
 } from "../platform.ts";
 import type { Rtc } from "../rtc.ts";
 import { nodeBackground } from "./background.ts";
+import { NodeBackupFolders } from "./backup-folders.ts";
 import { Desktop } from "./desktop.ts";
 import { thisComputer } from "./device.ts";
 import { NodeExports } from "./exports.ts";
@@ -100,6 +101,7 @@ export class NodePlatform implements Platform {
   readonly jobs: JobThreads;
   readonly installer: Installer;
   readonly exports: NodeExports;
+  readonly backupFolders: NodeBackupFolders;
   readonly streams: MediaStreams;
   readonly notices: Notices;
   readonly background: Background;
@@ -150,6 +152,7 @@ export class NodePlatform implements Platform {
     readonly secrets: NodeSecrets,
     readonly vault: Vault,
     readonly tasks: NodeTasks,
+    key: Uint8Array,
     options: NodePlatformOptions,
   ) {
     this.can = { notify: false, clipboard: false, share: false, install: options.installer !== undefined };
@@ -160,7 +163,9 @@ export class NodePlatform implements Platform {
     this.log = this.eventLog.log;
     this.net = new NodeNet(clock, options.dialler ?? {});
     this.http = new NodeHttp({ clock, files, net: this.net });
-    this.exports = new NodeExports(files, options.desktop ?? Desktop.within(join(files.root, "home")));
+    const desktop = options.desktop ?? Desktop.within(join(files.root, "home"));
+    this.exports = new NodeExports(files, desktop);
+    this.backupFolders = new NodeBackupFolders(files, desktop, this.exports, key);
     this.streams = new MediaStreams(files);
     this.jobs = new JobThreads(files.root, this.#failed("job-thread"));
   }
@@ -170,9 +175,11 @@ export class NodePlatform implements Platform {
     const clock = options.clock ?? machineClock((error) => logError(log, "timer", error));
     const files = new NodeFiles(options.folder, options.addressOf);
     await files.prepare();
-    const secrets = await NodeSecrets.open(files, await machineKey(files, options.keyRing ?? false));
+    const key = await machineKey(files, options.keyRing ?? false);
+    const secrets = await NodeSecrets.open(files, key);
     const vault = (await hasKeyRing(files)) ? keyRingVault : noVault;
-    return new NodePlatform(clock, files, secrets, vault, await NodeTasks.open(files, clock, log), options);
+    const tasks = await NodeTasks.open(files, clock, log);
+    return new NodePlatform(clock, files, secrets, vault, tasks, key, options);
   }
 
   messageStore(slot: string): Remote<MessageStore> {
@@ -198,6 +205,7 @@ export class NodePlatform implements Platform {
     this.#stopped = true;
     this.streams.stop();
     await this.exports.stop();
+    await this.backupFolders.stop();
     await this.tasks.stop();
     await this.http.close();
     this.net.stop();

@@ -50,6 +50,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     clock: new MachineClock(ticks, (error) => logError(log, "timer", error)),
     files,
     exports: bridge.remote("exports"),
+    backupFolders: bridge.remote("backupFolders"),
     streams: bridge.remote("streams"),
     secrets: bridge.remote("secrets"),
     vault: bridge.remote("vault"),

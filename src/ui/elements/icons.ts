@@ -24,6 +24,7 @@ export { default as addCircleOutline } from "@material-design-icons/svg/round/ad
 export { default as addComment } from "@material-design-icons/svg/round/add_comment.svg?raw";
 export { default as addPhotoAlternate } from "@material-design-icons/svg/round/add_photo_alternate.svg?raw";
 export { default as addReaction } from "@material-design-icons/svg/round/add_reaction.svg?raw";
+export { default as addToDrive } from "@material-design-icons/svg/round/add_to_drive.svg?raw";
 export { default as alternateEmail } from "@material-design-icons/svg/round/alternate_email.svg?raw";
 export { default as archive } from "@material-design-icons/svg/round/archive.svg?raw";
 export { default as arrowBack } from "@material-design-icons/svg/round/arrow_back.svg?raw";
@@ -36,6 +37,7 @@ export { default as attachMoney } from "@material-design-icons/svg/round/attach_
 export { default as audiotrack } from "@material-design-icons/svg/round/audiotrack.svg?raw";
 export { default as autoAwesome } from "@material-design-icons/svg/round/auto_awesome.svg?raw";
 export { default as backspace } from "@material-design-icons/svg/round/backspace.svg?raw";
+export { default as backup } from "@material-design-icons/svg/round/backup.svg?raw";
 export { default as badge } from "@material-design-icons/svg/round/badge.svg?raw";
 export { default as batteryAlert } from "@material-design-icons/svg/round/battery_alert.svg?raw";
 export { default as batteryChargingFull } from "@material-design-icons/svg/round/battery_charging_full.svg?raw";
@@ -70,6 +72,7 @@ export { default as chevronLeft } from "@material-design-icons/svg/round/chevron
 export { default as chevronRight } from "@material-design-icons/svg/round/chevron_right.svg?raw";
 export { default as cleaningServices } from "@material-design-icons/svg/round/cleaning_services.svg?raw";
 export { default as close } from "@material-design-icons/svg/round/close.svg?raw";
+export { default as cloud } from "@material-design-icons/svg/round/cloud.svg?raw";
 export { default as cloudOff } from "@material-design-icons/svg/round/cloud_off.svg?raw";
 export { default as cloudQueue } from "@material-design-icons/svg/round/cloud_queue.svg?raw";
 export { default as cloudSync } from "@material-design-icons/svg/round/cloud_sync.svg?raw";

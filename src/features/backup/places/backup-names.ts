@@ -1,0 +1,38 @@
+import { backupName } from "#platform/backup-name.ts";
+import type { RemoteBackup } from "./destination.ts";
+
+/** How backups are called wherever they are kept: "velmura-backup-20260105093000-1a2b3c4d.velmura". */
+export const BackupNames = {
+  /** Those of one chain, a whole backup and the changes since, share its id. */
+  make(time: number, chain?: string): string {
+    return `velmura-backup-${stampOf(time)}${chain ? `-${chain}` : ""}.velmura`;
+  },
+
+  isOurs(name: string): boolean {
+    return backupName.test(name);
+  },
+
+  /** When it was made, or nothing for a file that isn't ours. */
+  timeOf(name: string): number | undefined {
+    const stamp = backupName.exec(name)?.[1];
+    return stamp === undefined ? undefined : timeOfStamp(stamp);
+  },
+
+  newestFirst(backups: readonly RemoteBackup[]): RemoteBackup[] {
+    const time = ({ created, name }: RemoteBackup) => created ?? BackupNames.timeOf(name) ?? 0;
+    return backups.toSorted((a, b) => time(b) - time(a) || (a.name < b.name ? 1 : -1));
+  },
+};
+
+/** "20260105093000", in UTC. */
+export function stampOf(time: number): string {
+  return new Date(time).toISOString().slice(0, 19).replace(/\D/g, "");
+}
+
+/** Earlier versions left out the seconds. */
+export function timeOfStamp(stamp: string): number {
+  const [year, month, day, hour, minute, second] = [0, 4, 6, 8, 10, 12].map((from) =>
+    Number(stamp.slice(from, from + (from ? 2 : 4))),
+  ) as [number, number, number, number, number, number];
+  return Date.UTC(year, month - 1, day, hour, minute, second);
+}

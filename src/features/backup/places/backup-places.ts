@@ -1,0 +1,89 @@
+import { Family } from "#core/family.ts";
+import { randomLetters } from "#crypto/primitives/primitives.ts";
+import { BackupDestError, type BackupDestination } from "./destination.ts";
+import { type BackupPlace, type PlaceSettings, readPlaces, writePlaces } from "./place.ts";
+import { destinationFor } from "./place-kinds.ts";
+import { type PlaceStatus, readStatuses, writeStatuses } from "./place-status.ts";
+
+const idLetters = "0123456789abcdefghijklmnopqrstuvwxyz";
+
+/** Where the user's backups go, and how the last ones went. Each change makes new lists, so a running backup keeps its own. */
+export class BackupPlaces extends Family {
+  backupPlaces: readonly BackupPlace[] = [];
+  /** By the place's id. */
+  placeStatus: ReadonlyMap<string, PlaceStatus> = new Map();
+
+  override async load(): Promise<void> {
+    const { backupPlaces, backupStatus } = this.app.secureStore;
+    this.backupPlaces = readPlaces(await backupPlaces.read());
+    this.placeStatus = readStatuses(await backupStatus.read());
+  }
+
+  get placesOn(): readonly BackupPlace[] {
+    return this.backupPlaces.filter(({ on }) => on);
+  }
+
+  /** When a backup last arrived anywhere. */
+  get lastBackupOkAt(): number | undefined {
+    const times = Array.from(this.placeStatus.values(), ({ lastOk }) => lastOk ?? 0);
+    return Math.max(0, ...times) || undefined;
+  }
+
+  async destinationOf(place: BackupPlace): Promise<BackupDestination> {
+    const secret = await this.app.secureStore.backupSecret(place.id).read();
+    return destinationFor(place, { platform: this.app.program.platform, secret });
+  }
+
+  /** Nothing when it passed, else what the user reads. */
+  async checkBackupPlace(destination: BackupDestination): Promise<string | undefined> {
+    try {
+      await destination.check();
+      return undefined;
+    } catch (error) {
+      if (error instanceof BackupDestError) return error.message;
+      return `That did not work (${error instanceof Error ? error.name : "unknown"}).`;
+    }
+  }
+
+  /** Check it first. */
+  async addBackupPlace(kind: string, s: PlaceSettings, secret?: string): Promise<BackupPlace> {
+    const place = { id: `p${randomLetters(idLetters, 6)}`, kind, on: true, s };
+    if (secret) await this.app.secureStore.backupSecret(place.id).save(secret);
+    await this.#savePlaces([...this.backupPlaces, place]);
+    this.app.log("backup", "place_added", { kind });
+    return place;
+  }
+
+  /** The backups in it stay where they are. */
+  async removeBackupPlace(id: string): Promise<void> {
+    const place = this.backupPlaces.find((one) => one.id === id);
+    if (!place) return;
+    await this.#savePlaces(this.backupPlaces.filter((one) => one !== place));
+    await this.#saveStatuses([...this.placeStatus].filter(([of]) => of !== id));
+    await this.app.secureStore.backupSecret(id).remove();
+    this.app.log("backup", "place_removed", { kind: place.kind });
+  }
+
+  setBackupPlaceOn(id: string, on: boolean): Promise<void> {
+    return this.#savePlaces(this.backupPlaces.map((place) => (place.id === id ? { ...place, on } : place)));
+  }
+
+  /** How a run went at these places. One that was removed meanwhile doesn't count. */
+  async noteStatuses(statuses: ReadonlyMap<string, PlaceStatus>): Promise<void> {
+    const known = new Set(this.backupPlaces.map(({ id }) => id));
+    await this.#saveStatuses([...this.placeStatus, ...statuses].filter(([id]) => known.has(id)));
+  }
+
+  async #savePlaces(places: readonly BackupPlace[]): Promise<void> {
+    this.backupPlaces = places;
+    this.app.changed();
+    await this.app.secureStore.backupPlaces.save(writePlaces(places));
+    await this.app.backups.schedule.armBackupSchedule();
+  }
+
+  async #saveStatuses(statuses: [string, PlaceStatus][]): Promise<void> {
+    this.placeStatus = new Map(statuses);
+    this.app.changed();
+    await this.app.secureStore.backupStatus.save(writeStatuses(this.placeStatus));
+  }
+}

@@ -1,0 +1,66 @@
+import type { Platform } from "#platform/platform.ts";
+import type { IconName } from "#ui/elements/icon.tsx";
+import { BackupDestError, type BackupDestination } from "./destination.ts";
+import { FolderDestination } from "./folder-destination.ts";
+import type { BackupPlace, PlaceSettings } from "./place.ts";
+
+/** One way of keeping backups. Whatever differs between the kinds of places stands in its row. */
+export interface PlaceKind {
+  readonly icon: IconName;
+  title(settings: PlaceSettings): string;
+  detail(settings: PlaceSettings): string;
+  destination(place: BackupPlace, given: DestinationNeeds): BackupDestination;
+}
+
+/** What a destination may be built from, besides the place's settings. */
+export interface DestinationNeeds {
+  readonly platform: Platform;
+  /** The place's own, such as a password. */
+  readonly secret?: string | undefined;
+}
+
+/** A folder that another program keeps in step with a cloud. */
+const syncedFolder: Omit<PlaceKind, "icon"> = {
+  title: ({ label }) => label || "Synced folder",
+  detail: ({ path = "" }) => path,
+  destination: folderDestination,
+};
+
+const placeKinds = new Map<string, PlaceKind>([
+  [
+    "folder",
+    {
+      icon: "folder",
+      title: () => "This device",
+      detail: ({ path = "" }) => path,
+      destination: folderDestination,
+    },
+  ],
+  ["icloud_folder", { icon: "cloud", ...syncedFolder }],
+  ["gdrive_folder", { icon: "addToDrive", ...syncedFolder }],
+  ["onedrive_folder", { icon: "cloudSync", ...syncedFolder }],
+  ["dropbox_folder", { icon: "cloudSync", ...syncedFolder }],
+]);
+
+/** The icon of a kind that only another build knows is that of backups. */
+export function placeIcon(kind: string): IconName {
+  return placeKinds.get(kind)?.icon ?? "backup";
+}
+
+export function placeTitle({ kind, s }: BackupPlace): string {
+  return placeKinds.get(kind)?.title(s) ?? kind;
+}
+
+export function placeDetail({ kind, s }: BackupPlace): string {
+  return placeKinds.get(kind)?.detail(s) ?? "";
+}
+
+export function destinationFor(place: BackupPlace, given: DestinationNeeds): BackupDestination {
+  const kind = placeKinds.get(place.kind);
+  if (!kind) throw new BackupDestError("config", `Unknown backup place (${place.kind}).`);
+  return kind.destination(place, given);
+}
+
+function folderDestination({ kind, s }: BackupPlace, { platform }: DestinationNeeds): BackupDestination {
+  return new FolderDestination(platform.backupFolders, kind, { path: s.path ?? "", pass: s.pass });
+}

@@ -1,0 +1,49 @@
+import { asObject, readJsonObject } from "#core/json.ts";
+
+/** How the last backups to a place went. */
+export interface PlaceStatus {
+  /** The end of the last one that arrived. */
+  readonly lastOk?: number | undefined;
+  /** The start of the last run that tried it. */
+  readonly lastTry?: number | undefined;
+  /** What the user reads about the last failure, and its code. */
+  readonly err?: string | undefined;
+  readonly code?: string | undefined;
+  /** Of the last file that arrived, in bytes. */
+  readonly size?: number | undefined;
+}
+
+export function isFailing({ err, lastOk, lastTry }: PlaceStatus): boolean {
+  if (err === undefined) return false;
+  return lastOk === undefined || (lastTry !== undefined && lastTry > lastOk);
+}
+
+export function writeStatuses(statuses: ReadonlyMap<string, PlaceStatus>): string {
+  const entries = Array.from(statuses, ([id, { lastOk, lastTry, err, code, size }]) => [
+    id,
+    { ok: lastOk, try: lastTry, err, code, size },
+  ]);
+  return JSON.stringify(Object.fromEntries(entries));
+}
+
+/** What is damaged counts as nothing: the next run tells anew. */
+export function readStatuses(stored: string | undefined): Map<string, PlaceStatus> {
+  const statuses = new Map<string, PlaceStatus>();
+  for (const [id, value] of Object.entries(readJsonObject(stored ?? "") ?? {})) {
+    const { ok, try: tried, err, code, size } = asObject(value) ?? {};
+    if (!asObject(value)) continue;
+    const isSound = isTextOrNone(err) && isTextOrNone(code) && (size === undefined || Number.isInteger(size));
+    if (!isSound) return new Map();
+    const lastOk = wholeNumber(ok);
+    statuses.set(id, { lastOk, lastTry: wholeNumber(tried), err, code, size: wholeNumber(size) });
+  }
+  return statuses;
+}
+
+function isTextOrNone(value: unknown): value is string | undefined {
+  return value === undefined || typeof value === "string";
+}
+
+function wholeNumber(value: unknown): number | undefined {
+  return Number.isInteger(value) ? (value as number) : undefined;
+}

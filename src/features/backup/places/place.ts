@@ -1,0 +1,25 @@
+import { asMap, asObjects, asText, readJsonList } from "#core/json.ts";
+
+/** Where the user's backups go. What opens it, such as a password, is kept apart from it. */
+export interface BackupPlace {
+  readonly id: string;
+  /** Its row in `place-kinds.ts`. */
+  readonly kind: string;
+  readonly on: boolean;
+  readonly s: PlaceSettings;
+}
+
+export type PlaceSettings = Readonly<Partial<Record<string, string>>>;
+
+/** What can't be read is left out. */
+export function readPlaces(stored: string | undefined): BackupPlace[] {
+  return asObjects(readJsonList(stored ?? "")).flatMap(({ id, kind, on, s }) => {
+    if (asText(id) === undefined || asText(kind) === undefined) return [];
+    const settings = Object.fromEntries(asMap(s, String));
+    return [{ id: id as string, kind: kind as string, on: on !== false, s: settings }];
+  });
+}
+
+export function writePlaces(places: readonly BackupPlace[]): string {
+  return JSON.stringify(places.map(({ id, kind, on, s }) => ({ id, kind, on, s })));
+}
