@@ -8,6 +8,7 @@ import { Calls } from "#features/calls/calls.ts";
 import { Cards } from "#features/cards/cards.ts";
 import { Devices } from "#features/devices/devices.ts";
 import { SelfSync } from "#features/devices/self-sync.ts";
+import { Faces } from "#features/faces/faces.ts";
 import { Groups } from "#features/groups/groups.ts";
 import { Help } from "#features/help/help.ts";
 import { Home } from "#features/home/home.ts";
@@ -219,6 +220,7 @@ export class AppState extends AppStateBase {
   readonly media = new Media(this);
   readonly calls = new Calls(this);
   readonly cards = new Cards(this);
+  readonly faces = new Faces(this);
   readonly help = new Help(this);
   readonly safety = new Safety(this);
   readonly sharing = new Sharing(this);

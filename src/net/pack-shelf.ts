@@ -13,12 +13,23 @@ export interface ListedPack {
 }
 
 interface Shelf {
-  /** Its folder below "/downloads/packs/", and its category in the log. */
+  /** Its category in the log, and its folder below "/downloads/packs/" unless `folder` names another. */
   readonly name: string;
+  readonly folder?: string;
   /** How long a download may stand still. */
   readonly silence: number;
+  /** Whether the user reads how many bytes of a pack are missing. */
+  readonly counts?: boolean;
   /** What the user reads when there is no index. */
   readonly whenEmpty?: string;
+}
+
+interface Delivery {
+  /** Names the pack at the beginning of a sentence. */
+  readonly title: string;
+  /** The same inside one. */
+  readonly mention?: string;
+  readonly onReceived?: (bytes: number) => void;
 }
 
 /** Where one kind of pack is published. What goes wrong on the way there is a `PackError`, in words for the user. */
@@ -43,35 +54,43 @@ export class PackShelf {
     throw new PackError((reply.status === 404 && whenEmpty) || `${this.#host} answered ${reply.status}`);
   }
 
-  /**
-   * The pack as the index lists it; its signature is still to be checked. `title` names it at the beginning of a sentence,
-   * and `mention` inside one.
-   */
+  /** The pack as the index lists it; its signature is still to be checked. */
   async download(
     { bytes, file, sha256: listed }: ListedPack,
-    title: string,
-    mention = title,
+    { title, mention = title, onReceived }: Delivery,
   ): Promise<Uint8Array> {
     const { http, platform } = this.program;
-    const request = { method: "GET", url: this.#addressOf(file), limits: { silence: this.shelf.silence } };
+    const { name, silence } = this.shelf;
+    const request = { method: "GET", url: this.#addressOf(file), limits: { silence } };
     const answer = await platform.clock
       .within(30_000, (signal) => http.send({ ...request, signal }))
-      .catch(() => {
+      .catch((error) => {
+        platform.log(name, "download_unreachable", { file, err: String(error) });
         throw new PackError(`Could not reach ${this.#host}`);
       });
     if (answer.status !== 200) {
+      platform.log(name, "download_status", { file, status: answer.status });
       await answer.close();
       throw new PackError(`${this.#host} answered ${answer.status} for ${mention}`);
     }
-    const pack = await answer.bytes({ most: bytes }).catch((error) => {
+    const pack = await answer.bytes({ most: bytes, ...(onReceived && { onReceived }) }).catch((error) => {
       if (error instanceof PlatformError && error.code === "too-long")
-        throw new PackError(`${title} is larger than the list says — not kept`);
+        throw new PackError(`${title} is larger than the ${this.#list} says — not kept`);
       throw error;
     });
-    if (pack.length < bytes) throw new PackError(`${title} arrived incomplete`);
-    if (toHex(sha256(pack)) !== listed)
+    if (pack.length < bytes) {
+      const counted = this.shelf.counts ? ` (${pack.length} of ${bytes} bytes)` : "";
+      throw new PackError(`${title} arrived incomplete${counted}`);
+    }
+    if (toHex(sha256(pack)) !== listed) {
+      platform.log(name, "download_sha_mismatch", { file });
       throw new PackError(`${title} does not match its published checksum — not kept`);
+    }
     return pack;
+  }
+
+  get #list(): string {
+    return this.shelf.counts ? "index" : "list";
   }
 
   get #host(): string {
@@ -79,6 +98,7 @@ export class PackShelf {
   }
 
   #addressOf(file: string): string {
-    return `${webOriginOf(this.program.build)}/downloads/packs/${this.shelf.name}/${file}`;
+    const { name, folder = `${name}/` } = this.shelf;
+    return `${webOriginOf(this.program.build)}/downloads/packs/${folder}${file}`;
   }
 }

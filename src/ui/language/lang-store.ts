@@ -96,7 +96,7 @@ export class LangStore {
 
   /** The pack as it was published. Only `open` tells whether it can be trusted. */
   async download(entry: LangIndexEntry): Promise<Uint8Array> {
-    const pack = await this.#shelf.download(entry, entry.english);
+    const pack = await this.#shelf.download(entry, { title: entry.english });
     this.program.platform.log("lang", "downloaded", { code: entry.code, bytes: entry.bytes });
     return pack;
   }

@@ -18,7 +18,10 @@ export class SafetyStore {
 
   /** The pack as it was published. Only `open` tells whether it can be trusted. */
   async download(entry: SafetyIndexEntry): Promise<Uint8Array> {
-    const pack = await this.#shelf.download(entry, "The safety model", "the safety model");
+    const pack = await this.#shelf.download(entry, {
+      title: "The safety model",
+      mention: "the safety model",
+    });
     this.program.platform.log("safety", "downloaded", { platform: entry.platform, bytes: pack.length });
     return pack;
   }

@@ -62,7 +62,7 @@ export interface MmTrack {
   angle: number;
 }
 
-const idPattern = /^[a-z0-9_]{1,40}$/;
+export const packIdPattern = /^[a-z0-9_]{1,40}$/;
 const filePattern = /^[a-z0-9_]{1,48}\.webp$/;
 const colourPattern = /^#[0-9A-Fa-f]{6}$/;
 
@@ -75,7 +75,7 @@ export function parseMmPack(text: string, readFile: MmPack["readFile"]): MmPack 
   const [id, name] = [textOf(manifest.id), textOf(manifest.name)];
   if (v !== 2) throw new PackError(`manifest v${v ?? null} (need 2)`);
   if (kind !== "doridezede") throw new PackError("not a doridezede pack");
-  if (!idPattern.test(id)) throw new PackError("bad pack id");
+  if (!packIdPattern.test(id)) throw new PackError("bad pack id");
   if (name.length < 1 || name.length > 40) throw new PackError("bad pack name");
   if (!isWithin(version, 1, 1_000_000)) throw new PackError("bad pack version");
 
@@ -90,7 +90,7 @@ export function parseMmPack(text: string, readFile: MmPack["readFile"]): MmPack 
     const given = asObject(value);
     if (!given) throw new PackError("bad template");
     const template = textOf(given.id);
-    if (!idPattern.test(template)) throw new PackError(`bad template id ${template}`);
+    if (!packIdPattern.test(template)) throw new PackError(`bad template id ${template}`);
     if (templates.has(template)) throw new PackError(`duplicate template ${template}`);
     templates.set(template, readTemplate(template, given, characters));
   }
@@ -108,7 +108,7 @@ function readCharacter(value: unknown): MmCharacter {
   const given = asObject(value);
   if (!given) throw new PackError("bad character");
   const [id, name, face] = [textOf(given.id), textOf(given.name), textOf(given.face)];
-  if (!idPattern.test(id) || name === "" || !filePattern.test(face))
+  if (!packIdPattern.test(id) || name === "" || !filePattern.test(face))
     throw new PackError(`bad character ${id}`);
   return { id, name, face };
 }

@@ -1,13 +1,17 @@
 import { expect, test } from "vitest";
 import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair } from "#crypto/primitives/primitives.ts";
+import { verifiedPayload } from "#crypto/primitives/signed-pack.ts";
 import { NodeFiles } from "#platform/node/files.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { signedPack, signedPayload } from "#test/pack.ts";
-import { installPack } from "./sticker-pack.ts";
+import { finishInstalls, installVerified, type PackHome, type Promised } from "./sticker-pack.ts";
 
 const publisher = ed25519Pair();
 const stickers = { id: "cats", name: "Cats" };
+
+const install = async (pack: Uint8Array, to: PackHome, promised?: Promised) =>
+  installVerified(verifiedPayload(pack, publisher.pub), to, promised);
 
 async function home() {
   const files = new NodeFiles(await emptyFolder());
@@ -29,14 +33,55 @@ const reactions = {
 test("stickers are put in place, and reactions with their manifest", async () => {
   const { files, root } = await home();
   const cats = signedPack(stickers, { "a.webp": "one", "b-2.png": "two" }, publisher);
-  const installed = await installPack(cats, publisher.pub, { files, root });
+  const installed = await install(cats, { files, root });
   expect(installed).toEqual({ id: "cats", name: "Cats", files: 2 });
   expect(fromUtf8(await files.read(`${root}/stickers/cats/b-2.png`))).toBe("two");
 
   const faces = signedPack(reactions, { "ann.webp": "face", "clap.webp": "frames" }, publisher);
-  await installPack(faces, publisher.pub, { files, root });
+  await install(faces, { files, root });
   const manifest = JSON.parse(fromUtf8(await files.read(`${root}/stickers/faces/manifest.json`)));
   expect(manifest).toMatchObject(reactions);
+});
+
+test("a version replaces the other as a whole, also when it is cut off, and isn't taken for another pack", async () => {
+  const { files, root } = await home();
+  const read = async (name: string) => fromUtf8(await files.read(`${root}/stickers/faces/${name}`));
+  const version = (n: number) =>
+    signedPack({ ...reactions, version: n }, { "ann.webp": `face ${n}`, "clap.webp": "frames" }, publisher);
+  const plain = signedPack({ id: "faces", name: "Faces" }, { "a.webp": "one" }, publisher);
+  await install(version(1), { files, root });
+
+  // Each operation on the disk in turn is the one at which the program is killed.
+  for (let left = 0, done = false; !done; left++) {
+    await install(version(1), { files, root });
+    let killed = false;
+    const until = new Proxy(files, {
+      get: (all, name: keyof typeof files) =>
+        typeof all[name] !== "function"
+          ? all[name]
+          : (...args: never[]) => {
+              killed ||= left-- === 0;
+              return killed
+                ? Promise.reject(new Error("killed"))
+                : Reflect.apply(all[name] as CallableFunction, all, args);
+            },
+    });
+    const step = left;
+    await install(version(2), { files: until, root }).then(
+      () => (done = !killed),
+      () => {},
+    );
+    left = step;
+    expect(await finishInstalls({ files, root })).toEqual(["faces"]);
+    expect(await read("ann.webp")).toBe(`face ${JSON.parse(await read("manifest.json")).version}`);
+  }
+
+  await expect(install(version(1), { files, root }, { id: "faces", version: 2 })).rejects.toThrow(
+    "another pack",
+  );
+  await expect(install(plain, { files, root }, { id: "faces", version: 1 })).rejects.toThrow("another pack");
+  await install(plain, { files, root });
+  expect((await files.list(`${root}/stickers/faces`)).map(({ name }) => name)).toEqual(["a.webp"]);
 });
 
 const body = utf8("four");
@@ -76,5 +121,5 @@ test.each<[string, Uint8Array, string]>([
     "Corrupt reaction pack (bad pack version)",
   ],
 ])("a pack with %s is refused", async (_, pack, problem) => {
-  await expect(installPack(pack, publisher.pub, await home())).rejects.toThrow(problem);
+  await expect(install(pack, await home())).rejects.toThrow(problem);
 });
