@@ -1,0 +1,43 @@
+import { asObject } from "#core/json.ts";
+
+/** How much one form of post may hold. */
+export interface EchoFormLimits {
+  /** As people count characters. */
+  readonly chars: number;
+  readonly voiceSeconds: number;
+  readonly videoSeconds: number;
+}
+
+export const EchoFormLimits = { of };
+
+/** Those of "chapter", or else of a clip. The table is that of the service, which may set others. */
+function of(table: unknown, form: string): EchoFormLimits {
+  const isChapter = form === "chapter";
+  const forms = asObject(table);
+  const given = asObject(forms && Object.hasOwn(forms, form) ? forms[form] : undefined);
+  const limit = (name: string, usual: number, most: number) => {
+    const value = given?.[name];
+    return Number.isInteger(value) && (value as number) >= 1 && (value as number) <= most
+      ? (value as number)
+      : usual;
+  };
+  return {
+    chars: limit("chars", isChapter ? 20_000 : 500, 20_000),
+    voiceSeconds: limit("voice_s", isChapter ? 600 : 120, 900),
+    videoSeconds: limit("video_s", 60, 60),
+  };
+}
+
+/** One character may have many parts; no text of people's has so many on average. */
+const partsOfOne = 10;
+/** In the units of JavaScript: no text of any form is longer. */
+export const longestPost = 20_000 * partsOfOne;
+
+/** Whether a text has no more characters, as people count them. */
+export function fitsIn(text: string, most: number): boolean {
+  if (text.length <= most) return true;
+  if (text.length > most * partsOfOne) return false;
+  let length = 0;
+  for (const _ of new Intl.Segmenter().segment(text)) if (++length > most) return false;
+  return true;
+}
