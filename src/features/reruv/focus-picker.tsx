@@ -1,6 +1,6 @@
 import type { PageProps } from "#core/pages.ts";
-import { reservedNameCheck } from "#features/people/handles/reserved-names.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { reservedNameCheck } from "#records/reserved-names.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { GradientIcon } from "#ui/elements/gradient.tsx";

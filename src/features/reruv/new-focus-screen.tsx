@@ -1,7 +1,7 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
-import { isReservedName, reservedMessage } from "#features/people/handles/reserved-names.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { isReservedName, reservedMessage } from "#records/reserved-names.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useAppState } from "#ui/app-scope.tsx";
 import { GradientButton } from "#ui/elements/buttons.tsx";

@@ -1,8 +1,8 @@
 import { useContext } from "react";
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
 import { OpenChatAbove, useChatPlace } from "#features/chat/visit-scope.tsx";
-import { isReservedName } from "#features/people/handles/reserved-names.ts";
 import { type ContactCard, decodeContactCard } from "#records/contact-card.ts";
+import { isReservedName } from "#records/reserved-names.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import type { Place } from "#ui/over/place.ts";

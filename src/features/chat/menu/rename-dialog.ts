@@ -1,5 +1,5 @@
-import { reservedNameCheck } from "#features/people/handles/reserved-names.ts";
 import { type Conversation, isFocus } from "#records/conversation.ts";
+import { reservedNameCheck } from "#records/reserved-names.ts";
 import type { Place } from "#ui/over/place.ts";
 import { velmuraPrompt } from "#ui/over/prompt.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";

@@ -1,5 +1,4 @@
 import * as v from "valibot";
-import { isReservedName, reservedMessage } from "#features/people/handles/reserved-names.ts";
 import {
   callOnly,
   type Group,
@@ -13,6 +12,7 @@ import {
   peopleWithout,
   pollsAdminsOnly,
 } from "#records/group.ts";
+import { isReservedName, reservedMessage } from "#records/reserved-names.ts";
 import { readAccountName } from "#records/wire-names.ts";
 import { type GroupOp, groupDescription, groupName } from "../state/state-form.ts";
 import { silentDaysForClaim } from "./admin-silence.ts";

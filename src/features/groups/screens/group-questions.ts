@@ -1,5 +1,5 @@
-import { reservedNameCheck } from "#features/people/handles/reserved-names.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { reservedNameCheck } from "#records/reserved-names.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";

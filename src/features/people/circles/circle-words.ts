@@ -1,7 +1,7 @@
 import type { AppState } from "#core/hall.ts";
 import type { CircleDef } from "#records/circle.ts";
+import { isReservedName, reservedMessage } from "#records/reserved-names.ts";
 import type { Words } from "#ui/language/lang.ts";
-import { isReservedName, reservedMessage } from "../handles/reserved-names.ts";
 
 export const longestCircleName = 10;
 

@@ -10,7 +10,7 @@ import {
   newConversation,
 } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
-import { isReservedName, reservedMessage } from "../handles/reserved-names.ts";
+import { isReservedName, reservedMessage } from "#records/reserved-names.ts";
 import type { VelmuraInvite } from "../invites/invite-link.ts";
 import { isTakenName } from "./official-account.ts";
 

@@ -1,8 +1,8 @@
 import { Family } from "#core/family.ts";
 import { shortId } from "#platform/log-text.ts";
+import { isReservedName } from "#records/reserved-names.ts";
 import { officialHandle } from "../contacts/official-account.ts";
 import { autoHandle, handleForm, plainHandle, plainStatus, validateHandle } from "./handle-rules.ts";
-import { isReservedName } from "./reserved-names.ts";
 
 const mostPast = 12;
 
