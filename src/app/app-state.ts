@@ -75,6 +75,7 @@ import { StorageUse } from "#features/settings/storage/storage-use.ts";
 import { StoreUpkeep } from "#features/settings/storage/store-upkeep.ts";
 import { Appearance } from "#features/settings/themes/appearance.ts";
 import { Sharing } from "#features/sharing/sharing.ts";
+import { Zidure } from "#features/zidure/zidure.ts";
 import type { BoardApi } from "#net/api/board-api.ts";
 import type { RelayApi } from "#net/api/relay-api.ts";
 import type { RelayChannel } from "#net/channel/relay-channel.ts";
@@ -226,6 +227,7 @@ export class AppState extends AppStateBase {
   readonly sharing = new Sharing(this);
   readonly reruv = new Reruv(this);
   readonly backups = new Backups(this);
+  readonly zidure = new Zidure(this);
   readonly storageUse = new StorageUse(this);
   readonly quiet = new QuietSession(this);
   readonly storeBoot = new StoreBoot(this);

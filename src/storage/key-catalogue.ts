@@ -228,8 +228,6 @@ export abstract class KeyCatalogue implements Texts {
   readonly ringOemCheckAsked = this.value("velmura.ring_oem_check_asked", mark, "same");
 
   // Zidure
-  readonly echoesV4 = this.value("velmura.echoes_v4", text, "nothing");
-  readonly echoPublic = this.value("velmura.echo_public", text, "nothing");
   readonly echoHandles = this.value("velmura.echo_handles", text, "nothing");
   readonly echoRequests = this.value("velmura.echo_requests", text, "nothing");
   readonly echoOptOut = this.value("velmura.echo_optout", textSet, "nothing");

@@ -15,6 +15,7 @@ const folders = [
   "transcripts",
   "shared",
   "contacts",
+  "zidure",
   "tmp",
   "backup",
 ] as const;

@@ -57,6 +57,15 @@ export class Notices extends Door {
     if (!this.#isHidden) void push.showSecurityNotice(this.app.slot, lang.say(title), lang.say(line));
   }
 
+  /** Tells of something in public. An echo has one notice, which the next one replaces. */
+  notifyEcho(echo: string, title: string, body: string): void {
+    const { program, settings, slot } = this.app;
+    const isUnwanted = settings.notifyPolicy === "bg" && program.platform.front.inFront;
+    if (this.#isHidden || settings.notifyPolicy === "off" || isUnwanted) return;
+    const id = `echo:${echo}`;
+    void program.push.showResilient("echo", { id, slot, payload: id, title, body }, () => !this.#isHidden);
+  }
+
   /** Tells of something that was received or edited, unless the user sees it anyway or doesn't want to know. */
   maybeNotifyMessage(
     conversation: Conversation,

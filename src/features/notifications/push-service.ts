@@ -36,7 +36,7 @@ export interface RingCard {
 }
 
 /** The kinds of notices that come with the user's notification sound. */
-const buzzing = new Set(["message", "wake", "scheduled"]);
+const buzzing = new Set(["message", "wake", "scheduled", "echo"]);
 
 /** Each person has one notice of missed calls. */
 export function missedIdFor(peer: string | undefined): string {

@@ -9,15 +9,10 @@ import type { PowSolver } from "../pow-solver.ts";
 import type { ErrorReader } from "./refusals.ts";
 import { RelayUnauthorized } from "./relay-errors.ts";
 
-/** A relay and the account's credentials for it. Read anew for each call, since accounts move and get new tokens. */
-export interface RelayParts {
+/** A server and the account's credentials for it. Read anew for each call, since accounts move and get new tokens. */
+export interface ServerParts {
   readonly client: RequestClient;
   readonly clock: Clock;
-  readonly log: Platform["log"];
-  readonly files: Files;
-  readonly countedBlobs: CountedBlobs;
-  readonly powSolver: PowSolver;
-  readonly build: Pick<Build, "hosts" | "platform">;
   /** Aborts all calls when the account is closed. */
   readonly ended: AbortSignal;
   relayUrl(): string;
@@ -25,8 +20,33 @@ export interface RelayParts {
   deviceToken(): Promise<string | undefined>;
 }
 
+/** All that the calls to the account's relay need. */
+export interface RelayParts extends ServerParts {
+  readonly log: Platform["log"];
+  readonly files: Files;
+  readonly countedBlobs: CountedBlobs;
+  readonly powSolver: PowSolver;
+  readonly build: Pick<Build, "hosts" | "platform">;
+}
+
 /** What is asked of a relay, and what comes of it. */
-export type Operation<Result> = (relay: RelayParts) => Promise<Result>;
+export type Operation<Result, Parts = RelayParts> = (relay: Parts) => Promise<Result>;
+
+type Rows = Record<string, (...args: never[]) => unknown>;
+
+/** The rows of a table as operations of one server. */
+export type ApiOf<Calls> = {
+  readonly [Name in keyof Calls]: Calls[Name] extends (...args: infer Args) => Operation<infer Result, never>
+    ? (...args: Args) => Promise<Result>
+    : never;
+};
+
+export function apiOf<Calls extends Rows, Parts>(calls: Calls, parts: Parts): ApiOf<Calls> {
+  const rows = Object.entries(calls) as [string, (...args: never[]) => Operation<unknown, Parts>][];
+  // Async, so that an id that can't be part of a path fails as everything else does.
+  const operations = rows.map(([name, row]) => [name, async (...args: never[]) => row(...args)(parts)]);
+  return Object.fromEntries(operations);
+}
 
 export interface Question {
   /** Method and path; in place of the path also a whole address. */
@@ -71,14 +91,14 @@ export function orElse<Result>(operation: Operation<Result>, instead: Result): O
     });
 }
 
-export async function ask(relay: RelayParts, question: Question): Promise<Reply> {
+export async function ask(relay: ServerParts, question: Question): Promise<Reply> {
   const request = await requestFor(relay, question);
   return exchange(until(relay.ended, relay.client), relay.clock, request, question.limit);
 }
 
 /** Builds the request without sending it, for transfers that have no fixed time limit. */
 export async function requestFor(
-  relay: RelayParts,
+  relay: ServerParts,
   question: Omit<Question, "limit">,
 ): Promise<Omit<HttpRequest, "file">> {
   const { to, query = {}, body } = question;
@@ -103,7 +123,7 @@ export function resultOf<Result>(reply: Reply, { ok = 200, read, errors }: Readi
   return read?.(reply) as Result;
 }
 
-async function proofOf(relay: RelayParts, { as }: Pick<Question, "as">): Promise<Record<string, string>> {
+async function proofOf(relay: ServerParts, { as }: Pick<Question, "as">): Promise<Record<string, string>> {
   if (!as) return {};
   const token = await relay.token();
   if (!token) throw new RelayUnauthorized();

@@ -58,18 +58,26 @@ export class EnvelopeStamps {
     }
   }
 
-  /** Nothing while there is no desk to report to, or nobody to report. */
-  #bindingTo(to: string): Binding | undefined {
-    const { abuseKeys, identity, relayAccountId: from } = this.app;
-    if (!identity || !from || !this.#isSomebodyElse(to)) return undefined;
+  /** Binds what this account writes to the support board's key. Nothing while there is no board to report to. */
+  frankBindKey(): Pick<Binding, "abuseKeyId" | "key"> | undefined {
+    const { abuseKeys, identity } = this.app;
     const desk = abuseKeys.current;
-    if (!desk) return void abuseKeys.ensureAbuseKey();
+    if (!identity || !desk) return undefined;
     const { kid, pub } = desk;
     const known = this.#bindKeys.get(identity);
     const bind =
       known?.desk === desk ? known : { desk, key: frank.bindKey(identity.identityKeyPair(), pub, kid) };
     this.#bindKeys.set(identity, bind);
-    return { key: bind.key, abuseKeyId: kid, from, to };
+    return { key: bind.key, abuseKeyId: kid };
+  }
+
+  /** Nothing while there is no desk to report to, or nobody to report. */
+  #bindingTo(to: string): Binding | undefined {
+    const { abuseKeys, identity, relayAccountId: from } = this.app;
+    if (!identity || !from || !this.#isSomebodyElse(to)) return undefined;
+    if (!abuseKeys.current) return void abuseKeys.ensureAbuseKey();
+    const bind = this.frankBindKey();
+    return bind && { ...bind, from, to };
   }
 
   async #originFor(body: Json, peer: string, binding: Binding | undefined): Promise<string | undefined> {

@@ -31,9 +31,10 @@ export class AbuseKeys extends Family {
     return this.#known?.origin === this.app.board.origin ? this.#known.key : undefined;
   }
 
-  /** Ends when the key is known or the try is over. It never fails. */
-  async ensureAbuseKey(): Promise<void> {
+  /** Ends when the key is known or the try is over. It never fails. With `again`, earlier tries don't count. */
+  async ensureAbuseKey({ again = false } = {}): Promise<void> {
     if (this.current) return;
+    if (again) this.#tries.forget(this.app.board.origin);
     if (!this.#fetching && this.#tries.isDue(this.app.board.origin)) this.#fetch();
     await this.#fetching;
   }

@@ -125,10 +125,14 @@ export class NumberVerify extends Family {
     }
   }
 
-  /** The relay's key for what only a court may have opened. While it isn't known, it is asked for every ten minutes at most. */
-  async ensureEscrowPub(): Promise<Uint8Array | undefined> {
+  /**
+   * The relay's key for what only a court may have opened. While it isn't known, it is asked for every ten minutes at most,
+   * or `again` at once.
+   */
+  async ensureEscrowPub({ again = false } = {}): Promise<Uint8Array | undefined> {
     const { clock, relay } = this.app;
-    if (this.#escrowPub || clock.now() - this.#escrowPubTriedAt < tenMinutes) return this.#escrowPub;
+    const isEarly = !again && clock.now() - this.#escrowPubTriedAt < tenMinutes;
+    if (this.#escrowPub || isEarly) return this.#escrowPub;
     this.#escrowPubTriedAt = clock.now();
     const pub = readBase64((await relay.inVerifyHealth())?.pub);
     if (pub?.length === 32) this.#escrowPub = pub;

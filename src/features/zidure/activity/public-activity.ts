@@ -1,0 +1,201 @@
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { EchoPost } from "#records/zidure/public-post.ts";
+import { Keeper } from "../state/kept-document.ts";
+import { flag, integers, time } from "../state/kept-forms.ts";
+import { milestoneOf } from "./milestones.ts";
+
+const mostNoticed = 400;
+
+export interface ReplyItem {
+  readonly echo: PublicEcho;
+  readonly mine: EchoPost;
+  readonly reply: EchoPost;
+}
+
+export interface CountItem {
+  readonly echo: PublicEcho;
+  readonly post: EchoPost;
+  /** How many reposts, or the number of likes that was reached. */
+  readonly count: number;
+  readonly unread: boolean;
+}
+
+/** What others did with the user's posts, as far as the posts at hand tell, and how much of it the user has seen. */
+export class PublicActivity extends Keeper {
+  readonly #repliesSeen = this.document.keep("replies_seen", time);
+  readonly #repostsSeen = this.document.keep("rp_seen", integers);
+  readonly #likesSeen = this.document.keep("amp_seen", integers);
+  readonly #noticed = this.document.keep("noticed", integers);
+  readonly #noticedPrimed = this.document.keep("noticed_primed", flag);
+
+  /** Tells of replies to the user and likes of their posts that a refresh has brought. */
+  raiseEchoActivity(id: string, before: readonly EchoPost[], now: readonly EchoPost[]): void {
+    const { log, notices, program, settings, zidure } = this.app;
+    const echo = zidure.follows.attuned.get(id);
+    const isLooking = zidure.posts.viewingEcho === id && program.platform.front.inFront;
+    if (!echo || isLooking || settings.notifyPolicy === "off") return;
+    const { lang } = program;
+    const earlier = new Map(before.map((post) => [post.id, post]));
+    const isMine = ({ pn }: EchoPost) => zidure.keys.isMine(id, pn);
+    const mine = new Map(now.filter(isMine).map((post) => [post.id, post]));
+
+    const replies = now.flatMap((post) => {
+      const answered = mine.get(post.parent ?? "");
+      if (!answered || earlier.has(post.id) || isMine(post) || post.removed) return [];
+      const who = EchoPost.tag(post).slice(0, 4);
+      return lang.say([answered.parent ? "{0} replied to your reply" : "{0} replied to your post", who]);
+    });
+    const likes = [...mine.values()].flatMap((post) => {
+      const known = earlier.get(post.id);
+      if (!known || post.amp <= known.amp) return [];
+      return lang.say([
+        post.parent ? "Your reply was liked · {0}" : "Your post was liked · {0}",
+        String(post.amp),
+      ]);
+    });
+    const lines = [...replies, ...likes];
+    const [first] = lines;
+    if (!first) return;
+    const body = lines.length > 1 ? lang.say(["{0}  ·  {1} new", first, String(lines.length)]) : first;
+    notices.notifyEcho(id, PublicEcho.display(echo), body);
+    log("notif", "echo_activity", { n: lines.length });
+  }
+
+  /** Replies of others to the user's posts, the newest first. */
+  repliesToMe(): ReplyItem[] {
+    const items = this.#echoes().flatMap(([echo, posts]) => {
+      const mine = new Map(posts.filter((post) => this.#isMine(echo, post)).map((post) => [post.id, post]));
+      return posts.flatMap((reply) => {
+        const answered = mine.get(reply.parent ?? "");
+        return answered && isLive(reply) && !this.#isMine(echo, reply) ? { echo, mine: answered, reply } : [];
+      });
+    });
+    return items.sort((one, other) => other.reply.created - one.reply.created);
+  }
+
+  /** The user's posts that were reposted: first those of which the user doesn't know. */
+  repostsOfMine(): CountItem[] {
+    const found = new Map<string, CountItem>();
+    for (const [echo, posts] of this.#echoes())
+      for (const post of posts) {
+        const counts = isLive(post) && !post.parent && !EchoPost.isResound(post) && post.resounds > 0;
+        if (!counts || found.has(post.id) || !this.#isMine(echo, post)) continue;
+        const unread = post.resounds > (this.#repostsSeen.value.get(post.id) ?? 0);
+        found.set(post.id, { echo, post, count: post.resounds, unread });
+      }
+    return [...found.values()].sort(
+      (one, other) => Number(other.unread) - Number(one.unread) || other.post.created - one.post.created,
+    );
+  }
+
+  /** The user's posts with many likes, those with most first. */
+  ampMilestones(): CountItem[] {
+    const items = this.#echoes().flatMap(([echo, posts]) =>
+      posts.flatMap((post) => {
+        const count = milestoneOf(post.amp);
+        if (!count || !isLive(post) || !this.#isMine(echo, post)) return [];
+        return { echo, post, count, unread: count > (this.#likesSeen.value.get(post.id) ?? 0) };
+      }),
+    );
+    return items.sort((one, other) => other.post.amp - one.post.amp);
+  }
+
+  get repliesUnread(): number {
+    return this.repliesToMe().filter(({ reply }) => reply.created > this.#repliesSeen.value).length;
+  }
+
+  get milestonesUnread(): number {
+    return this.ampMilestones().filter(({ unread }) => unread).length;
+  }
+
+  markRepliesSeen(): void {
+    const newest = this.repliesToMe()[0]?.reply.created ?? 0;
+    if (newest <= this.#repliesSeen.value) return;
+    this.#repliesSeen.value = newest;
+    this.#keep();
+  }
+
+  markRepostsSeen(): void {
+    this.#markCounts(this.repostsOfMine(), this.#repostsSeen.value);
+  }
+
+  markMilestonesSeen(): void {
+    this.#markCounts(this.ampMilestones(), this.#likesSeen.value);
+  }
+
+  /**
+   * When an item of the list of notifications was first noticed. What was there when the list was first drawn keeps its own
+   * time.
+   */
+  noticedAt(item: string, own: number): number {
+    const noticed = this.#noticed.value;
+    const known = noticed.get(item);
+    if (known !== undefined) return known;
+    const at = this.#noticedPrimed.value ? this.app.clock.now() : own;
+    noticed.set(item, at);
+    if (noticed.size > mostNoticed) {
+      const oldest = [...noticed].sort(([, one], [, other]) => one - other).slice(0, -mostNoticed);
+      for (const [name] of oldest) noticed.delete(name);
+    }
+    this.document.saveSoon();
+    return at;
+  }
+
+  /** The list of notifications has been drawn. */
+  notificationsDrawn(): void {
+    if (this.#noticedPrimed.value) return;
+    this.#noticedPrimed.value = true;
+    this.document.save();
+  }
+
+  /** Whether the bell has a dot. */
+  get bellDot(): boolean {
+    const { inbox } = this.app.zidure;
+    return this.repliesUnread + this.milestonesUnread + inbox.mentionsUnread + inbox.reportsUnread > 0;
+  }
+
+  markBellSeen(): void {
+    this.app.zidure.inbox.markReportsSeen();
+  }
+
+  /** All that waits behind the Zidure tab: new posts of whom the user follows, and messages in their private Varos. */
+  get echoActivity(): number {
+    const { conversations, zidure } = this.app;
+    const inVaros = conversations.all.filter(({ group }) => group?.echo).map(({ unread }) => unread);
+    const inPublic = [...zidure.follows.attuned.keys()].map((echo) => zidure.posts.publicNewCount(echo));
+    return [...inVaros, ...inPublic].reduce((sum, count) => sum + count, 0);
+  }
+
+  isConductorOf({ conductor, id }: PublicEcho): boolean {
+    return conductor !== "" && this.app.zidure.keys.in(id)?.pub === conductor;
+  }
+
+  isModOf(echo: PublicEcho): boolean {
+    return this.isConductorOf(echo) || echo.mods.includes(this.app.zidure.keys.in(echo.id)?.pub ?? "");
+  }
+
+  #echoes(): [PublicEcho, readonly EchoPost[]][] {
+    const { follows, posts } = this.app.zidure;
+    return Array.from(follows.attuned.values(), (echo) => [echo, posts.of(echo.id)]);
+  }
+
+  #isMine(echo: PublicEcho, post: EchoPost): boolean {
+    return this.app.zidure.keys.isMine(echo.id, post.pn);
+  }
+
+  #markCounts(items: readonly CountItem[], seen: Map<string, number>): void {
+    const unread = items.filter((item) => item.unread);
+    if (unread.length === 0) return;
+    for (const { count, post } of unread) seen.set(post.id, count);
+    this.#keep();
+  }
+
+  #keep(): void {
+    this.document.save();
+    this.app.changed();
+  }
+}
+
+function isLive({ removed, status }: EchoPost): boolean {
+  return !removed && status === "live";
+}

@@ -1,0 +1,60 @@
+import { Family } from "#core/family.ts";
+import { asInteger, asText } from "#core/json.ts";
+
+/** What the user's mark counts for in one echo. */
+export interface EchoStanding {
+  readonly badge: string | undefined;
+  readonly posts: number;
+  readonly amps: number;
+  readonly reverbs: number;
+  readonly velocity: number;
+  readonly avatar: string | undefined;
+}
+
+export const EchoStanding = {
+  fromJson(json: Readonly<Record<string, unknown>>): EchoStanding {
+    const count = (name: string) => asInteger(json[name]) ?? 0;
+    return {
+      badge: asText(json.badge),
+      posts: count("posts"),
+      amps: count("amps"),
+      reverbs: count("reverbs"),
+      velocity: count("velocity"),
+      avatar: asText(json.avatar),
+    };
+  },
+};
+
+export class Standings extends Family {
+  #known = new Map<string, EchoStanding>();
+
+  override storeClosed(): void {
+    this.#known = new Map();
+  }
+
+  get myStandings(): ReadonlyMap<string, EchoStanding> {
+    return this.#known;
+  }
+
+  /** The user has another face there from now on, or none. */
+  avatarChanged(echo: string, avatar: string | undefined): void {
+    const known = this.#known.get(echo);
+    if (known) this.#known.set(echo, { ...known, avatar });
+    this.app.changed();
+  }
+
+  /** Gives what was known before when the service doesn't say. */
+  async loadMyStanding(echo: string): Promise<EchoStanding | undefined> {
+    const { access, keys, tokens } = this.app.zidure;
+    const mark = keys.in(echo);
+    if (!mark) return undefined;
+    try {
+      const ask = (token: string) => access.echoApi.standing(echo, token, mark.pub);
+      this.#known.set(echo, EchoStanding.fromJson(await tokens.withAttune(echo, ask)));
+      this.app.changed();
+    } catch {
+      // The profile shows what there is.
+    }
+    return this.#known.get(echo);
+  }
+}

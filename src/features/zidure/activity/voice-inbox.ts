@@ -1,0 +1,150 @@
+import { asText } from "#core/json.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { errorText } from "#platform/log-text.ts";
+import { ReportNotice, VoiceMention } from "#records/zidure/public-notices.ts";
+import { EchoApiError } from "../service/echo-api-error.ts";
+import { Keeper } from "../state/kept-document.ts";
+import { listOf, textSet, time } from "../state/kept-forms.ts";
+
+const pause = 60_000;
+const longestId = 64;
+const mostMentions = 100;
+const mostReports = 50;
+const mostAcks = 200;
+
+/** What the service keeps for the owner of an @handle: who has named it, and that people have reported something of theirs. */
+export class VoiceInbox extends Keeper {
+  #fetching = false;
+  #fetchedAt: number | undefined;
+  /** What was taken in and can be deleted at the service. */
+  readonly #acks = this.document.keep("ack", textSet);
+  readonly #mentions = this.document.keep("mentions", listOf(VoiceMention.fromJson, VoiceMention.toJson));
+  readonly #mentionsSeen = this.document.keep("mentions_seen", time);
+  readonly #reports = this.document.keep("reports", listOf(ReportNotice.fromJson, ReportNotice.toJson));
+  readonly #reportsSeen = this.document.keep("reports_seen", time);
+
+  override storeClosed(): void {
+    this.#fetchedAt = undefined;
+  }
+
+  /** The newest first. */
+  get voiceMentions(): readonly VoiceMention[] {
+    return this.#mentions.value;
+  }
+
+  get reportNotices(): readonly ReportNotice[] {
+    return this.#reports.value;
+  }
+
+  get mentionsUnread(): number {
+    return this.voiceMentions.filter(({ at }) => at > this.#mentionsSeen.value).length;
+  }
+
+  get reportsUnread(): number {
+    return this.reportNotices.filter(({ at }) => at > this.#reportsSeen.value).length;
+  }
+
+  markMentionsSeen(): void {
+    this.#mark(this.#mentionsSeen, this.voiceMentions);
+  }
+
+  markReportsSeen(): void {
+    this.#mark(this.#reportsSeen, this.reportNotices);
+  }
+
+  async dismissMention({ id }: VoiceMention): Promise<void> {
+    this.#mentions.value = this.#mentions.value.filter((one) => one.id !== id);
+    await this.#keep();
+  }
+
+  async dismissReportNotice({ id }: ReportNotice): Promise<void> {
+    this.#reports.value = this.#reports.value.filter((one) => one.id !== id);
+    await this.#keep();
+  }
+
+  /** For a profile that is deleted. */
+  clear(): void {
+    this.#mentions.value = [];
+    this.#reports.value = [];
+    this.#acks.value = new Set();
+    this.document.save();
+  }
+
+  /** Fetches what has come, once a minute at most unless it is forced. It never fails. */
+  async fetchVoiceRequests({ force = false } = {}): Promise<void> {
+    const { access, keys, profile } = this.app.zidure;
+    const now = this.app.clock.now();
+    const since = now - (this.#fetchedAt ?? Number.NEGATIVE_INFINITY);
+    const id = profile.myVoice?.id;
+    if (access.publicGate || !id || !keys.voice || this.#fetching) return;
+    if (!force && since >= 0 && since < pause) return;
+    this.#fetching = true;
+    this.#fetchedAt = now;
+    try {
+      const day = EchoPublicCrypto.utcDay(now);
+      const sig = EchoPublicCrypto.sign(keys.voice.pair, EchoPublicCrypto.inboxMessage(id, day));
+      const { notices } = await access.echoApi.inbox(id, { day, sig });
+      if (this.#take(notices)) await this.#keep();
+      await this.#acknowledge(id);
+    } catch (error) {
+      const why = error instanceof EchoApiError ? { code: error.code } : { err: errorText(error) };
+      if (!this.app.ended.aborted) this.app.log("echo", "inbox_fail", why);
+    } finally {
+      this.#fetching = false;
+    }
+  }
+
+  /** Gives whether any of it is new. */
+  #take(notices: readonly Record<string, unknown>[]): boolean {
+    const known = this.#acks.value.size;
+    for (const notice of notices) {
+      const id = asText(notice.id);
+      if (!id || id.length > longestId) continue;
+      if (!this.#acks.value.has(id)) this.#file(notice);
+      this.#acks.value.add(id);
+    }
+    return this.#acks.value.size > known;
+  }
+
+  #file(notice: Record<string, unknown>): void {
+    const report = ReportNotice.fromJson(notice);
+    if (report) {
+      const others = this.#reports.value.filter(
+        ({ kind, post }) => kind !== report.kind || post !== report.post,
+      );
+      this.#reports.value = [report, ...others].slice(0, mostReports);
+      return;
+    }
+    const mention = notice.kind === "mention" ? VoiceMention.fromJson(notice) : undefined;
+    if (!mention || this.app.zidure.keys.isMyVoiceKey(mention.card.post.pn)) return;
+    const others = this.#mentions.value.filter(({ card }) => card.post.id !== mention.card.post.id);
+    this.#mentions.value = [mention, ...others]
+      .sort((one, other) => other.at - one.at)
+      .slice(0, mostMentions);
+  }
+
+  /** The service deletes what it has handed over. What it doesn't hear of comes again, and isn't taken twice. */
+  async #acknowledge(voice: string): Promise<void> {
+    const { access, keys } = this.app.zidure;
+    const ids = [...this.#acks.value].slice(0, mostAcks);
+    if (ids.length === 0 || !keys.voice) return;
+    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+    const text = EchoPublicCrypto.inboxAckMessage(voice, day, ids);
+    await access.echoApi.inboxAck(voice, ids, { day, sig: EchoPublicCrypto.sign(keys.voice.pair, text) });
+    for (const id of ids) this.#acks.value.delete(id);
+    this.document.save();
+  }
+
+  #mark(seen: { value: number }, items: readonly { readonly at: number }[]): void {
+    const newest = items.reduce((latest, { at }) => Math.max(latest, at), seen.value);
+    if (newest === seen.value) return;
+    seen.value = newest;
+    this.document.save();
+    this.app.changed();
+  }
+
+  async #keep(): Promise<void> {
+    this.app.changed();
+    await this.document.saved();
+  }
+}

@@ -1,0 +1,66 @@
+import { Family } from "#core/family.ts";
+import type { Timer } from "#platform/clock.ts";
+import { noAnswer } from "../service/refusal-texts.ts";
+
+const pause = 60_000;
+/** For one pull at the home feed. */
+const mostAtOnce = 12;
+const firstAfter = 8000;
+const every = 180_000;
+
+/** Keeps what the user follows up to date, and so learns of replies and likes. */
+export class Refreshes extends Family {
+  #refreshedAt: number | undefined;
+  #timers: Timer[] = [];
+
+  override storeClosed(): void {
+    this.#refreshedAt = undefined;
+  }
+
+  /** Refreshes for as long as the home is there. Returns a function that ends it. */
+  follow(): () => void {
+    const { clock, lifecycle } = this.app;
+    const refresh = () => this.app.aside("zidure_refresh_fail", this.refreshAttunedPublic());
+    this.#timers = [
+      clock.after(firstAfter, refresh),
+      clock.every(every, () => (lifecycle.inBackground ? undefined : refresh())),
+    ];
+    const timers = this.#timers;
+    return () => {
+      for (const timer of timers) timer.stop();
+    };
+  }
+
+  /** One echo after the other, once a minute at most unless it is forced. */
+  async refreshAttunedPublic({ force = false } = {}): Promise<void> {
+    const { access, follows, inbox, posts } = this.app.zidure;
+    const now = this.app.clock.now();
+    const since = now - (this.#refreshedAt ?? Number.NEGATIVE_INFINITY);
+    if (follows.attuned.size === 0 || !access.publicEchoesAvailable || !this.app.identity) return;
+    if (!force && since >= 0 && since < pause) return;
+    this.#refreshedAt = now;
+    this.app.aside("zidure_inbox_fail", inbox.fetchVoiceRequests());
+    for (const id of [...follows.attuned.keys()]) {
+      if (!this.app.identity) return;
+      if (follows.attuned.has(id)) await posts.refreshOnePublic(id);
+    }
+    this.app.changed();
+  }
+
+  /** For the user who looks at the home feed. Gives what went wrong, if anything did. */
+  async refreshHome(): Promise<string | undefined> {
+    const { access, follows, inbox, posts, profile } = this.app.zidure;
+    if (access.publicGate) return access.publicGate;
+    const force = profile.myVoice !== undefined;
+    this.app.aside("zidure_profile_fail", profile.loadMyVoice({ force }));
+    this.app.aside("zidure_inbox_fail", inbox.fetchVoiceRequests({ force: true }));
+    const oldest = [...follows.attuned.keys()]
+      .sort((one, other) => posts.fetchedAt(one) - posts.fetchedAt(other))
+      .slice(0, mostAtOnce);
+    if (oldest.length === 0) return undefined;
+    let refreshed = 0;
+    for (const id of oldest) if (await posts.refreshOnePublic(id)) refreshed++;
+    this.app.changed();
+    return refreshed > 0 ? undefined : noAnswer;
+  }
+}

@@ -1,0 +1,81 @@
+import { Family } from "#core/family.ts";
+import { admitPicture, type Picture } from "#records/picture.ts";
+import { readPictureHeader } from "#records/picture-header.ts";
+
+const mostCached = 48 << 20;
+/** A long clip would push out a whole feed's pictures. */
+const mostOfOne = 8 << 20;
+
+const pictureTypes = ["image/jpeg", "image/png", "image/webp", "image/gif"] as const;
+
+export type PublicFile =
+  | { readonly type: (typeof pictureTypes)[number]; readonly bytes: Picture }
+  | { readonly type: "video/mp4"; readonly bytes: Uint8Array };
+
+/**
+ * Fetches what public posts and profiles show, by its address: `pictures.fetch(addresses.avatar(id, version))`. A page can't
+ * load it by itself. Those who ask at a time share one fetch, and what came last is kept for the next look.
+ */
+export class PublicPictures extends Family {
+  /** The latest at the end. */
+  #cached = new Map<string, PublicFile>();
+  #cachedBytes = 0;
+  #loading = new Map<string, Promise<PublicFile | undefined>>();
+
+  override storeClosed(): void {
+    this.#cached = new Map();
+    this.#cachedBytes = 0;
+    this.#loading = new Map();
+  }
+
+  /** Nothing when there is none, or what comes is neither a picture nor a clip. */
+  fetch(address: string): Promise<PublicFile | undefined> {
+    const cached = this.#cached.get(address);
+    if (cached) {
+      this.#cached.delete(address);
+      this.#cached.set(address, cached);
+      return Promise.resolve(cached);
+    }
+    const loading = this.#loading.get(address) ?? this.#load(address, this.#loading);
+    this.#loading.set(address, loading);
+    return loading;
+  }
+
+  async picture(address: string): Promise<Picture | undefined> {
+    const file = await this.fetch(address);
+    return file?.type === "video/mp4" ? undefined : file?.bytes;
+  }
+
+  async #load(address: string, turn: Map<string, unknown>): Promise<PublicFile | undefined> {
+    try {
+      const file = publicFileOf(await this.app.zidure.access.echoApi.fetchAt(address));
+      // The lock empties the cache, and nothing from before may come into it.
+      if (file && turn === this.#loading) this.#cache(address, file);
+      return file;
+    } catch {
+      return undefined;
+    } finally {
+      turn.delete(address);
+    }
+  }
+
+  #cache(address: string, file: PublicFile): void {
+    if (file.bytes.length > mostOfOne) return;
+    this.#cached.set(address, file);
+    this.#cachedBytes += file.bytes.length;
+    for (const [oldest, { bytes }] of this.#cached) {
+      if (this.#cachedBytes <= mostCached) return;
+      this.#cached.delete(oldest);
+      this.#cachedBytes -= bytes.length;
+    }
+  }
+}
+
+/** What a file is, by its first bytes, whatever it is called. */
+export function publicFileOf(bytes: Uint8Array | undefined): PublicFile | undefined {
+  if (!bytes) return undefined;
+  if (String.fromCharCode(...bytes.subarray(4, 8)) === "ftyp") return { type: "video/mp4", bytes };
+  const type = pictureTypes.find((one) => one === readPictureHeader(bytes)?.type);
+  const picture = type && admitPicture(bytes, "message");
+  return picture && { type, bytes: picture };
+}

@@ -1,0 +1,72 @@
+import { Family } from "#core/family.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import type { EchoPost } from "#records/zidure/public-post.ts";
+import { notOnline, refusalText } from "../service/refusal-texts.ts";
+import type { PublicKey } from "../state/echo-keys.ts";
+
+/** What can be done to an echo and to those who post there. */
+export type Moderating =
+  | "remove"
+  | "mute"
+  | "unmute"
+  | "appoint"
+  | "dismiss"
+  | "close"
+  | "reopen"
+  | "review"
+  | "approve"
+  | "reject"
+  | "topics";
+
+/** Who waits for a moderator: nobody, new voices, or everybody. */
+export type ReviewMode = "open" | "new_voices" | "all";
+
+/** All of these give what went wrong, if anything did. */
+export class Moderation extends Family {
+  /** The target is a post, the key of somebody who posts, or a setting. */
+  moderatePublic(
+    echo: string,
+    op: Moderating,
+    { target }: { target?: string } = {},
+  ): Promise<string | undefined> {
+    const forbidden = "Only the Conductor or a moderator can do that.";
+    return this.#apply(echo, op, target, { key: this.app.zidure.keys.in(echo), forbidden });
+  }
+
+  async removeOwnPublic(echo: string, { id, pn }: EchoPost): Promise<string | undefined> {
+    const { keys, profile } = this.app.zidure;
+    const isVoices = keys.isMyVoiceKey(pn) && echo !== profile.myVoiceId;
+    if (!isVoices) return this.moderatePublic(echo, "remove", { target: id });
+    const forbidden = "Only its author or a moderator can do that.";
+    return this.#apply(echo, "remove", id, { key: keys.voice, forbidden, own: true });
+  }
+
+  async reviewPublic(echo: string, post: string, approve: boolean): Promise<string | undefined> {
+    const refusal = await this.moderatePublic(echo, approve ? "approve" : "reject", { target: post });
+    if (!refusal) this.app.zidure.pending.decided(echo, post);
+    return refusal;
+  }
+
+  setReviewMode(echo: string, mode: ReviewMode): Promise<string | undefined> {
+    return this.moderatePublic(echo, "review", { target: mode });
+  }
+
+  async #apply(
+    echo: string,
+    op: Moderating,
+    target: string | undefined,
+    { forbidden, key, own }: { key: PublicKey | undefined; forbidden: string; own?: true },
+  ): Promise<string | undefined> {
+    const { access, posts } = this.app.zidure;
+    if (!key) return notOnline;
+    const sig = EchoPublicCrypto.sign(key.pair, EchoPublicCrypto.modMessage(echo, op, target));
+    try {
+      await access.echoApi.moderate(echo, { op, ...(target !== undefined && { target }), by: key.pub, sig });
+    } catch (error) {
+      return refusalText(this.app, error, { forbidden }, (code) => `Could not apply (${code}).`);
+    }
+    this.app.log("echo", `mod_${op}`, own ? { own } : {});
+    await posts.loadPublicPosts(echo);
+    return undefined;
+  }
+}

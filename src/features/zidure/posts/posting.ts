@@ -1,0 +1,188 @@
+import { Family } from "#core/family.ts";
+import { unb64u } from "#crypto/primitives/encoding.ts";
+import { shaHex } from "#crypto/primitives/primitives.ts";
+import { originTag } from "#crypto/sessions/origin-tag.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { fitsIn } from "#records/zidure/form-limits.ts";
+import { EchoText } from "#records/zidure/post-text.ts";
+import type { EchoPost, EchoRef } from "#records/zidure/public-post.ts";
+import { EchoApiError } from "../service/echo-api-error.ts";
+import { notOnline, refusalText, slowDown, switchedOff, unproved, usedUp } from "../service/refusal-texts.ts";
+import type { PublicKey } from "../state/echo-keys.ts";
+
+const mostMedia = 10;
+const longestTitle = 120;
+/** In the units of JavaScript. */
+const longestBody = 20_000;
+/** How many unanswered tries are remembered. */
+const mostTries = 20;
+
+const tooLong = "Too long — 20,000 characters at most.";
+const tooLongForForm = "This is longer than this kind of post holds. Shorten it and try again.";
+const unsealed = "Could not seal this post’s origin tag — check your connection and try again.";
+
+export interface PostOptions {
+  readonly title?: string;
+  /** What was uploaded for it. */
+  readonly media?: readonly string[];
+  readonly form?: "clip" | "chapter" | undefined;
+  /** The post that it replies to. */
+  readonly parent?: string | undefined;
+  readonly ref?: EchoRef | undefined;
+  /** Under the user's @handle, in place of their mark. */
+  readonly asVoice?: boolean;
+  /** Gone after a day. */
+  readonly flash?: boolean;
+}
+
+/** Puts posts on the public side. */
+export class Posting extends Family {
+  /** What the view says once after a post, such as that it waits. */
+  afterPostNote: string | undefined;
+  /** The ids of posts that may have arrived though no answer came, by what was in them. */
+  #unanswered = new Map<string, string>();
+
+  override storeClosed(): void {
+    this.#unanswered = new Map();
+    this.afterPostNote = undefined;
+  }
+
+  /** Gives what went wrong, if anything did. */
+  async postPublic(echo: string, text: string, options: PostOptions = {}): Promise<string | undefined> {
+    const { access, keys, profile } = this.app.zidure;
+    const { asVoice = false, form, parent, ref } = options;
+    const body = text.trim();
+    const title = parent ? "" : (options.title ?? "").trim();
+    const media = parent ? [] : (options.media ?? []).slice(0, mostMedia);
+    const flash = !parent && (options.flash ?? false);
+    if (access.publicGate) return access.publicGate;
+    if (!body && media.length === 0 && ref?.kind !== "resound") return undefined;
+    if (ref && parent) return "A reply cannot carry another post.";
+    if ([...title].length > longestTitle) return "The title is too long — 120 characters at most.";
+    if (body.length > longestBody) return tooLong;
+    if (form && !parent && !flash && !fitsIn(body, profile.echoFormLimits(form).chars)) return tooLongForForm;
+    if (asVoice && !profile.myVoice) return "Create your profile first.";
+    const key = asVoice ? keys.voice : keys.in(echo);
+    if (!key) return notOnline;
+
+    const content = {
+      ...{ body, title, media, parent, ref },
+      ...{ tags: EchoText.tagsOf(body), at: EchoText.mentionsOf(body), kind: flash ? "flash" : undefined },
+      form: parent || flash ? undefined : form,
+    };
+    try {
+      const post = await this.#send(echo, key, content, asVoice);
+      this.#placed(echo, post, content, asVoice);
+      return undefined;
+    } catch (error) {
+      const duplicate = ref ? { duplicate: "You have already reposted this." } : {};
+      const refusals = { ...postRefusals, ...duplicate };
+      return refusalText(this.app, error, refusals, (code) => `Could not post (${code}).`);
+    }
+  }
+
+  async #send(echo: string, key: PublicKey, content: Content, asVoice: boolean): Promise<EchoPost> {
+    const { access, tokens } = this.app.zidure;
+    const { at, body, form, kind, media, parent, ref, tags, title } = content;
+    const attempt = shaHex(JSON.stringify([echo, key.pub, content]));
+    const id = this.#unanswered.get(attempt) ?? EchoPublicCrypto.newId();
+    const sig = EchoPublicCrypto.sign(key.pair, EchoPublicCrypto.postStatement({ echo, id, ...content }));
+    const og = await this.echoOriginTag(originTag.echoPostHash(echo, id, unb64u(sig)));
+    if (!og) throw new EchoApiError("untagged", 0);
+    const post = {
+      ...{ id, pn: key.pub, sig, body },
+      ...(kind && { kind }),
+      ...(form && { form }),
+      og,
+      ...(parent && { parent }),
+      ...(title && { title }),
+      ...(media.length > 0 && { media: [...media] }),
+      ...(ref && { ref: { kind: ref.kind, echo: ref.echo, id: ref.id } }),
+      ...(tags.length > 0 && { tags }),
+      ...(at.length > 0 && { at }),
+    };
+    this.#remember(attempt, id);
+    try {
+      const made = await access.echoProved((proof) =>
+        tokens.withAttune(
+          echo,
+          (token) => access.echoApi.createPost(echo, token, { ...post, ...(proof && { pow: proof }) }),
+          { voice: asVoice },
+        ),
+      );
+      this.#unanswered.delete(attempt);
+      return made;
+    } catch (error) {
+      // With an answer it is certain that nothing was posted.
+      if (error instanceof EchoApiError && error.status < 500) this.#unanswered.delete(attempt);
+      throw error;
+    }
+  }
+
+  #remember(attempt: string, id: string): void {
+    this.#unanswered.set(attempt, id);
+    const [oldest] = this.#unanswered.keys();
+    if (this.#unanswered.size > mostTries && oldest) this.#unanswered.delete(oldest);
+  }
+
+  #placed(echo: string, post: EchoPost, { parent, ref }: Content, voice: boolean): void {
+    const { pending, posts, reposts } = this.app.zidure;
+    const waits = post.status === "pending";
+    posts.add(echo, post);
+    if (ref && !waits) reposts.bumpResounds(ref.id, 1);
+    if (waits) pending.add(echo, post);
+    else for (const one of posts.of(echo)) if (one.id === parent) one.reverbs++;
+    this.app.log("echo", parent ? "public_reverb" : "public_resonance", { voice });
+    this.afterPostNote = waits ? "Sent — waiting for the Conductor to review it." : undefined;
+    this.app.changed();
+  }
+
+  /**
+   * Names the account behind a post, sealed for the one who may have to answer a court. Nothing while a key for that is
+   * missing.
+   */
+  async echoOriginTag(hash: string): Promise<string | undefined> {
+    const { abuseKeys, clock, discovery, outgoing, relayAccountId: account } = this.app;
+    if (!account) return undefined;
+    const escrowPub = await discovery.verify.ensureEscrowPub({ again: true });
+    if (!abuseKeys.current) await abuseKeys.ensureAbuseKey({ again: true });
+    const bound = outgoing.stamps.frankBindKey();
+    if (!escrowPub || !bound) return undefined;
+    const maker = { account, bindKey: bound.key, abuseKeyId: bound.abuseKeyId, escrowPub };
+    return originTag.makeForHash(hash, maker, clock.now());
+  }
+}
+
+/** All that the signature covers, and the form. */
+interface Content {
+  readonly body: string;
+  readonly title: string;
+  readonly media: readonly string[];
+  readonly parent: string | undefined;
+  readonly ref: EchoRef | undefined;
+  readonly tags: string[];
+  readonly at: string[];
+  readonly kind: string | undefined;
+  readonly form: string | undefined;
+}
+
+const postRefusals = {
+  muted: "The Conductor has muted you here.",
+  closed: "This is closed to new posts.",
+  ceiling: "This Varo has reached today's post ceiling.",
+  rate_limited: slowDown,
+  pow: unproved,
+  echoes_closed: switchedOff,
+  bad_parent: "That reply is still waiting for review — answer it once it is live.",
+  link_blocked: "A link in this post points somewhere Velmura does not allow.",
+  link_unverified: "Could not check a link in this post — try again in a moment, or post without it.",
+  bad_media: "One of the pictures did not upload cleanly — remove it and try again.",
+  bad_body: tooLong,
+  too_long: tooLongForForm,
+  forbidden: "Only this profile posts here. Open a post to reply.",
+  no_ref: "That post is no longer available.",
+  bad_ref: "Repost the post itself, not a repost of it.",
+  offline: notOnline,
+  attune_budget: usedUp,
+  untagged: unsealed,
+};

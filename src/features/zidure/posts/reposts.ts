@@ -1,0 +1,60 @@
+import { Family } from "#core/family.ts";
+import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
+import { isMoving } from "../service/refusal-texts.ts";
+import { carriedBy } from "./carried.ts";
+
+/** Puts posts of others on the timeline of the user's @handle. A repost is a post of its own, without words. */
+export class Reposts extends Family {
+  /** The user's repost of a post, where it is known. */
+  myResoundOf(post: string): EchoPost | undefined {
+    const { keys, posts, profile } = this.app.zidure;
+    const { myVoice } = profile;
+    const isMine = (one: EchoPost) =>
+      !one.removed && EchoPost.isResound(one) && one.ref?.id === post && keys.isMyVoiceKey(one.pn);
+    return myVoice && posts.of(myVoice.id).find(isMine);
+  }
+
+  /** Gives what went wrong, if anything did. */
+  async resoundPublic(card: WaveCard): Promise<string | undefined> {
+    const { access, posting, profile } = this.app.zidure;
+    const { myVoice, voiceMove } = profile;
+    if (access.publicGate) return access.publicGate;
+    if (!myVoice)
+      return voiceMove ? isMoving : "Create your profile first: a repost appears on its timeline.";
+    const { echo, post } = carriedBy(card);
+    if (EchoPost.isResound(post)) return "That post is no longer available.";
+    if (this.myResoundOf(post.id)) return "You have already reposted this.";
+    const shown = post.resounds;
+    const ref = { kind: "resound", echo: echo.id, id: post.id } as const;
+    const refusal = await posting.postPublic(myVoice.id, "", { ref });
+    if (!refusal) {
+      // It may be one of the posts whose count has changed already.
+      if (post.resounds === shown) post.resounds++;
+      this.app.log("echo", "resound");
+    }
+    this.app.changed();
+    return refusal;
+  }
+
+  /** Gives what went wrong, if anything did. */
+  async takeBackResound(card: WaveCard): Promise<string | undefined> {
+    const { moderation, profile } = this.app.zidure;
+    const { post } = carriedBy(card);
+    const mine = this.myResoundOf(post.id);
+    if (!mine || !profile.myVoice) return undefined;
+    const shown = post.resounds;
+    const refusal = await moderation.moderatePublic(profile.myVoice.id, "remove", { target: mine.id });
+    if (refusal) return refusal;
+    mine.removed = true;
+    this.bumpResounds(post.id, -1);
+    if (post.resounds === shown) post.resounds = Math.max(0, shown - 1);
+    this.app.changed();
+    return undefined;
+  }
+
+  /** Corrects the count on every copy of a post. */
+  bumpResounds(post: string, change: 1 | -1): void {
+    for (const posts of this.app.zidure.posts.publicPosts.values())
+      for (const one of posts) if (one.id === post) one.resounds = Math.max(0, one.resounds + change);
+  }
+}

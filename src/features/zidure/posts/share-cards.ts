@@ -1,0 +1,126 @@
+import { Family } from "#core/family.ts";
+import type { Rectangle } from "#platform/platform.ts";
+import { clip, type LinkPreview, maxPreviewImage } from "#records/link-preview.ts";
+import { admitPicture, type Picture } from "#records/picture.ts";
+import { readPictureHeader } from "#records/picture-header.ts";
+import { VelmuraPostLink } from "#records/post-link.ts";
+import { VelmuraProfileLink } from "#records/profile-link.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import type { EchoPost } from "#records/zidure/public-post.ts";
+import { addresses, mediaIds } from "../service/echo-api.ts";
+
+const picturePatience = 8000;
+const postWidth = 480;
+const profileSize = 192;
+const longestTitle = 120;
+const longestText = 220;
+
+/** What a chat shows of a public post or profile that somebody shares there. */
+export class ShareCards extends Family {
+  /** Nothing for a post that can't be had. */
+  async postCard(
+    link: VelmuraPostLink,
+    given: { handle?: string; post?: EchoPost } = {},
+  ): Promise<LinkPreview | undefined> {
+    const { posts } = this.app.zidure;
+    const { echoId, postId } = link;
+    const known = given.post ?? posts.find(echoId, postId);
+    if (known) return this.#postCard(link, known, given.handle);
+    try {
+      if (await posts.readPublicThread(echoId, { postId })) return undefined;
+      const post = posts.find(echoId, postId);
+      return post && (await this.#postCard(link, post, given.handle));
+    } finally {
+      posts.endPublicRead(echoId);
+    }
+  }
+
+  async profileCard(echo: PublicEcho): Promise<LinkPreview> {
+    const { handle, pav, title } = echo;
+    const host = this.app.program.build.hosts.web;
+    const image = echo.avatar
+      ? await this.#image(addresses.avatar(echo.id, echo.avatar), profileCardImage)
+      : undefined;
+    const blurb = echo.blurb.replace(/\s+/g, " ").trim();
+    return {
+      url: VelmuraProfileLink.toWebUri({ handle, avatar: pav }, host, { withAvatar: !image }),
+      host,
+      title: clip(title.trim() || `@${handle}`, longestTitle),
+      description: clip(blurb ? `@${handle} · ${blurb}` : `@${handle}`, longestText),
+      image,
+    };
+  }
+
+  async #postCard(
+    link: VelmuraPostLink,
+    post: EchoPost,
+    handle: string | undefined,
+  ): Promise<LinkPreview | undefined> {
+    if (post.removed) return undefined;
+    const host = this.app.program.build.hosts.web;
+    const echo = this.app.zidure.posts.publicEchoOf(link.echoId);
+    const name = handle ?? (post.voice ? `@${post.voice.handle}` : echo && PublicEcho.display(echo));
+    const source = post.media.find((id) => !mediaIds.isAudio(id));
+    const shown = source && mediaIds.isVideo(source) ? mediaIds.posterOf(source) : source;
+    return {
+      url: VelmuraPostLink.toWebUri({ ...link, video: post.media.some(mediaIds.isVideo) }, host),
+      host,
+      title: name ? `${name} on Velmura` : "A post on Velmura",
+      description: cut(post.body.trim(), longestText),
+      image: shown ? await this.#image(addresses.media(link.echoId, shown), postCardImage) : undefined,
+    };
+  }
+
+  /** A card is of use without its picture. */
+  async #image(address: string, draw: Drawing): Promise<Picture | undefined> {
+    const { clock, program, zidure } = this.app;
+    try {
+      const picture = await clock.within(picturePatience, () => zidure.pictures.picture(address));
+      if (!picture) return undefined;
+      const { pictures } = program.platform;
+      for (const { part, quality, size } of draw(readPictureHeader(picture) ?? { width: 1, height: 1 })) {
+        const jpeg = await pictures.cropped(picture, part, { type: "image/jpeg", quality, size });
+        if (jpeg.length <= maxPreviewImage) return admitPicture(jpeg, "card");
+      }
+    } catch {
+      // It came too late, or there is no window to draw it in.
+    }
+    return undefined;
+  }
+}
+
+type Size = Pick<Rectangle, "height" | "width">;
+type Drawing = (source: Size) => { part: Rectangle; size: Size; quality: number }[];
+
+/** As wide as it is, up to a limit; of one that is too tall, the middle. The first that is small enough counts. */
+export function postCardImage({ height, width }: Size): ReturnType<Drawing> {
+  const wide = Math.min(width, postWidth);
+  const scale = wide / width;
+  const high = Math.min(Math.round(height * scale), Math.round((wide * 5) / 4));
+  const part = {
+    x: 0,
+    y: Math.max(0, (height - high / scale) / 2),
+    width,
+    height: Math.min(height, high / scale),
+  };
+  const size = { width: wide, height: high };
+  const half = { width: Math.floor(wide / 2), height: Math.round(high / 2) };
+  return [...[78, 66, 54, 42].map((quality) => ({ part, size, quality })), { part, size: half, quality: 60 }];
+}
+
+/** The middle square. */
+export function profileCardImage({ height, width }: Size): ReturnType<Drawing> {
+  const side = Math.min(width, height);
+  const part = {
+    x: Math.floor((width - side) / 2),
+    y: Math.floor((height - side) / 2),
+    width: side,
+    height: side,
+  };
+  const size = { width: profileSize, height: profileSize };
+  return [82, 70, 58].map((quality) => ({ part, size, quality }));
+}
+
+function cut(text: string, most: number): string {
+  return text.length > most ? `${text.slice(0, most - 1)}…` : text;
+}

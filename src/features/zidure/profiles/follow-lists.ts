@@ -1,0 +1,75 @@
+import { Family } from "#core/family.ts";
+import { asInteger } from "#core/json.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { pathOf } from "#net/address.ts";
+import { VoiceRef } from "#records/zidure/public-post.ts";
+import { readAll } from "../service/asked.ts";
+import { EchoApiError } from "../service/echo-api-error.ts";
+import { refusalText } from "../service/refusal-texts.ts";
+
+export interface FollowList {
+  readonly voices: VoiceRef[];
+  /** Followers without a name, or with one that they keep to themselves. */
+  readonly others: number;
+  readonly total: number;
+  readonly next: number | undefined;
+  /** Its owner doesn't show it. */
+  readonly private: boolean;
+  readonly error: string | undefined;
+}
+
+/** Who follows an @handle, and whom it follows. */
+export class FollowLists extends Family {
+  /** Whether everybody may see the user's. */
+  followListsPublic = true;
+
+  async followList(voice: string, cursor: number, following: boolean): Promise<FollowList> {
+    const { access } = this.app.zidure;
+    const none = { voices: [], others: 0, total: 0, next: undefined, private: false, error: undefined };
+    try {
+      const path = following ? pathOf`/api/echo/${voice}/following` : pathOf`/api/echo/${voice}/followers`;
+      const answer = await access.echoApi.v4Get(path, { q: { cursor: String(cursor) } });
+      return {
+        ...none,
+        voices: readAll(answer.voices, VoiceRef.fromJson),
+        others: asInteger(answer.others) ?? 0,
+        total: asInteger(answer.total) ?? 0,
+        next: asInteger(answer.next),
+      };
+    } catch (error) {
+      if (error instanceof EchoApiError && error.code === "private") return { ...none, private: true };
+      return { ...none, error: refusalText(this.app, error, {}, () => "Could not load the list.") };
+    }
+  }
+
+  /** Nothing when nobody can tell. */
+  async followCounts(
+    voice: string,
+  ): Promise<{ followers: number; following: number; public: boolean } | undefined> {
+    try {
+      const answer = await this.app.zidure.access.echoApi.v4Get(pathOf`/api/echo/${voice}/follows`);
+      const [followers, following] = [asInteger(answer.followers) ?? 0, asInteger(answer.following) ?? 0];
+      return { followers, following, public: answer.public !== false };
+    } catch {
+      return undefined;
+    }
+  }
+
+  /** Gives what went wrong, if anything did. */
+  async setFollowListsPublic(shown: boolean): Promise<string | undefined> {
+    const { access, keys, profile } = this.app.zidure;
+    const voice = profile.myVoice?.id;
+    if (!voice || !keys.voice) return "Make an @handle first.";
+    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+    const text = `velmura-voice-graph-v1|${voice}|${shown ? 1 : 0}|${day}`;
+    try {
+      const sig = EchoPublicCrypto.sign(keys.voice.pair, text);
+      await access.echoApi.v4Post(pathOf`/api/echo/${voice}/graph`, { public: shown, day, sig });
+      this.followListsPublic = shown;
+      this.app.changed();
+      return undefined;
+    } catch {
+      return "Could not change it — try again.";
+    }
+  }
+}

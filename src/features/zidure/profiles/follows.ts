@@ -1,0 +1,175 @@
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { pathOf } from "#net/address.ts";
+import { errorText } from "#platform/log-text.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import type { WaveCard } from "#records/zidure/public-post.ts";
+import { EchoApiError } from "../service/echo-api-error.ts";
+import { notAvailable, notOnline, refusalText, switchedOff, usedUp } from "../service/refusal-texts.ts";
+import { Keeper } from "../state/kept-document.ts";
+import { recordsOf } from "../state/kept-forms.ts";
+
+/** What the user follows. Only this device knows the list; an @handle is told that somebody follows it. */
+export class Follows extends Keeper {
+  #syncing = false;
+  readonly #attuned = this.document.keep("attuned", recordsOf(PublicEcho.fromJson, PublicEcho.toJson));
+
+  get attuned(): ReadonlyMap<string, PublicEcho> {
+    return this.#attuned.value;
+  }
+
+  /** Gives what went wrong, if anything did; then it isn't followed. */
+  async attunePublic(echo: PublicEcho): Promise<string | undefined> {
+    const { access, posts, tokens } = this.app.zidure;
+    const { id } = echo;
+    if (access.publicGate) return access.publicGate;
+    if (!this.app.zidure.keys.in(id)) return notOnline;
+    const isNew = !this.attuned.has(id);
+    this.#attuned.value.set(id, echo);
+    tokens.followed(id);
+    this.app.changed();
+    try {
+      await posts.reload(id);
+    } catch (error) {
+      if (isNew) this.#drop(id);
+      const refusals = {
+        offline: notOnline,
+        attune_budget: usedUp,
+        gone: notAvailable,
+        echoes_closed: switchedOff,
+      };
+      return refusalText(this.app, error, refusals, (code) => `Could not follow (${code}).`);
+    }
+    posts.readingEnded(id);
+    this.document.save();
+    this.app.log("echo", "public_attuned");
+    if (echo.kind === "voice") void this.sendFollow(id);
+    return undefined;
+  }
+
+  async fadePublic(id: string): Promise<void> {
+    const isTold = this.app.zidure.v4.followSent.has(id);
+    const isVoice = this.attuned.get(id)?.kind === "voice";
+    // The token is still needed for telling the service.
+    if (isVoice || isTold) await this.sendFollow(id, { undo: true });
+    this.#drop(id);
+    this.app.log("echo", "public_faded");
+    await this.document.saved();
+  }
+
+  /** The service says that it is no longer there. */
+  gone(id: string): void {
+    if (this.attuned.has(id)) this.#drop(id);
+  }
+
+  /** The service's newest record takes the place of the one that is known. */
+  recordChanged(echo: PublicEcho): void {
+    if (this.attuned.has(echo.id)) this.#attuned.value.set(echo.id, echo);
+    this.app.zidure.directory.recordChanged(echo);
+    this.document.save();
+    this.app.changed();
+  }
+
+  /** The user's own profile is always among them, so that its posts and what comes of them are fetched. */
+  ownProfileMade(echo: PublicEcho): void {
+    this.#attuned.value.set(echo.id, echo);
+    this.document.save();
+  }
+
+  profileGone(id: string): void {
+    this.#drop(id);
+    this.app.zidure.directory.forget(id);
+  }
+
+  /** Makes sure that the user may act in an echo that they are visiting: whoever acts there follows it. */
+  async attuneToRead(id: string): Promise<string | undefined> {
+    if (this.attuned.has(id)) return undefined;
+    const echo = this.app.zidure.posts.publicEchoOf(id);
+    return echo ? this.attunePublic(echo) : notAvailable;
+  }
+
+  /** The same for the echo of a card. */
+  async attuneForWave({ echo }: WaveCard): Promise<string | undefined> {
+    const { access, feeds } = this.app.zidure;
+    if (this.attuned.has(echo.id)) return undefined;
+    if (access.publicGate) return access.publicGate;
+    try {
+      const found = await access.echoApi.show(echo.id);
+      return found ? await this.attunePublic(found) : notAvailable;
+    } catch (error) {
+      return feeds.wavesError(error);
+    }
+  }
+
+  /**
+   * Tells an @handle that it is followed, or no longer: by a mark that is always the same for this user and says nothing of
+   * them, and by the user's own handle, if they have one. Gives whether the service has it.
+   */
+  async sendFollow(id: string, { undo = false } = {}): Promise<boolean> {
+    const { access, keys, profile, tokens, v4 } = this.app.zidure;
+    const mark = keys.in(id);
+    try {
+      if (!mark) throw new EchoApiError("no_pn", 0);
+      const path = pathOf`/api/echo/${id}/follow`;
+      const vote = EchoPublicCrypto.blindToken(mark.pair, `follow:${id}`);
+      if (undo) {
+        const wasSigned = !!v4.followSent.get(id);
+        await tokens.withAttune(id, (token) => access.echoApi.v4Delete(path, { vote }, token), {
+          voice: wasSigned,
+        });
+        v4.markFollowSent(id, undefined);
+        return true;
+      }
+      const as = profile.myVoice && profile.myVoice.id !== id ? this.#signedFollow(id) : undefined;
+      // What says who follows has a token of its own. With that of the user's mark, the two could be linked.
+      await tokens.withAttune(
+        id,
+        (attune) => access.echoApi.v4Post(path, { vote, ...(as && { as }) }, { attune }),
+        { voice: as !== undefined },
+      );
+      v4.markFollowSent(id, as?.voice ?? "");
+      return true;
+    } catch (error) {
+      if (!this.app.ended.aborted)
+        this.app.log("echo", "follow_send_failed", { undo, err: errorText(error) });
+      return false;
+    }
+  }
+
+  /** Tells what the service doesn't know yet. It is one try: the next comes with the next look at the feed. */
+  async syncFollows(): Promise<void> {
+    const { access, profile, v4 } = this.app.zidure;
+    if (this.#syncing || access.publicGate || !this.app.identity) return;
+    this.#syncing = true;
+    try {
+      const mine = profile.myVoice?.id ?? "";
+      const isDue = ({ id, kind }: PublicEcho) =>
+        kind === "voice" && id !== mine && v4.followSent.get(id) !== mine;
+      for (const { id } of [...this.attuned.values()].filter(isDue)) if (!(await this.sendFollow(id))) break;
+      for (const id of [...v4.followSent.keys()])
+        if (!this.attuned.has(id)) await this.sendFollow(id, { undo: true });
+    } finally {
+      this.#syncing = false;
+    }
+  }
+
+  #signedFollow(id: string): { voice: string; day: string; sig: string } | undefined {
+    const { keys, profile } = this.app.zidure;
+    const voice = profile.myVoice?.id;
+    if (!voice || !keys.voice) return undefined;
+    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+    return {
+      voice,
+      day,
+      sig: EchoPublicCrypto.sign(keys.voice.pair, `velmura-follow-v1|${id}|${voice}|${day}`),
+    };
+  }
+
+  #drop(id: string): void {
+    const { posts, tokens } = this.app.zidure;
+    this.#attuned.value.delete(id);
+    posts.forget(id);
+    tokens.forget(id);
+    this.document.save();
+    this.app.changed();
+  }
+}

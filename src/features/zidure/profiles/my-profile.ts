@@ -1,0 +1,365 @@
+import { asInteger, asObject } from "#core/json.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { errorText } from "#platform/log-text.ts";
+import { normalizeHandle } from "#records/group.ts";
+import { isReservedName, reservedMessage } from "#records/reserved-names.ts";
+import { EchoFormLimits } from "#records/zidure/form-limits.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import type { WaveCard } from "#records/zidure/public-post.ts";
+import { EchoApiError } from "../service/echo-api-error.ts";
+import * as texts from "../service/refusal-texts.ts";
+import { refusalText } from "../service/refusal-texts.ts";
+import { Keeper } from "../state/kept-document.ts";
+import { optional, textSet } from "../state/kept-forms.ts";
+
+const longestTitle = 48;
+const longestBlurb = 140;
+/** After that, a handle that never arrived under the new words counts as lost. */
+const longestMove = 14 * 86_400_000;
+
+const badHandle = "An @handle is 3–24 lowercase letters, digits or _.";
+const badTitle = "Give your profile a display name.";
+const badFace = "That avatar is not in the pack.";
+const gone = { no_echo: texts.noProfile, gone: texts.noProfile, not_voice: texts.noProfile };
+
+interface Move {
+  readonly voice: PublicEcho;
+  readonly at: number;
+}
+
+export interface ProfileLook {
+  readonly title?: string;
+  readonly blurb?: string;
+  /** A face from the pack. */
+  readonly pav?: string;
+}
+
+export interface ProfilePage {
+  readonly cards: WaveCard[];
+  readonly next: string | undefined;
+  readonly voice: PublicEcho | undefined;
+  readonly error: string | undefined;
+}
+
+/** The user's @handle: the one name under which they can be found in public. */
+export class MyProfile extends Keeper {
+  /** The handle has been looked up since the account came to life. */
+  myVoiceLoaded = false;
+  /** What the service said of the forms of posts. */
+  #echoForms: Readonly<Record<string, unknown>> | undefined;
+  #loading: Promise<PublicEcho | undefined> | undefined;
+  readonly #voice = this.document.keep("voice", optional(voiceOf, PublicEcho.toJson));
+  readonly #move = this.document.keep("voice_move", optional<Move>(moveOf, writeMove));
+  readonly #confirmedIn = this.document.keep("voice_in", textSet);
+
+  override storeClosed(): void {
+    this.myVoiceLoaded = false;
+  }
+
+  /** Nothing before the user has taken a handle. What belongs to earlier words isn't theirs any more. */
+  get myVoice(): PublicEcho | undefined {
+    const { value } = this.#voice;
+    return value && this.app.zidure.keys.isMyVoiceKey(value.conductor) ? value : undefined;
+  }
+
+  /** The id that the handle has, or would have. */
+  get myVoiceId(): string | undefined {
+    return this.myVoice?.id ?? this.app.zidure.keys.voice?.id;
+  }
+
+  /** The handle of the former words, while it is on its way to the new ones. */
+  get voiceMove(): PublicEcho | undefined {
+    return this.#move.value?.voice;
+  }
+
+  /** The account is moving to new words, and its handle with it. */
+  async beginVoiceMove(): Promise<void> {
+    const { value } = this.#voice;
+    if (value) this.#move.value = { voice: value, at: this.app.clock.now() };
+    this.myVoiceLoaded = false;
+    await this.document.saved();
+  }
+
+  isMyVoice({ id, kind }: Pick<PublicEcho, "id" | "kind">): boolean {
+    return kind === "voice" && id === this.myVoiceId;
+  }
+
+  /** How much a form of post may hold. */
+  echoFormLimits(form: string): EchoFormLimits {
+    return EchoFormLimits.of(this.#echoForms ?? this.myVoice?.forms, form);
+  }
+
+  /** The user has agreed before to post there under their handle. */
+  voiceConfirmedIn(echo: string): boolean {
+    return this.#confirmedIn.value.has(echo);
+  }
+
+  async markVoiceConfirmedIn(echo: string): Promise<void> {
+    if (this.voiceConfirmedIn(echo)) return;
+    this.#confirmedIn.value.add(echo);
+    await this.document.saved();
+  }
+
+  /** Gives what went wrong, if anything did. */
+  async createVoice(handle: string, title: string, blurb: string, pav: string): Promise<string | undefined> {
+    const { keys, access } = this.app.zidure;
+    const name = normalizeHandle(handle);
+    const look = { title: voiceText(title, longestTitle), blurb: voiceText(blurb, longestBlurb), pav };
+    if (access.publicGate) return access.publicGate;
+    if (!look.title) return badTitle;
+    if (!name) return badHandle;
+    if (isReservedName(name)) return reservedMessage("Profile name");
+    if (isReservedName(look.title)) return reservedMessage("display name");
+    const { voice, voiceBox } = keys;
+    if (!voice || !voiceBox) return texts.notOnline;
+    if (this.voiceMove) return texts.isMoving;
+
+    const boxed = { ...look, box: voiceBox };
+    const sign = (text: string) => EchoPublicCrypto.sign(voice.pair, text);
+    const body = {
+      ...{ kind: "voice", id: voice.id, handle: name, title: look.title, blurb: look.blurb },
+      conductor_pub: voice.pub,
+      sig: sign(EchoPublicCrypto.voiceCreateMessage(voice.id, name, boxed)),
+      box: voiceBox,
+      box_sig: sign(EchoPublicCrypto.voiceBoxMessage(voice.id, voiceBox)),
+      pav,
+    };
+    try {
+      const made = await access.echoProved((proof) =>
+        access.echoApi.create({ ...body, ...(proof && { pow: proof }) }),
+      );
+      if (made.kind !== "voice")
+        return "This relay does not carry profiles yet — try again after it is updated.";
+      this.myVoiceLoaded = true;
+      this.keepVoice(made);
+      this.app.zidure.follows.ownProfileMade(made);
+      this.app.log("echo", "voice_created");
+      return undefined;
+    } catch (error) {
+      if (error instanceof EchoApiError && error.code === "taken") {
+        const mine = await this.loadMyVoice({ force: true });
+        if (mine) return `You already have a profile: ${PublicEcho.display(mine)}.`;
+      }
+      const refusals = {
+        moving: texts.isMoving,
+        taken: "That name is already taken by a profile or a community — pick another.",
+        bad_id: "The relay did not accept this profile — try again.",
+        bad_handle: badHandle,
+        bad_title: badTitle,
+        bad_pav: badFace,
+        pow: texts.unproved,
+        reserved: reservedMessage("Profile name"),
+        echoes_closed: texts.switchedOff,
+      };
+      return refusalText(this.app, error, refusals, (code) => `Could not create your profile (${code}).`);
+    }
+  }
+
+  /** Changes what is given, and whether strangers may ask to talk. Gives what went wrong, if anything did. */
+  async updateVoice(dm: boolean, change: ProfileLook = {}): Promise<string | undefined> {
+    const { access, keys } = this.app.zidure;
+    const { myVoice } = this;
+    const { voice, voiceBox } = keys;
+    if (access.publicGate) return access.publicGate;
+    if (!myVoice || !voice || !voiceBox) return "Create your profile first.";
+    const title = voiceText(change.title ?? myVoice.title, longestTitle);
+    if (!title) return badTitle;
+    if (isReservedName(title)) return reservedMessage("display name");
+
+    const blurb = voiceText(change.blurb ?? myVoice.blurb, longestBlurb);
+    const look = { title, blurb, box: voiceBox, pav: change.pav ?? myVoice.pav ?? "" };
+    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+    const sign = (text: string) => EchoPublicCrypto.sign(voice.pair, text);
+    const body = {
+      ...{ title, blurb, box: voiceBox },
+      box_sig: sign(EchoPublicCrypto.voiceBoxMessage(myVoice.id, voiceBox)),
+      ...{ pav: look.pav, dm, day },
+      sig: sign(EchoPublicCrypto.voiceProfileMessage(myVoice.id, { ...look, dm }, day)),
+    };
+    try {
+      const updated = await access.echoApi.voiceProfile(myVoice.id, body);
+      if (updated.kind !== "voice" || updated.id !== myVoice.id)
+        return "Could not save your profile — try again.";
+      this.keepVoice(updated);
+      this.app.log("echo", "voice_updated");
+      return undefined;
+    } catch (error) {
+      const refusals = {
+        ...gone,
+        stale: texts.wrongDay,
+        bad_title: badTitle,
+        bad_pav: badFace,
+        reserved: reservedMessage("display name"),
+        echoes_closed: texts.switchedOff,
+      };
+      return refusalText(this.app, error, refusals, (code) => `Could not save your profile (${code}).`);
+    }
+  }
+
+  /** The service's newest record of the user's handle takes the place of the one that is known. */
+  keepVoice(voice: PublicEcho): void {
+    this.#voice.value = voice;
+    this.#echoForms = voice.forms ?? this.#echoForms;
+    this.app.zidure.follows.recordChanged(voice);
+    this.document.save();
+    this.app.changed();
+  }
+
+  /** Looks the handle up, once unless it is forced. Gives what is known when that fails. */
+  async loadMyVoice({ force = false } = {}): Promise<PublicEcho | undefined> {
+    const { access, keys } = this.app.zidure;
+    if (access.publicGate || !keys.voice || (this.myVoiceLoaded && !force)) return this.myVoice;
+    this.#loading ??= this.#look().finally(() => {
+      this.#loading = undefined;
+    });
+    try {
+      return await this.#loading;
+    } catch (error) {
+      if (!this.app.ended.aborted) this.app.log("echo", "voice_lookup_fail", { err: errorText(error) });
+      return this.myVoice;
+    }
+  }
+
+  async #look(): Promise<PublicEcho | undefined> {
+    const { access, keys } = this.app.zidure;
+    const { voice } = keys;
+    const found = voice && (await this.#find(access.echoApi, voice));
+    if (!found) {
+      this.#forget();
+      return undefined;
+    }
+    const hasMoved = found.line.length > 0;
+    if (this.#move.value || found.id !== this.myVoiceId)
+      this.app.log("echo", "voice_is_mine", { moved: hasMoved });
+    this.#move.value = undefined;
+    this.myVoiceLoaded = true;
+    this.keepVoice(found);
+    this.app.zidure.follows.ownProfileMade(found);
+    return found;
+  }
+
+  /** Under the id that its key would have, else by the key itself: one that came from former words has another id. */
+  async #find(
+    api: typeof this.app.zidure.access.echoApi,
+    { id, pub }: { id: string; pub: string },
+  ): Promise<PublicEcho | undefined> {
+    const isMine = (echo: PublicEcho | undefined) =>
+      echo?.kind === "voice" && echo.conductor === pub && EchoPublicCrypto.voiceKeyOf(echo) === pub;
+    const first = await api.show(id);
+    if (isMine(first)) return first;
+    const other = await api.voiceOfKey(pub).catch((error) => {
+      if (error instanceof EchoApiError && error.status === 400) return undefined;
+      throw error;
+    });
+    return isMine(other) ? other : undefined;
+  }
+
+  #forget(): void {
+    const { now } = { now: this.app.clock.now() };
+    const isLost = this.#move.value !== undefined && now - this.#move.value.at > longestMove;
+    const had = this.#voice.value !== undefined;
+    this.myVoiceLoaded = true;
+    this.#voice.value = undefined;
+    if (isLost) this.#move.value = undefined;
+    if (!had && !isLost) return;
+    this.document.save();
+    this.app.changed();
+  }
+
+  /** Takes the profile, its posts and its followers off the service. Gives what went wrong, if anything did. */
+  async deleteMyEchoesProfile(): Promise<string | undefined> {
+    const { access, follows, inbox, keys, v4 } = this.app.zidure;
+    if (access.publicGate) return access.publicGate;
+    // Right after a restore nothing is known here yet, and the profile may well be there.
+    if (!this.myVoiceLoaded) await this.loadMyVoice();
+    if (!this.myVoice && this.voiceMove) return texts.isMoving;
+    const { myVoice } = this;
+    if (!myVoice && !this.myVoiceLoaded) return texts.noAnswer;
+    if (myVoice) {
+      const refusal = await this.#deleteAtService(myVoice.id);
+      if (refusal) return refusal;
+      follows.profileGone(myVoice.id);
+    }
+    if (!keys.voice) return texts.notOnline;
+    this.#voice.value = undefined;
+    this.myVoiceLoaded = true;
+    inbox.clear();
+    v4.restartOnboarding();
+    this.document.save();
+    this.app.log("echo", "voice_deleted", { had: myVoice !== undefined });
+    this.app.changed();
+    return undefined;
+  }
+
+  async #deleteAtService(id: string): Promise<string | undefined> {
+    const { access, keys } = this.app.zidure;
+    if (!keys.voice) return texts.notOnline;
+    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+    const sig = EchoPublicCrypto.sign(keys.voice.pair, EchoPublicCrypto.voiceDeleteMessage(id, day));
+    try {
+      await access.echoApi.deleteVoice(id, { day, sig });
+      return undefined;
+    } catch (error) {
+      if (error instanceof EchoApiError && ["no_echo", "gone"].includes(error.code)) return undefined;
+      const refusals = { stale: texts.wrongDay, echoes_closed: texts.switchedOff };
+      return refusalText(this.app, error, refusals, (code) => `Could not delete your profile (${code}).`);
+    }
+  }
+
+  /** Whether a handle can be had. Nothing when nobody can tell. */
+  async checkHandle(
+    handle: string,
+  ): Promise<{ available: boolean; reason: string; suggestions: string[] } | undefined> {
+    const { access } = this.app.zidure;
+    if (access.publicGate) return undefined;
+    return access.echoApi.handleCheck(handle).catch(() => undefined);
+  }
+
+  /** The page of an @handle. */
+  async voiceByHandle(handle: string, { cursor }: { cursor?: string } = {}): Promise<ProfilePage> {
+    const { access, feeds, follows } = this.app.zidure;
+    const without = (error: string): ProfilePage => ({ cards: [], next: undefined, voice: undefined, error });
+    const name = normalizeHandle(handle);
+    if (access.publicGate) return without(access.publicGate);
+    if (!name) return without(texts.noProfile);
+    try {
+      const page = await access.echoApi.voice(name, cursor);
+      if (!page) return without(texts.noProfile);
+      const { cards, next, voice } = page;
+      if (voice.id === this.myVoiceId && this.app.zidure.keys.isMyVoiceKey(voice.conductor))
+        this.keepVoice(voice);
+      else follows.recordChanged(voice);
+      return { cards: feeds.withLikes(cards), next, voice, error: undefined };
+    } catch (error) {
+      return without(feeds.failure("voice_fail", error));
+    }
+  }
+}
+
+/** Trimmed, and cut to so many characters as people count them. */
+export function voiceText(text: string, most: number): string {
+  const trimmed = text.trim();
+  if (trimmed.length <= most) return trimmed;
+  let kept = "";
+  let count = 0;
+  for (const { segment } of new Intl.Segmenter().segment(trimmed)) {
+    if (++count > most) break;
+    kept += segment;
+  }
+  return kept;
+}
+
+function voiceOf(stored: unknown): PublicEcho | undefined {
+  const echo = PublicEcho.fromJson(stored);
+  return echo.kind === "voice" ? echo : undefined;
+}
+
+function moveOf(stored: unknown): Move | undefined {
+  const { at, voice } = asObject(stored) ?? {};
+  const echo = voiceOf(voice);
+  return echo && { voice: echo, at: asInteger(at) ?? 0 };
+}
+
+function writeMove({ at, voice }: Move): unknown {
+  return { voice: PublicEcho.toJson(voice), at };
+}

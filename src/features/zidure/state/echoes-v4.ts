@@ -1,0 +1,272 @@
+import type { AppState } from "#core/hall.ts";
+import { asInteger, asText, asTexts } from "#core/json.ts";
+import { SerialByName } from "#core/serial.ts";
+import { b64u, toBase64, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
+import { hmacSha256 } from "#crypto/primitives/primitives.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { pathOf } from "#net/address.ts";
+import { EchoTopics } from "#records/zidure/topics.ts";
+import { refusalText } from "../service/refusal-texts.ts";
+import type { PublicKey } from "./echo-keys.ts";
+import { Keeper, type KeptDocument } from "./kept-document.ts";
+import { mapOf } from "./kept-forms.ts";
+import { allIntegers, allTexts, lastWord, ownChoice } from "./merging-forms.ts";
+
+const mostSeen = 20_000;
+const longestSeen = 90 * 86_400_000;
+const mostTopics = 24;
+
+/** A post of a community as the reporter has opened it, by which the staff can check what was written. */
+export interface OpenedPost {
+  readonly plain?: Uint8Array | undefined;
+  readonly fk?: string | undefined;
+}
+
+/** The user's taste in public: what they care for, have seen, don't like, and whom they don't want to read. */
+export class EchoesV4 extends Keeper {
+  readonly #onboarded = this.document.keep("onboarded", {
+    empty: () => false,
+    take: (stored, present) => present || stored === true,
+    write: (value) => value,
+  });
+  readonly #profile = this.document.keep("profile", ownChoice("public", asText));
+  readonly #topics = this.document.keep<string[]>("topics", {
+    empty: () => [],
+    take: (stored, present, { document, replace }) => {
+      const topics = Array.isArray(stored) && (replace || present.length === 0) ? asTexts(stored) : present;
+      // A choice from before there were all of today's topics would hide the new ones.
+      return document.tall === true || topics.length === 0 ? topics : EchoTopics.all.map(({ code }) => code);
+    },
+    write: (topics) => topics,
+  });
+  readonly #seen = this.document.keep("seen", allIntegers);
+  readonly #mutedHandles = this.document.keep("muted_h", allTexts());
+  readonly #disliked = this.document.keep("disliked", allTexts());
+  readonly #notInteresting = this.document.keep("not_int", allTexts());
+  readonly #followSent = this.document.keep("follow_sent", mapOf(asText));
+  readonly #shots = this.document.keep("d_shots", lastWord(true));
+  readonly #saves = this.document.keep("d_saves", lastWord(true));
+  readonly #dislikes = new SerialByName();
+
+  constructor(app: AppState, document: KeptDocument) {
+    super(app, document);
+    // It tells the next reader that the choice of topics was made among all of today's.
+    document.keep("tall", { empty: () => true, take: () => true, write: () => true });
+  }
+
+  override storeOpened(): void {
+    this.#trimSeen();
+  }
+
+  get onboarded(): boolean {
+    return this.#onboarded.value;
+  }
+
+  /** "public" or "private", as the user chose when they came. */
+  get profile(): string {
+    return this.#profile.value;
+  }
+
+  get topics(): readonly string[] {
+    return this.#topics.value;
+  }
+
+  get mutedHandles(): ReadonlySet<string> {
+    return this.#mutedHandles.value;
+  }
+
+  get notInteresting(): ReadonlySet<string> {
+    return this.#notInteresting.value;
+  }
+
+  /** What new posts allow others to do. */
+  get postDefaults(): { readonly shots: boolean; readonly saves: boolean } {
+    return { shots: this.#shots.value, saves: this.#saves.value };
+  }
+
+  /** Which follows the service knows of, and under which handle of the user's; empty for none. */
+  get followSent(): ReadonlyMap<string, string> {
+    return this.#followSent.value;
+  }
+
+  /** The whole document, for a backup. */
+  toJson(): Record<string, unknown> {
+    return { v: 1, ...this.document.toJson() };
+  }
+
+  /** Adds what a backup or another device has. */
+  async merge(document: Readonly<Record<string, unknown>>): Promise<void> {
+    this.document.take(document, { replace: false });
+    this.#trimSeen();
+    this.app.changed();
+    await this.document.saved();
+  }
+
+  /** Whether the user's choice leaves any topic out. */
+  get topicsFiltered(): boolean {
+    const chosen = new Set(this.topics);
+    return chosen.size > 0 && EchoTopics.all.some(({ code }) => !chosen.has(code));
+  }
+
+  setTopics(topics: readonly string[]): void {
+    this.#topics.value = [...topics];
+    this.#keep();
+  }
+
+  finishOnboarding(profile: "public" | "private", topics: readonly string[]): void {
+    this.#profile.value = profile;
+    this.#topics.value = topics.slice(0, mostTopics);
+    this.#onboarded.value = true;
+    this.app.log("echo", "v4_onboarded", { profile, n: topics.length });
+    this.#keep();
+  }
+
+  restartOnboarding(): void {
+    this.#onboarded.value = false;
+    this.app.log("echo", "v4_onboarding_again");
+    this.#keep();
+  }
+
+  setProfile(profile: "public" | "private"): void {
+    this.#profile.value = profile;
+    this.#keep();
+  }
+
+  setPostDefaults({ saves, shots }: { shots?: boolean; saves?: boolean }): void {
+    this.#shots.value = shots ?? this.#shots.value;
+    this.#saves.value = saves ?? this.#saves.value;
+    this.#keep();
+  }
+
+  isSeen(scope: string, post: string): boolean {
+    return this.#seen.value.has(`${scope}/${post}`);
+  }
+
+  /** It comes with each post that is scrolled past, so it is written later, and no view waits for it. */
+  markSeen(scope: string, post: string): void {
+    if (this.isSeen(scope, post)) return;
+    const seen = this.#seen.value;
+    seen.set(`${scope}/${post}`, this.app.clock.now());
+    const [oldest] = seen.keys();
+    if (seen.size > mostSeen && oldest !== undefined) seen.delete(oldest);
+    this.document.saveSoon();
+  }
+
+  toggleMuteHandle(echo: string): void {
+    toggle(this.#mutedHandles.value, echo);
+    this.#keep();
+  }
+
+  notInterestedIn(echo: string, scope: string, post: string): void {
+    this.#notInteresting.value.add(echo);
+    this.markSeen(scope, post);
+    this.#keep();
+  }
+
+  isDisliked(scope: string, post: string): boolean {
+    return this.#disliked.value.has(`${scope}/${post}`);
+  }
+
+  /** Only the author learns how many dislike a post. It goes back when the service doesn't take it. */
+  async toggleDislike(scope: string, post: string): Promise<void> {
+    const key = `${scope}/${post}`;
+    toggle(this.#disliked.value, key);
+    this.#keep();
+    const secret = this.app.zidure.keys.echoSecret;
+    if (!secret) return;
+    const undo = !this.isDisliked(scope, post);
+    const vote = b64u(hmacSha256(secret, utf8(`velmura-echo-dislike-v1|${post}`)));
+    try {
+      // One after the other, or the service could end with the opposite.
+      await this.#dislikes.run(key, () => this.#sendDislike(scope, post, vote, undo));
+      this.app.log("echo", undo ? "v4_undislike" : "v4_dislike");
+    } catch (error) {
+      refusalText(this.app, error, {}, String);
+      toggle(this.#disliked.value, key);
+      this.#keep();
+    }
+  }
+
+  /** A post, or a whole echo. Gives what went wrong, if anything did. */
+  async report(
+    scope: string,
+    post: string | undefined,
+    reason: string,
+    note: string,
+    opened: OpenedPost = {},
+  ): Promise<string | undefined> {
+    const { access, tokens } = this.app.zidure;
+    const { fk, plain } = opened;
+    const body = {
+      reason,
+      ...(note.trim() && { note: note.trim() }),
+      ...(fk && plain && { plain: toBase64(plain), fk: toBase64(unb64u(fk)) }),
+    };
+    try {
+      const path = post ? pathOf`/api/echo/${scope}/posts/${post}/report` : pathOf`/api/echo/${scope}/report`;
+      await tokens.withAttune(scope, (attune) => access.echoApi.v4Post(path, body, { attune }));
+      this.app.log("echo", "v4_report", { why: reason });
+      return undefined;
+    } catch (error) {
+      return refusalText(this.app, error, {}, (code) => `Could not send the report (${code}).`);
+    }
+  }
+
+  /** What only the author of a post may know, who shows it by their key. Nothing when nobody can tell. */
+  async myPostCounts(
+    scope: string,
+    post: string,
+    { pair }: Pick<PublicKey, "pair">,
+  ): Promise<{ dislikes: number; reports: number } | undefined> {
+    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+    const sig = EchoPublicCrypto.sign(pair, EchoPublicCrypto.dislikesMessage(scope, post, day));
+    try {
+      const path = pathOf`/api/echo/${scope}/posts/${post}/dislikes`;
+      const answer = await this.app.zidure.access.echoApi.v4Get(path, { q: { day, sig } });
+      return { dislikes: asInteger(answer.dislikes) ?? 0, reports: asInteger(answer.reports) ?? 0 };
+    } catch {
+      return undefined;
+    }
+  }
+
+  async myDislikes(scope: string, post: string, key: Pick<PublicKey, "pair">): Promise<number | undefined> {
+    return (await this.myPostCounts(scope, post, key))?.dislikes;
+  }
+
+  /** The service knows that the user follows the echo, as this @handle or as nobody. Without a word, it doesn't any more. */
+  markFollowSent(echo: string, voice: string | undefined): void {
+    const sent = this.#followSent.value;
+    if (sent.get(echo) === voice) return;
+    if (voice === undefined) sent.delete(echo);
+    else sent.set(echo, voice);
+    this.#keep();
+  }
+
+  async #sendDislike(scope: string, post: string, vote: string, undo: boolean): Promise<void> {
+    const { access, tokens } = this.app.zidure;
+    const path = pathOf`/api/echo/${scope}/posts/${post}/dislike`;
+    await tokens.withAttune<unknown>(scope, (attune) =>
+      undo
+        ? access.echoApi.v4Delete(path, { vote }, attune)
+        : access.echoApi.v4Post(path, { vote }, { attune }),
+    );
+  }
+
+  /** In the order in which they were seen, so that the first is always the oldest. */
+  #trimSeen(): void {
+    const limit = this.app.clock.now() - longestSeen;
+    const marks = [...this.#seen.value]
+      .filter(([, at]) => at >= limit)
+      .sort(([, one], [, other]) => one - other);
+    this.#seen.value = new Map(marks.slice(-mostSeen));
+  }
+
+  #keep(): void {
+    this.app.changed();
+    this.document.save();
+  }
+}
+
+function toggle(set: Set<string>, text: string): void {
+  if (!set.delete(text)) set.add(text);
+}

@@ -1,0 +1,121 @@
+import { asInteger, asMap, asObject, asText } from "#core/json.ts";
+import { Keeper, type KeptForm } from "./kept-document.ts";
+import { entriesOf } from "./kept-forms.ts";
+import { allEntries, allIntegers, allRecords, allTexts, ownChoice } from "./merging-forms.ts";
+import {
+  coinOf,
+  draftOf,
+  type EchoFocus,
+  flashbackOf,
+  focusOf,
+  type Membership,
+  membershipOf,
+  savedPostOf,
+  withKeysOf,
+} from "./v4-records.ts";
+
+const mostFlashbacks = 300;
+
+const communities: KeptForm<Map<string, Membership>> = {
+  empty: () => new Map(),
+  take: (stored, present, { replace }) => {
+    const all = new Map(present);
+    for (const one of entriesOf(stored, membershipOf)) {
+      const known = all.get(one.id);
+      all.set(one.id, known && !replace ? withKeysOf(known, one) : one);
+    }
+    return all;
+  },
+  write: (all) => [...all.values()],
+};
+
+/** Codes that were made for each community, by their digests. */
+const codes: KeptForm<Map<string, ReadonlyMap<string, string>>> = {
+  empty: () => new Map(),
+  take: (stored, present) => {
+    const all = new Map(present);
+    for (const [community, made] of asMap(stored, asObject))
+      all.set(community, new Map([...asMap(made, asText), ...(all.get(community) ?? [])]));
+    return all;
+  },
+  write: (all) => {
+    const entries = [...all].map(([community, made]) => [community, Object.fromEntries(made)]);
+    return entries.length > 0 ? Object.fromEntries(entries) : undefined;
+  },
+};
+
+/** The first wallet that there is. */
+const wallet: KeptForm<string | undefined> = {
+  empty: () => undefined,
+  take: (stored, present) => present ?? asText(stored),
+  write: (id) => id,
+};
+
+const flashbacks = allRecords((one) => one.id, flashbackOf);
+
+/**
+ * What the user has in public and can't get back: their communities' keys, coins, saved posts and drafts. The features that
+ * these belong to change them; here they outlive starts, and come together from several devices.
+ */
+export class Holdings extends Keeper {
+  readonly saved = this.document.keep(
+    "saved",
+    allRecords((one) => one.key, savedPostOf),
+  );
+  readonly focus = this.document.keep<EchoFocus[]>("focus", {
+    empty: () => [],
+    take: (stored, present, { replace }) => {
+      if (stored === undefined) return this.#withLoose(present);
+      const all = [...present];
+      for (const one of entriesOf(stored, focusOf)) {
+        const at = all.findIndex(({ id }) => id === one.id);
+        const known = all[at];
+        if (known) all[at] = joined(known, one, { renames: replace });
+        else all.push(one);
+      }
+      return all;
+    },
+    write: (all) => all,
+  });
+  readonly drafts = this.document.keep(
+    "drafts",
+    allRecords((one) => one.id, draftOf),
+  );
+  readonly mutedMarks = this.document.keep("muted_m", allTexts());
+  readonly search = this.document.keep("search", allTexts());
+  readonly notesGone = this.document.keep("notes_gone", allTexts({ most: 2000 }));
+  readonly alerts = this.document.keep("alerts", allEntries(asText));
+  readonly communities = this.document.keep("communities", communities);
+  readonly wallet = this.document.keep("wallet", wallet);
+  readonly codes = this.document.keep("codes", codes);
+  readonly balance = this.document.keep("balance", ownChoice(0, asInteger));
+  readonly loose = this.document.keep(
+    "loose",
+    allRecords((one) => one.m, coinOf),
+  );
+  readonly flashSeen = this.document.keep("flash_seen", allIntegers);
+  readonly flashbacks = this.document.keep("flashbacks", {
+    ...flashbacks,
+    take: (stored, present, how) =>
+      flashbacks
+        .take(stored, present, how)
+        .sort((one, other) => (asInteger(other.created) ?? 0) - (asInteger(one.created) ?? 0))
+        .slice(0, mostFlashbacks),
+  });
+
+  /** Earlier versions had no collections: what they saved is gathered in one. */
+  #withLoose(present: readonly EchoFocus[]): EchoFocus[] {
+    const kept = new Set(present.flatMap(({ keys }) => keys));
+    const keys = this.saved.value.map(({ key }) => key).filter((key) => !kept.has(key));
+    if (keys.length === 0) return [...present];
+    const first = present.find(({ id }) => id === "saved");
+    const rest = present.filter((one) => one !== first);
+    const saved = first ?? { id: "saved", name: "Saved", at: this.app.clock.now(), keys: [] };
+    return [...rest, { ...saved, keys: [...saved.keys, ...keys] }];
+  }
+}
+
+function joined(known: EchoFocus, other: EchoFocus, { renames }: { renames: boolean }): EchoFocus {
+  const keys = [...new Set([...known.keys, ...other.keys])];
+  return { ...known, keys, name: renames ? other.name : known.name };
+}

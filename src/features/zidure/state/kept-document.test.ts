@@ -1,0 +1,89 @@
+import { readdir, writeFile } from "node:fs/promises";
+import { expect, test } from "vitest";
+import { phones } from "#test/phone.ts";
+
+const card = { id: "p", echo: { id: "e" } };
+const community = { id: "c1", info: { id: "c1" }, keys: { 1: "key one", odd: "x" } };
+
+test("one odd value at the start of a document loses nothing behind it, over a save and a restart", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { holdings, publicDocument, v4, v4Document } = a.app.zidure;
+  v4Document.take(
+    {
+      drafts: [{ id: 5 }, { id: "d1", title: 7 }, { id: "d2", text: "Kept" }],
+      saved: "odd",
+      communities: [{ id: "broken" }, community],
+      wallet: "w1",
+      loose: [null, { d: 5, m: "coin", s: "sig" }],
+    },
+    { replace: true },
+  );
+  publicDocument.take(
+    {
+      dir_at: "odd",
+      pending: { e0: [{ id: 1 }], e1: [{ id: "p1", body: "Waits" }] },
+      attuned: [{ id: "no handle" }, { id: "e1", handle: "ana", kind: "voice" }],
+    },
+    { replace: true },
+  );
+  v4.markSeen("e1", "p1");
+  await Promise.all([v4Document.saved(), publicDocument.saved()]);
+
+  await a.restart();
+  const { zidure } = a.app;
+  expect([...zidure.follows.attuned.keys()]).toEqual(["e1"]);
+  expect(zidure.pending.pendingPublic.get("e1")).toMatchObject([{ id: "p1" }]);
+  expect(zidure.holdings.drafts.value).toMatchObject([{ id: "d2", text: "Kept" }]);
+  expect(zidure.holdings.wallet.value).toBe("w1");
+  expect(zidure.holdings.loose.value).toEqual([{ d: 5, m: "coin", s: "sig" }]);
+  expect(zidure.holdings.communities.value.get("c1")?.keys).toEqual({ 1: "key one" });
+  expect(zidure.v4.isSeen("e1", "p1")).toBe(true);
+  expect(holdings.wallet.value).toBeUndefined();
+});
+
+test("a document that can't be opened is set aside before anything is written", async () => {
+  const [a] = await phones(1, { registered: true });
+  const folder = a.app.storage.dirFor("zidure");
+  a.app.zidure.v4.setTopics(["tech"]);
+  await a.app.zidure.v4Document.saved();
+  await a.stop();
+  const [name = ""] = (await readdir(folder)).filter((one) => one.startsWith("v4-"));
+  await writeFile(`${folder}/${name}`, "damaged");
+  await a.start();
+  a.app.zidure.v4.setTopics(["food"]);
+  await a.app.zidure.v4Document.saved();
+  expect((await readdir(folder)).filter((one) => one.startsWith("v4-"))).toEqual([name, `${name}.unread`]);
+  await a.restart();
+  expect(a.app.zidure.v4.topics).toEqual(["food"]);
+});
+
+test("what a backup brings is added to what there is", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { holdings, hype, v4 } = a.app.zidure;
+  const here = {
+    profile: "private",
+    wallet: "here",
+    saved: [{ key: "e/1", card }],
+    communities: [{ ...community, r: 2 }],
+  };
+  a.app.zidure.v4Document.take(here, { replace: true });
+  // Without "focus", what was saved is gathered in a collection; without "tall", a choice of topics hides no new ones.
+  expect(holdings.focus.value).toMatchObject([{ id: "saved", keys: ["e/1"] }]);
+  await v4.merge({
+    profile: "public",
+    topics: ["tech"],
+    wallet: "there",
+    saved: [
+      { key: "e/1", card },
+      { key: "e/2", card },
+    ],
+    focus: [{ id: "saved", name: "Other", keys: ["e/2"] }],
+    communities: [{ ...community, r: 3, keys: { 2: "key two" } }],
+    hype_w: "2026-W01",
+    hype_n: 2,
+  });
+  expect([v4.profile, v4.topics.length, holdings.wallet.value]).toEqual(["private", 24, "here"]);
+  expect(holdings.focus.value).toMatchObject([{ name: "Saved", keys: ["e/1", "e/2"] }]);
+  expect(holdings.communities.value.get("c1")).toMatchObject({ r: 3, keys: { 1: "key one", 2: "key two" } });
+  expect([v4.topicsFiltered, hype.hypeLeft]).toEqual([false, 3]);
+});

@@ -1,0 +1,112 @@
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { EchoPost } from "#records/zidure/public-post.ts";
+import { notOnline, refusalText } from "../service/refusal-texts.ts";
+import { Keeper } from "../state/kept-document.ts";
+import { entriesOf, mapOf } from "../state/kept-forms.ts";
+
+const noModerator = "Only the Conductor or a moderator can see the queue.";
+
+const postsByEcho = mapOf<EchoPost[]>(
+  (stored) => entriesOf(stored, EchoPost.fromJson),
+  (posts) => posts.map(EchoPost.toJson),
+);
+
+/** Posts that wait for a moderator: the user's own, and those that the user is to decide on. */
+export class PendingPosts extends Keeper {
+  #queues = new Map<string, EchoPost[]>();
+  readonly #mine = this.document.keep("pending", postsByEcho);
+
+  override storeClosed(): void {
+    this.#queues = new Map();
+  }
+
+  get pendingPublic(): ReadonlyMap<string, readonly EchoPost[]> {
+    return this.#mine.value;
+  }
+
+  /** What the user is to decide on, as it was last fetched. */
+  get reviewQueue(): ReadonlyMap<string, readonly EchoPost[]> {
+    return this.#queues;
+  }
+
+  add(echo: string, post: EchoPost): void {
+    this.#mine.value.set(echo, [...(this.#mine.value.get(echo) ?? []), post]);
+    this.document.save();
+    this.app.log("echo", "public_pending");
+  }
+
+  /** A moderator's decision on a post of the queue has been taken. */
+  decided(echo: string, post: string): void {
+    const queue = this.#queues.get(echo) ?? [];
+    this.#queues.set(
+      echo,
+      queue.filter(({ id }) => id !== post),
+    );
+    this.app.changed();
+  }
+
+  /** Asks what has become of the user's waiting posts, and shows those that still wait with the others. */
+  async syncMyPending(echo: string): Promise<void> {
+    const { posts } = this.app.zidure;
+    const asked = this.#mine.value.get(echo) ?? [];
+    const done = new Set<string>();
+    for (const post of asked) if (await this.#isDecided(echo, post)) done.add(post.id);
+    // Another may have been posted meanwhile.
+    const left = (this.#mine.value.get(echo) ?? []).filter(({ id }) => !done.has(id));
+    if (left.length > 0) this.#mine.value.set(echo, left);
+    else this.#mine.value.delete(echo);
+    if (posts.publicPosts.has(echo))
+      for (const post of left) if (!posts.find(echo, post.id)) posts.add(echo, post);
+    if (done.size > 0) this.document.save();
+  }
+
+  async #isDecided(echo: string, post: EchoPost): Promise<boolean> {
+    const { access, tokens } = this.app.zidure;
+    const { log } = this.app;
+    try {
+      const ask = (token: string) => access.echoApi.postStatus(echo, post.id, token);
+      const status = await tokens.withAttune(echo, ask);
+      if (status === "pending") return false;
+      if (status === "live") log("echo", "pending_approved");
+      if (status === "rejected" || status === "removed") {
+        this.#tellRejected(echo, post);
+        log("echo", "pending_rejected");
+      }
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  #tellRejected(id: string, { parent }: EchoPost): void {
+    const echo = this.app.zidure.follows.attuned.get(id);
+    if (!echo) return;
+    const line = parent
+      ? "Your reply was not approved by the Conductor"
+      : "Your post was not approved by the Conductor";
+    this.app.notices.notifyEcho(id, PublicEcho.display(echo), this.app.program.lang.tx(line));
+  }
+
+  /** Fetches what waits for the user's decision. Gives what went wrong, if anything did. */
+  async loadPendingPublic(id: string): Promise<string | undefined> {
+    const { access, activity, follows, keys } = this.app.zidure;
+    const [echo, mark] = [follows.attuned.get(id), keys.in(id)];
+    if (!echo || !mark) return notOnline;
+    if (!activity.isModOf(echo)) return noModerator;
+    const day = EchoPublicCrypto.utcDay(this.app.clock.now());
+    const sig = EchoPublicCrypto.sign(mark.pair, EchoPublicCrypto.pendingMessage(id, day));
+    try {
+      this.#queues.set(id, await access.echoApi.pending(id, { by: mark.pub, day, sig }));
+      this.app.changed();
+      return undefined;
+    } catch (error) {
+      return refusalText(
+        this.app,
+        error,
+        { forbidden: noModerator },
+        (code) => `Could not load the queue (${code}).`,
+      );
+    }
+  }
+}

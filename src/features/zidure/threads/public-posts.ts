@@ -1,0 +1,235 @@
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import type { EchoPost } from "#records/zidure/public-post.ts";
+import { EchoApiError } from "../service/echo-api-error.ts";
+import { notAvailable, notOnline, refusalText, switchedOff, usedUp } from "../service/refusal-texts.ts";
+import { Keeper } from "../state/kept-document.ts";
+import { integers } from "../state/kept-forms.ts";
+
+/** For one look at an echo. */
+const mostViews = 50;
+
+/** The posts that were fetched, of each echo that the user follows or has open. */
+export class PublicPosts extends Keeper {
+  /** The echo whose posts are on the screen, as its screen says. */
+  viewingEcho: string | undefined;
+  /** The last `loadPublicPosts` runs; and the service's word for why the last one failed. */
+  publicLoading = false;
+  publicError: string | undefined;
+  #posts = new Map<string, EchoPost[]>();
+  /** Echoes that are open without being followed, and how many have each open. */
+  #reading = new Map<string, PublicEcho>();
+  #readers = new Map<string, number>();
+  #fetchedAt = new Map<string, number>();
+  /** When the newest post that the user has seen was written, by echo. */
+  readonly #seen = this.document.keep("seen", integers);
+
+  override storeClosed(): void {
+    this.#posts = new Map();
+    this.#reading = new Map();
+    this.#readers = new Map();
+    this.#fetchedAt = new Map();
+    this.viewingEcho = undefined;
+  }
+
+  get publicPosts(): ReadonlyMap<string, readonly EchoPost[]> {
+    return this.#posts;
+  }
+
+  of(echo: string): readonly EchoPost[] {
+    return this.#posts.get(echo) ?? [];
+  }
+
+  /** As it is now: a refresh replaces the objects. */
+  find(echo: string, post: string): EchoPost | undefined {
+    return this.of(echo).findLast(({ id }) => id === post);
+  }
+
+  fetchedAt(echo: string): number {
+    return this.#fetchedAt.get(echo) ?? 0;
+  }
+
+  /** The record of an echo that is followed or open. */
+  publicEchoOf(echo: string): PublicEcho | undefined {
+    return this.app.zidure.follows.attuned.get(echo) ?? this.#reading.get(echo);
+  }
+
+  add(echo: string, post: EchoPost): void {
+    this.#posts.set(echo, [...this.of(echo), post]);
+    this.app.changed();
+  }
+
+  forget(echo: string): void {
+    this.#posts.delete(echo);
+    this.#reading.delete(echo);
+    this.#fetchedAt.delete(echo);
+  }
+
+  /** Fetches an echo and its posts anew. Gives what went wrong, if anything did. */
+  async loadPublicPosts(echo: string): Promise<string | undefined> {
+    const { access } = this.app.zidure;
+    if (access.publicGate) return access.publicGate;
+    this.publicError = undefined;
+    this.publicLoading = true;
+    this.app.changed();
+    try {
+      await this.reload(echo);
+      return undefined;
+    } catch (error) {
+      if (error instanceof EchoApiError) this.publicError = error.code;
+      const refusals = { offline: notOnline, echoes_closed: switchedOff, gone: notAvailable };
+      return refusalText(this.app, error, refusals, (code) => `Could not load (${code}).`);
+    } finally {
+      this.publicLoading = false;
+      this.app.changed();
+    }
+  }
+
+  /** The same for callers with words of their own: it fails with "gone" for an echo that is no longer there. */
+  async reload(id: string): Promise<void> {
+    const { access, follows, keys, pending, profile } = this.app.zidure;
+    const echo = await access.echoApi.show(id);
+    if (!echo) {
+      follows.gone(id);
+      this.forget(id);
+      throw new EchoApiError("gone", 404);
+    }
+    const posts = await this.#fetch(id);
+    // The user may have stopped following it meanwhile.
+    if (follows.attuned.has(id)) follows.recordChanged(echo);
+    else if (this.#readers.has(id)) this.#reading.set(id, echo);
+    else return;
+    if (profile.isMyVoice(echo) && keys.isMyVoiceKey(echo.conductor)) profile.keepVoice(echo);
+    this.#keep(id, posts);
+    await pending.syncMyPending(id);
+    this.app.aside("zidure_views_fail", this.#countViews(id, posts));
+  }
+
+  /** For echoes that are followed: also tells of what is new there. Gives whether it went through. */
+  async refreshOnePublic(echo: string): Promise<boolean> {
+    const { activity, follows, pending } = this.app.zidure;
+    try {
+      const posts = await this.#fetch(echo);
+      if (!follows.attuned.has(echo)) return true;
+      const before = this.of(echo);
+      this.#keep(echo, posts);
+      if (before.length > 0) activity.raiseEchoActivity(echo, before, posts);
+      await pending.syncMyPending(echo);
+      return true;
+    } catch (error) {
+      refusalText(this.app, error, {}, String);
+      return false;
+    }
+  }
+
+  /**
+   * Opens an echo for whoever wants to read it, followed or not, with a post that has to be there. Gives what went wrong,
+   * if anything did. Either way the reader ends it with `endPublicRead`.
+   */
+  async readPublicThread(echo: string, { postId }: { postId?: string } = {}): Promise<string | undefined> {
+    const { access, follows } = this.app.zidure;
+    this.#readers.set(echo, (this.#readers.get(echo) ?? 0) + 1);
+    if (follows.attuned.has(echo)) {
+      // What is at hand may be older than the link that led here.
+      const isThere = postId ? this.find(echo, postId) : this.#posts.has(echo);
+      return isThere ? undefined : this.loadPublicPosts(echo);
+    }
+    if (access.publicGate) return access.publicGate;
+    try {
+      const record = await access.echoApi.show(echo);
+      if (!record) return notAvailable;
+      const posts = await this.#fetch(echo);
+      if (!follows.attuned.has(echo) && this.#readers.has(echo)) this.#reading.set(echo, record);
+      if (this.publicEchoOf(echo)) this.#keep(echo, posts);
+      if (postId) void this.countPublicView(echo, postId);
+      this.app.log("echo", "thread_read");
+      return undefined;
+    } catch (error) {
+      const refusals = {
+        offline: notOnline,
+        attune_budget: usedUp,
+        gone: notAvailable,
+        echoes_closed: switchedOff,
+      };
+      return refusalText(this.app, error, refusals, (code) => `Could not load (${code}).`);
+    }
+  }
+
+  /** The last reader takes the posts along, unless the echo is followed. */
+  endPublicRead(echo: string): void {
+    const left = (this.#readers.get(echo) ?? 0) - 1;
+    if (left > 0) {
+      this.#readers.set(echo, left);
+      return;
+    }
+    this.#readers.delete(echo);
+    if (!this.#reading.delete(echo)) return;
+    if (!this.app.zidure.follows.attuned.has(echo)) this.forget(echo);
+    this.app.changed();
+  }
+
+  /** The user follows it from now on. */
+  readingEnded(echo: string): void {
+    this.#reading.delete(echo);
+  }
+
+  /** Tells the service once a day that somebody has seen the post, and not who. It never fails. */
+  async countPublicView(echo: string, post: string): Promise<void> {
+    const { tokens } = this.app.zidure;
+    await tokens.attuneToken(echo).then(
+      (token) => this.#view(echo, post, token),
+      () => {},
+    );
+  }
+
+  markPublicSeen(echo: string): void {
+    const before = this.#seen.value.get(echo) ?? 0;
+    const newest = this.of(echo).reduce((latest, { created }) => Math.max(latest, created), before);
+    if (newest === before) return;
+    this.#seen.value.set(echo, newest);
+    this.document.save();
+    this.app.changed();
+  }
+
+  /** How many posts of others have come since the user last looked. */
+  publicNewCount(echo: string): number {
+    const { keys } = this.app.zidure;
+    const seen = this.#seen.value.get(echo) ?? 0;
+    const isNew = ({ created, pn, removed }: EchoPost) =>
+      created > seen && !removed && !keys.isMine(echo, pn);
+    return this.of(echo).filter(isNew).length;
+  }
+
+  #fetch(echo: string): Promise<EchoPost[]> {
+    const { access, tokens } = this.app.zidure;
+    return tokens.withAttune(echo, (token) => access.echoApi.posts(echo, token));
+  }
+
+  #keep(echo: string, posts: EchoPost[]): void {
+    // The lock may have come first.
+    if (!this.document.isOpen) return;
+    for (const post of posts) post.liked = this.app.zidure.likes.likedByMe(echo, post.id);
+    this.#posts.set(echo, posts);
+    this.#fetchedAt.set(echo, this.app.clock.now());
+    this.app.changed();
+  }
+
+  async #countViews(echo: string, posts: readonly EchoPost[]): Promise<void> {
+    const token = await this.app.zidure.tokens.attuneToken(echo).catch(() => undefined);
+    if (!token) return;
+    const shown = posts.filter(({ parent, removed }) => !parent && !removed).slice(0, mostViews);
+    for (const { id } of shown) if (!(await this.#view(echo, id, token))) return;
+  }
+
+  async #view(echo: string, post: string, token: string): Promise<boolean> {
+    const { access, keys } = this.app.zidure;
+    const mark = keys.in(echo);
+    if (!mark) return false;
+    const text = `view:${post}:${EchoPublicCrypto.utcDay(this.app.clock.now())}`;
+    const view = EchoPublicCrypto.blindToken(mark.pair, text);
+    return access.echoApi.view(echo, post, token, view).then(
+      () => true,
+      () => false,
+    );
+  }
+}
