@@ -72,6 +72,7 @@ const node: UserConfig = {
         "store-thread": "src/platform/node/store-thread.ts",
         "rows-thread": "src/platform/node/rows-thread.ts",
         "job-thread": "src/platform/node/job-thread.ts",
+        "archive-thread": "src/platform/node/archive-thread.ts",
       },
     },
   },

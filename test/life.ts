@@ -46,6 +46,7 @@ export class Life {
       background: this.#untilEnd(machine.background),
       installer: this.#untilEnd(machine.installer),
       jobs: this.#untilEnd(this.shared.watch(machine.jobs)),
+      archives: this.#untilEnd(this.shared.watch(machine.archives)),
       messageStore: (slot) => this.#untilEnd(this.shared.watch(machine.messageStore(slot))),
       rowFile: (slot) => this.#untilEnd(this.shared.watch(machine.rowFile(slot))),
     };

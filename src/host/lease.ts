@@ -99,6 +99,7 @@ export class Lease {
       "http",
       "net",
       "jobs",
+      "archives",
       "tasks",
       "installer",
       "background",

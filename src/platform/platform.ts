@@ -4,6 +4,7 @@ import type { Picture } from "#records/picture.ts";
 import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
 import type { RowFile } from "#storage/rows/row-file.ts";
+import type { Archives } from "./archives.ts";
 import type { Clock } from "./clock.ts";
 import type { Biometrics, Passkeys, Vault } from "./credentials.ts";
 import type { Rtc } from "./rtc.ts";
@@ -29,6 +30,7 @@ export interface Platform {
   readonly http: Http;
   readonly net: Net;
   readonly jobs: Jobs;
+  readonly archives: Archives;
   readonly tasks: Tasks;
   readonly installer: Installer;
   readonly notices: Notices;

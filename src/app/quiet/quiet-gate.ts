@@ -19,6 +19,7 @@ const parts = {
   http: "replaced",
   net: "replaced",
   jobs: "replaced",
+  archives: "replaced",
   tasks: "replaced",
   installer: "replaced",
   notices: "replaced",

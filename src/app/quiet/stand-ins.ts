@@ -1,5 +1,5 @@
 import type { Build } from "#build";
-import type { Secrets } from "#platform/platform.ts";
+import { PlatformError, type Secrets } from "#platform/platform.ts";
 import { EventLog } from "#storage/event-log.ts";
 import { quietFiles } from "./quiet-files.ts";
 import { noNetwork, type QuietGate, type StandIns } from "./quiet-gate.ts";
@@ -16,6 +16,7 @@ interface Given {
 
 const nothing = async () => {};
 const offline = () => Promise.reject(noNetwork());
+const noBackups = () => Promise.reject(new PlatformError("not-available", "there is nothing to back up"));
 
 /** A machine without a network, which forgets what it is told and has a log that begins now. */
 export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Given) {
@@ -29,6 +30,10 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
     backupFolders: {
       ...{ synced: async () => [], passFor: offline, make: offline, tryWriting: offline },
       ...{ list: offline, store: offline, fetch: offline, remove: offline },
+    },
+    archives: {
+      ...{ write: noBackups, read: noBackups, restore: noBackups, keepState: noBackups },
+      chainIn: async () => undefined,
     },
     vault: { put: async () => false, peek: async () => undefined, clear: nothing },
     http: { send: offline, webSocket: offline, client: async (how) => gate.clientWith(how) },

@@ -1,6 +1,7 @@
 import type { EventLog } from "#storage/event-log.ts";
 import type { MessageStore } from "#storage/message-store.ts";
 import type { RowFile } from "#storage/rows/row-file.ts";
+import type { Archives } from "../archives.ts";
 import type { Vault } from "../credentials.ts";
 import type {
   Background,
@@ -119,6 +120,13 @@ export const surface = {
     argon2id: "data",
     solvePowChallenge: "data",
   } satisfies Every<Jobs>,
+  archives: {
+    write: "data",
+    chainIn: "data",
+    keepState: "data",
+    read: "data",
+    restore: "data",
+  } satisfies Every<Archives>,
   tasks: { schedule: "data", cancel: "data", cancelAll: "data", attend: "kept" } satisfies Every<Tasks>,
   installer: { install: "data", dropped: "data" } satisfies Every<Installer>,
   deepLinks: { follow: "kept" } satisfies Every<DeepLinks>,

@@ -22,7 +22,7 @@ export class NodeFiles implements Files {
   /**
    * Files are written here and moved into place once complete. What a crash leaves here is removed at the next start.
    */
-  #unfinished: string;
+  readonly unfinished: string;
   #running = new Set<Promise<unknown>>();
   #stopped = false;
   #appends = new Serial();
@@ -35,12 +35,12 @@ export class NodeFiles implements Files {
     this.root = resolve(folder);
     this.documents = posix(resolve(folder, "documents"));
     this.support = posix(resolve(folder, "support"));
-    this.#unfinished = resolve(folder, "unfinished");
+    this.unfinished = resolve(folder, "unfinished");
   }
 
   async prepare(): Promise<void> {
-    await fs.rm(this.#unfinished, { recursive: true, force: true });
-    await fs.mkdir(this.#unfinished, { recursive: true, mode: 0o700 });
+    await fs.rm(this.unfinished, { recursive: true, force: true });
+    await fs.mkdir(this.unfinished, { recursive: true, mode: 0o700 });
     await fs.mkdir(this.documents, { recursive: true, mode: 0o700 });
     await fs.mkdir(this.support, { recursive: true, mode: 0o700 });
   }
@@ -69,7 +69,7 @@ export class NodeFiles implements Files {
     how: { exclusive?: boolean; fleeting?: boolean } = {},
   ): Promise<T> {
     return this.#at(path, async (place) => {
-      const fresh = resolve(this.#unfinished, randomUUID());
+      const fresh = resolve(this.unfinished, randomUUID());
       try {
         const file = await fs.open(fresh, "wx+", 0o600);
         let result: T;

@@ -26,6 +26,7 @@ import {
   type Videos,
 } from "../platform.ts";
 import type { Rtc } from "../rtc.ts";
+import { ArchiveThreads } from "./archives.ts";
 import { nodeBackground } from "./background.ts";
 import { NodeBackupFolders } from "./backup-folders.ts";
 import { Desktop } from "./desktop.ts";
@@ -99,6 +100,7 @@ export class NodePlatform implements Platform {
   readonly http: NodeHttp;
   readonly net: NodeNet;
   readonly jobs: JobThreads;
+  readonly archives: ArchiveThreads;
   readonly installer: Installer;
   readonly exports: NodeExports;
   readonly backupFolders: NodeBackupFolders;
@@ -168,6 +170,7 @@ export class NodePlatform implements Platform {
     this.backupFolders = new NodeBackupFolders(files, desktop, this.exports, key);
     this.streams = new MediaStreams(files);
     this.jobs = new JobThreads(files.root, this.#failed("job-thread"));
+    this.archives = new ArchiveThreads(files.root, this.#failed("archive-thread"));
   }
 
   static async open(options: NodePlatformOptions): Promise<NodePlatform> {
@@ -209,7 +212,7 @@ export class NodePlatform implements Platform {
     await this.tasks.stop();
     await this.http.close();
     this.net.stop();
-    await this.jobs.stop();
+    await Promise.all([this.jobs.stop(), this.archives.stop()]);
     await Promise.all([
       this.#closing,
       ...[...this.#stores].map(([store, thread]) => closeStore(store, thread)),

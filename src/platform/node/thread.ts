@@ -18,7 +18,7 @@ export class Thread {
   #worker: Worker;
 
   constructor(
-    name: "store-thread" | "rows-thread" | "job-thread",
+    name: "store-thread" | "rows-thread" | "job-thread" | "archive-thread",
     data: unknown,
     failed: (error: unknown) => void,
   ) {

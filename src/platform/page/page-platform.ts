@@ -59,6 +59,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     http: bridge.remote("http"),
     net: bridge.remote("net"),
     jobs: bridge.remote("jobs"),
+    archives: bridge.remote("archives"),
     tasks: bridge.remote("tasks"),
     installer: bridge.remote("installer"),
     deepLinks: bridge.remote("deepLinks"),

@@ -1,3 +1,5 @@
+import { shaHex } from "#crypto/primitives/primitives.ts";
+import type { PlacedChat } from "#platform/archives.ts";
 import type { Database } from "#platform/database.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
 import type { Message } from "#records/message.ts";
@@ -13,30 +15,122 @@ export function seedAll(db: Database, conversations: Conversation[]): void {
   }
 }
 
+/** The ids under which a backup's chats and messages are kept here, by those that they had in it. */
+export interface RestoredIds {
+  chats: Map<string, string>;
+  /** By the chat's id in the backup; only those that differ. */
+  messages: Map<string, Map<string, string>>;
+}
+
 /**
  * Adds what isn't there. What is there stays as it is, so restoring twice changes nothing, and what is too much for
  * one call may come in several.
  */
-export function restoreBackup(db: Database, contacts: Contact[], messages: Map<string, Message[]>): void {
-  const kept = new Map<string, string>();
-  for (const contact of contacts) {
-    const chat = otherChatOf(db, contact) ?? contact.id;
-    kept.set(contact.id, chat);
-    if (!db.get("SELECT 1 FROM contacts WHERE id = ?", chat)) writeContact(db, contact, {});
-    const latest = (messages.get(contact.id) ?? []).reduce((last, { ts }) => Math.max(last, ts), 0);
-    db.run("UPDATE contacts SET sort_ts = MAX(sort_ts, ?) WHERE id = ?", latest, chat);
-  }
+export function restoreBackup(
+  db: Database,
+  contacts: Contact[],
+  messages: Map<string, Message[]>,
+): RestoredIds {
+  const places = placeChats(db, contacts);
+  writeChats(db, contacts, places);
+  const ids: RestoredIds = { chats: new Map(), messages: new Map() };
+  for (const [from, { id }] of places) ids.chats.set(from, id);
   for (const [from, list] of messages) {
-    for (const message of list) restoreMessage(db, kept.get(from) ?? from, message, from);
+    const chat = ids.chats.get(from) ?? from;
+    const renamed = new Map<string, string>();
+    for (const message of list) {
+      const { missing } = findMissing(db, chat, message, from);
+      if (missing && missing.id !== message.id) renamed.set(message.id, missing.id);
+      if (missing) restoreMessages(db, chat, [missing]);
+    }
+    ids.messages.set(from, renamed);
+  }
+  return ids;
+}
+
+/** Finds each chat of a backup here, or the id that it will get. Changes nothing. */
+export function placeChats(db: Database, contacts: Contact[]): Map<string, PlacedChat> {
+  const places = new Map<string, PlacedChat>();
+  const byAccount = new Map<string, string>();
+  for (const contact of contacts) {
+    const { accountId = "", id } = contact;
+    const known = otherChatOf(db, contact) ?? byAccount.get(accountId);
+    const place = known === undefined ? placeOf(db, contact) : { id: known, isNew: false };
+    places.set(id, place);
+    if (accountId) byAccount.set(accountId, place.id);
+  }
+  return places;
+}
+
+/**
+ * Early versions counted chats, so each installation had a "c1000", and here it may be somebody else's. Then the chat gets
+ * another id, which is the same each time.
+ */
+function placeOf(db: Database, contact: Contact): PlacedChat {
+  const { accountId, id, nickname } = contact;
+  const there = personUnder(db, id);
+  if (!there || isSamePerson(there, contact)) return { id, isNew: !there };
+  const digits = BigInt(`0x${shaHex(JSON.stringify([id, accountId ?? nickname])).slice(0, 16)}`) % 10n ** 17n;
+  const other = `c9${String(digits).padStart(17, "0")}`;
+  return { id: other, isNew: !personUnder(db, other) };
+}
+
+interface Person {
+  accountId: string | null;
+  nickname: string;
+}
+
+function personUnder(db: Database, id: string): Person | undefined {
+  return db.get<Person>("SELECT account_id AS accountId, nickname FROM contacts WHERE id = ?", id);
+}
+
+/** Groups and notebooks have ids of their own everywhere. Somebody without an account goes by their name. */
+function isSamePerson(there: Person, { accountId, id, nickname }: Contact): boolean {
+  if (!/^c\d+$/.test(id)) return true;
+  return there.accountId && accountId ? there.accountId === accountId : there.nickname === nickname;
+}
+
+export function writeChats(db: Database, contacts: Contact[], places: Map<string, PlacedChat>): void {
+  for (const contact of contacts) {
+    const { id = contact.id } = places.get(contact.id) ?? {};
+    if (!personUnder(db, id)) writeContact(db, { ...contact, id }, {});
   }
 }
 
-/** Every installation numbers its messages the same way, so another message may already have this id. */
-function restoreMessage(db: Database, chat: string, message: Message, from: string): void {
-  const { id, ts, wireId } = message;
-  if (wireId && db.get("SELECT 1 FROM messages WHERE +contact_id = ? AND wire_id = ?", chat, wireId)) return;
-  const taken = db.get("SELECT 1 FROM messages WHERE contact_id = ? AND id = ? AND ts <> ?", chat, id, ts);
-  writeMessage(db, chat, taken ? { ...message, id: `${from}~${id}` } : message, "IGNORE");
+/**
+ * A message as it has to be added, or the id under which it is there. Every installation numbers its messages the same way,
+ * so another one may have its id. `from` is the id that its chat had in the backup.
+ */
+export function findMissing(
+  db: Database,
+  chat: string,
+  message: Message,
+  from: string,
+): { missing?: Message; there?: string } {
+  const { id, mine, senderId, ts, wireId } = message;
+  const known =
+    wireId &&
+    db.get<{ id: string }>(
+      `SELECT id FROM messages WHERE +contact_id = ? AND wire_id = ? AND mine = ? AND COALESCE(sender_id = ?, 1)`,
+      ...[chat, wireId, Number(mine), senderId ?? null],
+    );
+  if (known) return { there: known.id };
+  const under = (one: string) =>
+    db.get<{ ts: number }>("SELECT ts FROM messages WHERE contact_id = ? AND id = ?", chat, one);
+  const same = under(id);
+  if (!same) return { missing: message };
+  if (same.ts === ts) return { there: id };
+  const other = `${from}~${id}`;
+  return under(other) ? { there: other } : { missing: { ...message, id: other } };
+}
+
+/** Adds messages that are missing. False when their chat has gone meanwhile. */
+export function restoreMessages(db: Database, chat: string, missing: Message[]): boolean {
+  if (!personUnder(db, chat)) return false;
+  for (const message of missing) writeMessage(db, chat, message, "IGNORE");
+  const latest = missing.reduce((last, { ts }) => Math.max(last, ts), 0);
+  db.run("UPDATE contacts SET sort_ts = MAX(sort_ts, ?) WHERE id = ?", latest, chat);
+  return true;
 }
 
 /** Notes to oneself are a notebook now. */

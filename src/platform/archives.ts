@@ -1,0 +1,137 @@
+import type { Json } from "./platform.ts";
+
+/**
+ * Long work on the sealed archives of backups, done in a thread beside the files and the history. Neither messages nor
+ * files cross the bridge.
+ */
+export interface Archives {
+  /** Fails when anything but a file that went meanwhile can't be read. Leaves no archive then. */
+  write(job: ArchiveToWrite): Promise<WrittenArchive>;
+  /** What was last sent of a chain; nothing for a file that this key doesn't open. */
+  chainIn(job: { state: string; key: string }): Promise<ChainFacts | undefined>;
+  /** Puts a copy of a chain's new state in the place of its old one, once its archive has arrived. */
+  keepState(job: { from: string; to: string }): Promise<void>;
+  /** Checks and opens a backup, and changes nothing. */
+  read(job: ArchivesToRead): Promise<ReadArchives>;
+  /** Adds what is missing. It keeps it in portions, and a second try completes what one that was cut off has left. */
+  restore(job: ArchivesToRestore): Promise<RestoredArchives>;
+}
+
+/** The encrypted history of an account, as it lies on the disk. */
+export interface HistoryFile {
+  slot: string;
+  key: string;
+}
+
+export interface ArchiveToWrite {
+  path: string;
+  /** The text of the key that seals it. */
+  key: string;
+  history: HistoryFile;
+  /** The folder of the account's files. */
+  root: string;
+  /** The header, but for its messages and files. */
+  fields: Record<string, Json>;
+  /** Whether files travel too. */
+  media: boolean;
+  /** Those that belong to no message. */
+  files: ListedFile[];
+  /** The id of the chain that this archive begins. */
+  begins?: string;
+  /** In its place: the state of a chain, which this archive goes on with what has changed since. */
+  since?: string;
+  /** Where the chain's new state is written. */
+  state?: string;
+  startedAt: number;
+  signal?: AbortSignal;
+}
+
+/** A file, and what the archive says of it. */
+export interface ListedFile {
+  path: string;
+  cat: FileKind;
+  role?: string;
+  who?: string;
+  k?: string | null;
+}
+
+export const fileKinds = ["media", "files", "profile", "recordings", "transcripts"] as const;
+export type FileKind = (typeof fileKinds)[number];
+
+export interface WrittenArchive {
+  /** In bytes. */
+  size: number;
+  chats: number;
+  messages: number;
+  files: number;
+  bytesOfFiles: number;
+  /** Nothing has changed since the chain's last archive, and no file was left. */
+  unchanged: boolean;
+}
+
+export interface ChainFacts {
+  chain: string;
+  /** 0 after its first archive. */
+  seq: number;
+  baseAt: number;
+  baseBytes: number;
+  deltaBytes: number;
+}
+
+export interface ArchivesToRead {
+  /** One archive, or those of a chain from its first one on. */
+  paths: string[];
+  /** Keys that may open it, the likeliest first. */
+  keys: string[];
+  history: HistoryFile;
+  signal?: AbortSignal;
+}
+
+/** "gap": the archives aren't one chain from its beginning on. */
+export type ArchiveProblem = "missing" | "unopened" | "damaged" | "gap";
+
+export type ReadArchives =
+  | { problem: ArchiveProblem; detail: string }
+  | {
+      problem?: never;
+      /** The header, but for its messages and files. Nobody has checked what it holds. */
+      fields: Record<string, Json>;
+      /** Its chats, by the ids that they have in it. */
+      chats: Map<string, PlacedChat>;
+    };
+
+export interface PlacedChat {
+  /** The id that it has here. */
+  id: string;
+  /** It isn't here yet. */
+  isNew: boolean;
+}
+
+export interface ArchivesToRestore extends ArchivesToRead {
+  /** The folder of the account's files. */
+  root: string;
+  /** Messages whose time is over are left out. */
+  now: number;
+  /** Told which share of it is done, from 0 to 1. */
+  onDone?: (share: number) => void;
+}
+
+export interface RestoredArchives {
+  /** Messages that it held, and how many of them weren't here. */
+  messages: number;
+  added: number;
+  /** Files that were written. */
+  files: number;
+  /** Pictures of people and groups. Whoever asked deletes those that it has no use for. */
+  faces: RestoredFace[];
+}
+
+export interface RestoredFace {
+  role: string | undefined;
+  who: string | undefined;
+  path: string;
+  /** The key that opens it. */
+  k: string | undefined;
+  /** It was written now, and wasn't here before. */
+  isNew: boolean;
+}

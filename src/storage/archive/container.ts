@@ -1,0 +1,173 @@
+import type { ArchiveMachine, BlockingFile } from "./archive-machine.ts";
+
+/** How an archive begins. Four bytes with the length of its sealed header follow, and after that the files. */
+export const magic = "VLMB2\n";
+/** Older backups and single chats: a sealed header alone. */
+export const headerOnly = ["VLMB1\n", "VLMC1\n"];
+export const headerAt = magic.length + 4;
+/** In bytes. */
+export const longestHeader = 1 << 30;
+
+export const nonceSize = 12;
+export const tagSize = 16;
+export const overhead = nonceSize + tagSize;
+
+const [smallest, step] = [1 << 16, 1 << 24];
+
+/** The size to which a header or a whole archive is filled up, so that its own size tells nobody anything. */
+export function bucketOf(length: number): number {
+  if (length >= step) return Math.ceil(length / step) * step;
+  let bucket = smallest;
+  while (bucket < length) bucket *= 2;
+  return bucket;
+}
+
+/** What the key takes beside its letters. */
+export const padKey = ',"pad":""'.length;
+
+/**
+ * How many letters a header needs under "pad" to fill its bucket; nothing when it does already. Where the key itself has no
+ * room, it stays a little above.
+ */
+export function padFor(plainLength: number): number | undefined {
+  const sealed = plainLength + overhead;
+  const gap = bucketOf(sealed) - sealed;
+  if (gap === 0) return undefined;
+  return gap > padKey ? gap - padKey : gap;
+}
+
+/** What stands before a sealed header of this length. */
+export function beginning(length: number): Uint8Array {
+  const bytes = new Uint8Array(headerAt);
+  bytes.set(encoder.encode(magic));
+  new DataView(bytes.buffer).setUint32(magic.length, length);
+  return bytes;
+}
+
+/** Which kind of archive it is, and where its sealed header lies. Nothing for one that can't be whole. */
+export function headerIn(file: BlockingFile): { place: SealedPlace; hasFiles: boolean } | undefined {
+  const start = file.read(0, headerAt).slice();
+  const begins = (text: string) => encoder.encode(text).every((byte, index) => start[index] === byte);
+  if (!begins(magic)) {
+    const at = headerOnly.some(begins) ? magic.length : 0;
+    const length = file.size - at;
+    return length > longestHeader ? undefined : { place: { file, at, length }, hasFiles: false };
+  }
+  if (start.length < headerAt) return undefined;
+  const length = new DataView(start.buffer).getUint32(magic.length);
+  if (length === 0 || length > longestHeader || file.size < headerAt + length) return undefined;
+  return { place: { file, at: headerAt, length }, hasFiles: true };
+}
+
+const pieceSize = 1 << 18;
+const encoder = new TextEncoder();
+
+/** Seals a text of any length into a file, while it is being written. */
+export class SealedText {
+  /** Of what was written, in bytes. */
+  plainLength = 0;
+  #sealing: ReturnType<ArchiveMachine["seal"]>;
+  #piece = new Uint8Array(pieceSize);
+  #filled = 0;
+  #to: number;
+
+  constructor(
+    machine: ArchiveMachine,
+    private readonly file: BlockingFile,
+    private readonly at: number,
+    key: Uint8Array,
+  ) {
+    const nonce = machine.random(nonceSize);
+    file.write(at, nonce);
+    this.#to = at + nonceSize;
+    this.#sealing = machine.seal(key, nonce);
+  }
+
+  write(text: string): void {
+    // No character takes more than three bytes.
+    if (text.length * 3 > pieceSize) return this.writeBytes(encoder.encode(text));
+    if (this.#filled + text.length * 3 > pieceSize) this.#pass();
+    const { written } = encoder.encodeInto(text, this.#piece.subarray(this.#filled));
+    this.#filled += written;
+    this.plainLength += written;
+  }
+
+  writeBytes(bytes: Uint8Array): void {
+    this.#pass();
+    this.plainLength += bytes.length;
+    for (let from = 0; from < bytes.length; from += pieceSize)
+      this.#put(this.#sealing.pass(bytes.subarray(from, from + pieceSize)));
+  }
+
+  /** Gives the length of all that is sealed. */
+  end(): number {
+    this.#pass();
+    this.#put(this.#sealing.tag());
+    return this.#to - this.at;
+  }
+
+  #pass(): void {
+    if (this.#filled > 0) this.#put(this.#sealing.pass(this.#piece.subarray(0, this.#filled)));
+    this.#filled = 0;
+  }
+
+  #put(sealed: Uint8Array): void {
+    this.file.write(this.#to, sealed);
+    this.#to += sealed.length;
+  }
+}
+
+/** Where a sealed text lies in its file. */
+export interface SealedPlace {
+  readonly file: BlockingFile;
+  readonly at: number;
+  readonly length: number;
+}
+
+/** Another key has sealed it, or something was changed since. */
+class Tampered extends Error {}
+
+/** Opens it piece by piece. After the last one it fails if anything was changed, so don't act on any before. */
+export function unsealedPieces(
+  machine: ArchiveMachine,
+  { at, file, length }: SealedPlace,
+  key: Uint8Array,
+): () => Uint8Array | undefined {
+  if (length < overhead) throw new Tampered();
+  const end = at + length - tagSize;
+  const tag = file.read(end, tagSize).slice();
+  const opening = machine.unseal(key, file.read(at, nonceSize).slice(), tag);
+  let from = at + nonceSize;
+  return () => {
+    if (from >= end) {
+      if (from === end && !opening.isSound()) throw new Tampered();
+      from = Number.POSITIVE_INFINITY;
+      return undefined;
+    }
+    const sealed = file.read(from, Math.min(pieceSize, end - from));
+    if (sealed.length === 0) throw new Error("the file ends too early");
+    from += sealed.length;
+    return opening.pass(sealed);
+  };
+}
+
+/** Whether this key opens it, and nothing of it was changed. */
+export async function opensWith(
+  machine: ArchiveMachine,
+  place: SealedPlace,
+  key: Uint8Array,
+  signal?: AbortSignal,
+): Promise<boolean> {
+  try {
+    const next = unsealedPieces(machine, place, key);
+    for (let pieces = 1; next(); pieces++) {
+      if (pieces % 64 > 0) continue;
+      await machine.turn();
+      signal?.throwIfAborted();
+    }
+    return true;
+  } catch (error) {
+    if (error instanceof Tampered) return false;
+    throw error;
+  }
+}
