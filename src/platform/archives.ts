@@ -98,6 +98,8 @@ export type ReadArchives =
       fields: Record<string, Json>;
       /** Its chats, by the ids that they have in it. */
       chats: Map<string, PlacedChat>;
+      /** The largest numbers in the ids of its messages: of those written on a device, and of those that came to it. */
+      largest: { local: number; placed: number };
     };
 
 export interface PlacedChat {

@@ -1,3 +1,4 @@
+import { orNone } from "#core/or-none.ts";
 import { deriveBackupKey, deriveBackupKeyV2 } from "#crypto/identity/word-keys.ts";
 import type { KeyCatalogue } from "./key-catalogue.ts";
 
@@ -6,4 +7,13 @@ export async function readBackupKey(store: KeyCatalogue): Promise<string | undef
   const [words, share] = [await store.mnemonic.read(), await store.pinShare.read()];
   if (!words) return undefined;
   return share ? deriveBackupKeyV2(words, share) : deriveBackupKey(words);
+}
+
+/** Those that may open a backup of this account, also one from before a PIN was changed or set. The likeliest first. */
+export async function readBackupKeys(store: KeyCatalogue): Promise<string[]> {
+  const words = await store.mnemonic.read();
+  if (!words) return [];
+  const shares = [await store.pinShare.read(), ...(await store.pinSharesPrev.read())];
+  const keys = shares.flatMap((share) => (share && orNone(() => deriveBackupKeyV2(words, share))) || []);
+  return [...new Set([...keys, deriveBackupKey(words)])];
 }

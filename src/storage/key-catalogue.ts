@@ -100,7 +100,10 @@ export abstract class KeyCatalogue implements Texts {
   readonly bioKey = this.value("velmura.bio_key", text, "same");
   readonly pinVerifier = this.value("velmura.pin_verifier", text, "nothing");
   readonly pinShare = this.value("velmura.pin_share", text, "nothing");
-  readonly pinSharePrev = this.value("velmura.pin_share_prev", text, "nothing");
+  /** Those of earlier PINs, the latest first: backups from before a change open with them. */
+  readonly pinSharesPrev = this.value("velmura.pin_share_prev", lines, "nothing");
+  /** When the relay gives out the next of them. */
+  readonly oldBackupsAt = this.value("velmura.old_backups_at", due, "nothing");
   readonly pinPending = this.value("velmura.pin_pending", text, "nothing");
   readonly pinRecoveryPending = this.value("velmura.pin_recovery_pending", text, "nothing");
   readonly pinResetDue = this.value("velmura.pin_reset_due", due, "nothing");
@@ -202,6 +205,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly backupPlaces = this.value("velmura.backup_places", text, "nothing");
   readonly backupStatus = this.value("velmura.backup_status", text, "nothing");
   readonly backupRunAt = this.value("velmura.backup_run_at", integer, "nothing");
+  /** When the account came back by its words. Backups from before aren't deleted until one of them was restored. */
+  readonly backupsSparedBefore = this.value("velmura.backups_spared", due, "nothing");
   readonly backupRetryAt = this.value("velmura.backup_retry_at", due, "nothing");
   readonly relayBackupEnabled = this.value("velmura.relay_backup", off, "nothing");
   readonly backupTarget = this.value("velmura.backup_target", text, "nothing");
@@ -313,7 +318,8 @@ export abstract class KeyCatalogue implements Texts {
       this.pinPending,
       this.pinRecoveryPending,
       this.pinRecoveryOwed,
-      this.pinSharePrev,
+      this.pinSharesPrev,
+      this.oldBackupsAt,
       this.pinResetDue,
       this.pinMustChange,
       this.webKey,

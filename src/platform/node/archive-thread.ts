@@ -56,7 +56,10 @@ const machine: ArchiveMachine = {
     const cipher = createCipheriv("aes-256-gcm", key, nonce);
     return {
       pass: inSteps((piece) => cipher.update(piece)),
-      tag: () => (cipher.final(), cipher.getAuthTag()),
+      tag() {
+        cipher.final();
+        return cipher.getAuthTag();
+      },
     };
   },
 

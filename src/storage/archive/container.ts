@@ -85,7 +85,10 @@ export class SealedText {
 
   write(text: string): void {
     // No character takes more than three bytes.
-    if (text.length * 3 > pieceSize) return this.writeBytes(encoder.encode(text));
+    if (text.length * 3 > pieceSize) {
+      this.writeBytes(encoder.encode(text));
+      return;
+    }
     if (this.#filled + text.length * 3 > pieceSize) this.#pass();
     const { written } = encoder.encodeInto(text, this.#piece.subarray(this.#filled));
     this.#filled += written;

@@ -36,15 +36,68 @@ export async function readArchives(
   db: Database,
   job: ArchivesToRead,
 ): Promise<ReadArchives> {
+  let members: Member[] = [];
   try {
-    const members = await openMembers(machine, job);
-    closeMembers(members);
+    members = await openMembers(machine, job);
     const fields = Object.fromEntries(members.at(-1)?.fields ?? []) as Record<string, Json>;
-    return { fields, chats: placeChats(db, contactsOf(members)) };
+    const largest = { local: 0, placed: 0 };
+    for (const member of members)
+      for await (const [, { id, w }] of messagesOf(machine, member, job.signal)) {
+        const [, word, number] = /^([a-z]+)(\d+)$/.exec(String(id)) ?? [];
+        const wire = /^w(\d+)-/.exec(String(w))?.[1];
+        noteNumber(largest, word === "in" || word === "ss" ? "placed" : "local", number);
+        noteNumber(largest, "placed", wire);
+      }
+    return { fields, largest, chats: placeChats(db, contactsOf(members)) };
   } catch (error) {
     if (error instanceof ArchiveRefusal) return { problem: error.problem, detail: error.message };
     throw error;
+  } finally {
+    closeMembers(members);
   }
+}
+
+/** Larger ones were never counted. */
+const countable = Number.MAX_SAFE_INTEGER / 2;
+
+function noteNumber(
+  largest: { local: number; placed: number },
+  of: "local" | "placed",
+  digits: string | undefined,
+): void {
+  const number = Number(digits ?? 0);
+  if (number < countable) largest[of] = Math.max(largest[of], number);
+}
+
+/** What it holds of messages, each with the id of its chat. */
+async function* messagesOf(
+  machine: ArchiveMachine,
+  member: Member,
+  signal: AbortSignal | undefined,
+  wanted = (_chat: string) => true,
+): AsyncGenerator<[chat: string, json: Record<string, unknown>]> {
+  const json = headerOf(machine, member);
+  let count = 0;
+  for (const name of json.keys()) {
+    if (name !== "messages" || !json.isObject()) {
+      json.skip();
+      continue;
+    }
+    for (const chat of json.keys()) {
+      if (!json.isList() || !wanted(chat)) {
+        json.skip();
+        continue;
+      }
+      for (const _ of json.elements()) {
+        const message = asObject(json.take());
+        if (message) yield [chat, message];
+        if (++count % 1000 > 0) continue;
+        await machine.turn();
+        signal?.throwIfAborted();
+      }
+    }
+  }
+  json.finish();
 }
 
 interface Portion {
@@ -97,31 +150,12 @@ export class ArchiveRestore {
 
   /** A later archive of a chain has changed these messages, or no longer has them. */
   async #judge(member: Member, index: number): Promise<void> {
-    for await (const [chat, json] of this.#messagesOf(member)) {
+    for await (const [chat, json] of messagesOf(this.machine, member, this.job.signal)) {
       const { id } = json;
       if (typeof id === "string") nested(this.#verdicts, chat).set(id, index);
     }
     for (const [chat, ids] of Object.entries(asObject(member.fields.get("gone")) ?? {}))
       for (const id of asTexts(ids)) nested(this.#verdicts, chat).set(id, -1);
-  }
-
-  async *#messagesOf(member: Member, wanted = (_chat: string) => true) {
-    const json = headerOf(this.machine, member);
-    let count = 0;
-    for (const name of json.keys()) {
-      if (name !== "messages" || !json.isObject()) json.skip();
-      else
-        for (const chat of json.keys()) {
-          if (!json.isList() || !wanted(chat)) json.skip();
-          else
-            for (const _ of json.elements()) {
-              const message = asObject(json.take());
-              if (message) yield [chat, message] as const;
-              if (++count % 1000 === 0) await this.#breathe();
-            }
-        }
-    }
-    json.finish();
   }
 
   #noteBody(body: Body): void {
@@ -133,14 +167,14 @@ export class ArchiveRestore {
     const wanted = (chat: string) => this.#places.has(chat) && chat.startsWith("f:") === notebooks;
     let from = "";
     let next = newPortion("");
-    for await (const [chat, json] of this.#messagesOf(member, wanted)) {
+    for await (const [chat, json] of messagesOf(this.machine, member, this.job.signal, wanted)) {
       const isFull = next.missing.length >= portion.messages || next.bytesOfFiles >= portion.bytesOfFiles;
       if (isFull || chat !== from) {
         await this.#keep(next);
         from = chat;
         next = newPortion(this.#places.get(chat)?.id ?? chat);
       }
-      const verdict = this.#verdicts.get(chat)?.get(String(json["id"])) ?? 0;
+      const verdict = this.#verdicts.get(chat)?.get(String(json.id)) ?? 0;
       // Whatever can't be read is left out, so that one odd message doesn't hold back the others.
       const message = verdict === index ? orNone(() => messageFromJson(json)) : undefined;
       if (message) this.#add(next, from, message);
@@ -315,7 +349,7 @@ function namesListedIn(member: Member | undefined): Set<string> {
     ["transcripts", "transcript_index"],
   ])
     for (const [name, record] of Object.entries(asObject(member?.fields.get(index as string)) ?? {}))
-      for (const one of [name, asText(asObject(record)?.["thumb"])])
+      for (const one of [name, asText(asObject(record)?.thumb)])
         if (one && one === safeName(one)) names.add(`${cat}/${one}`);
   return names;
 }

@@ -38,6 +38,18 @@ export class GroupPhotos extends Family {
     return { photo, avatarPath: await storage.writeSealedBlob("profile", fileName(groupId, photo), blob) };
   }
 
+  /** Takes the copy from a backup, unless there is one or the group has another photo by now. Gives whether it was taken. */
+  restore(groupId: string, avatarPath: string): Promise<boolean> {
+    const { groups } = this.app;
+    return groups.inTurn(groupId, async () => {
+      const group = groups.groupConvo(groupId)?.group;
+      const { avatarPath: copy, photo } = group ?? {};
+      if (!group || copy || !photo || !avatarPath.endsWith(`/${fileName(groupId, photo)}`)) return false;
+      await groups.known.keep({ ...group, avatarPath });
+      return true;
+    });
+  }
+
   async deleteCopy(path: string | undefined): Promise<void> {
     await this.app.storage.deleteSealed(path);
   }

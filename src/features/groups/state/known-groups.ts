@@ -69,6 +69,32 @@ export class KnownGroups extends Family {
     return chat;
   }
 
+  /** Takes a group over from a backup, unless it is here as it was then or later. Its chat is read from the history. */
+  restore(group: Group): Promise<void> {
+    const { groups, messageStore } = this.app;
+    return groups.inTurn(group.id, async () => {
+      const known = groups.groupOf(group.id);
+      if (known && known.epoch >= group.epoch) return;
+      if (known) {
+        await this.keep({ ...group, avatarPath: known.avatarPath });
+        return;
+      }
+      await messageStore.upsertGroup(group);
+      this.#withoutChat.set(group.id, group);
+    });
+  }
+
+  /** The chats of these groups have been read from the history. */
+  async joinChats(): Promise<void> {
+    const { groups } = this.app;
+    for (const id of [...this.#withoutChat.keys()]) {
+      const group = groups.groupConvo(id)?.group;
+      if (!group) continue;
+      this.#withoutChat.delete(id);
+      await groups.inTurn(id, () => this.app.announce("groupChanged", group, undefined));
+    }
+  }
+
   /** The chat in which a message to a known group is placed. One that was deleted comes back. */
   async chatFor(group: Group): Promise<Conversation | undefined> {
     return this.app.groups.groupConvo(group.id) ?? this.keep(group);

@@ -135,6 +135,15 @@ export class Conversations extends Family {
     await chatHistory.loadWindows();
   }
 
+  /** Reads what a restore has added to the history, also to chats that are loaded. */
+  async readRestored(): Promise<void> {
+    for (const chat of this.#all) {
+      chat.historyComplete = false;
+      chat.pagedTo = undefined;
+    }
+    await this.reload();
+  }
+
   /** Puts a message where it belongs among the loaded ones. */
   place({ messages, removed }: Conversation, message: Message): void {
     removed.delete(message.id);

@@ -54,6 +54,11 @@ export class Outgoing extends Family {
     this.#ids.seed(local, Math.max(placed, await messageStore.lastWireNumber()));
   }
 
+  /** The same above the numbers of a backup that is about to be restored. */
+  numberAbove({ local, placed }: { local: number; placed: number }): void {
+    this.#ids.seed(local, placed);
+  }
+
   /**
    * The message lies in its chat at once, and this settles when it is on the disk: from then on it arrives, or shows as
    * not sent. Fails, and leaves nothing behind, when it can't be kept. Gives whether there is a message.

@@ -76,6 +76,14 @@ export class Invites extends Family {
     if (this.preAuthOut.delete(account)) this.#savePreAuth();
   }
 
+  /** Takes codes over from a backup. */
+  restore(issued: ReadonlyMap<string, number>, out: ReadonlyMap<string, string>): void {
+    for (const [code, end] of issued) this.preAuthIssued.set(code, end);
+    for (const [account, code] of out) this.preAuthOut.set(account, code);
+    this.sweepPreAuth();
+    this.#savePreAuth();
+  }
+
   /** Not awaited: if a code is lost, its holder merely arrives as a request. */
   #savePreAuth(): void {
     const stored = {

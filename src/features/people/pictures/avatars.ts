@@ -65,6 +65,16 @@ export class Avatars extends Door {
     this.app.log("profile", "avatar_set", { bytes: bytes.length });
   }
 
+  /** Takes a picture from a backup, unless there is one. Gives whether it was taken. */
+  restoreMine(picture: KeptAvatar): Promise<boolean> {
+    return this.#changes.run(async () => {
+      if (this.hasAvatar) return false;
+      await this.#keepMine(picture);
+      this.app.profile.profileChanged();
+      return true;
+    });
+  }
+
   async removeMyAvatar(): Promise<void> {
     await this.#changes.run(() => this.#replaceMine(undefined));
     this.app.log("profile", "avatar_removed");

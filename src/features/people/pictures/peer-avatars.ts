@@ -89,6 +89,16 @@ export class PeerAvatars extends Family implements Retriable {
     else if (peerAvatars.get(account)?.path === dropped.path) this.#askAgain(account);
   }
 
+  /** Takes somebody's picture from a backup, unless there is one, or a newer one on its way. Gives whether it was taken. */
+  restore(account: string, picture: KeptAvatar): Promise<boolean> {
+    const { avatars, rows } = this.app;
+    return this.#turns.run(account, async () => {
+      if (avatars.peerAvatarPathFor(account) || rows.awaitedAvatars.has(account)) return false;
+      await this.#keep(account, picture);
+      return true;
+    });
+  }
+
   /** For the pictures that earlier versions kept in the clear. */
   async sealPlainPictures(): Promise<void> {
     const { avatars, rows } = this.app;

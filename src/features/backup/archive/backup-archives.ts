@@ -1,0 +1,118 @@
+import { Family } from "#core/family.ts";
+import type { ArchiveToWrite, ListedFile, WrittenArchive } from "#platform/archives.ts";
+import { errorText } from "#platform/log-text.ts";
+import type { Json } from "#platform/platform.ts";
+import { readBackupKey } from "#storage/backup-key.ts";
+import { safeName } from "#storage/velmura-storage.ts";
+import { sortableWhen } from "#ui/language/time-labels.ts";
+import { sections } from "./sections.ts";
+
+/** All that a backup holds, but for messages and their files, which never leave the disk's side. */
+export interface CollectedBackup {
+  readonly fields: Record<string, Json>;
+  readonly files: ListedFile[];
+  readonly media: boolean;
+}
+
+/** Writes the account into sealed archives. */
+export class BackupArchives extends Family {
+  /** The work of the lock's last opening ends when it closes. */
+  #opening = new AbortController();
+
+  override storeClosed(): void {
+    this.#opening.abort();
+    this.#opening = new AbortController();
+  }
+
+  override stop(): void {
+    this.#opening.abort();
+  }
+
+  /** Fires at the lock and with the account: what reads the history ends then. */
+  get untilClosed(): AbortSignal {
+    return this.#opening.signal;
+  }
+
+  /** A whole backup in one file, for the user to keep. Gives its path in "tmp"; dispose of it. Nothing when it fails. */
+  async exportBackupToFile({ media = true } = {}): Promise<string | undefined> {
+    const { clock, log, secureStore, storage } = this.app;
+    const startedAt = clock.now();
+    const when = sortableWhen(startedAt).replace(/[ :]/g, "");
+    const path = `${storage.dirFor("tmp")}/velmura-backup-${when}${media ? "" : "-text"}.velmura`;
+    try {
+      const key = await readBackupKey(secureStore);
+      if (!key) return undefined;
+      await this.writeArchive(await this.collectBackup(media), { key, path, startedAt });
+      return path;
+    } catch (error) {
+      log("backup", "export_fail", { err: errorText(error) });
+      return undefined;
+    }
+  }
+
+  async collectBackup(media: boolean): Promise<CollectedBackup> {
+    const { clock, conversations } = this.app;
+    const contacts = conversations.all.map(({ contact: { accountId, handle, id, nickname } }) => ({
+      ...{ id, nickname, handle },
+      ...(accountId && { account: accountId }),
+    }));
+    const fields: Record<string, Json> = { v: 1, created: clock.now(), contacts };
+    for (const { collect } of sections)
+      for (const [name, value] of Object.entries(await collect(this.app)))
+        if (value !== undefined && !isEmpty(value)) fields[name] = value;
+    return { fields, files: media ? await this.#ownFiles(fields) : [], media };
+  }
+
+  /** Fails when anything of it can't be read, or the lock closes the history. */
+  async writeArchive(
+    backup: CollectedBackup,
+    how: Pick<ArchiveToWrite, "key" | "path" | "startedAt" | "begins" | "since" | "state">,
+  ): Promise<WrittenArchive> {
+    const { log, program, storage } = this.app;
+    const written = await program.platform.archives.write({
+      ...{ ...backup, ...how, root: storage.root, signal: this.untilClosed },
+      history: await this.history(),
+    });
+    const { bytesOfFiles, chats, files } = written;
+    log("backup", "collected", { chats, media: files, mb: inMb(bytesOfFiles) });
+    return written;
+  }
+
+  async history(): Promise<ArchiveToWrite["history"]> {
+    const key = await this.app.storeBoot.dbKeyFor();
+    if (!key || !this.app.storeBoot.isOpen) throw new Error("the history is closed");
+    return { slot: this.app.slot, key };
+  }
+
+  /** Pictures, and what was kept of calls. */
+  async #ownFiles({ recording_index, transcript_index }: Record<string, Json>): Promise<ListedFile[]> {
+    const { avatars, contacts, conversations, rows, storage } = this.app;
+    const files: ListedFile[] = [];
+    const add = (path: string | undefined, more: Omit<ListedFile, "path" | "cat">) => {
+      if (path) files.push({ cat: "profile", path, ...more });
+    };
+    const mine = avatars.myAvatarPath;
+    add(mine, { role: "self", k: (mine && storage.avatarKeyFor(mine)) ?? null });
+    for (const [who, { key, path }] of rows.peerAvatars.all)
+      if (!contacts.isOfficial(who)) add(path, { role: "peer", who, k: key ?? null });
+    for (const { contact, group } of conversations.all)
+      add(group?.avatarPath, { role: "group", who: contact.id, k: group?.photo?.key ?? null });
+    for (const [cat, index] of [
+      ["recordings", recording_index],
+      ["transcripts", transcript_index],
+    ] as const)
+      for (const [name, record] of Object.entries((index ?? {}) as Record<string, { thumb?: unknown }>))
+        for (const one of [name, record.thumb])
+          if (typeof one === "string" && one && one === safeName(one))
+            files.push({ cat, path: `${storage.dirFor(cat)}/${one}` });
+    return files;
+  }
+}
+
+export function inMb(bytes: number): string {
+  return (bytes / (1 << 20)).toFixed(1);
+}
+
+function isEmpty(value: Json): boolean {
+  return typeof value === "object" && value !== null && Object.keys(value).length === 0;
+}

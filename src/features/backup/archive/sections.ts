@@ -1,0 +1,155 @@
+import type { AppState } from "#core/hall.ts";
+import { asInteger, asMap, asObject, asText, asTexts, readJsonObject } from "#core/json.ts";
+import type { Json } from "#platform/platform.ts";
+import { circleFromJson, circleToJson } from "#records/circle.ts";
+import { safeName } from "#storage/velmura-storage.ts";
+import { groupFromBackup, groupToBackup } from "./group-record.ts";
+
+/** What a backup holds beside its messages and files. Empty fields are left out. */
+export type BackupFields = { [name: string]: Json | undefined };
+
+/** Where the chats of the backup are now. */
+export interface RestoredChats {
+  /** Nothing for a chat that isn't here. */
+  idOf(id: string): string | undefined;
+  /** The restore has begun the chat with this account. */
+  isNew(account: string): boolean;
+}
+
+/** Fields that belong together. */
+interface Section {
+  readonly collect: (app: AppState) => Promise<BackupFields> | BackupFields;
+  /** Adds what isn't here. Nobody has checked what the fields hold. */
+  readonly restore: (app: AppState, fields: Record<string, unknown>, chats: RestoredChats) => Promise<void>;
+  /** It has to be here before the chats are, or strangers and blocked people would be taken for friends. */
+  readonly goesFirst?: boolean;
+}
+
+/** In the order in which they are written and restored. A feature whose data travels adds its row. */
+export const sections: readonly Section[] = [
+  {
+    goesFirst: true,
+    collect: ({ blocks: { blockedPeers, blockFlags } }) => ({
+      // 0 stands for everything.
+      blocks: Object.fromEntries([...blockFlags, ...[...blockedPeers].map((one) => [one, 0] as const)]),
+    }),
+    async restore({ blocks }, fields) {
+      for (const [account, flags] of asMap(fields.blocks, asInteger)) {
+        if (blocks.isBlocked(account) || blocks.flagsFor(account) !== 0) continue;
+        if (flags > 0) await blocks.setBlockFlag(account, flags, true);
+        else await blocks.setBlocked(account, true);
+      }
+    },
+  },
+  {
+    goesFirst: true,
+    collect: ({ requests }) => ({ requests: [...requests.requestIds] }),
+    async restore({ requests }, fields, chats) {
+      for (const account of asTexts(fields.requests))
+        if (chats.isNew(account)) await requests.quarantine(account);
+    },
+  },
+  {
+    goesFirst: true,
+    collect: ({ groups }) => ({ groups: groups.all.map(groupToBackup) }),
+    async restore({ groups }, fields) {
+      for (const value of Array.isArray(fields.groups) ? fields.groups : []) {
+        const group = groupFromBackup(value);
+        if (group) await groups.known.restore(group);
+      }
+    },
+  },
+  {
+    collect: ({ handles }) => ({ handle: handles.myHandle, status: handles.myStatus }),
+    async restore({ handles, log }, fields) {
+      const [handle, status] = [asText(fields.handle), asText(fields.status)];
+      if (handle && !handles.myHandle && !(await handles.setHandle(handle))) log("backup", "handle_restored");
+      if (status && !handles.myStatus) await handles.setMyStatus(status);
+    },
+  },
+  {
+    async collect({ invites }) {
+      const issued = Object.fromEntries(invites.preAuthIssued);
+      const out = Object.fromEntries(invites.preAuthOut);
+      return {
+        preauth: invites.preAuthIssued.size + invites.preAuthOut.size > 0 ? { issued, out } : undefined,
+      };
+    },
+    async restore({ invites }, fields) {
+      const { issued, out } = asObject(fields.preauth) ?? {};
+      invites.restore(asMap(issued, asInteger), asMap(out, asText));
+    },
+  },
+  {
+    collect: ({ conversations, disappearing }) => ({
+      disappearing: Object.fromEntries(
+        conversations.all
+          .map(({ contact: { id } }) => [id, disappearing.disappearForId(id)] as const)
+          .filter(([, seconds]) => seconds > 0),
+      ),
+    }),
+    async restore({ disappearing }, fields, chats) {
+      for (const [id, seconds] of asMap(fields.disappearing, asInteger)) {
+        const chat = chats.idOf(id);
+        if (chat !== undefined && seconds > 0) await disappearing.put(chat, seconds);
+      }
+    },
+  },
+  {
+    collect: ({ rows }) => ({
+      circles: Object.fromEntries(
+        Array.from(rows.circles.all, ([id, circle]) => [id, circleToJson(circle)] as const),
+      ),
+      circle_of: Object.fromEntries(rows.circleOf.all),
+    }),
+    async restore({ circles, rows }, fields, chats) {
+      const here = new Map<string, string>();
+      for (const [id, circle] of asMap(fields.circles, circleFromJson)) {
+        if (!circle.name.trim()) continue;
+        const known = circles.circle(id) ?? circles.circleNamed(circle.name);
+        if (!known) await circles.upsertCircle({ id, ...circle });
+        here.set(id, known?.id ?? id);
+      }
+      for (const [id, of] of asMap(fields.circle_of, asText)) {
+        const [chat, circle] = [chats.idOf(id), here.get(of) ?? circles.circle(of)?.id];
+        if (chat !== undefined && circle !== undefined && !circles.hasEntry(chat))
+          rows.circleOf.set(chat, circle);
+      }
+      await rows.saved();
+    },
+  },
+  {
+    collect: ({ chatSettings }) => ({ starred: [...chatSettings.starred] }),
+    async restore({ chatSettings }, fields, chats) {
+      const starred = asTexts(fields.starred).flatMap((id) => chats.idOf(id) ?? []);
+      await chatSettings.starred.putAll(starred, true);
+    },
+  },
+  callSection("recording_index", "recIndex", "recordings"),
+  callSection("transcript_index", "transcripts", "transcripts"),
+  callSection("call_notes", "callNotes"),
+];
+
+/** An index of what was kept of calls, by the names of files in this folder. */
+function callSection(
+  name: string,
+  key: "recIndex" | "transcripts" | "callNotes",
+  folder?: "recordings" | "transcripts",
+): Section {
+  return {
+    collect: async ({ secureStore }) => ({
+      [name]: readJsonObject((await secureStore[key].read()) ?? "") as Json | undefined,
+    }),
+    async restore({ secureStore, storage }, fields) {
+      const kept = new Map(Object.entries(readJsonObject((await secureStore[key].read()) ?? "") ?? {}));
+      const before = kept.size;
+      for (const [id, record] of asMap(fields[name], asObject)) {
+        if (kept.has(id)) continue;
+        const isThere =
+          !folder || (id === safeName(id) && (await storage.hasSealed(`${storage.dirFor(folder)}/${id}`)));
+        if (isThere) kept.set(id, record);
+      }
+      if (kept.size > before) await secureStore[key].save(JSON.stringify(Object.fromEntries(kept)));
+    },
+  };
+}

@@ -1,0 +1,58 @@
+import { toHex } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import type { ChainFacts } from "#platform/archives.ts";
+import { BackupNames, timeOfStamp } from "../places/backup-names.ts";
+import type { RemoteBackup } from "../places/destination.ts";
+
+const longestChain = { deltas: 30, ms: 30 * 86_400_000 };
+
+/** A whole backup and the changes since, as a place has them. */
+export interface RemoteChain {
+  /** None for a backup that stands alone. */
+  readonly id: string | undefined;
+  /** The oldest first. */
+  readonly members: readonly RemoteBackup[];
+}
+
+export const BackupChain = {
+  newId: (): string => toHex(randomBytes(4)),
+
+  /** Also of a name that the backup cloud has given. */
+  chainOf(name: string): string | undefined {
+    const cloud = /^\d{14}-([0-9a-f]{8})\.vlmb$/.exec(name)?.[1];
+    return cloud ?? (BackupNames.isOurs(name) ? /-([0-9a-f]{8})\.velmura$/.exec(name)?.[1] : undefined);
+  },
+
+  /** The newest chain first. */
+  group(backups: readonly RemoteBackup[]): RemoteChain[] {
+    const chains = new Map<string, RemoteBackup[]>();
+    const alone: RemoteChain[] = [];
+    for (const backup of backups) {
+      const id = BackupChain.chainOf(backup.name);
+      if (id === undefined) alone.push({ id, members: [backup] });
+      else chains.set(id, [...(chains.get(id) ?? []), backup]);
+    }
+    const sorted = Array.from(chains, ([id, members]) => ({ id, members: members.sort(oldestFirst) }));
+    return [...alone, ...sorted].sort((a, b) => oldestFirst(newestOf(b), newestOf(a)));
+  },
+
+  /** The next backup has to be a whole one. */
+  closeChain({ baseAt, baseBytes, deltaBytes, seq }: ChainFacts, now: number): boolean {
+    if (seq >= longestChain.deltas || now - baseAt >= longestChain.ms) return true;
+    return seq > 0 && deltaBytes * 2 >= baseBytes;
+  },
+};
+
+export function newestOf({ members }: RemoteChain): RemoteBackup {
+  return members.at(-1) as RemoteBackup;
+}
+
+/** By its name first: a folder that was copied gives its files new times. */
+export function madeAt({ created, name }: RemoteBackup): number {
+  const stamp = /^(\d{14})-[0-9a-f]{8}\.vlmb$/.exec(name)?.[1];
+  return BackupNames.timeOf(name) ?? (stamp ? timeOfStamp(stamp) : undefined) ?? created ?? 0;
+}
+
+function oldestFirst(a: RemoteBackup, b: RemoteBackup): number {
+  return madeAt(a) - madeAt(b) || (a.name < b.name ? -1 : Number(a.name > b.name));
+}

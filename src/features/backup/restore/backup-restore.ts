@@ -1,0 +1,205 @@
+import { Family } from "#core/family.ts";
+import { asObject, asText } from "#core/json.ts";
+import type { ArchiveProblem, ReadArchives, RestoredFace } from "#platform/archives.ts";
+import { logError } from "#platform/log-error.ts";
+import { errorText } from "#platform/log-text.ts";
+import { PlatformError } from "#platform/platform.ts";
+import { isFocus } from "#records/conversation.ts";
+import { readBackupKeys } from "#storage/backup-key.ts";
+import { inMb } from "../archive/backup-archives.ts";
+import { type RestoredChats, sections } from "../archive/sections.ts";
+import { BackupChain, newestOf } from "../chains/backup-chain.ts";
+import {
+  BackupDestError,
+  type BackupDestination,
+  type OnProgress,
+  type RemoteBackup,
+} from "../places/destination.ts";
+
+const noRoom = "This device has no room to bring the backup down.";
+
+const problems: Record<ArchiveProblem, string> = {
+  missing: "That file is not there any more.",
+  unopened:
+    "This backup was made with different 12 words, so it cannot be opened here (or the file is damaged).",
+  damaged: "This is not a Velmura backup, or the file is damaged.",
+  gap: "This backup is not whole: one of its parts is missing. Try the one before it.",
+};
+
+type Opened = Extract<ReadArchives, { problem?: never }>;
+
+/** Brings backups back. It adds to what is here, and deletes nothing. */
+export class BackupRestore extends Family {
+  /** Why the last import failed, for the user to read. */
+  importError: string | undefined;
+  restoring = false;
+
+  /** One for each chain: its newest backup, with the size of all. */
+  async backupsIn(destination: BackupDestination): Promise<RemoteBackup[]> {
+    return BackupChain.group(await destination.list()).map((chain) => ({
+      ...newestOf(chain),
+      size: chain.members.reduce((sum, { size }) => sum + size, 0),
+    }));
+  }
+
+  /** The whole chain goes, since the rest would be worth nothing. */
+  async deleteBackupIn(destination: BackupDestination, backup: RemoteBackup): Promise<void> {
+    const chain = BackupChain.chainOf(backup.name);
+    const all = chain === undefined ? [backup] : await destination.list();
+    for (const one of all)
+      if (one === backup || BackupChain.chainOf(one.name) === chain) await destination.delete(one);
+  }
+
+  /** Gives how many messages weren't here yet; nothing when it fails, and then `importError` says why if it is known. */
+  restoreFrom(
+    destination: BackupDestination,
+    backup: RemoteBackup,
+    onProgress?: OnProgress,
+  ): Promise<number | undefined> {
+    return this.#alone(async () => {
+      const { log } = this.app;
+      const { kind } = destination;
+      const paths: string[] = [];
+      try {
+        const parts = await this.#partsOf(destination, backup);
+        const total = parts.reduce((sum, { size }) => sum + size, 0);
+        let done = 0;
+        for (const [index, part] of parts.entries()) {
+          const path = this.app.backups.run.workFile(`restore-${index}.velmura`);
+          paths.push(path);
+          await destination.download(part, path, (received, ofPart) =>
+            onProgress?.(done + received, total || ofPart),
+          );
+          done += part.size;
+        }
+        log("backup", "fetched", { kind, parts: parts.length, mb: inMb(total) });
+        return await this.#import(paths);
+      } catch (error) {
+        if (!(error instanceof BackupDestError)) throw error;
+        this.importError = error.message;
+        log("backup", "fetch_fail", { kind, code: error.code });
+        return undefined;
+      } finally {
+        for (const path of paths) await this.app.program.platform.files.remove(path).catch(() => {});
+      }
+    });
+  }
+
+  /** The same for a file of any kind that this account has sealed. It stays where it is. */
+  importBackupFromFile(path: string): Promise<number | undefined> {
+    return this.#alone(() => this.#import([path]));
+  }
+
+  /** A chain up to this backup. */
+  async #partsOf(destination: BackupDestination, backup: RemoteBackup): Promise<readonly RemoteBackup[]> {
+    const id = BackupChain.chainOf(backup.name);
+    if (id === undefined || !destination.canList) return [backup];
+    const chain = BackupChain.group(await destination.list()).find((one) => one.id === id);
+    if (!chain) return [backup];
+    const last = chain.members.findIndex(({ name }) => name === backup.name);
+    return last < 0 ? chain.members : chain.members.slice(0, last + 1);
+  }
+
+  async #alone(work: () => Promise<number | undefined>): Promise<number | undefined> {
+    const { ended, log, quiet } = this.app;
+    this.importError = undefined;
+    if (quiet.decoyActive || this.restoring || this.app.backups.run.backupRunning) return undefined;
+    this.restoring = true;
+    this.app.changed();
+    try {
+      return await work();
+    } catch (error) {
+      if (ended.aborted) throw error;
+      if (error instanceof PlatformError && error.code === "full") this.importError = noRoom;
+      log("backup", "import_fail", { err: errorText(error) });
+      return undefined;
+    } finally {
+      this.restoring = false;
+      this.app.changed();
+    }
+  }
+
+  async #import(paths: string[]): Promise<number | undefined> {
+    const { backups, clock, log, outgoing, program, secureStore, storage } = this.app;
+    const keys = await readBackupKeys(secureStore);
+    if (keys.length === 0) return undefined;
+    const job = {
+      keys,
+      paths,
+      history: await backups.archives.history(),
+      signal: backups.archives.untilClosed,
+    };
+    const read = await program.platform.archives.read(job);
+    if (read.problem) {
+      this.importError = problems[read.problem];
+      log("backup", read.problem === "gap" ? "chain_broken" : "import_fail", { why: read.detail });
+      return undefined;
+    }
+    // What is written meanwhile must not get the id of a message that is about to come.
+    outgoing.numberAbove(read.largest);
+    const chats = this.#chatsOf(read);
+    await this.#restoreFields(read, chats, true);
+    const restored = await program.platform.archives.restore({
+      ...job,
+      root: storage.root,
+      now: clock.now(),
+    });
+    await this.#showRestored();
+    await this.#restoreFields(read, chats, false);
+    await this.#takeFaces(restored.faces, chats);
+    await secureStore.backupsSparedBefore.remove();
+    this.app.media.downloads.drainHeldMedia();
+    log("backup", "media_restored", { n: restored.files });
+    log("backup", "import_ok", { msgs: restored.messages, added: restored.added, chats: read.chats.size });
+    return restored.added;
+  }
+
+  #chatsOf({ chats, fields }: Opened): RestoredChats {
+    const created = new Set<string>();
+    for (const value of Array.isArray(fields.contacts) ? fields.contacts : []) {
+      const { account, id } = asObject(value) ?? {};
+      const isNew = typeof id === "string" && chats.get(id)?.isNew;
+      if (isNew && typeof account === "string") created.add(account);
+    }
+    return {
+      isNew: (account) => created.has(account),
+      idOf: (id) => this.app.conversations.byId(chats.get(id)?.id ?? id)?.contact.id,
+    };
+  }
+
+  /** One that fails doesn't keep the others from coming back. */
+  async #restoreFields({ fields }: Opened, chats: RestoredChats, first: boolean): Promise<void> {
+    for (const { goesFirst = false, restore } of sections) {
+      if (goesFirst !== first) continue;
+      try {
+        await restore(this.app, fields, chats);
+      } catch (error) {
+        // Without these, a stranger would be taken for a friend.
+        if (first) throw error;
+        logError(this.app.log, "backup_fields", error);
+      }
+    }
+  }
+
+  async #showRestored(): Promise<void> {
+    const { conversations, disappearing, groups, reruv } = this.app;
+    await disappearing.sweepExpiredMessages();
+    await conversations.readRestored();
+    await groups.known.joinChats();
+    for (const chat of conversations.all) if (isFocus(chat.contact)) await reruv.hydrateFocus(chat);
+  }
+
+  /** Pictures of those who have none here. */
+  async #takeFaces(faces: readonly RestoredFace[], chats: RestoredChats): Promise<void> {
+    const { avatars, groups, storage } = this.app;
+    for (const { isNew, k: key, path, role, who } of faces) {
+      const picture = { key, path };
+      let isTaken = false;
+      if (role === "self") isTaken = await avatars.restoreMine(picture);
+      else if (role === "peer" && who) isTaken = await avatars.peers.restore(who, picture);
+      else if (role === "group" && who)
+        isTaken = await groups.photos.restore(asText(chats.idOf(who))?.slice(2) ?? "", path);
+      if (isNew && !isTaken) await storage.deleteSealed(path);
+    }
+  }
+}

@@ -1,0 +1,28 @@
+import type { AppState } from "#core/hall.ts";
+import { PlatformError } from "#platform/platform.ts";
+
+const stale = 3 * 3_600_000;
+const wrongClock = 5 * 60_000;
+
+/** Keeps a window and the host from backing up the same account at once. False when the other one does. */
+export async function takeBackupLock({ clock, program, storage }: AppState): Promise<boolean> {
+  const { files } = program.platform;
+  const path = `${storage.root}/backup.lock`;
+  for (let attempt = 0; attempt < 2; attempt++) {
+    try {
+      await files.write(path, new TextEncoder().encode(String(clock.now())), { exclusive: true });
+      return true;
+    } catch (error) {
+      if (!(error instanceof PlatformError && error.code === "exists")) throw error;
+    }
+    const age = clock.now() - ((await files.stat(path))?.modifiedAt ?? 0);
+    if (age < stale && age > -wrongClock) return false;
+    await files.remove(path);
+  }
+  return false;
+}
+
+/** Also at the start of an account, which can be open only once: a lock that is there was left by a run that was cut off. */
+export async function releaseBackupLock({ program, storage }: AppState): Promise<void> {
+  await program.platform.files.remove(`${storage.root}/backup.lock`).catch(() => {});
+}

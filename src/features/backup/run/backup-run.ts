@@ -1,0 +1,164 @@
+import { Family } from "#core/family.ts";
+import { logError } from "#platform/log-error.ts";
+import { readBackupKey } from "#storage/backup-key.ts";
+import type { CollectedBackup } from "../archive/backup-archives.ts";
+import { BackupChain } from "../chains/backup-chain.ts";
+import { BackupDestError, type OnProgress } from "../places/destination.ts";
+import type { BackupPlace } from "../places/place.ts";
+import { placeTitle } from "../places/place-kinds.ts";
+import type { PlaceStatus } from "../places/place-status.ts";
+import { releaseBackupLock, takeBackupLock } from "./backup-lock.ts";
+import { type SealedArchive, sendChainMember } from "./chain-member.ts";
+
+const quarter = 15 * 60_000;
+const hour = 3_600_000;
+
+const notBuilt = "The backup could not be made on this device. Check that there is free space.";
+
+/** What the places of one run share. */
+export interface Run {
+  readonly backup: CollectedBackup;
+  readonly key: string;
+  readonly startedAt: number;
+  /** The whole backup, which is sealed once, for the first place that needs it. */
+  readonly base: () => Promise<SealedArchive>;
+}
+
+/** Makes one backup and sends it to every place that is on. */
+export class BackupRun extends Family {
+  backupRunning = false;
+  /** From 0 to 1, over all places. */
+  backupProgress: number | undefined;
+  backupStage: string | undefined;
+
+  override load(): Promise<void> {
+    return this.#clearUp();
+  }
+
+  /** True when a place has it. One that fails has its reason in its status. */
+  async backupNow({ scheduled = false } = {}): Promise<boolean> {
+    if (this.backupRunning || !(await this.#mayRun(scheduled))) return false;
+    const places = this.app.backups.places.placesOn;
+    if (places.length === 0) return false;
+    this.backupRunning = true;
+    try {
+      if (await takeBackupLock(this.app)) return await this.#run(places, scheduled);
+      this.app.log("backup", "busy_elsewhere");
+      return false;
+    } finally {
+      this.backupRunning = false;
+      this.#show(undefined, undefined);
+    }
+  }
+
+  /** New backups are sealed with another key from now on, so one of those is made at once. */
+  afterBackupShareChanged(why: "pin_set" | "not_me" | "rotation"): void {
+    this.app.log("backup", "share_changed", { why });
+    if (this.app.backups.places.placesOn.length > 0) this.app.aside("backup_fail", this.backupNow());
+  }
+
+  /** A path for a file that is needed only until the run or the restore is over. "tmp" is cleared after an hour. */
+  workFile(name: string): string {
+    return `${this.#workFolder}/work-${name}`;
+  }
+
+  async #mayRun(scheduled: boolean): Promise<boolean> {
+    const { backups, identity, log, media, onboarding, quiet } = this.app;
+    if (quiet.decoyActive || !identity || !onboarding.onboarded || backups.restore.restoring) return false;
+    if (!scheduled) return true;
+    // Or the empty account would take the place of the backup that the user is being offered.
+    if (await this.app.secureStore.restoreOfferDue.read()) return false;
+    if (!backups.schedule.backupPlan.wifiOnly) return true;
+    await media.link.refreshLinkType();
+    if (!media.link.linkMetered) return true;
+    log("backup", "wait_wifi");
+    await backups.schedule.setBackupRetry(quarter);
+    return false;
+  }
+
+  async #run(places: readonly BackupPlace[], scheduled: boolean): Promise<boolean> {
+    const { archives, schedule } = this.app.backups;
+    const startedAt = this.app.clock.now();
+    const statuses = new Map<string, PlaceStatus>();
+    let reached = false;
+    try {
+      this.#show(0, "Sealing your backup…");
+      const backup = await archives.collectBackup(schedule.backupPlan.media);
+      const key = await readBackupKey(this.app.secureStore);
+      if (!key) throw new Error("there are no words");
+      const run = this.#begin(backup, key, startedAt);
+      for (const [index, place] of places.entries()) {
+        const progressOf: OnProgress = (sent, total) => {
+          this.#show((index + (total > 0 ? Math.min(1, sent / total) : 0)) / places.length, this.backupStage);
+        };
+        this.#show(index / places.length, `Sending to ${placeTitle(place)}…`);
+        const status = await this.#send(place, run, progressOf);
+        reached ||= status.err === undefined;
+        statuses.set(place.id, status);
+      }
+    } catch (error) {
+      logError(this.app.log, "backup_build", error);
+      for (const place of places)
+        if (!statuses.has(place.id))
+          statuses.set(place.id, this.#failed(place, startedAt, "build", notBuilt));
+    } finally {
+      await this.#clearUp();
+    }
+    await this.app.backups.places.noteStatuses(statuses);
+    if (reached) await schedule.noteRun(startedAt);
+    else if (scheduled) await schedule.setBackupRetry(hour);
+    await schedule.armBackupSchedule();
+    return reached;
+  }
+
+  #begin(backup: CollectedBackup, key: string, startedAt: number): Run {
+    const { archives } = this.app.backups;
+    let base: Promise<SealedArchive> | undefined;
+    const seal = async () => {
+      const begins = BackupChain.newId();
+      const [path, state] = [this.workFile(`base-${begins}.velmura`), this.workFile(`${begins}.state`)];
+      const written = await archives.writeArchive(backup, { begins, key, path, startedAt, state });
+      return { path, state, chain: begins, size: written.size };
+    };
+    return { ...{ backup, key, startedAt }, base: () => (base ??= seal()) };
+  }
+
+  async #send(place: BackupPlace, run: Run, onProgress: OnProgress): Promise<PlaceStatus> {
+    const { clock, log } = this.app;
+    const { kind } = place;
+    try {
+      const size = await sendChainMember(this.app, place, run, onProgress);
+      return { lastOk: clock.now(), lastTry: run.startedAt, size };
+    } catch (error) {
+      if (error instanceof BackupDestError) {
+        log("backup", "place_fail", { kind, code: error.code });
+        return this.#failed(place, run.startedAt, error.code, error.message);
+      }
+      const e = error instanceof Error ? error.name : "unknown";
+      log("backup", "place_fail", { kind, e });
+      return this.#failed(place, run.startedAt, "error", `The backup did not go through (${e}).`);
+    }
+  }
+
+  #failed({ id }: BackupPlace, lastTry: number, code: string, err: string): PlaceStatus {
+    return { lastOk: this.app.backups.places.placeStatus.get(id)?.lastOk, lastTry, code, err };
+  }
+
+  #show(progress: number | undefined, stage: string | undefined): void {
+    this.backupProgress = progress;
+    this.backupStage = stage;
+    this.app.changed();
+  }
+
+  get #workFolder(): string {
+    return this.app.storage.dirFor("backup");
+  }
+
+  /** Removes what this run, or one that was cut off, has left. */
+  async #clearUp(): Promise<void> {
+    const { files } = this.app.program.platform;
+    for (const { name } of await files.list(this.#workFolder).catch(() => []))
+      if (name.startsWith("work-")) await files.remove(`${this.#workFolder}/${name}`).catch(() => {});
+    await releaseBackupLock(this.app);
+  }
+}

@@ -1,0 +1,93 @@
+import type { AppState } from "#core/hall.ts";
+import type { WrittenArchive } from "#platform/archives.ts";
+import { logError } from "#platform/log-error.ts";
+import { inMb } from "../archive/backup-archives.ts";
+import { BackupChain, madeAt } from "../chains/backup-chain.ts";
+import { BackupNames } from "../places/backup-names.ts";
+import { BackupDestError, type BackupDestination, type OnProgress } from "../places/destination.ts";
+import type { BackupPlace } from "../places/place.ts";
+import type { Run } from "./backup-run.ts";
+import { pruneBackups } from "./prune.ts";
+
+/** A whole backup, ready to be sent. */
+export interface SealedArchive {
+  readonly path: string;
+  /** What its chain's state is once it has arrived. */
+  readonly state: string;
+  readonly chain: string;
+  readonly size: number;
+}
+
+/** Why a place needs a whole backup, for the log. */
+type Why = "none" | "closed" | "broken" | "chain_full";
+
+/** Sends a place what has changed since its last backup, or all where that can't go on. Gives how many bytes went. */
+export async function sendChainMember(
+  app: AppState,
+  place: BackupPlace,
+  run: Run,
+  onProgress: OnProgress,
+): Promise<number> {
+  const destination = await app.backups.places.destinationOf(place);
+  const sent = await sendDelta(app, place, destination, run, onProgress);
+  if (typeof sent === "number") return sent;
+
+  const { chain, path, size, state } = await built(app, run.base());
+  await destination.upload(path, BackupNames.make(run.startedAt, chain), onProgress);
+  await app.program.platform.archives.keepState({ from: state, to: app.backups.chains.pathFor(place.id) });
+  await pruneBackups(app, destination);
+  app.log("backup", "place_ok", { kind: place.kind, mode: "base", why: sent, mb: inMb(size) });
+  return size;
+}
+
+async function sendDelta(
+  app: AppState,
+  { id: placeId, kind }: BackupPlace,
+  destination: BackupDestination,
+  { backup, key, startedAt }: Run,
+  onProgress: OnProgress,
+): Promise<number | Why> {
+  const { archives } = app.program.platform;
+  const since = app.backups.chains.pathFor(placeId);
+  const last = await archives.chainIn({ key, state: since });
+  if (!last) return "none";
+  if (BackupChain.closeChain(last, startedAt)) return "closed";
+  const members = (await destination.list()).filter(({ name }) => BackupChain.chainOf(name) === last.chain);
+  if (members.length !== last.seq + 1) return "broken";
+
+  const seq = last.seq + 1;
+  const path = app.backups.run.workFile(`${placeId}-${seq}.velmura`);
+  const state = app.backups.run.workFile(`${placeId}-${seq}.state`);
+  const written = await built(
+    app,
+    app.backups.archives.writeArchive(backup, { key, path, since, startedAt, state }),
+  );
+  const { files, messages: msgs, size, unchanged } = written;
+  if (unchanged) {
+    app.log("backup", "place_ok", { kind, mode: "unchanged", seq: last.seq });
+    return 0;
+  }
+  try {
+    // Names count by the second, and one that is taken would be replaced.
+    const time = Math.max(startedAt, ...members.map((member) => madeAt(member) + 1000));
+    await destination.upload(path, BackupNames.make(time, last.chain), onProgress);
+    await archives.keepState({ from: state, to: since });
+  } catch (error) {
+    if (error instanceof BackupDestError && error.code === "chain") return "chain_full";
+    throw error;
+  }
+  app.log("backup", "place_ok", { kind, mode: "delta", seq, msgs, files, kb: Math.floor(size / 1024) });
+  return size;
+}
+
+async function built<T extends WrittenArchive | SealedArchive>(
+  app: AppState,
+  archive: Promise<T>,
+): Promise<T> {
+  try {
+    return await archive;
+  } catch (error) {
+    logError(app.log, "backup_build", error);
+    throw new BackupDestError("build", "The backup could not be made on this device.");
+  }
+}
