@@ -3,6 +3,7 @@ import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import type { AudioOutput } from "#platform/rtc.ts";
 import type { CallEngine } from "./engine/call-engine.ts";
+import type { GroupCallEngine } from "./group/group-call-engine.ts";
 
 /** On a computer "speaker" is the system's default output and "headset" any other. There is no earpiece. */
 export type AudioRoute = "earpiece" | "speaker" | "headset";
@@ -25,12 +26,12 @@ export class AudioRoutes extends Family {
   #output: string | undefined;
   #watch: Watch | undefined;
 
-  constructor(app: AppState, engine: CallEngine) {
+  constructor(app: AppState, engine: CallEngine, group: GroupCallEngine) {
     super(app);
-    engine.follow({
-      mediaOpened: () => this.#begin(),
-      phase: (phase) => (phase === "ended" || phase === "idle") && this.#end(),
-    });
+    // One call may have become the other, and end a moment later.
+    const endIfSilent = () => !engine.isLive && !group.isLive && this.#end();
+    engine.follow({ mediaOpened: () => this.#begin(), phase: endIfSilent });
+    group.follow({ mediaOpened: () => this.#begin(), phase: endIfSilent });
   }
 
   get route(): AudioRoute {
@@ -92,10 +93,10 @@ export class AudioRoutes extends Family {
 
   /** Gives whether the call is heard there now. */
   async #playThrough(output: string | undefined): Promise<boolean> {
-    const { calls, log, program } = this.app;
+    const { log, program } = this.app;
     const { rtc } = program.platform;
-    const call = calls.engine.current;
-    const isOver = () => call?.phase === undefined || call.phase === "ended";
+    const call = this.#watch;
+    const isOver = () => call === undefined || call !== this.#watch;
     if (isOver()) return false;
     try {
       await rtc.playThrough(output);

@@ -1,6 +1,7 @@
 import { Door } from "#core/family.ts";
 import { AudioRoutes } from "./audio-routes.ts";
 import { CallEngine } from "./engine/call-engine.ts";
+import { GroupCallEngine } from "./group/group-call-engine.ts";
 import { IceServers } from "./ice-servers.ts";
 import { CallLog } from "./log/call-log.ts";
 import { CallPreferences } from "./preferences/call-preferences.ts";
@@ -15,8 +16,9 @@ import { CallScreen } from "./screen/call-screen.ts";
 /** Calls by voice and video: the engine that runs one, and all that rings for it, shows it and keeps it. */
 export class Calls extends Door {
   readonly engine = new CallEngine(this.app);
+  readonly group = new GroupCallEngine(this.app);
   readonly iceServers = new IceServers(this.app);
-  readonly routes = new AudioRoutes(this.app, this.engine);
+  readonly routes = new AudioRoutes(this.app, this.engine, this.group);
   readonly log = new CallLog(this.app, this.engine);
   readonly preferences = new CallPreferences(this.app);
   readonly ringQuestion = new RingQuestion(this.app);

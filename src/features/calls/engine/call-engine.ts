@@ -3,13 +3,13 @@ import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
+import { screenTexts } from "../screen-share.ts";
 import { Call } from "./call.ts";
 import { type CallEventMap, CallEvents, type CallTone } from "./call-events.ts";
 import type { CallHost, CallScope, Ending } from "./call-scope.ts";
 import { type CallEndReason, type CallPhase, type CallSession, CallState } from "./call-session.ts";
 import { Callee } from "./callee.ts";
 import { Caller } from "./caller.ts";
-import { screenTexts } from "./media/screen-share.ts";
 import { ageOfOffer, judgeOffer, ringSecondsLeft } from "./offer-rules.ts";
 import type { CallRecorder } from "./recording-consent.ts";
 import { newCallId, shortCallId } from "./signalling/call-id.ts";
@@ -47,6 +47,11 @@ export class CallEngine extends Family {
   /** It stays while the end screen shows. */
   get current(): CallSession | undefined {
     return this.#call?.state;
+  }
+
+  /** It is being placed, rings or goes on. */
+  get isLive(): boolean {
+    return this.#live !== undefined;
   }
 
   get endReason(): CallEndReason | undefined {

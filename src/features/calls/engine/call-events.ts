@@ -22,19 +22,19 @@ export interface CallEventMap {
   moved(peer: string, groupId: string): void;
 }
 
-export class CallEvents {
-  readonly #listeners = new Set<Partial<CallEventMap>>();
+export class CallEvents<Events extends Record<keyof Events, (...about: never[]) => void> = CallEventMap> {
+  readonly #listeners = new Set<Partial<Events>>();
 
   constructor(private readonly failed: (error: unknown) => void) {}
 
   /** Returns a function that removes the listener. */
-  follow(listener: Partial<CallEventMap>): () => void {
+  follow(listener: Partial<Events>): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);
   }
 
   /** A listener that fails never fails the call. */
-  emit<Name extends keyof CallEventMap>(name: Name, ...about: Parameters<CallEventMap[Name]>): void {
+  emit<Name extends keyof Events>(name: Name, ...about: Parameters<Events[Name]>): void {
     for (const listener of this.#listeners) {
       const hear = listener[name];
       try {

@@ -1,10 +1,11 @@
+import { ScreenShare } from "../screen-share.ts";
 import { type CallHost, CallScope } from "./call-scope.ts";
 import type { CallState } from "./call-session.ts";
 import { Callee } from "./callee.ts";
 import { Caller } from "./caller.ts";
 import { CallLink } from "./connection/call-link.ts";
+import { CallScreenLane } from "./media/call-screen-lane.ts";
 import { LocalMedia } from "./media/local-media.ts";
-import { ScreenShare } from "./media/screen-share.ts";
 import { VideoUpgrade } from "./media/video-upgrade.ts";
 import { RecordingConsent } from "./recording-consent.ts";
 import type { CallMessage, Readers } from "./signalling/call-messages.ts";
@@ -29,10 +30,11 @@ export class Call {
     this.link = new CallLink(scope, () => this.#connected());
     this.media = new LocalMedia(scope, this.link);
     this.upgrade = new VideoUpgrade(scope, this.link.negotiation, this.media);
-    this.screen = new ScreenShare(scope, this.link, this.media);
+    const lane = new CallScreenLane(scope, this.link, this.media);
+    this.screen = new ScreenShare(scope, lane);
     this.consent = new RecordingConsent(scope);
     this.side = new (state.incoming ? Callee : Caller)(scope, this.link, this.media);
-    const parts = [this.link, this.media, this.upgrade, this.screen, this.consent, this.side];
+    const parts = [this.link, this.media, this.upgrade, lane, this.consent, this.side];
     this.#readers = Object.assign({}, ...parts.map((part) => part.readers));
   }
 

@@ -1,5 +1,6 @@
 import type { RtcCandidate } from "#platform/rtc.ts";
-import type { Alarm, CallScope } from "./call-scope.ts";
+import type { Alarm } from "../lifetime.ts";
+import type { CallScope } from "./call-scope.ts";
 import type { CallLink } from "./connection/call-link.ts";
 import { decodeMediaKey, mediaE2eeAllowed } from "./connection/media-e2ee.ts";
 import type { LocalMedia } from "./media/local-media.ts";

@@ -1,5 +1,6 @@
 import { toBase64 } from "#crypto/primitives/encoding.ts";
-import type { Alarm, CallScope } from "./call-scope.ts";
+import type { Alarm } from "../lifetime.ts";
+import type { CallScope } from "./call-scope.ts";
 import type { CallLink } from "./connection/call-link.ts";
 import { mediaE2eeAllowed, newMediaKey } from "./connection/media-e2ee.ts";
 import type { LocalMedia } from "./media/local-media.ts";

@@ -114,6 +114,13 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   call: control(v.unknown(), {
     peer: (app, { from, fields, relayAt }) => app.calls.engine.handleCtl(from, fields, relayAt),
   }),
+  gcall: control(v.unknown(), {
+    member({ calls }, { fields, from, isOwnCopy, relayAt }) {
+      if (isOwnCopy) calls.group.onSiblingCtl(fields, relayAt);
+      else calls.group.handleCtl(from, fields, relayAt);
+      return undefined;
+    },
+  }),
   grp_read: groupRead,
   rcpt: control(
     v.object({ kind: v.string(), ids: listOf(maybe(wireId), 50_000) }),

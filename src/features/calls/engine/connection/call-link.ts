@@ -48,7 +48,7 @@ export class CallLink implements Link {
     this.restarts = new Restarts(call, this, this.negotiation, this.candidates, this.#net);
     this.readers = {
       ...this.candidates.readers,
-      ...this.e2ee.readers,
+      mk_off: () => this.e2ee.peerGaveUp(),
       ...this.#net.readers,
       ...this.restarts.readers,
     };

@@ -2,10 +2,8 @@ import type { AppState } from "#core/hall.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { Timer } from "#platform/clock.ts";
-import type { FrameReport } from "#platform/rtc.ts";
-import type { CallScope } from "../call-scope.ts";
-import type { Readers } from "../signalling/call-messages.ts";
-import type { Link } from "./call-link.ts";
+import type { FrameReport, RtcConnection } from "#platform/rtc.ts";
+import type { Lifetime } from "../../lifetime.ts";
 
 const mediaKeyLength = 32;
 const salt = "velmura-frame-salt-k7";
@@ -25,6 +23,13 @@ export function mediaE2eeAllowed(app: AppState): boolean {
   return app.relayChannel?.settings.callsMediaE2ee ?? true;
 }
 
+/** What frame encryption needs of the call, or of the one connection of it, that it works for. */
+export interface Encrypted extends Lifetime {
+  readonly state: { readonly e2eeOff: boolean };
+  set(change: { e2eeOff: boolean }): void;
+  send(words: { kind: "mk_off" }): void;
+}
+
 /**
  * Encrypts each frame under the call's own key, inside the connection's encryption. Where that doesn't work, both sides go
  * on without it: the connection's certificates have travelled sealed, so the call stays between the two.
@@ -35,11 +40,18 @@ export class MediaE2ee {
   #runs = false;
 
   constructor(
-    private readonly call: CallScope,
-    private readonly link: Link,
+    private readonly call: Encrypted,
+    private readonly link: { readonly connection: RtcConnection },
   ) {}
 
-  readonly readers: Readers = { mk_off: () => this.#runs && this.giveUp("peer") };
+  get runs(): boolean {
+    return this.#runs;
+  }
+
+  /** The other side has given it up. */
+  peerGaveUp(): void {
+    if (this.#runs) this.giveUp("peer");
+  }
 
   /** Gives whether it runs. */
   async start(secret: Uint8Array): Promise<boolean> {

@@ -1,6 +1,7 @@
 import { Serial } from "#core/serial.ts";
 import type { RtcDescription } from "#platform/rtc.ts";
-import type { Alarm, CallScope } from "../call-scope.ts";
+import type { Alarm } from "../../lifetime.ts";
+import type { CallScope } from "../call-scope.ts";
 import type { CallWords } from "../signalling/call-messages.ts";
 import type { Link } from "./call-link.ts";
 

@@ -1,4 +1,5 @@
-import type { Alarm, CallScope } from "../call-scope.ts";
+import type { Alarm } from "../../lifetime.ts";
+import type { CallScope } from "../call-scope.ts";
 import type { MessageOf, Readers } from "../signalling/call-messages.ts";
 import type { Link } from "./call-link.ts";
 import type { Candidates } from "./candidates.ts";

@@ -23,6 +23,23 @@ export function videoFramesEncoded(reports: readonly RtcReport[]): number {
   return total(reportsOn(reports, "outbound-rtp", "video"), "framesEncoded") ?? 0;
 }
 
+/** Milliseconds, percent of the packets that were to come, and bytes since the connection began. */
+export function meshFiguresOf(reports: readonly RtcReport[]) {
+  const incoming = reports.filter(({ type }) => type === "inbound-rtp");
+  const losses = incoming.map((report) => {
+    const [lost, received] = [total([report], "packetsLost") ?? 0, total([report], "packetsReceived") ?? 0];
+    return lost + received > 0 ? (lost * 100) / (lost + received) : 0;
+  });
+  const trips = numbers(reports.filter(isPathInUse), "currentRoundTripTime");
+  const outgoing = reports.filter(({ type }) => type === "outbound-rtp");
+  return {
+    rtt: Math.round(Math.max(0, ...trips) * 1000),
+    loss: Math.max(0, ...losses),
+    sent: total(outgoing, "bytesSent") ?? 0,
+    received: total(incoming, "bytesReceived") ?? 0,
+  };
+}
+
 function reportsOn(reports: readonly RtcReport[], type: string, kind: TrackKind): RtcReport[] {
   return reports.filter((report) => report.type === type && (report.kind ?? report.mediaType) === kind);
 }

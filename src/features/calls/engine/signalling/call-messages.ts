@@ -10,7 +10,7 @@ const unlessFalse = v.fallback(v.boolean(), true);
 const mostLanes = 8;
 
 /** The kind of a message says whether it is an offer or an answer, whatever its own "type" claims. */
-function description<Type extends "offer" | "answer">(type: Type) {
+export function description<Type extends "offer" | "answer">(type: Type) {
   return v.pipe(
     v.object({ sdp: upTo(256 * 1024) }),
     v.check(({ sdp }) => (sdp.match(/^m=/gm)?.length ?? 0) <= mostLanes),
@@ -27,7 +27,7 @@ const candidate = v.object({
 /** Far more than a machine with many networks finds for one call. */
 export const mostCandidates = 256;
 
-const candidates = v.pipe(
+export const candidates = v.pipe(
   v.custom<unknown[]>(Array.isArray),
   v.transform((list) => list.slice(0, mostCandidates)),
   v.array(maybe(candidate)),

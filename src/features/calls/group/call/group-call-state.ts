@@ -1,0 +1,83 @@
+import type { RtcTrack } from "#platform/rtc.ts";
+import type { CallNet } from "../../engine/call-session.ts";
+
+/** How one other member is reached. */
+export class LegState {
+  /** Sound flows. */
+  up = false;
+  /** Over the call server, and not directly. */
+  onServer = false;
+  /** The member's camera or screen. */
+  videoTrack: RtcTrack | undefined;
+}
+
+/** Why a recording that newcomers have interrupted doesn't go on. */
+export type PauseWhy = "new_joiner" | "declined" | "no_answer";
+
+/** All that is shown of the call that this device is in. Only its parts change it; everybody else has a `GroupCallSession`. */
+export class GroupCallState {
+  /** By account, in the order in which they were first reached. */
+  readonly legs = new Map<string, LegState>();
+  /** By their own word. */
+  readonly mutedPeers = new Set<string>();
+  readonly cameraOnPeers = new Set<string>();
+  readonly cameraOffPeers = new Set<string>();
+  readonly screenPeers = new Set<string>();
+
+  muted = false;
+  cameraOn = false;
+  /** It is being opened. */
+  cameraBusy = false;
+  cameraRefused = false;
+  frontCamera = true;
+  localVideoTrack: RtcTrack | undefined;
+
+  sharingScreen = false;
+  /** Pictures of the screen are leaving, and the others were told. */
+  screenLive = false;
+  screenNote: string | undefined;
+
+  ownNet: CallNet = "good";
+
+  /** This device records. */
+  recording = false;
+  /** Who records, or is about to. */
+  recorder: string | undefined;
+  /** The others are being asked by this device. */
+  roundOpen = false;
+  paused = false;
+  /** The newcomer who hasn't agreed yet. */
+  pausedBy: string | undefined;
+  pauseWhy: PauseWhy | undefined;
+  /** Who has begun the recording that is running or paused. */
+  seriesOwner: string | undefined;
+  /** By those who were asked; undefined while they haven't answered. */
+  readonly consents = new Map<string, boolean | undefined>();
+  /** Somebody waits for this user's answer. */
+  askPending = false;
+  askFrom: string | undefined;
+  askNoExport = false;
+  /** Somebody agreed only to a recording that never leaves the application. */
+  noExportAsked = false;
+  consentGiven = false;
+  recordError: string | undefined;
+  /** Members whose settings forbid recordings. */
+  readonly recordBlockers = new Set<string>();
+
+  constructor(
+    readonly gid: string,
+    readonly cid: string,
+    readonly video: boolean,
+    /** When this device began or joined it, in milliseconds. */
+    readonly joinedAt: number,
+  ) {}
+}
+
+type Shown<Field> =
+  Field extends Map<infer Key, infer Value>
+    ? ReadonlyMap<Key, Readonly<Value>>
+    : Field extends Set<infer Item>
+      ? ReadonlySet<Item>
+      : Field;
+
+export type GroupCallSession = { readonly [Name in keyof GroupCallState]: Shown<GroupCallState[Name]> };

@@ -1,0 +1,153 @@
+import { ScreenShare } from "../../screen-share.ts";
+import { GroupMedia } from "../media/group-media.ts";
+import { Legs } from "../mesh/legs.ts";
+import type {
+  GroupCallKind,
+  GroupCallMessage,
+  GroupMessageOf,
+  GroupReaders,
+} from "../signalling/group-call-messages.ts";
+import { isOlderNonce } from "../signalling/session-nonce.ts";
+import type { GroupCallState } from "./group-call-state.ts";
+import { GroupNetWatch } from "./group-net-watch.ts";
+import { GroupRecording } from "./group-recording.ts";
+import { type GroupCallHost, GroupScope } from "./group-scope.ts";
+import { Liveness } from "./liveness.ts";
+import { MeshSampling } from "./mesh-sampling.ts";
+import type { ServerPath } from "./server-path.ts";
+
+/** They count only when they name this account: they may be for one member alone. */
+const addressed: ReadonlySet<GroupCallKind> = new Set([
+  "offer",
+  "answer",
+  "ice",
+  "gkey",
+  "mk_off",
+  "grec_req",
+  "grec_ok",
+  "grec_no",
+]);
+
+/** One stay in a group call, put together from its parts. They are thrown away with it, so the next inherits nothing. */
+export class GroupCall {
+  readonly scope: GroupScope;
+  readonly liveness: Liveness;
+  readonly legs: Legs;
+  readonly media: GroupMedia;
+  readonly screen: ScreenShare;
+  readonly net: GroupNetWatch;
+  readonly recording: GroupRecording;
+  /** None where the call can only go directly. */
+  readonly server: ServerPath | undefined;
+  readonly #sampling: MeshSampling;
+  readonly #readers: GroupReaders;
+
+  constructor(
+    host: GroupCallHost,
+    readonly state: GroupCallState,
+    nonce: string,
+  ) {
+    const scope = new GroupScope(host, state, nonce);
+    this.scope = scope;
+    this.liveness = new Liveness(scope, (member) => this.#lost(member, "peer_gone"));
+    this.legs = new Legs(scope, this.liveness, {
+      server: () => this.server,
+      reached: (member) => this.recording.reached(member),
+      closed: (member) => this.#lost(member, "peer_closed"),
+    });
+    this.media = new GroupMedia(scope, this.legs, () => this.server);
+    this.screen = new ScreenShare(scope, this.media);
+    this.net = new GroupNetWatch(scope, this.legs);
+    this.recording = new GroupRecording(scope);
+    this.#sampling = new MeshSampling(scope, this.legs);
+    const parts = [this.legs, this.media, this.net, this.recording, this.server];
+    this.#readers = Object.assign({}, ...parts.map((part) => part?.readers));
+  }
+
+  /** Its media are open, and the others are told next. */
+  begin(): void {
+    this.scope.isEntering = false;
+    this.net.start();
+    this.#sampling.start();
+  }
+
+  /** What another member says about this call. */
+  read(from: string, message: GroupCallMessage): void {
+    const { scope } = this;
+    this.liveness.heard(from);
+    if (message.kind === "join") {
+      this.#joined(from, message);
+      return;
+    }
+    const isForMe = message.to === scope.me || (message.to === undefined && !addressed.has(message.kind));
+    const reader = this.#readers[message.kind];
+    if (isForMe && reader)
+      void scope.attempt("gcall_ctl_fail", async () => Reflect.apply(reader, undefined, [from, message]));
+  }
+
+  /** They have said so, or aren't members of the group any more. */
+  left(member: string): void {
+    const { scope } = this;
+    const wasIn = this.#remove(member);
+    scope.departed.add(member);
+    if (scope.otherParticipants.length === 0 && scope.state.legs.size === 0) scope.log("last_out");
+    if (wasIn) scope.leaveIfAlone("last_left");
+  }
+
+  /** Those who are in the call connect to a newcomer. */
+  #joined(member: string, { jn }: GroupMessageOf<"join">): void {
+    const { legs, media, scope, server } = this;
+    const nonces = scope.info?.nonces;
+    const known = nonces?.get(member);
+    const leg = legs.all.get(member);
+    if (jn !== undefined && known !== undefined && isOlderNonce(jn, known)) {
+      scope.log("join_stale_session");
+      return;
+    }
+    const isRepeat = jn === undefined ? scope.state.legs.get(member)?.up : jn === known;
+    if (isRepeat && leg?.hasConnection) {
+      scope.log("join_again", { nonce: jn !== undefined });
+      return;
+    }
+    scope.departed.delete(member);
+    if (jn !== undefined) nonces?.set(member, jn);
+    if (scope.state.legs.has(member)) {
+      scope.log("rejoin", { had_leg: leg !== undefined });
+      this.#forget(member);
+    }
+    if (scope.state.muted) media.tellMute();
+    if (server?.isOpen) {
+      server.invite(member);
+      return;
+    }
+    void legs.connectTo(member);
+    server?.consider("join");
+  }
+
+  /** Nothing was heard of them for long, or their connection was closed. */
+  #lost(member: string, why: "peer_gone" | "peer_closed"): void {
+    const { scope } = this;
+    if (!this.#remove(member)) return;
+    // Who has only closed a connection may be about to make a new one.
+    if (why === "peer_gone") scope.departed.add(member);
+    scope.log("peer_pruned", { left: scope.info?.participants.size ?? 0 });
+    scope.leaveIfAlone(why);
+  }
+
+  /** Gives whether they were there. */
+  #remove(member: string): boolean {
+    const wasIn = this.scope.info?.participants.delete(member) ?? false;
+    const hadLeg = this.state.legs.has(member);
+    this.scope.info?.nonces.delete(member);
+    this.#forget(member);
+    return wasIn || hadLeg;
+  }
+
+  #forget(member: string): void {
+    this.legs.drop(member);
+    this.liveness.forget(member);
+    this.net.forget(member);
+    this.recording.left(member);
+    this.server?.forget(member);
+  }
+}

@@ -1,0 +1,92 @@
+import type { AppState } from "#core/hall.ts";
+import type { Fields } from "#platform/platform.ts";
+import type { RtcTrack } from "#platform/rtc.ts";
+import { othersExcept } from "#records/group.ts";
+import { shortCallId } from "../../engine/signalling/call-id.ts";
+import { Lifetime } from "../../lifetime.ts";
+import type { GroupCallInfo, KnownCalls } from "../known-calls.ts";
+import type { GroupCallWords } from "../signalling/group-call-messages.ts";
+import type { GroupSignals } from "../signalling/group-signals.ts";
+import type { GroupCallState } from "./group-call-state.ts";
+
+/** What a call has of the engine. */
+export interface GroupCallHost {
+  readonly app: AppState;
+  readonly known: KnownCalls;
+  readonly signals: GroupSignals;
+  /** Ends the call here. The others are told unless it goes on on another of the user's devices. */
+  leave(call: GroupScope, notice: string): void;
+  handOff(call: GroupScope, why: "sibling_join" | "newer_session"): void;
+}
+
+/**
+ * What all parts of one group call share. Once this device is out of the call its timers never fire, its steps never go on and
+ * nothing more is sent for it.
+ */
+export class GroupScope extends Lifetime {
+  /** Its media are being opened; the others don't know of this device yet. */
+  isEntering = true;
+  /** They have left, or were given up: nothing of theirs counts until they join again. */
+  readonly departed = new Set<string>();
+  /** Sound has flowed to somebody. */
+  anyLegUp = false;
+  readonly tracks: { microphone?: RtcTrack | undefined; screen?: RtcTrack | undefined } = {};
+
+  constructor(
+    readonly host: GroupCallHost,
+    readonly state: GroupCallState,
+    /** Names this stay in the call. */
+    readonly nonce: string,
+  ) {
+    super(host.app);
+  }
+
+  get me(): string {
+    return this.app.relayAccountId ?? "";
+  }
+
+  /** What the others are to see. A shared screen borrows the lane from the camera. */
+  get videoToSend(): RtcTrack | undefined {
+    return this.tracks.screen ?? this.state.localVideoTrack;
+  }
+
+  /** Who is in it, as far as this device has heard. */
+  get info(): GroupCallInfo | undefined {
+    return this.host.known.get(this.state.gid, this.state.cid);
+  }
+
+  get otherParticipants(): string[] {
+    return [...(this.info?.participants ?? [])].filter((member) => member !== this.me);
+  }
+
+  isMember(account: string): boolean {
+    const group = this.app.groups.groupOf(this.state.gid);
+    return group !== undefined && othersExcept(group, this.me).includes(account);
+  }
+
+  send(words: GroupCallWords, wake?: "call" | "none"): void {
+    const { cid, gid } = this.state;
+    if (!this.isOver) this.host.signals.send(gid, cid, words, wake);
+  }
+
+  log(event: string, fields: Fields = {}): void {
+    this.app.log("gcall", event, { call: shortCallId(this.state.cid), ...fields });
+  }
+
+  /** Changes what is shown. */
+  set(change: Partial<GroupCallState>): void {
+    Object.assign(this.state, change);
+    this.app.changed();
+  }
+
+  leaveIfAlone(why: string, notice = "Everyone left the call"): void {
+    if (this.isOver || this.isEntering || this.otherParticipants.length > 0 || this.state.legs.size > 0)
+      return;
+    this.log("auto_leave_alone", { why });
+    this.host.leave(this, notice);
+  }
+
+  end(): void {
+    this.finish();
+  }
+}

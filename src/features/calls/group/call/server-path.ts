@@ -1,0 +1,23 @@
+import type { RtcTrack } from "#platform/rtc.ts";
+import type { GroupReaders } from "../signalling/group-call-messages.ts";
+
+/** What the other parts of a group call have of its way over the call server. */
+export interface ServerPath {
+  readonly readers: GroupReaders;
+  /** This device is connected to the call server. */
+  readonly isOpen: boolean;
+  /** The call has begun here, or has grown. */
+  consider(why: "start" | "join"): void;
+  /** Somebody has joined while the server is open: they are pointed there, and reached directly if they don't come. */
+  invite(member: string): void;
+  /** The member is moving between the two ways, so their direct connection isn't repaired. */
+  isCrossing(member: string): boolean;
+  /** The member is out of the call. */
+  forget(member: string): void;
+  setMuted(muted: boolean): void;
+  /** Without a track, nothing is sent any more. */
+  sendCamera(track: RtcTrack | undefined): void;
+  sendScreen(track: RtcTrack | undefined): void;
+  /** How many pictures have left. */
+  framesEncoded(): Promise<number>;
+}

@@ -1,0 +1,72 @@
+import type { AppState } from "#core/hall.ts";
+import { isMember } from "#records/group.ts";
+import type { KnownCalls } from "./known-calls.ts";
+import type { GroupMessageOf } from "./signalling/group-call-messages.ts";
+import type { GroupSignals } from "./signalling/group-signals.ts";
+
+/** A call is believed in for so long after its start, and after each round of questions. */
+const trusted = 60_000;
+const patience = 12_000;
+const mostAsked = 8;
+
+/** Checks the calls that this device only knows from hearsay, by asking those who are said to be in them. */
+export class Gossip {
+  readonly #askedAt = new Map<string, number>();
+  /** Who hasn't answered yet, by group, while a round is going on. */
+  readonly #pending = new Map<string, Set<string>>();
+
+  constructor(
+    private readonly app: AppState,
+    private readonly known: KnownCalls,
+    private readonly signals: GroupSignals,
+    private readonly isInCallOf: (gid: string) => boolean,
+  ) {}
+
+  verify(gid: string, { force = false } = {}): void {
+    const { clock, connection, log, relayAccountId } = this.app;
+    const call = this.known.get(gid);
+    if (!call || this.isInCallOf(gid) || this.#pending.has(gid) || !connection.channelJoined) return;
+    const now = clock.now();
+    const isNew = now - call.startedAt * 1000 < trusted || now - (this.#askedAt.get(gid) ?? 0) < trusted;
+    if (isNew && !force) return;
+    const asked = [...call.participants].filter((member) => member !== relayAccountId).slice(0, mostAsked);
+    if (asked.length === 0) return;
+    this.#askedAt.set(gid, now);
+    this.#pending.set(gid, new Set(asked));
+    for (const to of asked) this.signals.send(gid, call.cid, { kind: "probe", to });
+    log("gcall", "probe_out", { n: asked.length });
+    clock.after(patience, () => this.#settle(gid, call.cid));
+  }
+
+  /** A member tells who is in a call. */
+  here(from: string, { cid, gid, on }: GroupMessageOf<"here">): void {
+    const pending = this.#pending.get(gid);
+    pending?.delete(from);
+    const call = this.known.get(gid, cid);
+    if (!call || this.isInCallOf(gid)) return;
+    const group = this.app.groups.groupOf(gid);
+    const there = new Set([from, ...(on ?? call.participants)].filter((one) => isMember(group, one)));
+    call.participants.clear();
+    for (const one of there) {
+      call.participants.add(one as string);
+      call.responded.add(one as string);
+    }
+    for (const one of pending ?? []) if (!there.has(one)) pending?.delete(one);
+    this.app.changed();
+  }
+
+  clear(): void {
+    this.#askedAt.clear();
+    this.#pending.clear();
+  }
+
+  #settle(gid: string, cid: string): void {
+    const silent = this.#pending.get(gid);
+    this.#pending.delete(gid);
+    const call = this.known.get(gid, cid);
+    if (!call || !silent || silent.size === 0 || this.isInCallOf(gid)) return;
+    for (const member of silent) this.known.leave(call, member);
+    this.app.log("gcall", "probe_silent", { n: silent.size, left: call.participants.size });
+    this.app.changed();
+  }
+}

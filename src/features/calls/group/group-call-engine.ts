@@ -1,0 +1,533 @@
+import { Family } from "#core/family.ts";
+import { logError } from "#platform/log-error.ts";
+import { errorText } from "#platform/log-text.ts";
+import { type Group, isMember } from "#records/group.ts";
+import { CallEvents } from "../engine/call-events.ts";
+import type { CallNet } from "../engine/call-session.ts";
+import { shortCallId } from "../engine/signalling/call-id.ts";
+import { screenTexts } from "../screen-share.ts";
+import { GroupCall } from "./call/group-call.ts";
+import { type GroupCallSession, GroupCallState } from "./call/group-call-state.ts";
+import type { GroupRecorder } from "./call/group-recording.ts";
+import type { GroupCallHost } from "./call/group-scope.ts";
+import { Gossip } from "./gossip.ts";
+import { capacityFor, type GroupCallInfo, KnownCalls } from "./known-calls.ts";
+import {
+  type GroupCallMessage,
+  type GroupMessageOf,
+  readGroupCallMessage,
+} from "./signalling/group-call-messages.ts";
+import { GroupSignals } from "./signalling/group-signals.ts";
+import { isOlderNonce, newGroupCallId, newNonce } from "./signalling/session-nonce.ts";
+
+export type GroupCallPhase = "idle" | "active";
+
+/** What a stay in a call was like, once it is over. */
+export interface GroupCallRecord {
+  readonly gid: string;
+  readonly cid: string;
+  readonly video: boolean;
+  /** This device has begun the call. */
+  readonly outgoing: boolean;
+  /** Somebody else has answered. */
+  readonly answered: boolean;
+  readonly durationSec: number;
+}
+
+/** What the engine tells the rest of the feature. Its state has changed by then, and nobody is waited for. */
+export interface GroupCallEvents {
+  phase(phase: GroupCallPhase, call: GroupCallSession): void;
+  /** The microphone is open. */
+  mediaOpened(): void;
+  ended(record: GroupCallRecord): void;
+  /** A member rings for a call of the group, in which this device is in another. */
+  otherRing(cid: string): void;
+}
+
+interface Entering {
+  /** As the user had them in the call from which this one comes. */
+  readonly muted?: boolean;
+  readonly openCamera?: boolean;
+}
+
+const noAnswerSeconds = 60;
+/** For so long after a call's start its ring may still be going on. */
+const ringSeconds = 75;
+const noticeMs = 10_000;
+
+const notices = {
+  alone: "Everyone left the call",
+  noAnswer: "No one joined the call",
+  handedOff: "The call continued on your other device",
+} as const;
+
+/** Runs the one group call that a device can be in, and knows which go on in the groups. */
+export class GroupCallEngine extends Family {
+  readonly #events = new CallEvents<GroupCallEvents>((error) =>
+    logError(this.app.log, "call_listener_fail", error),
+  );
+  readonly #known = new KnownCalls(this.app, ({ cid }) => this.#call?.state.cid === cid);
+  readonly #signals = new GroupSignals(this.app, this.#known);
+  readonly #gossip = new Gossip(this.app, this.#known, this.#signals, (gid) => this.gid === gid);
+  readonly #host: GroupCallHost = {
+    app: this.app,
+    known: this.#known,
+    signals: this.#signals,
+    leave: (_, notice) => {
+      this.noteForChat(notice);
+      void this.leave();
+    },
+    handOff: (_, why) => this.#handOff(why),
+  };
+  /** Also while its media are opening. */
+  #call: GroupCall | undefined;
+  #startedByMe = false;
+  #notice: { readonly text: string; readonly at: number } | undefined;
+
+  get phase(): GroupCallPhase {
+    return this.current ? "active" : "idle";
+  }
+
+  /** The call that this device is in. */
+  get current(): GroupCallSession | undefined {
+    return this.entering ? undefined : this.#call?.state;
+  }
+
+  /** A call is being started or joined: its microphone is opening. */
+  get entering(): boolean {
+    return this.#call?.scope.isEntering ?? false;
+  }
+
+  /** The user is in a group call, or about to be. */
+  get isLive(): boolean {
+    return this.#call !== undefined;
+  }
+
+  get gid(): string | undefined {
+    return this.current?.gid;
+  }
+
+  get cid(): string | undefined {
+    return this.current?.cid;
+  }
+
+  /** How many members are heard. */
+  get connectedCount(): number {
+    return [...(this.current?.legs.values() ?? [])].filter(({ up }) => up).length;
+  }
+
+  get worstPeerNet(): { readonly member: string; readonly net: CallNet } | undefined {
+    return this.#live?.net.worstPeerNet;
+  }
+
+  /** Somebody else records, or their recording is interrupted. */
+  get recordingHeldByOther(): boolean {
+    return this.#live?.recording.recordingHeldByOther ?? false;
+  }
+
+  get peerRecording(): boolean {
+    return this.#live?.recording.peerRecording ?? false;
+  }
+
+  get #live(): GroupCall | undefined {
+    return this.entering ? undefined : this.#call;
+  }
+
+  /** Returns a function that removes the listener. */
+  follow(listener: Partial<GroupCallEvents>): () => void {
+    return this.#events.follow(listener);
+  }
+
+  /** Nothing of calls shows behind the lock. */
+  override storeClosed(): void {
+    this.shutdown();
+  }
+
+  override stop(): void {
+    this.shutdown();
+  }
+
+  /** The moment of that name: the others are told, and it is done once that is on its way. */
+  override async hangUp(): Promise<void> {
+    await this.leave();
+  }
+
+  /** Whoever is taken out of the group is out of its call. */
+  override groupChanged(group: Group): void {
+    const call = this.#known.get(group.id);
+    const isOut = group.ended || !isMember(group, this.app.relayAccountId);
+    if (this.#call?.state.gid === group.id && isOut) void this.leave();
+    if (isOut) this.#known.forget(group.id);
+    if (!call || isOut) return;
+    for (const member of call.participants) if (!isMember(group, member)) this.#memberLeft(call, member);
+    for (const member of this.#live?.state.legs.keys() ?? [])
+      if (this.gid === group.id && !isMember(group, member)) this.#live?.left(member);
+  }
+
+  override groupForgotten(gid: string): void {
+    if (this.#call?.state.gid === gid) void this.leave();
+    this.#known.forget(gid);
+  }
+
+  /** Without the chat nothing of the others' is heard, so the call can't go on. */
+  override chatDeleted({ group }: { group?: Group | undefined }): void {
+    if (group?.id !== undefined && group.id === this.#call?.state.gid) void this.leave();
+  }
+
+  /** Fails when the microphone doesn't open. False when it can't be started, or was left meanwhile. */
+  async start(
+    gid: string,
+    video = false,
+    { muted = false, openCamera = video }: Entering = {},
+  ): Promise<boolean> {
+    const { clock, relayAccountId: me } = this.app;
+    if (!me || !this.#isFree || this.#known.get(gid)) return false;
+    const call = this.#enter(new GroupCallState(gid, newGroupCallId(), video, clock.now()));
+    if (!(await this.#open(call, "start", { muted, openCamera }))) return false;
+    // Somebody else may have begun one while the microphone was opening.
+    if (this.#known.get(gid)) {
+      this.#tearDown();
+      return this.join(gid, { muted, openCamera });
+    }
+    const { cid } = call.state;
+    this.#known.add({ gid, cid, video, of: [me] });
+    this.#begin(call, true);
+    call.scope.clock.after(noAnswerSeconds * 1000, () => this.#noAnswer(call));
+    const ts = Math.trunc(clock.now() / 1000);
+    call.scope.send({ kind: "invite", jn: call.scope.nonce, ...(video && { video }), ts }, "call");
+    call.scope.log("start", { video });
+    this.#settleIn(call, "start");
+    return true;
+  }
+
+  /** Joins the call that goes on in the group. Fails and refuses as `start` does, and also when the call is full or over. */
+  async join(gid: string, { muted = false, openCamera = true }: Entering = {}): Promise<boolean> {
+    const { clock, log, relayAccountId: me } = this.app;
+    const info = this.#known.get(gid);
+    if (!me || !info || !this.#isFree) return false;
+    if (this.isFull(info)) {
+      log("gcall", "join_refused", { why: "full", n: info.participants.size });
+      return false;
+    }
+    const { cid, video } = info;
+    const call = this.#enter(new GroupCallState(gid, cid, video, clock.now()));
+    if (!(await this.#open(call, "join", { muted, openCamera: openCamera && video }))) return false;
+    if (!this.#known.get(gid, cid)) {
+      call.scope.log("join_abandoned");
+      this.#tearDown();
+      return false;
+    }
+    info.participants.add(me);
+    info.responded.add(me);
+    this.#begin(call, false);
+    call.scope.send({ kind: "join", jn: call.scope.nonce });
+    if (video && !call.state.cameraOn) call.media.tellCamera();
+    for (const member of call.scope.otherParticipants) call.liveness.arm(member);
+    call.scope.log("join", { peers: info.participants.size });
+    this.#settleIn(call, "join");
+    return true;
+  }
+
+  /** Done once the others have been told. */
+  async leave(): Promise<void> {
+    const call = this.#call;
+    if (!call) return;
+    if (call.scope.isEntering) call.scope.log("leave_while_entering");
+    else {
+      const { info, nonce, otherParticipants } = call.scope;
+      const end = otherParticipants.length === 0;
+      const age = Math.trunc(this.app.clock.now() / 1000) - (info?.startedAt ?? 0);
+      const ringing = end && age <= ringSeconds;
+      call.scope.send({ kind: "leave", ...(end && { end }), ...(ringing && { ringing }), jn: nonce });
+      if (info) this.#known.leave(info, call.scope.me);
+      call.scope.log("leave");
+      if (!end) this.app.clock.after(2000, () => this.verifyGossip(call.state.gid, { force: true }));
+    }
+    this.#tearDown();
+    await this.#signals.sent();
+  }
+
+  /** Ends the call here and forgets the others, without a word to anybody. */
+  shutdown(): void {
+    this.#tearDown();
+    this.#known.clear();
+    this.#gossip.clear();
+    this.#notice = undefined;
+  }
+
+  /** Rings one more member for this call. Gives whether they are being rung. */
+  ringMember(member: string): boolean {
+    const scope = this.#live?.scope;
+    if (!scope?.isMember(member) || scope.info?.participants.has(member)) return false;
+    const { video } = scope.state;
+    const ts = Math.trunc(this.app.clock.now() / 1000);
+    scope.send(
+      { kind: "invite", to: member, rr: true, ...(video && { video }), jn: scope.nonce, ts },
+      "call",
+    );
+    scope.log("ring_member");
+    return true;
+  }
+
+  sendDecline(gid: string): void {
+    const call = this.#known.get(gid);
+    if (!call) return;
+    this.#signals.send(gid, call.cid, { kind: "decline" });
+    this.app.log("gcall", "decline_out");
+  }
+
+  /** The call that goes on in this group. */
+  infoFor(gid: string): GroupCallInfo | undefined {
+    return this.#known.get(gid);
+  }
+
+  /** The known call that rings under this name at the relay; without one, the latest. */
+  ringTarget(ringCid?: string): GroupCallInfo | undefined {
+    return this.#known.ringTarget(ringCid);
+  }
+
+  capFor(video: boolean): number {
+    return capacityFor(video, this.app.relayChannel?.settings.callServerFrom !== undefined);
+  }
+
+  isFull({ participants, video }: GroupCallInfo): boolean {
+    const others = [...participants].filter((member) => member !== this.app.relayAccountId);
+    return others.length >= this.capFor(video);
+  }
+
+  /** Asks those who are said to be in the group's call, if that hasn't been done lately. */
+  verifyGossip(gid: string, how: { force?: boolean } = {}): void {
+    this.#gossip.verify(gid, how);
+  }
+
+  verifyAllGossip(): void {
+    for (const { gid } of this.#known.all) this.#gossip.verify(gid);
+  }
+
+  /** Keeps a text that the user reads next, wherever calls are shown. */
+  noteForChat(text: string): void {
+    this.#notice = { text, at: this.app.clock.now() };
+    this.app.changed();
+  }
+
+  get hasEndNotice(): boolean {
+    return this.#notice !== undefined;
+  }
+
+  /** Gives it once, and only while it is news. */
+  takeEndNotice(): string | undefined {
+    const notice = this.#notice;
+    this.#notice = undefined;
+    return notice && this.app.clock.now() - notice.at <= noticeMs ? notice.text : undefined;
+  }
+
+  /** Whether this member's pictures are shown. */
+  peerVideoOn(member: string): boolean {
+    const { cameraOffPeers, cameraOnPeers, legs, screenPeers, video } = this.current ?? {};
+    if (!legs?.get(member)?.videoTrack) return false;
+    const hasCamera = cameraOnPeers?.has(member) || (video && !cameraOffPeers?.has(member));
+    return hasCamera || screenPeers?.has(member) || false;
+  }
+
+  toggleMute(): void {
+    this.#live?.media.toggleMute();
+  }
+
+  /** Gives a text for the user when it can't, as `startScreenShare` does. */
+  async setCamera(on: boolean): Promise<string | undefined> {
+    return this.#live ? this.#live.media.setCamera(on) : "The camera works once you are on the call.";
+  }
+
+  async flipCamera(): Promise<void> {
+    await this.#live?.media.flipCamera();
+  }
+
+  async startScreenShare(): Promise<string | undefined> {
+    return this.#live ? this.#live.screen.start() : screenTexts.notConnected;
+  }
+
+  async stopScreenShare(): Promise<void> {
+    await this.#live?.screen.stop();
+  }
+
+  /** Asks everybody in the call, and starts the recorder if they agree. Gives whether they were asked. */
+  requestGroupRecording(recorder: GroupRecorder): boolean {
+    return this.#live?.recording.request(recorder) ?? false;
+  }
+
+  respondGroupRecording(allow: boolean, { noExport = false } = {}): void {
+    this.#live?.recording.respond(allow, noExport);
+  }
+
+  resumeGroupRecording(): boolean {
+    return this.#live?.recording.resume() ?? false;
+  }
+
+  /** The recorder says that it runs, or has stopped. False when it mustn't run. */
+  setGroupRecording(on: boolean): boolean {
+    return this.#live?.recording.setGroupRecording(on) ?? false;
+  }
+
+  withdrawGroupRecordingConsent(): void {
+    this.#live?.recording.withdraw();
+  }
+
+  reportGroupRecordingFailed(why: string): void {
+    this.#live?.recording.reportFailed(why);
+  }
+
+  /** Reads what another member of the group has said about a call of it. It never waits, since their next letter does. */
+  handleCtl(from: string, fields: unknown, relayAt?: number): GroupCallMessage | undefined {
+    const message = readGroupCallMessage(fields);
+    if (!message || from === this.app.relayAccountId) return undefined;
+    const { cid, gid, kind } = message;
+    const own = this.#live;
+    const isMine = own !== undefined && own.state.cid === cid && own.state.gid === gid;
+    if (kind === "invite") this.#invited(from, message, relayAt);
+    else if (kind === "here") this.#gossip.here(from, message);
+    else if (kind === "decline") this.#declined(from, message);
+    else if (kind === "leave") this.#leftBy(from, message);
+    else if (kind === "join" && !this.#joinedBy(from, message)) return message;
+    else if (isMine) own.read(from, message);
+    if (isMine && kind === "probe")
+      this.#signals.send(gid, cid, { kind: "here", to: from, on: [...(own.scope.info?.participants ?? [])] });
+    this.app.changed();
+    return message;
+  }
+
+  /** Does here what another device of the user did. */
+  onSiblingCtl(fields: unknown, relayAt?: number): GroupCallMessage | undefined {
+    const message = readGroupCallMessage(fields);
+    const { log, relayAccountId: me } = this.app;
+    if (!message || !me) return undefined;
+    const { cid, gid, kind } = message;
+    const isInOther = this.#call?.state.gid === gid && this.#call.state.cid !== cid;
+    if (isInOther || (kind !== "invite" && kind !== "join" && kind !== "leave")) return message;
+    const startedAt = relayAt === undefined ? undefined : { startedAt: Math.trunc(relayAt / 1000) };
+    const known = this.#known.get(gid, cid);
+    const isMine = this.#call?.state.cid === cid;
+    if (kind === "leave") {
+      if (known && !isMine) this.#known.leave(known, me, message.end);
+    } else {
+      const call = known ?? this.#known.add({ gid, cid, video: message.video, of: [], ...startedAt });
+      call.participants.add(me);
+      call.responded.add(me);
+      if (kind === "join" && isMine && message.jn !== this.#call?.scope.nonce) this.#handOff("sibling_join");
+    }
+    log("gcall", "sibling_ctl", { kind });
+    this.app.changed();
+    return message;
+  }
+
+  get #isFree(): boolean {
+    return this.#call === undefined && !this.app.calls.engine.isLive;
+  }
+
+  #enter(state: GroupCallState): GroupCall {
+    this.#call = new GroupCall(this.#host, state, newNonce(this.app.clock.now()));
+    this.#notice = undefined;
+    this.app.media.playback.stopAll();
+    this.app.changed();
+    return this.#call;
+  }
+
+  /** Gives whether the call is still wanted. */
+  async #open(call: GroupCall, what: "start" | "join", media: Required<Entering>): Promise<boolean> {
+    try {
+      await call.media.open({ muted: media.muted, camera: media.openCamera });
+      this.#events.emit("mediaOpened");
+      return true;
+    } catch (error) {
+      if (call.scope.isOver) {
+        call.scope.log(`${what}_abandoned`);
+        return false;
+      }
+      call.scope.log(`${what}_failed`, { err: errorText(error) });
+      this.#tearDown();
+      throw error;
+    }
+  }
+
+  #begin(call: GroupCall, startedByMe: boolean): void {
+    this.#startedByMe = startedByMe;
+    call.begin();
+    this.#events.emit("phase", "active", call.state);
+  }
+
+  #settleIn(call: GroupCall, why: "start" | "join"): void {
+    call.recording.announcePolicy();
+    call.server?.consider(why);
+    this.app.changed();
+  }
+
+  /** The call goes on without this device, on another one of the user. The others keep the account in it. */
+  #handOff(why: "sibling_join" | "newer_session"): void {
+    if (!this.#call) return;
+    this.#call.scope.log("handed_off", { why });
+    this.#tearDown();
+    this.noteForChat(notices.handedOff);
+  }
+
+  #tearDown(): void {
+    const call = this.#call;
+    if (!call) return;
+    const { scope, state } = call;
+    const { cid, gid, joinedAt, video } = state;
+    const { isEntering, me } = scope;
+    const answered = [...(scope.info?.responded ?? [])].some((member) => member !== me);
+    this.#call = undefined;
+    scope.end();
+    const durationSec = Math.trunc((this.app.clock.now() - joinedAt) / 1000);
+    if (!isEntering)
+      this.#events.emit("ended", { gid, cid, video, outgoing: this.#startedByMe, answered, durationSec });
+    this.#events.emit("phase", "idle", state);
+    this.app.changed();
+  }
+
+  #noAnswer({ scope, state }: GroupCall): void {
+    const someoneAnswered = [...(scope.info?.responded ?? [])].some((member) => member !== scope.me);
+    if (!someoneAnswered && state.legs.size === 0) scope.leaveIfAlone("no_answer", notices.noAnswer);
+  }
+
+  #invited(from: string, { cid, gid, jn, video }: GroupMessageOf<"invite">, relayAt?: number): void {
+    if (this.gid === gid && this.cid !== cid) {
+      this.app.log("gcall", "invite_other_call", { call: shortCallId(cid) });
+      this.#events.emit("otherRing", cid);
+      return;
+    }
+    const startedAt = relayAt === undefined ? undefined : { startedAt: Math.trunc(relayAt / 1000) };
+    const call = this.#known.get(gid, cid) ?? this.#known.add({ gid, cid, video, of: [from], ...startedAt });
+    if (jn) call.nonces.set(from, jn);
+    this.app.log("gcall", "invite_in", { call: shortCallId(cid), video });
+  }
+
+  #declined(from: string, { cid, gid }: GroupMessageOf<"decline">): void {
+    this.#known.get(gid, cid)?.responded.add(from);
+    this.app.log("gcall", "decline_in");
+  }
+
+  /** Gives whether that call is known now. */
+  #joinedBy(from: string, { cid, gid, video }: GroupMessageOf<"join">): boolean {
+    const known = this.#known.get(gid, cid);
+    if (!known && this.gid === gid) return false;
+    const call = known ?? this.#known.add({ gid, cid, video, of: [] });
+    call.participants.add(from);
+    call.responded.add(from);
+    return true;
+  }
+
+  #leftBy(from: string, { cid, end, gid, jn }: GroupMessageOf<"leave">): void {
+    const call = this.#known.get(gid, cid);
+    const known = call?.nonces.get(from);
+    if (jn !== undefined && known !== undefined && isOlderNonce(jn, known)) {
+      this.app.log("gcall", "leave_stale_session");
+      return;
+    }
+    if (call) this.#memberLeft(call, from, end);
+  }
+
+  #memberLeft(call: GroupCallInfo, member: string, end = false): void {
+    if (this.cid === call.cid) this.#live?.left(member);
+    else this.#known.leave(call, member, end);
+  }
+}

@@ -1,0 +1,345 @@
+import { SerialByName } from "#core/serial.ts";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { errorText } from "#platform/log-text.ts";
+import type { RtcCandidate, RtcState } from "#platform/rtc.ts";
+import { decodeMediaKey, mediaE2eeAllowed, newMediaKey } from "../../engine/connection/media-e2ee.ts";
+import { Abandoned } from "../../lifetime.ts";
+import { LegState } from "../call/group-call-state.ts";
+import type { GroupScope } from "../call/group-scope.ts";
+import type { Liveness } from "../call/liveness.ts";
+import type { ServerPath } from "../call/server-path.ts";
+import type { GroupMessageOf, GroupReaders } from "../signalling/group-call-messages.ts";
+import { isOlderNonce, nonceMs } from "../signalling/session-nonce.ts";
+import { Leg } from "./leg.ts";
+import { impoliteToward, judgeGroupOffer, recoveryDelay, recoveryStep } from "./leg-rules.ts";
+
+/** Seconds after which a connection that has broken, or doesn't come up, is looked at. */
+const patience = { disconnected: 4, opening: 15 };
+/** How long the "leave" of a member who has closed the connection is waited for, or their next offer. */
+const farewell = 4;
+
+/**
+ * The direct connections to the other members. All that is done with one member's happens in turn, and the members don't
+ * wait for each other.
+ */
+export class Legs {
+  readonly #legs = new Map<string, Leg>();
+  readonly #turns = new SerialByName();
+
+  constructor(
+    private readonly call: GroupScope,
+    private readonly liveness: Liveness,
+    private readonly parts: {
+      server(): ServerPath | undefined;
+      /** A member can be heard soon. */
+      reached(member: string): void;
+      /** The member has gone without a word, as a window that is closed does. */
+      closed(member: string): void;
+    },
+  ) {
+    call.onEnd(() => {
+      for (const leg of this.#legs.values()) leg.close();
+    });
+  }
+
+  readonly readers: GroupReaders = {
+    offer: (from, message) => this.#hear(from, () => this.#onOffer(from, message)),
+    answer: (from, message) => this.#hear(from, () => this.#onAnswer(from, message)),
+    ice: (from, { cands }) => this.#hear(from, () => this.#takeCandidates(from, cands)),
+    mk_off: (from) => this.#legs.get(from)?.e2ee?.peerGaveUp(),
+  };
+
+  /** Those that go directly, with whom they lead to. */
+  get all(): ReadonlyMap<string, Leg> {
+    return this.#legs;
+  }
+
+  /** What they say about connections counts until they leave, and again from their next "join". */
+  #hear(member: string, work: () => Promise<void>): Promise<void> {
+    const { departed, state } = this.call;
+    return this.run(member, async () => {
+      if (!departed.has(member) && !state.legs.get(member)?.onServer) await work();
+    });
+  }
+
+  /** They may overtake the offer that they belong to. */
+  async #takeCandidates(member: string, candidates: readonly RtcCandidate[]): Promise<void> {
+    if (!this.#legs.has(member)) this.liveness.arm(member);
+    await this.#legOf(member).candidates.take(candidates);
+  }
+
+  /** Done when all that was begun before for this member is. */
+  run(member: string, work: () => Promise<unknown>): Promise<void> {
+    return this.#turns.run(member, async () => {
+      if (this.call.isOver) return;
+      try {
+        await work();
+      } catch (error) {
+        if (!(error instanceof Abandoned) && !this.call.isOver)
+          this.call.app.log("error", "gcall_leg_op_fail", { err: errorText(error) });
+      }
+    });
+  }
+
+  /** Opens a connection to a member, who answers. */
+  connectTo(member: string): Promise<void> {
+    return this.run(member, () => this.#connect(member));
+  }
+
+  /** Begins anew, on this side or on the other. */
+  reconnect(member: string): Promise<void> {
+    return this.run(member, async () => {
+      this.#renew(member);
+      await this.#connect(member);
+    });
+  }
+
+  /** The member is out of the call, or comes back to it as if they were new. */
+  drop(member: string): void {
+    const { legs, mutedPeers, cameraOffPeers, cameraOnPeers, screenPeers } = this.call.state;
+    this.#close(member);
+    legs.delete(member);
+    for (const marks of [mutedPeers, cameraOffPeers, cameraOnPeers, screenPeers]) marks.delete(member);
+    this.call.app.changed();
+  }
+
+  /** The member's sound comes over the call server from now on. Gives whether there was a direct connection. */
+  moveToServer(member: string): boolean {
+    const hadMesh = this.#legs.get(member)?.hasConnection ?? false;
+    this.#close(member);
+    const state = this.stateOf(member);
+    state.onServer = true;
+    state.videoTrack = undefined;
+    this.setUp(member, true);
+    return hadMesh;
+  }
+
+  /** The member has left the call server, or it is gone. Whose id sorts first opens the direct connection. */
+  moveToMesh(member: string): void {
+    const state = this.stateOf(member);
+    state.onServer = false;
+    state.videoTrack = undefined;
+    this.setUp(member, false);
+    if (impoliteToward(this.call.me, member)) void this.reconnect(member);
+    else this.liveness.arm(member);
+  }
+
+  /** What is shown of the way to a member, direct or not. */
+  stateOf(member: string): LegState {
+    const { legs } = this.call.state;
+    const known = legs.get(member);
+    if (known) return known;
+    const state = new LegState();
+    legs.set(member, state);
+    this.parts.reached(member);
+    return state;
+  }
+
+  setUp(member: string, up: boolean): void {
+    const { call } = this;
+    const state = this.stateOf(member);
+    if (up) call.anyLegUp = true;
+    if (state.up === up) return;
+    state.up = up;
+    call.log(up ? "leg_up" : "leg_down", { n: call.state.legs.size });
+    call.app.changed();
+  }
+
+  /** Sends the camera or the screen, whichever is on, on every lane. Gives on how many. */
+  async sendVideo(): Promise<number> {
+    const sent = [...this.#legs.values()].map((leg) =>
+      leg.hasConnection
+        ? leg.attempt("gcall_cam_replace_fail", () => leg.sendVideo(this.call.videoToSend))
+        : false,
+    );
+    return (await Promise.all(sent)).filter(Boolean).length;
+  }
+
+  #legOf(member: string): Leg {
+    return this.#legs.get(member) ?? this.#renew(member);
+  }
+
+  /** Gives a member a new leg, without moving their tile. */
+  #renew(member: string, early: readonly RtcCandidate[] = []): Leg {
+    this.#close(member);
+    const leg = new Leg(this.call, member, early);
+    this.#legs.set(member, leg);
+    this.stateOf(member);
+    return leg;
+  }
+
+  #close(member: string): void {
+    const leg = this.#legs.get(member);
+    this.#legs.delete(member);
+    leg?.close();
+    const state = this.call.state.legs.get(member);
+    if (!leg || !state || state.onServer) return;
+    state.videoTrack = undefined;
+    state.up = false;
+  }
+
+  async #connect(member: string): Promise<void> {
+    const { call } = this;
+    const { cameraOn, sharingScreen } = call.state;
+    call.send({ kind: "gcam", to: member, off: !cameraOn });
+    const leg = this.#legOf(member);
+    if (!leg.hasConnection) {
+      await this.#open(leg, true);
+      await this.#addLanes(leg);
+    }
+    await this.#sendOffer(leg, { fresh: true });
+    if (sharingScreen && call.state.screenLive) call.send({ kind: "gscreen_on" });
+  }
+
+  async #open(leg: Leg, offerer: boolean): Promise<void> {
+    const { calls, program } = this.call.app;
+    const servers = await leg.step(calls.iceServers.callIceServers());
+    const connection = program.platform.rtc.connect(servers, {
+      state: (state) => !leg.isOver && this.#follow(leg, state),
+      candidate: (candidate) => !leg.isOver && leg.candidates.found(candidate),
+      track: (track) => {
+        if (track.kind !== "video" || leg.isOver) return;
+        this.stateOf(leg.member).videoTrack = track;
+        this.call.app.changed();
+      },
+      progress: () => {},
+    });
+    leg.open(connection, offerer);
+  }
+
+  #addLanes(leg: Leg): Promise<void> {
+    const { tracks, videoToSend } = this.call;
+    return leg.addLanes({ sound: tracks.microphone, video: videoToSend });
+  }
+
+  async #sendOffer(leg: Leg, { fresh = false, restart = false }): Promise<void> {
+    const { call } = this;
+    const { member } = leg;
+    if (!leg.e2ee?.runs && !leg.state.e2eeOff && mediaE2eeAllowed(call.app)) leg.mediaKey ??= newMediaKey();
+    const sdp = await leg.step(leg.connection.offer({ restartIce: restart }));
+    leg.offerPending = true;
+    const theirs = fresh ? call.info?.nonces.get(member) : undefined;
+    call.send({
+      ...{ kind: "offer", to: member, sdp, sn: call.nonce },
+      ...(fresh && { fresh }),
+      ...(theirs && { jn: theirs }),
+      ...(restart && { restart }),
+      ...(leg.mediaKey && !leg.e2ee?.runs && { mk: toBase64(leg.mediaKey) }),
+    });
+    call.log(restart ? "ice_restart_out" : "offer_out", { legs: call.state.legs.size, fresh });
+    this.#expectUp(leg);
+  }
+
+  async #onOffer(member: string, offer: GroupMessageOf<"offer">): Promise<void> {
+    const { call } = this;
+    const { fresh, jn, sdp, sn } = offer;
+    if (fresh && jn !== undefined && jn !== call.nonce) {
+      // It is for another device of the user. If that has joined later, the call goes on there.
+      if (nonceMs(call.nonce) >= nonceMs(jn)) return call.log("offer_other_session");
+      return call.host.handOff(call, "newer_session");
+    }
+    if (this.#isStaleSession(member, sn)) return call.log("offer_stale_session");
+    const before = this.#legs.get(member);
+    const action = judgeGroupOffer(before, { fresh, keepsOwn: impoliteToward(call.me, member) });
+    if (action === "ignore") return call.log("glare_kept_ours");
+    if (action === "replace") call.log(before?.offerPending ? "glare_yield" : "leg_replaced");
+    const leg = action === "replace" ? this.#renew(member, before?.candidates.untried) : this.#legOf(member);
+    await leg.attempt("gcall_answer_fail", async () => {
+      const isNew = !leg.hasConnection;
+      if (isNew) await this.#open(leg, false);
+      await leg.step(leg.connection.applyRemote(sdp));
+      leg.hasRemote = true;
+      leg.offerPending = false;
+      if (isNew) await this.#addLanes(leg);
+      await leg.candidates.release();
+      const key = mediaE2eeAllowed(call.app) ? decodeMediaKey(offer.mk) : undefined;
+      const encrypts = key && leg.e2ee && !leg.e2ee.runs && !leg.state.e2eeOff && (await leg.e2ee.start(key));
+      const answer = await leg.step(leg.connection.answer());
+      call.send({ kind: "answer", to: member, sdp: answer, sn: call.nonce, ...(encrypts && { mk: true }) });
+      call.info?.participants.add(member);
+      call.info?.responded.add(member);
+      call.log("answer_out", { legs: call.state.legs.size });
+      call.app.changed();
+      this.#expectUp(leg);
+    });
+  }
+
+  async #onAnswer(member: string, { mk, sdp, sn }: GroupMessageOf<"answer">): Promise<void> {
+    const leg = this.#legs.get(member);
+    if (!leg?.hasConnection) return;
+    if (!leg.offerPending || this.#isStaleSession(member, sn)) return this.call.log("answer_unexpected");
+    await leg.attempt("gcall_answer_in_fail", async () => {
+      if (mk && leg.mediaKey && leg.e2ee && !leg.e2ee.runs && !leg.state.e2eeOff)
+        if (!(await leg.e2ee.start(leg.mediaKey))) leg.e2ee.giveUp("start");
+      await leg.step(leg.connection.applyRemote(sdp));
+      leg.hasRemote = true;
+      leg.offerPending = false;
+      await leg.candidates.release();
+    });
+  }
+
+  /** Remembers the member's session when it is newer than the known one. */
+  #isStaleSession(member: string, nonce: string | undefined): boolean {
+    const nonces = this.call.info?.nonces;
+    const known = nonces?.get(member);
+    if (nonce === undefined || !nonces || known === nonce) return false;
+    if (known !== undefined && (nonceMs(known) === -1 || nonceMs(nonce) === -1)) return false;
+    if (known !== undefined && !isOlderNonce(known, nonce)) return true;
+    nonces.set(member, nonce);
+    return false;
+  }
+
+  #follow(leg: Leg, state: RtcState): void {
+    const { liveness, parts } = this;
+    const { member } = leg;
+    if (state !== "new" && state !== "connecting") this.setUp(member, state === "connected");
+    if (state === "connected") {
+      if (leg.repairAttempts > 0) leg.log("leg_repaired", { attempts: leg.repairAttempts });
+      leg.repairAttempts = 0;
+      leg.repair.stop();
+    }
+    if (parts.server()?.isCrossing(member)) return;
+    if (state === "disconnected") this.#scheduleRepair(leg, patience.disconnected);
+    else if (state === "failed") {
+      liveness.arm(member);
+      this.#scheduleRepair(leg, 0);
+    } else if (state === "closed") leg.repair.set(farewell, () => parts.closed(member));
+  }
+
+  #expectUp(leg: Leg): void {
+    if (!this.call.state.legs.get(leg.member)?.up) this.#scheduleRepair(leg, patience.opening);
+  }
+
+  #scheduleRepair(leg: Leg, seconds: number): void {
+    if (!leg.repair.isSet) this.#lookAgain(leg, seconds);
+  }
+
+  #lookAgain(leg: Leg, seconds: number): void {
+    leg.repair.set(seconds, () => this.run(leg.member, () => this.#repair(leg)));
+  }
+
+  async #repair(leg: Leg): Promise<void> {
+    const { call, liveness, parts } = this;
+    const { member } = leg;
+    if (leg.isOver || !leg.hasConnection || call.state.legs.get(member)?.up) return;
+    if (parts.server()?.isCrossing(member)) return;
+    const attempt = leg.repairAttempts++;
+    const step = recoveryStep(attempt, leg);
+    leg.log("leg_repair", { step, attempt });
+    if (step === "giveUp") {
+      this.drop(member);
+      liveness.arm(member);
+      return;
+    }
+    if (step === "rebuild") {
+      const next = this.#renew(member);
+      next.repairAttempts = attempt + 1;
+      this.#lookAgain(next, recoveryDelay(attempt));
+      await this.#connect(member);
+      return;
+    }
+    this.#lookAgain(leg, recoveryDelay(attempt));
+    if (step === "iceRestart")
+      await leg.attempt("gcall_ice_restart_fail", () => this.#sendOffer(leg, { restart: true }));
+  }
+}

@@ -1,0 +1,54 @@
+import type { AppState } from "#core/hall.ts";
+import { SerialByName } from "#core/serial.ts";
+import { groupMark } from "#features/groups/state/group-mark.ts";
+import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
+import { logError } from "#platform/log-error.ts";
+import { groupConversationId, othersExcept } from "#records/group.ts";
+import { callCid } from "../../engine/signalling/call-id.ts";
+import type { KnownCalls } from "../known-calls.ts";
+import { planGroupCallFanOut } from "./fan-out-plan.ts";
+import type { GroupCallKind, GroupCallWords } from "./group-call-messages.ts";
+
+/** The user's other devices follow these. */
+const copied: ReadonlySet<GroupCallKind> = new Set(["invite", "join", "leave"]);
+
+/** Sends what this device says about the calls of groups, in order. Like those of a call between two, they bypass the outbox. */
+export class GroupSignals {
+  readonly #lines = new SerialByName();
+
+  constructor(
+    private readonly app: AppState,
+    private readonly known: KnownCalls,
+  ) {}
+
+  send(gid: string, cid: string, words: GroupCallWords, wake?: "call" | "none"): void {
+    const { fanOut, groups, outbox, relayAccountId, relayChannel } = this.app;
+    const group = groups.groupOf(gid);
+    if (!relayAccountId || !relayChannel || !group || groups.sending.refusalFor(group)) return;
+    const { kind, ...rest } = words;
+    const ctl = { op: "gcall", kind, cid, gid, ...rest };
+    const nobody: ReadonlySet<string> = new Set();
+    const { participants, responded } = this.known.get(gid) ?? { participants: nobody, responded: nobody };
+    const others = othersExcept(group, relayAccountId);
+    const fans = planGroupCallFanOut(words, { others, participants, responded }, wake);
+    const body = { grp: groupMark(group), ctl };
+    const deliver = async () => {
+      for (const { recipients, ring, ringEnd, wake } of fans) {
+        const ringCid = ring || ringEnd ? callCid(cid) : undefined;
+        await fanOut.fanOutMany(recipients, bodyBytes(body), { wake, ring, ringEnd, cid: ringCid });
+      }
+      if (!copied.has(kind)) return;
+      const copies = outbox.copyOf({ chat: groupConversationId(gid), to: "" }, body);
+      if (copies.length > 0) await outbox.add(copies);
+    };
+    void this.#lines
+      .run(gid, deliver)
+      .catch((error) => this.app.ended.aborted || logError(this.app.log, "gcall_send_fail", error, { kind }));
+  }
+
+  /** When all that was said has been handed to the relay's sockets. */
+  async sent(): Promise<void> {
+    await this.#lines.idle();
+    await this.app.relayChannel?.sendChain;
+  }
+}
