@@ -34,3 +34,54 @@ export function bmp(width: number, height: number): Uint8Array {
   for (const [at, value] of Object.entries(fields)) bytes.writeInt32LE(value, Number(at));
   return new Uint8Array(bytes);
 }
+
+type Colour = readonly [red: number, green: number, blue: number, alpha?: number];
+
+/** A WebP whose frames are each of one colour. Of several, it is an animation. */
+export function webp(width: number, height: number, colours: readonly Colour[]): Uint8Array {
+  const frames = colours.map((colour) => riffChunk("VP8L", onePlainColour(width, height, colour)));
+  const [only] = frames;
+  if (frames.length === 1 && only) return riff(only);
+  const size = Buffer.alloc(6);
+  size.writeUIntLE(width - 1, 0, 3);
+  size.writeUIntLE(height - 1, 3, 3);
+  const place = Buffer.concat([Buffer.alloc(6), size, Buffer.from([100, 0, 0, 0])]);
+  return riff(
+    riffChunk("VP8X", Buffer.concat([Buffer.from([0x12, 0, 0, 0]), size])),
+    riffChunk("ANIM", Buffer.alloc(6)),
+    ...frames.map((frame) => riffChunk("ANMF", Buffer.concat([place, frame]))),
+  );
+}
+
+function riff(...chunks: Buffer[]): Uint8Array {
+  return new Uint8Array(riffChunk("RIFF", Buffer.concat([Buffer.from("WEBP"), ...chunks])));
+}
+
+function riffChunk(name: string, data: Buffer): Buffer {
+  const head = Buffer.from(`${name}    `);
+  head.writeUInt32LE(data.length, 4);
+  return Buffer.concat([head, data, Buffer.alloc(data.length % 2)]);
+}
+
+/** Where each channel has one value only, its codes are empty, and no pixel takes any room. */
+function onePlainColour(width: number, height: number, [red, green, blue, alpha = 255]: Colour): Buffer {
+  const bits: number[] = [];
+  const write = (value: number, count: number) => {
+    for (let bit = 0; bit < count; bit++) bits.push((value >> bit) & 1);
+  };
+  write(0x2f, 8);
+  write(width - 1, 14);
+  write(height - 1, 14);
+  // Has alpha, version, no transforms, no colour cache, one set of codes.
+  write(1, 1);
+  write(0, 6);
+  for (const value of [green, red, blue, alpha, 0]) {
+    write(0b101, 3);
+    write(value, 8);
+  }
+  const bytes = Buffer.alloc(Math.ceil(bits.length / 8) + 1);
+  bits.forEach((bit, at) => {
+    bytes[at >> 3] = (bytes[at >> 3] ?? 0) | (bit << (at & 7));
+  });
+  return bytes;
+}

@@ -575,6 +575,15 @@ export interface Pictures {
   scaled(picture: Picture, how: Scaling): Promise<ScaledPicture>;
   /** Encodes this part of the upright picture anew, in the same way. It keeps its own size unless it is given one. */
   cropped(picture: Picture, part: Rectangle, how: Cropping): Promise<Uint8Array>;
+  /** The frames of an animation, ready to be drawn. Whoever asks closes them. */
+  frames(picture: Picture, how: FrameChoice): Promise<ImageBitmap[]>;
+}
+
+export interface FrameChoice {
+  /** The most pixels that the longer side of a frame may have. */
+  readonly longest: number;
+  /** No more than so many, from the first one on. */
+  readonly most: number;
 }
 
 /** In pixels, which needn't be whole. */

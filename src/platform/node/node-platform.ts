@@ -118,7 +118,12 @@ export class NodePlatform implements Platform {
     open: noWindow,
     openUpi: noWindow,
   };
-  readonly pictures: Pictures = { thumbnail: noWindow, scaled: noWindow, cropped: noWindow };
+  readonly pictures: Pictures = {
+    thumbnail: noWindow,
+    scaled: noWindow,
+    cropped: noWindow,
+    frames: noWindow,
+  };
   readonly videos: Videos = {
     measure: noWindow,
     poster: noWindow,

@@ -1,4 +1,6 @@
-import type { Pictures } from "../platform.ts";
+import type { Picture } from "#records/picture.ts";
+import { readPictureHeader } from "#records/picture-header.ts";
+import { type FrameChoice, type Pictures, PlatformError } from "../platform.ts";
 import type { PictureJobs } from "./codecs/picture-worker.ts";
 import { jobsIn } from "./codecs/worker-job.ts";
 
@@ -23,4 +25,34 @@ export const pagePictures: Pictures = {
 
   scaled: (picture, how) => pictureJob("scaled", [picture, how]),
   cropped: (picture, part, how) => pictureJob("cropped", [picture, part, how]),
+  frames: decodeFrames,
 };
+
+/** The decoder works beside the page's thread. A browser without one shows the first frame. */
+async function decodeFrames(picture: Picture, { longest, most }: FrameChoice): Promise<ImageBitmap[]> {
+  const { height = 1, type = "", width = 1 } = readPictureHeader(picture) ?? {};
+  const scale = Math.min(1, longest / Math.max(width, height));
+  const size: ImageBitmapOptions = {
+    resizeWidth: Math.max(1, Math.round(width * scale)),
+    resizeHeight: Math.max(1, Math.round(height * scale)),
+    resizeQuality: "medium",
+  };
+  if (!("ImageDecoder" in globalThis))
+    return [await createImageBitmap(new Blob([picture as BlobPart]), size)];
+  const decoder = new ImageDecoder({ data: picture as Uint8Array<ArrayBuffer>, type });
+  const frames: ImageBitmap[] = [];
+  try {
+    await decoder.tracks.ready;
+    const count = Math.min(most, decoder.tracks.selectedTrack?.frameCount ?? 1);
+    for (let frameIndex = 0; frameIndex < count; frameIndex++) {
+      const { image } = await decoder.decode({ frameIndex });
+      frames.push(await createImageBitmap(image, size).finally(() => image.close()));
+    }
+    return frames;
+  } catch (error) {
+    for (const frame of frames) frame.close();
+    throw new PlatformError("damaged", String(error));
+  } finally {
+    decoder.close();
+  }
+}

@@ -117,6 +117,7 @@ export { default as euro } from "@material-design-icons/svg/round/euro.svg?raw";
 export { default as event } from "@material-design-icons/svg/round/event.svg?raw";
 export { default as expandMore } from "@material-design-icons/svg/round/expand_more.svg?raw";
 export { default as explore } from "@material-design-icons/svg/round/explore.svg?raw";
+export { default as extension } from "@material-design-icons/svg/round/extension.svg?raw";
 export { default as factCheck } from "@material-design-icons/svg/round/fact_check.svg?raw";
 export { default as fastForward } from "@material-design-icons/svg/round/fast_forward.svg?raw";
 export { default as favorite } from "@material-design-icons/svg/round/favorite.svg?raw";
@@ -137,6 +138,7 @@ export { default as forum } from "@material-design-icons/svg/round/forum.svg?raw
 export { default as forward } from "@material-design-icons/svg/round/forward.svg?raw";
 export { default as fullscreenExit } from "@material-design-icons/svg/round/fullscreen_exit.svg?raw";
 export { default as gavel } from "@material-design-icons/svg/round/gavel.svg?raw";
+export { default as gifBox } from "@material-design-icons/svg/round/gif_box.svg?raw";
 export { default as gppMaybe } from "@material-design-icons/svg/round/gpp_maybe.svg?raw";
 export { default as graphicEq } from "@material-design-icons/svg/round/graphic_eq.svg?raw";
 export { default as gridView } from "@material-design-icons/svg/round/grid_view.svg?raw";
@@ -264,6 +266,7 @@ export { default as tableChart } from "@material-design-icons/svg/round/table_ch
 export { default as tag } from "@material-design-icons/svg/round/tag.svg?raw";
 export { default as taskAlt } from "@material-design-icons/svg/round/task_alt.svg?raw";
 export { default as texture } from "@material-design-icons/svg/round/texture.svg?raw";
+export { default as theaterComedy } from "@material-design-icons/svg/round/theater_comedy.svg?raw";
 export { default as thermostat } from "@material-design-icons/svg/round/thermostat.svg?raw";
 export { default as timer } from "@material-design-icons/svg/round/timer.svg?raw";
 export { default as title } from "@material-design-icons/svg/round/title.svg?raw";
@@ -273,6 +276,7 @@ export { default as touchApp } from "@material-design-icons/svg/round/touch_app.
 export { default as tune } from "@material-design-icons/svg/round/tune.svg?raw";
 export { default as unarchive } from "@material-design-icons/svg/round/unarchive.svg?raw";
 export { default as undo } from "@material-design-icons/svg/round/undo.svg?raw";
+export { default as update } from "@material-design-icons/svg/round/update.svg?raw";
 export { default as verified } from "@material-design-icons/svg/round/verified.svg?raw";
 export { default as verifiedUser } from "@material-design-icons/svg/round/verified_user.svg?raw";
 export { default as videocam } from "@material-design-icons/svg/round/videocam.svg?raw";

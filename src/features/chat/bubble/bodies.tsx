@@ -4,6 +4,7 @@ import { ContactBody } from "#features/cards/contact/contact-card.tsx";
 import { LocationBody } from "#features/cards/location/location-card.tsx";
 import { PayBody } from "#features/cards/pay/pay-card.tsx";
 import { PollBody } from "#features/cards/poll/poll-card.tsx";
+import { DorideZedeBubble } from "#features/faces/expressions/doridezede-bubble.tsx";
 import { isWritten, preview, previewIsLabel } from "#features/messaging/kinds/message-kinds.ts";
 import { isAudioNoteMessage } from "#records/audio-note.ts";
 import type { MediaKind, Message } from "#records/message.ts";
@@ -30,6 +31,7 @@ const bodies: Partial<Record<MediaKind, ComponentType<BubbleProps>>> = {
   pay: PayBody,
   location: LocationBody,
   poll: PollBody,
+  expression: DorideZedeBubble,
   callLog: CallLogCard,
 };
 
@@ -43,6 +45,7 @@ const framings: Partial<Record<MediaKind, Framing>> = {
   image: "edge",
   video: "edge",
   sticker: "bare",
+  expression: "bare",
   voice: "card",
 };
 

@@ -170,6 +170,8 @@ export class Packs extends Family {
   }
 
   #forget(id: string): void {
+    const old = this.mmPack(id);
+    if (old) this.app.faces.assets.drop(old);
     this.mmPacks = this.mmPacks.filter((pack) => pack.id !== id);
     this.stickerPacks = new Map([...this.stickerPacks].filter(([one]) => one !== id));
   }

@@ -3,6 +3,7 @@ import { asText, readJsonObject } from "#core/json.ts";
 import { decodeContactCard, encodeContactCard, isValidAccountId } from "#records/contact-card.ts";
 import { liveLocText, liveUntilOf, locText, positionOf } from "#records/location.ts";
 import type { Json, Message } from "#records/message.ts";
+import { decodeMmRef, encodeMmRef, type MmRef, mmWire, readMmRef } from "#records/mm-ref.ts";
 import { longestUpiId } from "#records/pay-request.ts";
 import { decodePoll, encodePoll, longestPollText, mostPollOptions, wordsOf } from "#records/poll.ts";
 import { msgWire, ttlWire } from "../sending/wire-body.ts";
@@ -142,8 +143,20 @@ export const poll: MessageKind = {
 
 export const expression: MessageKind = {
   ...card,
-  read: undefined,
-  write: undefined,
+  read: {
+    key: "mm",
+    schema: v.pipe(
+      v.object({ mm: v.unknown() }),
+      v.transform(({ mm }) => readMmRef(mm)),
+      v.custom<MmRef>((ref) => ref !== undefined),
+      v.transform((ref) => ({ text: encodeMmRef(ref) })),
+    ),
+    notice: (_, lang) => lang.tx("🎭 Reaction"),
+  },
+  write: cardBody(({ text }) => {
+    const ref = decodeMmRef(text);
+    return ref && { mm: mmWire(ref) };
+  }),
   text: "label",
   preview: () => "🎭 Reaction",
   quote: () => "Reaction",

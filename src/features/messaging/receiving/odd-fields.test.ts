@@ -75,6 +75,7 @@ const bodies: Json[] = [
   { mid: "w", pay: { vpa: "a@b", am: "5", note: "n" } },
   { mid: "w", cshare: { acc: "11111111-2222-3333-4444-555555555555", label: "l" } },
   { mid: "w", loc: { lat: 1, lon: 2, live: 3 } },
+  { mid: "w", mm: { p: "faces", t: "slow_clap", i: "ann" } },
   { mid: "w", poll: { q: "q", o: ["a", "b"], a: true, n: "n" } },
   ...[
     { op: "edit", target, text: card.u },

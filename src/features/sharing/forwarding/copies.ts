@@ -7,6 +7,7 @@ import { audioNoteName } from "#records/audio-note.ts";
 import { decodeContactCard } from "#records/contact-card.ts";
 import type { Conversation } from "#records/conversation.ts";
 import type { MediaKind, Message } from "#records/message.ts";
+import { decodeMmRef } from "#records/mm-ref.ts";
 import type { Origin } from "#storage/history/messages/proofs.ts";
 
 export interface Original {
@@ -49,6 +50,10 @@ const copies: Partial<Record<MediaKind, SendCopy>> = {
     const card = decodeContactCard(text);
     return card && cards.sendContactShare(to, card.account, card.label);
   },
+  async expression({ faces }, to, { text }) {
+    const ref = decodeMmRef(text);
+    return ref && faces.expressions.sendExpression(to, ref);
+  },
 };
 
 /** A picture or a file goes without its caption. */
@@ -63,7 +68,10 @@ export async function forwardSingle(
   const how = { ...attendant, fwdHops: forwardHops + 1, origin, perms: 0 };
   if (!(await copies[mediaKind]?.(app, to, message, how))) return false;
   if (mediaKind !== "none")
-    app.log("msg", "forward", { kind: mediaKind, v: isInParts(message) ? 2 : undefined });
+    app.log("msg", "forward", {
+      kind: mediaKind === "expression" ? "mm" : mediaKind,
+      v: isInParts(message) ? 2 : undefined,
+    });
   return true;
 }
 

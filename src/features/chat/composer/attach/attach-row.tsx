@@ -17,6 +17,11 @@ interface Entry {
 const entries: readonly Entry[] = [
   { label: "Camera", icon: "photoCamera", road: (roads, gates) => roads.attachCamera(gates) },
   { label: "Media", icon: "photoLibrary", road: (roads, gates) => roads.attach(gates) },
+  {
+    label: "Stickers",
+    icon: "emojiEmotions",
+    road: (roads, { here, visit }) => roads.attachSticker(here, visit),
+  },
   { label: "Docs", icon: "description", road: (roads, gates) => roads.attachFile(gates) },
   { label: "Location", icon: "place", road: (roads, { here, visit }) => roads.attachLocation(here, visit) },
   { label: ":Handle", icon: "personAdd", road: (roads, { here, visit }) => roads.attachContact(here, visit) },

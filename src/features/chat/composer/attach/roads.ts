@@ -4,6 +4,7 @@ export { attachContact } from "#features/cards/contact/attach-contact.tsx";
 export { attachLocation } from "#features/cards/location/attach-location.tsx";
 export { attachPay } from "#features/cards/pay/attach-pay.tsx";
 export { attachPoll } from "#features/cards/poll/attach-poll.tsx";
+export { attachSticker } from "#features/faces/tray/attach-sticker.ts";
 export { attachCamera, sendCaptured } from "./captured.ts";
 export { sendDropped } from "./device-files.ts";
 export { attach, attachFile } from "./from-data.ts";

@@ -1,0 +1,41 @@
+import type { MmTemplate } from "../packs/mm-pack.ts";
+import { type MmIdentity, pickFace } from "./mm-identity.ts";
+
+type Pen = CanvasRenderingContext2D | OffscreenCanvasRenderingContext2D;
+
+/** The face is drawn a little larger than its place, so that no edge shows. */
+const overlap = 1.02;
+
+/** Draws one frame of a reaction, with this face in its place, into a square at the pen's origin. */
+export function paintDorideZede(
+  pen: Pen,
+  side: number,
+  frame: ImageBitmap,
+  template: MmTemplate,
+  index: number,
+  identity: MmIdentity | undefined,
+): void {
+  // A frame that was closed meanwhile has no width.
+  if (frame.width === 0) return;
+  pen.imageSmoothingQuality = "medium";
+  pen.drawImage(frame, 0, 0, side, side);
+  const track = template.track[index % template.track.length];
+  if (!identity || !track) return;
+  const [scaleX, scaleY] = [side / template.w, side / template.h];
+  const width = track.radiusX * scaleX * overlap * 2;
+  const height = track.radiusY * scaleY * overlap * 2;
+  const { face } = pickFace(identity, template, index);
+  pen.save();
+  pen.translate(track.x * scaleX, track.y * scaleY);
+  pen.rotate((track.angle * Math.PI) / 180);
+  pen.beginPath();
+  pen.ellipse(0, 0, width / 2, height / 2, 0, 0, 2 * Math.PI);
+  pen.clip();
+  const { image } = face;
+  if (image.width > 0) {
+    const scale = Math.max(width / image.width, height / image.height);
+    const [w, h] = [image.width * scale, image.height * scale];
+    pen.drawImage(image, -w / 2, -h / 2, w, h);
+  }
+  pen.restore();
+}

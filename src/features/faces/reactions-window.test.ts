@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import { inChat } from "#test/at-home.ts";
+import { publisherKey } from "#test/publisher.ts";
+import { publishReactions } from "#test/reaction-pack.ts";
+import { gone } from "#test/window.ts";
+
+test("in a window, a pack is got from the empty tray, and a reaction is found, sent, and moves", {
+  timeout: 120_000,
+}, async () => {
+  const { friend, page, relay } = await inChat({ width: 400, height: 800 }, { publisherKey });
+  await page.getByTestId("attach-Stickers").click();
+  await page.getByText("No reaction pack on this").waitFor();
+  await page.getByTestId("tray-get-packs").click();
+  await page.getByText("No reaction packs are published yet").waitFor();
+  await publishReactions(relay);
+  await page.getByRole("button", { name: "Check again" }).click();
+  await page.getByTestId("pack-get-faces").click();
+  await page.getByText("Faces is ready in the reaction tray").waitFor();
+  await page.keyboard.press("Escape");
+
+  const search = page.getByRole("searchbox", { name: /^Search reactions/ });
+  await search.fill("clap");
+  await gone(page.getByTestId("tray-wave"));
+  await page.getByTestId("tray-slow_clap").focus();
+  await page.keyboard.press("Enter");
+  await page.screenshot({ path: "test-results/tray-preview.png" });
+  await page.getByTestId("tray-send").focus();
+  await page.keyboard.press("Enter");
+  const bubble = page.getByRole("img", { name: "Reaction: slow clap" });
+  await bubble.locator("[data-moves=true]").waitFor();
+  await expect
+    .poll(() => friend.chat.messages.at(-1)?.text)
+    .toBe('{"p":"faces","t":"slow_clap","i":"velmu"}');
+});

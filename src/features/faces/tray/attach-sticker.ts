@@ -1,0 +1,32 @@
+import type { Visit } from "#features/chat/visit.ts";
+import { lazyView } from "#ui/lazy-view.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { openReactionPacks } from "../add-ons/open-reaction-packs.ts";
+import type { TrayAnswer } from "./expressive-tray.tsx";
+
+const ExpressiveTray = lazyView(() => import("./expressive-tray.tsx"), "ExpressiveTray");
+
+export function showExpressiveTray(here: Place): Promise<TrayAnswer | undefined> {
+  return showVelmuraModal<object, TrayAnswer>(here, ExpressiveTray, {});
+}
+
+/** Lets the user choose a reaction, and sends it. */
+export async function attachSticker(here: Place, visit: Visit): Promise<void> {
+  const { app, conversation, draft, list } = visit;
+  const answer = await showExpressiveTray(here);
+  if (!answer || visit.isOver) return;
+  if (answer === "::get-packs::") {
+    await openReactionPacks(here);
+    if (!visit.isOver && app.faces.packs.mmPacks.length > 0) await attachSticker(here, visit);
+  } else if (typeof answer === "object") {
+    const { reply, armed } = draft.oneShot;
+    const { replyTo } = armed;
+    const quoted = reply && { text: reply.reply, wire: reply.rw };
+    const sent = await app.faces.expressions.sendExpression(conversation, answer, { reply: quoted });
+    if (!sent || visit.isOver) return;
+    // The user may have picked another message to answer meanwhile.
+    if (replyTo && draft.oneShot.armed.replyTo === replyTo) draft.oneShot.arm({ replyTo: undefined });
+    list.scrollToBottom();
+  }
+}
