@@ -40,6 +40,7 @@ import { steps } from "./server/tables.ts";
 import { hour, minute } from "./server/times.ts";
 import { Work } from "./server/work.ts";
 import { Turn, type TurnService } from "./turn/turn.ts";
+import { Zidure } from "./zidure/zidure.ts";
 
 export interface RelayOptions {
   /** 0 takes a free one. */
@@ -55,6 +56,8 @@ export interface RelayOptions {
   boardName?: string;
   /** Without it no account has to prove a phone number. */
   numberRule?: NumberRule | undefined;
+  /** False closes the public side: profiles, posts, and all that people do with them. */
+  publicSide?: boolean | undefined;
   clock?: Clock;
   limits?: Partial<Limits>;
   /** Adds the switches by which tests stage faults. */
@@ -127,6 +130,7 @@ export class Relay extends RelayBase {
   readonly blindSigner = new BlindSigner(this);
   readonly beacons = new Beacons(this);
   readonly numberCheck = new NumberCheck(this, this.options.numberRule);
+  readonly zidure = new Zidure(this, this.options.folder, this.options.publicSide ?? true);
   readonly corpus = new Corpus(join(this.options.folder, "corpus.json"));
   readonly published = new PublishedFiles(join(this.options.folder, "published"));
   /** Only there for tests. */
@@ -163,6 +167,7 @@ export class Relay extends RelayBase {
       this.beacons.calls,
       this.numberCheck.calls,
       this.board.calls,
+      this.zidure.calls,
     ]);
     server.on("request", (request, response) => door.answer(request, response));
     server.on("upgrade", (request, socket, head) => this.#sockets.open(request, socket, head));
@@ -206,7 +211,7 @@ export class Relay extends RelayBase {
         throw error;
       }
     });
-    await this.store.onDisk();
+    await Promise.all([this.store.onDisk(), this.zidure.store.onDisk()]);
     if ("refusal" in outcome) throw outcome.refusal;
     return outcome.answer;
   }
@@ -223,7 +228,7 @@ export class Relay extends RelayBase {
     await this.#sockets.stop();
     this.server.closeAllConnections();
     await closed;
-    await this.store.close();
+    await Promise.all([this.store.close(), this.zidure.store.close()]);
     this.board.close();
   }
 
@@ -234,5 +239,6 @@ export class Relay extends RelayBase {
     });
     this.store.shrink();
     this.board.sweep();
+    this.zidure.sweep();
   }
 }

@@ -3,9 +3,9 @@ import { keyBox } from "#crypto/primitives/key-box.ts";
 import { randomLetters, sameBytes, sha256, x25519Pair } from "#crypto/primitives/primitives.ts";
 import type { Relay } from "../relay.ts";
 import type { Calls, Fields } from "../server/calls.ts";
+import { lastingValue } from "../server/lasting-values.ts";
 import { Refusal } from "../server/refusal.ts";
 import { day, iso, minute } from "../server/times.ts";
-import { lastingValue } from "./lasting-values.ts";
 
 /** What turns the verification of mobile numbers on. */
 export interface NumberRule {

@@ -80,7 +80,7 @@ export class QueueSocket extends FrameSocket {
   }
 
   protected join(given: Given): Fields {
-    const { devices, features, limits, online, test, tokens } = this.relay;
+    const { devices, features, limits, online, test, tokens, zidure } = this.relay;
     test?.refuseJoin();
     const [id, proof] = [given.maybeText("device_id"), given.maybeText("device_token")];
     this.device = devices.proven(tokens.again(this.caller), id, proof);
@@ -94,6 +94,7 @@ export class QueueSocket extends FrameSocket {
       sealed_only: features.has("sealed_only"),
       limits: { media_bytes: limits.mediaBytes, one_request_bytes: limits.oneRequestBytes },
       groups: { sender_keys: true },
+      echoes: zidure.announced,
       proto: {
         v: 1,
         min: 1,

@@ -6,6 +6,12 @@ import { Refusal } from "./refusal.ts";
 /** All requests together may hold so much in memory. */
 const mostHeld = 500_000_000;
 
+/** How large a body may be, and what somebody is told who brings more. */
+interface Room {
+  readonly most: number;
+  readonly refusal?: string;
+}
+
 /** Answers the calls that come over HTTP. */
 export class HttpDoor {
   #routes: Routes;
@@ -46,10 +52,10 @@ export class HttpDoor {
   async #carryOut(request: IncomingMessage, path: string, query: URLSearchParams): Promise<Answer> {
     const found = this.#routes.find(request.method ?? "", path);
     if (!found) throw new Refusal(404, "not_found");
-    const most = this.#mayBring(request, path);
+    const room = this.#mayBring(request, path);
     const pieces: Buffer[] = [];
     try {
-      await this.#read(request, most, pieces);
+      await this.#read(request, room, pieces);
       const call = new Call(found.parts, query, request.headers, Buffer.concat(pieces), addressOf(request));
       const answer = await this.relay.carryOut(() => found.run(call));
       return answer instanceof Answer ? answer : new Answer(200, answer);
@@ -59,23 +65,26 @@ export class HttpDoor {
   }
 
   /** The largest body that this request may have. Only files and what goes to the board may be large. */
-  #mayBring(request: IncomingMessage, path: string): number {
-    const { board, limits, rates, tokens } = this.relay;
+  #mayBring(request: IncomingMessage, path: string): Room {
+    const { board, limits, rates, tokens, zidure } = this.relay;
     const caller = tokens.find(tokens.of(request.headers) ?? "");
     rates.count(`calls ${caller?.account ?? addressOf(request)}`, limits.callsPerMinute);
     // A file may come inside JSON, which makes it longer.
-    if (caller && path.startsWith("/api/blobs")) return limits.oneRequestBytes * 1.5;
-    return board.admit(request.method ?? "", path, addressOf(request)) ?? limits.callBytes;
+    if (caller && path.startsWith("/api/blobs")) return { most: limits.oneRequestBytes * 1.5 };
+    const method = request.method ?? "";
+    const forUpload = zidure.admit(method, path, request.headers);
+    if (forUpload !== undefined) return { most: forUpload, refusal: "too_big" };
+    return { most: board.admit(method, path, addressOf(request)) ?? limits.callBytes };
   }
 
-  async #read(request: IncomingMessage, most: number, pieces: Buffer[]): Promise<void> {
+  async #read(request: IncomingMessage, { most, refusal = "too_large" }: Room, pieces: Buffer[]) {
     let length = 0;
     for await (const piece of request.iterator({ destroyOnReturn: false })) {
       pieces.push(piece);
       this.#held += piece.length;
       length += piece.length;
       if (length > most) {
-        throw new Refusal(413, "too_large", { max_bytes: this.relay.limits.oneRequestBytes });
+        throw new Refusal(413, refusal, { max_bytes: this.relay.limits.oneRequestBytes });
       }
       if (this.#held > mostHeld) throw new Refusal(503, "busy");
     }

@@ -29,6 +29,13 @@ export interface Limits {
   workBits: number;
   /** Blinded phone numbers, for each account and day. */
   signaturesPerDay: number;
+  /** Anonymous tokens for the public side, by account. */
+  attuneTokensPerDay: number;
+  hypeTokensPerWeek: number;
+  /** What one key may post and upload on the public side, and what one profile takes. */
+  publicPostsPerHour: number;
+  publicUploadsPerHour: number;
+  publicPostsPerDay: number;
 }
 
 export const usualLimits: Limits = {
@@ -51,4 +58,9 @@ export const usualLimits: Limits = {
   boardBytesPerDay: 50_000_000,
   workBits: 0,
   signaturesPerDay: 2000,
+  attuneTokensPerDay: 500,
+  hypeTokensPerWeek: 3,
+  publicPostsPerHour: 60,
+  publicUploadsPerHour: 120,
+  publicPostsPerDay: 10_000,
 };

@@ -21,7 +21,7 @@ interface Group {
 }
 
 /**
- * All that the relay keeps, in one file. What is written in one turn of the loop reaches the disk together, so
+ * What the relay keeps, in one file. What is written in one turn of the loop reaches the disk together, so
  * that many messages cost little more than one. Whoever says "done" waits for `onDisk` first.
  */
 export class Store {
@@ -30,10 +30,10 @@ export class Store {
   #group: Group | undefined;
   #depth = 0;
 
-  constructor(folder: string, steps: readonly string[]) {
-    this.#db = openDatabase(join(folder, "relay.db"), steps, [
+  constructor(folder: string, steps: readonly string[], { name = "relay.db", shared = false } = {}) {
+    this.#db = openDatabase(join(folder, name), steps, [
       // Two relays on one file would each miss what the other was given.
-      "locking_mode = EXCLUSIVE",
+      ...(shared ? [] : ["locking_mode = EXCLUSIVE"]),
       "auto_vacuum = INCREMENTAL",
       "foreign_keys = ON",
     ]);
@@ -51,6 +51,11 @@ export class Store {
 
   all<Row>(sql: string, ...values: SqlValue[]): Row[] {
     return this.#prepared(sql).all(...values) as Row[];
+  }
+
+  /** Row by row. Nothing else can be asked meanwhile. */
+  each<Row>(sql: string, ...values: SqlValue[]): Iterable<Row> {
+    return this.#prepared(sql).iterate(...values) as Iterable<Row>;
   }
 
   /** All of the work is kept, or none of it. */

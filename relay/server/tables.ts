@@ -307,5 +307,26 @@ CREATE TABLE verified_numbers (
 ) STRICT, WITHOUT ROWID;
 `;
 
+const publicTokens = `
+-- How many anonymous tokens of a kind were signed for an account on its last day or in its last week of asking.
+CREATE TABLE token_budgets (
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  kind TEXT NOT NULL,
+  period TEXT NOT NULL,
+  used INTEGER NOT NULL,
+  PRIMARY KEY (account, kind)
+) STRICT, WITHOUT ROWID;
+`;
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
-export const steps: readonly string[] = [tables, codes, wakes, rings, hiding, lost, website, discovery];
+export const steps: readonly string[] = [
+  tables,
+  codes,
+  wakes,
+  rings,
+  hiding,
+  lost,
+  website,
+  discovery,
+  publicTokens,
+];

@@ -26,12 +26,12 @@ export class Work {
     return { challenge, bits: this.relay.limits.workBits, sig: this.#sign(challenge) };
   }
 
-  /** Refuses whoever hasn't done it. A solution counts once. */
-  expect(solution: Given | undefined): void {
+  /** Refuses whoever hasn't done it, with the code that the caller knows. A solution counts once. */
+  expect(solution: Given | undefined, code = "pow_required"): void {
     const bits = this.relay.limits.workBits;
     if (bits <= 0) return;
     const done = solution && this.#solves(solution, bits);
-    if (!done) throw new Refusal(428, "pow_required");
+    if (!done) throw new Refusal(428, code);
   }
 
   #solves(solution: Given, bits: number): boolean {

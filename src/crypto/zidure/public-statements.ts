@@ -93,6 +93,12 @@ export const EchoPublicCrypto = {
   pendingMessage: (echo: string, day: string) => ["velmura-echo-pending-v1", echo, day].join("|"),
   dislikesMessage: (echo: string, post: string, day: string) =>
     ["velmura-echo-dislikes-v1", echo, post, day].join("|"),
+  /** Tells that one profile follows another. */
+  followMessage: (echo: string, voice: string, day: string) =>
+    ["velmura-follow-v1", echo, voice, day].join("|"),
+  /** Whether anybody may see whom a profile follows, and who follows it. */
+  graphMessage: (voice: string, isPublic: boolean, day: string) =>
+    ["velmura-voice-graph-v1", voice, isPublic ? "1" : "0", day].join("|"),
   successionMessage,
   portalMessage: (echo: string, code: string, origin: string) =>
     ["velmura-echo-portal-v1", echo, code, origin].join("|"),

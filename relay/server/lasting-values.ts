@@ -1,4 +1,4 @@
-import type { Store } from "../server/store.ts";
+import type { Store } from "./store.ts";
 
 /** A key that the relay makes when it first needs it, and keeps for good. */
 export function lastingValue(store: Store, name: string, make: () => string): string {

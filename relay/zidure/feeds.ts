@@ -1,0 +1,67 @@
+import { EchoText } from "#records/zidure/post-text.ts";
+import type { Calls } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+import { day } from "../server/times.ts";
+import { cursorAfter, readCursor } from "./answers.ts";
+import { type ShownRow, shownPosts } from "./shown.ts";
+import type { Zidure } from "./zidure.ts";
+
+const pageSize = 50;
+const hashtagsLast = 30 * day;
+const mostWords = 8;
+const mostEchoes = 20;
+
+/** Posts from everywhere. Each query reads an index in the order that it answers in, however many posts there are. */
+export class Feeds {
+  constructor(private readonly zidure: Zidure) {}
+
+  readonly calls: Calls = {
+    "GET /api/echo/feed": ({ query }) => {
+      const form = query.get("form") === "chapter" ? "chapter" : "clip";
+      const rows = this.#posts(
+        `SELECT n FROM posts WHERE form = ? AND status = 'live' AND parent IS NULL AND kind = 'post'
+          AND ref_kind IS NOT 'resound' ORDER BY rank DESC LIMIT ${pageSize}`,
+        form,
+      );
+      return { posts: this.zidure.shown.cards(rows), next: null, broadcast: null };
+    },
+
+    "GET /api/echo/frequency/{tag}": (call) => {
+      const tag = EchoText.normTag(call.part(0));
+      if (!tag) throw new Refusal(400, "bad_tag");
+      const [at, n] = readCursor(call.query.get("cursor"));
+      const rows = this.#posts(
+        `SELECT post AS n FROM hashtags WHERE tag = ? AND at > ? AND (at, post) < (?, ?)
+          ORDER BY at DESC, post DESC LIMIT ${pageSize}`,
+        ...[tag, this.zidure.now - hashtagsLast, at, n],
+      );
+      return { posts: this.zidure.shown.cards(rows), next: cursorAfter(rows, pageSize), broadcast: null };
+    },
+
+    "GET /api/echo/search": ({ headers, query }) => {
+      const { shelf, shown } = this.zidure;
+      const words = (query.get("q") ?? "").slice(0, 200).match(/[\p{L}\p{M}\p{N}_]+/gu) ?? [];
+      if (words.length === 0) throw new Refusal(400, "empty");
+      this.zidure.expectWork(headers["x-velmura-pow"]?.toString());
+      // In quotes, a word is nothing but that.
+      const quoted = words.slice(0, mostWords).map((word) => `"${word}"`);
+      const form = query.get("form");
+      const ofForm = form === "clip" || form === "chapter" ? ` AND form : "${form}"` : "";
+      const rows = this.#posts(
+        `SELECT rowid AS n FROM words WHERE words MATCH ? ORDER BY rowid DESC LIMIT ${pageSize}`,
+        `{title body} : (${quoted.join(" AND ")})${ofForm}`,
+      );
+      // Names are found before they are typed to the end.
+      const echoes = shelf.echoesNamed(`${quoted.join(" AND ")} *`, mostEchoes);
+      return { echoes: echoes.map((row) => shown.echo(row)), posts: shown.cards(rows), next: null };
+    },
+  };
+
+  #posts(sql: string, ...values: (string | number)[]): ShownRow[] {
+    const { store } = this.zidure;
+    return store
+      .all<{ n: number }>(sql, ...values)
+      .map(({ n }) => store.get<ShownRow>(`${shownPosts} WHERE p.n = ?`, n))
+      .filter((row) => row !== undefined);
+  }
+}

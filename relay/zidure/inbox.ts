@@ -1,0 +1,63 @@
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import type { Calls, Fields } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+import type { EchoRow } from "./shelf.ts";
+import { type ShownRow, shownPosts } from "./shown.ts";
+import type { Zidure } from "./zidure.ts";
+
+const mostAtOnce = 200;
+
+interface Notice {
+  id: number;
+  kind: string;
+  post: number | null;
+  n: number;
+  at: number;
+}
+
+/** What the owner of a profile is told, until they say that they have it. */
+export class Inbox {
+  constructor(private readonly zidure: Zidure) {}
+
+  readonly calls: Calls = {
+    "GET /api/echo/{echo}/inbox": ({ parts: [id = ""], query }) => {
+      const [voice, today] = [this.#voice(id), query.get("day") ?? ""];
+      this.zidure.expectToday(today);
+      const statement = EchoPublicCrypto.inboxMessage(id, today);
+      this.zidure.expectSigned(voice.conductor, query.get("sig") ?? "", statement);
+      const notices = this.zidure.store.all<Notice>(
+        `SELECT id, kind, post, n, at FROM notices WHERE voice = ? ORDER BY id LIMIT ${mostAtOnce}`,
+        id,
+      );
+      return { items: [], notices: notices.map((notice) => this.#shown(notice)) };
+    },
+
+    "POST /api/echo/{echo}/inbox/ack": ({ body, parts: [id = ""] }) => {
+      const [voice, today] = [this.#voice(id), body.textOrEmpty("day")];
+      const ids = body.texts("ids", mostAtOnce, 64);
+      this.zidure.expectToday(today);
+      const statement = EchoPublicCrypto.inboxAckMessage(id, today, ids);
+      this.zidure.expectSigned(voice.conductor, body.textOrEmpty("sig"), statement);
+      let deleted = 0;
+      for (const one of ids)
+        deleted += this.zidure.store.run(
+          "DELETE FROM notices WHERE voice = ? AND 'n' || id = ?",
+          ...[id, one],
+        ).changes;
+      return { deleted };
+    },
+  };
+
+  #voice(id: string): EchoRow {
+    const echo = this.zidure.echo(id);
+    if (echo.kind !== "voice") throw new Refusal(400, "not_voice");
+    return echo;
+  }
+
+  #shown({ at, id, kind, n, post }: Notice): Fields {
+    const { shown, store } = this.zidure;
+    const row = post === null ? undefined : store.get<ShownRow>(`${shownPosts} WHERE p.n = ?`, post);
+    const card = row && shown.card(row);
+    return { id: `n${id}`, kind, at, ...(n > 0 && { n }), ...(card && { card }) };
+  }
+}

@@ -1,0 +1,94 @@
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { EchoTopics } from "#records/zidure/topics.ts";
+import type { Calls } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+import { isKey } from "./ids.ts";
+import type { EchoRow, PostRow } from "./shelf.ts";
+import { type ShownRow, shownPosts } from "./shown.ts";
+import type { Zidure } from "./zidure.ts";
+
+type Role = "owner" | "moderator" | "other";
+
+const ofModerators = ["remove", "mute", "approve", "reject"];
+const memberOps: ReadonlyMap<string, string> = new Map([
+  ["mute", "muted = 1"],
+  ["unmute", "muted = 0"],
+  ["appoint", "mod = 1"],
+  ["dismiss", "mod = 0"],
+]);
+const reviewModes = ["open", "new_voices", "all"];
+const mostWaiting = 500;
+
+/** What owners and moderators do in their echo, and authors with their own posts. */
+export class Moderation {
+  constructor(private readonly zidure: Zidure) {}
+
+  readonly calls: Calls = {
+    "POST /api/echo/{echo}/mod": ({ body, parts: [id = ""] }) => {
+      const echo = this.zidure.echo(id);
+      const [op, target, by] = ["op", "target", "by"].map((name) => body.textOrEmpty(name)) as [
+        string,
+        string,
+        string,
+      ];
+      this.zidure.expectSigned(by, body.textOrEmpty("sig"), EchoPublicCrypto.modMessage(id, op, target));
+      const role = this.#roleOf(by, echo);
+      const post = ["remove", "approve", "reject"].includes(op) ? this.#post(id, target) : undefined;
+      const isOwn = op === "remove" && post?.pn === by;
+      if (role === "other" && !isOwn) throw new Refusal(403, "forbidden");
+      if (role === "moderator" && !isOwn && !ofModerators.includes(op)) throw new Refusal(403, "forbidden");
+      if (post) this.#decide(op, post);
+      else this.#change(echo, op, target);
+      return {};
+    },
+
+    "GET /api/echo/{echo}/pending": ({ parts: [id = ""], query }) => {
+      const { shown, store } = this.zidure;
+      const echo = this.zidure.echo(id);
+      const [by, today] = [query.get("by") ?? "", query.get("day") ?? ""];
+      this.zidure.expectToday(today);
+      this.zidure.expectSigned(by, query.get("sig") ?? "", EchoPublicCrypto.pendingMessage(id, today));
+      if (this.#roleOf(by, echo) === "other") throw new Refusal(403, "forbidden");
+      const rows = store.all<ShownRow>(
+        `${shownPosts} WHERE p.echo = ? AND p.status = 'pending' ORDER BY p.created LIMIT ${mostWaiting}`,
+        id,
+      );
+      return { posts: rows.map((row) => shown.post(row)) };
+    },
+  };
+
+  #roleOf(key: string, echo: EchoRow): Role {
+    if (key === echo.conductor) return "owner";
+    return this.zidure.shelf.member(echo.id, key)?.mod ? "moderator" : "other";
+  }
+
+  #post(echo: string, id: string): PostRow {
+    const post = this.zidure.shelf.post(echo, id);
+    if (!post) throw new Refusal(404, "no_post");
+    return post;
+  }
+
+  /** Doing it twice changes nothing. */
+  #decide(op: string, post: PostRow): void {
+    const { now, shelf } = this.zidure;
+    if (op === "remove" && post.status !== "removed") shelf.withdraw(post, "removed");
+    if (post.status !== "pending") return;
+    if (op === "approve") shelf.publish(post, now);
+    if (op === "reject") shelf.withdraw(post, "rejected");
+  }
+
+  #change({ conductor, id }: EchoRow, op: string, target: string): void {
+    const { shelf, store } = this.zidure;
+    const set = (column: string, value: string | number) =>
+      store.run(`UPDATE echoes SET ${column} = ? WHERE id = ?`, value, id);
+    const ofMember = memberOps.get(op);
+    if (ofMember) {
+      if (!isKey(target) || target === conductor) throw new Refusal(403, "forbidden");
+      shelf.setMember(id, target, ofMember);
+    } else if (op === "close" || op === "reopen") set("closed", Number(op === "close"));
+    else if (op === "review" && reviewModes.includes(target)) set("review", target);
+    else if (op === "topics" && target && EchoTopics.normalize(target.split(",")).join() === target)
+      set("topics", target);
+    else throw new Refusal(400, "bad_request");
+  }
+}

@@ -1,0 +1,27 @@
+import { Refusal } from "../server/refusal.ts";
+
+const mostParts = 10;
+
+/** A form as browsers send it: texts and files, by the names of their fields. */
+export function readForm(bytes: Uint8Array, contentType = ""): Map<string, Buffer> {
+  const boundary = /^multipart\/form-data\s*;.*?boundary=(?:"([^"]{1,70})"|([^\s;"]{1,70}))/i.exec(
+    contentType,
+  );
+  const mark = Buffer.from(`\r\n--${boundary?.[1] ?? boundary?.[2] ?? ""}`);
+  // The first boundary has no line before it.
+  const form = Buffer.concat([Buffer.from("\r\n"), bytes]);
+  const fields = new Map<string, Buffer>();
+  if (!boundary) throw new Refusal(400, "bad_form");
+  let at = form.indexOf(mark);
+  while (at >= 0 && fields.size < mostParts) {
+    const start = at + mark.length;
+    if (form.subarray(start, start + 2).toString() === "--") return fields;
+    const headersEnd = form.indexOf("\r\n\r\n", start);
+    const end = form.indexOf(mark, start);
+    if (headersEnd < 0 || end < headersEnd + 4) break;
+    const name = /;\s*name="([^"]*)"/i.exec(form.subarray(start, headersEnd).toString())?.[1];
+    if (name) fields.set(name, form.subarray(headersEnd + 4, end));
+    at = end;
+  }
+  throw new Refusal(400, "bad_form");
+}

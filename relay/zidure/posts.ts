@@ -1,0 +1,226 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { orNone } from "#core/or-none.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { EchoFormLimits, fitsIn, longestPost } from "#records/zidure/form-limits.ts";
+import { EchoText } from "#records/zidure/post-text.ts";
+import { Answer, type Calls, type Fields } from "../server/calls.ts";
+import type { Given } from "../server/given.ts";
+import { Refusal } from "../server/refusal.ts";
+import { day, hour } from "../server/times.ts";
+import { isId, isKey } from "./ids.ts";
+import type { EchoRow, PostRow } from "./shelf.ts";
+import { type ShownRow, shownPosts } from "./shown.ts";
+import type { Zidure } from "./zidure.ts";
+
+/** How far back a thread is read, and how much text one answer has. */
+const newest = 5000;
+const mostText = 8_000_000;
+const longestTag = 1024;
+const longestTitle = 120;
+const mostMedia = 10;
+/** So many live posts make somebody known in an echo. */
+const newcomerPosts = 3;
+
+/** A post as it was sent, with all of its fields read. */
+type Draft = ReturnType<typeof readDraft>;
+
+/** Takes posts, and gives the thread of an echo. */
+export class Posts {
+  constructor(private readonly zidure: Zidure) {}
+
+  readonly calls: Calls = {
+    "POST /api/echo/{echo}/posts": (call) => {
+      const echo = this.zidure.echo(call.part(0));
+      this.zidure.tokens.expectAttune(call.headers, echo.id);
+      const draft = readDraft(call.body);
+      const statement = EchoPublicCrypto.postStatement({ ...draft, echo: echo.id });
+      this.zidure.expectSigned(draft.pn, draft.sig, statement);
+      const known = this.zidure.shelf.post(echo.id, draft.id);
+      // The answer was lost, and it is sent again.
+      if (known?.sig === draft.sig) return new Answer(201, this.#shown(known.n));
+      if (known) throw new Refusal(409, "duplicate");
+      this.#refuse(echo, draft);
+      this.zidure.expectWork(call.body.maybeObject("pow"));
+      return new Answer(201, this.#shown(this.#keep(echo, draft)));
+    },
+
+    "GET /api/echo/{echo}/posts": (call) => {
+      const echo = this.zidure.echo(call.part(0));
+      this.zidure.tokens.expectAttune(call.headers, echo.id);
+      const { shown } = this.zidure;
+      return { posts: this.#thread(echo.id).map((row) => shown.post(row)) };
+    },
+
+    "GET /api/echo/{echo}/posts/{post}/status": (call) => {
+      const echo = this.zidure.echo(call.part(0));
+      this.zidure.tokens.expectAttune(call.headers, echo.id);
+      const post = this.zidure.shelf.post(echo.id, call.part(1));
+      if (!post) throw new Refusal(404, "no_post");
+      return { status: post.status };
+    },
+  };
+
+  #shown(n: number): Fields {
+    const row = this.zidure.store.get<ShownRow>(`${shownPosts} WHERE p.n = ?`, n);
+    if (!row) throw new Error("a post that was just written is gone");
+    return this.zidure.shown.post(row);
+  }
+
+  /** Oldest first: the newest posts, and whatever they answer. */
+  #thread(echo: string): ShownRow[] {
+    const { store } = this.zidure;
+    const rows: ShownRow[] = [];
+    let text = 0;
+    const found = store.each<ShownRow>(
+      `${shownPosts} WHERE p.echo = ? AND p.status IN ('live', 'removed')
+        ORDER BY p.created DESC, p.n DESC LIMIT ${newest}`,
+      echo,
+    );
+    for (const row of found) {
+      text += row.body.length;
+      if (text > mostText) break;
+      rows.push(row);
+    }
+    const ids = new Set(rows.map(({ id }) => id));
+    for (const { parent } of rows) {
+      if (parent === null || ids.has(parent)) continue;
+      ids.add(parent);
+      const row = store.get<ShownRow>(`${shownPosts} WHERE p.echo = ? AND p.id = ?`, echo, parent);
+      // Its own parent follows, since it now stands at the end.
+      if (row) rows.push(row);
+    }
+    return rows.sort((one, other) => one.created - other.created || one.n - other.n);
+  }
+
+  #refuse(echo: EchoRow, draft: Draft): void {
+    const { now, relay, shelf, store } = this.zidure;
+    const { parent, pn } = draft;
+    const member = shelf.member(echo.id, pn);
+    const isOwner = pn === echo.conductor;
+    if (store.get("SELECT 1 FROM retired_keys WHERE old = ?", pn)) throw new Refusal(403, "retired");
+    if (member?.muted) throw new Refusal(403, "muted");
+    if (echo.closed) throw new Refusal(403, "closed");
+    if (echo.kind === "voice" && !parent && !isOwner) throw new Refusal(403, "forbidden");
+    if (parent && !shelf.livePost(echo.id, parent)) throw new Refusal(400, "bad_parent");
+    if (!draft.og) throw new Refusal(400, "untagged");
+    this.#refuseMedia(echo.id, draft);
+    this.#refuseReference(draft);
+    if (hasBlockedLink(`${draft.title}\n${draft.body}`, relay.zidure.folder))
+      throw new Refusal(400, "link_blocked");
+    const count = (where: string, key: string, since: number) =>
+      store.get<{ n: number }>(
+        `SELECT count(*) AS n FROM posts WHERE ${where} = ? AND created > ?`,
+        key,
+        since,
+      )?.n ?? 0;
+    if (count("echo", echo.id, now - day) >= relay.limits.publicPostsPerDay)
+      throw new Refusal(429, "ceiling");
+    if (count("pn", pn, now - hour) >= relay.limits.publicPostsPerHour)
+      throw new Refusal(429, "rate_limited");
+  }
+
+  /** Media have to be the poster's own, from here, and in no other post. */
+  #refuseMedia(echo: string, { form, isFlash, media, pn }: Draft): void {
+    const limits = EchoFormLimits.of(undefined, isFlash ? "clip" : form);
+    for (const id of media) {
+      const file = this.zidure.store.get<{ ms: number }>(
+        "SELECT ms FROM media WHERE id = ? AND echo = ? AND pn = ? AND post IS NULL",
+        ...[id, echo, pn],
+      );
+      if (!file) throw new Refusal(400, "bad_media");
+      const seconds = id.startsWith("vid") ? limits.videoSeconds : limits.voiceSeconds;
+      if (file.ms > (seconds + 1) * 1000) throw new Refusal(400, "too_long");
+    }
+  }
+
+  #refuseReference({ pn, ref }: Draft): void {
+    if (!ref) return;
+    const { shelf, store } = this.zidure;
+    const post = shelf.livePost(ref.echo, ref.id);
+    if (!post || post.kind === "flash") throw new Refusal(404, "no_ref");
+    if (post.ref_kind === "resound") throw new Refusal(400, "bad_ref");
+    const again = `SELECT 1 FROM posts WHERE ref_id = ? AND pn = ? AND ref_echo = ? AND ref_kind = 'resound'
+      AND status IN ('live', 'pending')`;
+    if (ref.kind === "resound" && store.get(again, ref.id, pn, ref.echo)) throw new Refusal(409, "duplicate");
+  }
+
+  #keep(echo: EchoRow, draft: Draft): number {
+    const { now, shelf, store } = this.zidure;
+    const { isFlash, ref } = draft;
+    const { lastId } = store.run(
+      `INSERT INTO posts (echo, id, parent, pn, sig, body, title, kind, form, media, tags, at, ref_kind, ref_echo,
+        ref_id, og, created, expires, status) VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'new')`,
+      ...[echo.id, draft.id, draft.parent ?? null, draft.pn, draft.sig, draft.body, draft.title],
+      ...[isFlash ? "flash" : "post", draft.form, draft.media.join(), draft.tags.join(), draft.at.join()],
+      ...[ref?.kind ?? null, ref?.echo ?? null, ref?.id ?? null, draft.og, now, isFlash ? now + day : null],
+    );
+    for (const id of draft.media)
+      store.run("UPDATE media SET post = ? WHERE id IN (?, ?)", lastId, id, `${id}p`);
+    const post = shelf.post(echo.id, draft.id) as PostRow;
+    if (this.#waits(echo, draft.pn)) shelf.hold(post);
+    else shelf.publish(post, now);
+    return lastId;
+  }
+
+  /** Whether a moderator has to see what this key posts first. */
+  #waits({ conductor, id, review }: EchoRow, pn: string): boolean {
+    const member = this.zidure.shelf.member(id, pn);
+    if (review === "open" || pn === conductor || member?.mod) return false;
+    return review === "all" || (member?.posts ?? 0) < newcomerPosts;
+  }
+}
+
+/** Reads a post, and refuses one that its statement can't cover as a whole. */
+function readDraft(body: Given) {
+  const text = (name: string) => body.textOrEmpty(name);
+  const [id, pn, sig, words, title] = [text("id"), text("pn"), text("sig"), text("body"), text("title")];
+  const [parent, form] = [text("parent") || undefined, text("form")];
+  const isFlash = text("kind") === "flash";
+  const media = body.has("media") ? body.texts("media", mostMedia, 40) : [];
+  const ref = readReference(body);
+  const tags = EchoText.tagsOf(words);
+  const at = EchoText.mentionsOf(words);
+  const og = text("og");
+  const isEmpty = !words && media.length === 0 && ref?.kind !== "resound";
+  if (!isId(id) || !isKey(pn) || isEmpty || words.length > longestPost) throw new Refusal(400, "bad_body");
+  if (words !== words.trim() || !isListed(body, "tags", tags) || !isListed(body, "at", at))
+    throw new Refusal(400, "bad_body");
+  if (parent && ref) throw new Refusal(400, "bad_ref");
+  if (parent && (isFlash || title || media.length > 0)) throw new Refusal(400, "bad_body");
+  if (title !== title.trim() || [...title].length > longestTitle) throw new Refusal(400, "bad_title");
+  if (new Set(media).size < media.length) throw new Refusal(400, "bad_media");
+  const { chars } = EchoFormLimits.of(undefined, form && !isFlash && !parent ? form : "chapter");
+  if (!fitsIn(words, chars)) throw new Refusal(400, "too_long");
+  return {
+    ...{ id, pn, sig, body: words, title, parent, media, ref, tags, at, isFlash },
+    kind: isFlash ? "flash" : "post",
+    form: form === "chapter" ? "chapter" : "clip",
+    og: og.length <= longestTag ? og : "",
+  };
+}
+
+function readReference(body: Given) {
+  const given = body.maybeObject("ref");
+  if (!given) return undefined;
+  const kind = given.oneOf("kind", ["quote", "resound"] as const);
+  const [echo, id] = [given.textOrEmpty("echo"), given.textOrEmpty("id")];
+  if (!kind || !isId(echo) || !isId(id)) throw new Refusal(400, "bad_ref");
+  return { kind, echo, id };
+}
+
+/** Whether a list is the one that the words have. */
+function isListed(body: Given, name: string, expected: readonly string[]): boolean {
+  const given = body.has(name) ? body.texts(name, 5, 100) : [];
+  return given.join() === expected.join();
+}
+
+/** Whether a text links to a host, or to one below it, that whoever runs the relay has listed. */
+function hasBlockedLink(text: string, folder: string): boolean {
+  const links = text.match(/https?:\/\/[^\s<>()"'\]]+/gi);
+  if (!links) return false;
+  const list = orNone(() => readFileSync(join(folder, "blocked-hosts.txt"), "utf8")) ?? "";
+  const blocked = list.split(/\s+/).filter(Boolean);
+  const hosts = links.map((link) => (URL.canParse(link) ? new URL(link).hostname : ""));
+  return hosts.some((host) => blocked.some((one) => host === one || host.endsWith(`.${one}`)));
+}

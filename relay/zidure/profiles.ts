@@ -1,0 +1,177 @@
+import { voiceId } from "#crypto/identity/identity-codes.ts";
+import { b64u, unb64u } from "#crypto/primitives/encoding.ts";
+import { sha256 } from "#crypto/primitives/primitives.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { isReservedName } from "#records/reserved-names.ts";
+import { AvatarPack } from "#records/zidure/avatar-pack.ts";
+import { fitsIn } from "#records/zidure/form-limits.ts";
+import { Answer, type Calls } from "../server/calls.ts";
+import type { Given } from "../server/given.ts";
+import { Refusal } from "../server/refusal.ts";
+import { cursorAfter, pictureAnswer, readCursor } from "./answers.ts";
+import { isKey } from "./ids.ts";
+import { pictureIn } from "./media-types.ts";
+import type { EchoRow } from "./shelf.ts";
+import { type ShownRow, shownPosts } from "./shown.ts";
+import type { Zidure } from "./zidure.ts";
+
+const handleForm = /^[a-z0-9_]{3,24}$/;
+const pageSize = 50;
+const listedEchoes = 200;
+const longest = { title: 48, blurb: 140 };
+
+/** Profiles of @handles: who has which name, how it looks, and whose key it is. */
+export class Profiles {
+  constructor(private readonly zidure: Zidure) {}
+
+  readonly calls: Calls = {
+    "POST /api/echo": ({ body }) => {
+      const { now, shelf, shown, store } = this.zidure;
+      if (body.textOrEmpty("kind") !== "voice") throw new Refusal(400, "bad_request");
+      const [id, handle, key] = ["id", "handle", "conductor_pub"].map((name) => body.textOrEmpty(name)) as [
+        string,
+        string,
+        string,
+      ];
+      if (!isKey(key) || voiceId(unb64u(key)) !== id) throw new Refusal(400, "bad_id");
+      if (!handleForm.test(handle)) throw new Refusal(400, "bad_handle");
+      if (isReservedName(handle)) throw new Refusal(400, "reserved");
+      const look = lookOf(body);
+      const signature = body.textOrEmpty("sig");
+      this.zidure.expectSigned(key, signature, EchoPublicCrypto.voiceCreateMessage(id, handle, look));
+      this.#expectBox(id, key, look.box, body);
+      const known = shelf.echo(id);
+      // The answer was lost, and it is asked for again.
+      if (known?.handle === handle && known.conductor === key && known.title === look.title)
+        return new Answer(201, shown.echo(known));
+      if (store.get("SELECT 1 FROM moves WHERE new = ?", key)) throw new Refusal(409, "moving");
+      if (known || shelf.voiceOf(key) || shelf.echoNamed(handle)) throw new Refusal(409, "taken");
+      this.zidure.expectWork(body.maybeObject("pow"));
+      store.run(
+        `INSERT INTO echoes (id, kind, handle, title, blurb, conductor, box, box_sig, pav, created)
+          VALUES (?, 'voice', ?, ?, ?, ?, ?, ?, ?, ?)`,
+        ...[id, handle, look.title, look.blurb, key, look.box, body.textOrEmpty("box_sig"), look.pav, now],
+      );
+      return new Answer(201, shown.echo(this.zidure.echo(id)));
+    },
+
+    "GET /api/echo/directory": () => {
+      const { shelf, shown } = this.zidure;
+      return { echoes: shelf.mostFollowed(listedEchoes).map((row) => shown.echo(row)) };
+    },
+
+    "GET /api/echo/handle/{handle}": (call) => {
+      const handle = call.part(0).toLowerCase();
+      if (!handleForm.test(handle)) return { available: false, reason: "bad_handle", suggestions: [] };
+      if (isReservedName(handle)) return { available: false, reason: "reserved", suggestions: [] };
+      if (!this.#isTaken(handle)) return { available: true, reason: "" };
+      return { available: false, reason: "taken", suggestions: this.#likeIt(handle) };
+    },
+
+    "GET /api/echo/voice/{handle}": (call) => {
+      const { shelf, shown, store } = this.zidure;
+      const voice = shelf.echoNamed(call.part(0).toLowerCase());
+      if (voice?.kind !== "voice") throw new Refusal(404, "no_echo");
+      const [at, n] = readCursor(call.query.get("cursor"));
+      const rows = store.all<ShownRow>(
+        `${shownPosts} WHERE p.echo = ? AND p.parent IS NULL AND p.status = 'live' AND (p.created, p.n) < (?, ?)
+          ORDER BY p.created DESC, p.n DESC LIMIT ${pageSize}`,
+        ...[voice.id, at, n],
+      );
+      return { voice: shown.echo(voice), posts: shown.cards(rows), next: cursorAfter(rows, pageSize) };
+    },
+
+    "GET /api/echo/voice-of/{key}": (call) => {
+      const voice = this.zidure.shelf.voiceOf(call.part(0));
+      if (!voice) throw new Refusal(404, "no_echo");
+      return this.zidure.shown.echo(voice);
+    },
+
+    "GET /api/echo/{echo}": (call) => this.zidure.shown.echo(this.zidure.echo(call.part(0))),
+
+    "POST /api/echo/{echo}/profile": (call) => {
+      const { body } = call;
+      const { shown, store } = this.zidure;
+      const { conductor, id } = this.#voice(call.part(0));
+      const look = { ...lookOf(body), dm: body.flag("dm") };
+      const today = body.textOrEmpty("day");
+      this.zidure.expectToday(today);
+      const statement = EchoPublicCrypto.voiceProfileMessage(id, look, today);
+      this.zidure.expectSigned(conductor, body.textOrEmpty("sig"), statement);
+      this.#expectBox(id, conductor, look.box, body);
+      store.run(
+        "UPDATE echoes SET title = ?, blurb = ?, box = ?, box_sig = ?, pav = ?, dm = ? WHERE id = ?",
+        ...[look.title, look.blurb, look.box, body.textOrEmpty("box_sig"), look.pav, Number(look.dm), id],
+      );
+      return shown.echo(this.zidure.echo(id));
+    },
+
+    "POST /api/echo/{echo}/delete": ({ body, parts: [id = ""] }) => {
+      const voice = this.#voice(id);
+      const today = body.textOrEmpty("day");
+      this.zidure.expectToday(today);
+      const statement = EchoPublicCrypto.voiceDeleteMessage(voice.id, today);
+      this.zidure.expectSigned(voice.conductor, body.textOrEmpty("sig"), statement);
+      this.zidure.shelf.deleteEcho(voice);
+      return {};
+    },
+
+    "POST /api/echo/{echo}/avatar": ({ body, parts: [id = ""] }) => {
+      const { store } = this.zidure;
+      const echo = this.zidure.echo(id);
+      const picture = pictureIn(body.textOrEmpty("b64"));
+      if (body.textOrEmpty("by") !== echo.conductor) throw new Refusal(403, "forbidden");
+      const statement = EchoPublicCrypto.avatarMessage(id, picture.bytes);
+      this.zidure.expectSigned(echo.conductor, body.textOrEmpty("sig"), statement);
+      const avatar = b64u(sha256(picture.bytes)).slice(0, 22);
+      store.run("UPDATE echoes SET avatar = ?, picture = ? WHERE id = ?", avatar, picture.bytes, id);
+      return { avatar };
+    },
+
+    "GET /api/echo/{echo}/avatar": ({ parts: [id = ""] }) => {
+      const sql = "SELECT picture FROM echoes WHERE id = ? AND picture IS NOT NULL";
+      const bytes = this.zidure.store.get<{ picture: Uint8Array }>(sql, id)?.picture;
+      if (!bytes) throw new Refusal(404, "not_found");
+      return pictureAnswer(bytes);
+    },
+  };
+
+  #voice(id: string): EchoRow {
+    const echo = this.zidure.echo(id);
+    if (echo.kind !== "voice") throw new Refusal(400, "not_voice");
+    return echo;
+  }
+
+  /** People seal requests to this key, so it has to be the profile's own. */
+  #expectBox(id: string, key: string, box: string, body: Given): void {
+    if (!isKey(box)) throw new Refusal(400, "bad_box");
+    this.zidure.expectSigned(key, body.textOrEmpty("box_sig"), EchoPublicCrypto.voiceBoxMessage(id, box));
+  }
+
+  #isTaken(handle: string): boolean {
+    return this.zidure.shelf.echoNamed(handle) !== undefined;
+  }
+
+  #likeIt(handle: string): string[] {
+    const endings = ["_", "1", "_1", "2", "_2", "3", "_3", "10", "_10", "100"];
+    return endings
+      .map((ending) => handle.slice(0, 24 - ending.length) + ending)
+      .filter((one) => !this.#isTaken(one))
+      .slice(0, 3);
+  }
+}
+
+function lookOf(body: Given) {
+  const [title, blurb, box, pav] = ["title", "blurb", "box", "pav"].map((name) => body.textOrEmpty(name)) as [
+    string,
+    string,
+    string,
+    string,
+  ];
+  if (!title.trim() || title !== title.trim() || !fitsIn(title, longest.title))
+    throw new Refusal(400, "bad_title");
+  if (!fitsIn(blurb, longest.blurb)) throw new Refusal(400, "bad_blurb");
+  if (isReservedName(title)) throw new Refusal(400, "reserved");
+  if (pav && !AvatarPack.parse(pav)) throw new Refusal(400, "bad_pav");
+  return { title, blurb, box, pav };
+}

@@ -1,0 +1,273 @@
+import type { Store } from "../server/store.ts";
+import { day } from "../server/times.ts";
+
+export interface EchoRow {
+  id: string;
+  kind: string;
+  handle: string;
+  title: string;
+  blurb: string;
+  conductor: string;
+  box: string | null;
+  box_sig: string | null;
+  line: string;
+  pav: string;
+  dm: number;
+  closed: number;
+  review: string;
+  topics: string;
+  lists_hidden: number;
+  verified: string | null;
+  created: number;
+  posts: number;
+  reach: number;
+  pending: number;
+  last_post: number | null;
+  avatar: string | null;
+}
+
+export interface PostRow {
+  n: number;
+  echo: string;
+  id: string;
+  parent: string | null;
+  pn: string;
+  sig: string;
+  body: string;
+  title: string;
+  kind: string;
+  form: string;
+  media: string;
+  tags: string;
+  at: string;
+  ref_kind: string | null;
+  ref_echo: string | null;
+  ref_id: string | null;
+  created: number;
+  expires: number | null;
+  wiped: number;
+  status: string;
+  amp: number;
+  views: number;
+  reverbs: number;
+  resounds: number;
+  hype: number;
+  dislikes: number;
+  reports: number;
+}
+
+export interface MemberRow {
+  mod: number;
+  muted: number;
+  posts: number;
+  amps: number;
+  reverbs: number;
+  pav: string | null;
+  pph: string | null;
+}
+
+/** Days in which a post's likes count for half as much. */
+export const halfLife = 7;
+/** Somebody spends one of three in a week for it, so it weighs more than a like. */
+const hypeWeight = 10;
+
+/** A picture can be large, so it's only read where it is asked for. */
+const echoColumns = `id, kind, handle, title, blurb, conductor, box, box_sig, line, pav, dm, closed, review, topics,
+  lists_hidden, verified, created, posts, reach, pending, last_post, avatar`;
+
+/** Posts and what follows from them: counts, hashtags, words that can be searched for, and notices. */
+export class Shelf {
+  constructor(readonly store: Store) {}
+
+  echo(id: string): EchoRow | undefined {
+    return this.store.get(`SELECT ${echoColumns} FROM echoes WHERE id = ?`, id);
+  }
+
+  echoNamed(handle: string): EchoRow | undefined {
+    return this.store.get(`SELECT ${echoColumns} FROM echoes WHERE handle = ?`, handle);
+  }
+
+  voiceOf(key: string): EchoRow | undefined {
+    return this.store.get(`SELECT ${echoColumns} FROM echoes WHERE conductor = ? AND kind = 'voice'`, key);
+  }
+
+  mostFollowed(count: number): EchoRow[] {
+    return this.store.all(
+      `SELECT ${echoColumns} FROM echoes WHERE NOT closed ORDER BY reach DESC LIMIT ?`,
+      count,
+    );
+  }
+
+  /** Those whose handle or title has what the index is asked for. */
+  echoesNamed(match: string, count: number): EchoRow[] {
+    return this.store
+      .all<{ id: string }>("SELECT id FROM names WHERE names MATCH ? LIMIT ?", match, count)
+      .map(({ id }) => this.echo(id))
+      .filter((echo) => echo !== undefined);
+  }
+
+  post(echo: string, id: string): PostRow | undefined {
+    return this.store.get("SELECT * FROM posts WHERE echo = ? AND id = ?", echo, id);
+  }
+
+  livePost(echo: string, id: string): PostRow | undefined {
+    const post = this.post(echo, id);
+    return post?.status === "live" ? post : undefined;
+  }
+
+  member(echo: string, pn: string): MemberRow | undefined {
+    return this.store.get(
+      "SELECT mod, muted, posts, amps, reverbs, pav, pph FROM members WHERE echo = ? AND pn = ?",
+      ...[echo, pn],
+    );
+  }
+
+  /** Changes what a key is or has in an echo. */
+  setMember(
+    echo: string,
+    pn: string,
+    change: string,
+    ...values: (string | number | Uint8Array | null)[]
+  ): void {
+    this.store.run("INSERT OR IGNORE INTO members (echo, pn) VALUES (?, ?)", echo, pn);
+    this.store.run(`UPDATE members SET ${change} WHERE echo = ? AND pn = ?`, ...values, echo, pn);
+  }
+
+  /** Lets a post wait until a moderator has seen it. */
+  hold({ echo, n }: PostRow): void {
+    this.store.run("UPDATE posts SET status = 'pending' WHERE n = ?", n);
+    this.store.run("UPDATE echoes SET pending = pending + 1 WHERE id = ?", echo);
+  }
+
+  /** Shows a post to everybody, and tells whomever it names. */
+  publish(post: PostRow, now: number): void {
+    const { store } = this;
+    this.#endWait(post);
+    store.run("UPDATE posts SET status = 'live', created = ? WHERE n = ?", now, post.n);
+    store.run("UPDATE echoes SET posts = posts + 1, last_post = ? WHERE id = ?", now, post.echo);
+    this.#count(post, 1);
+    this.rank(post.n);
+    if (isFound(post)) {
+      for (const tag of new Set(listed(post.tags)))
+        store.run("INSERT INTO hashtags (tag, at, post) VALUES (?, ?, ?)", tag, now, post.n);
+      store.run(
+        "INSERT INTO words (rowid, title, body, form) VALUES (?, ?, ?, ?)",
+        ...[post.n, post.title, post.body, post.form],
+      );
+    }
+    for (const handle of listed(post.at)) {
+      const voice = this.echoNamed(handle);
+      if (voice?.kind === "voice" && voice.conductor !== post.pn)
+        this.notify(voice.id, "mention", post.n, now);
+    }
+  }
+
+  /** Leaves a post in its thread, without words and media. */
+  withdraw(post: PostRow, status: "removed" | "rejected"): void {
+    const { store } = this;
+    if (post.status === "live") {
+      store.run("UPDATE echoes SET posts = posts - 1 WHERE id = ?", post.echo);
+      this.#count(post, -1);
+      this.#forgetWords(post);
+    }
+    this.#endWait(post);
+    store.run("DELETE FROM notices WHERE post = ?", post.n);
+    store.run("UPDATE posts SET status = ? WHERE n = ?", status, post.n);
+    this.#wipe(post);
+  }
+
+  /** Takes the words of posts whose day is over. */
+  endFlashes(now: number): void {
+    const ended = this.store.all<PostRow>(
+      "SELECT * FROM posts WHERE expires IS NOT NULL AND NOT wiped AND expires <= ? LIMIT 1000",
+      now,
+    );
+    for (const post of ended) this.#wipe(post);
+  }
+
+  /** Deletes all that there is of an echo, and what its owner said elsewhere. */
+  deleteEcho(echo: EchoRow): void {
+    const { store } = this;
+    const elsewhere = "SELECT * FROM posts WHERE pn = ? AND echo <> ? AND status <> 'removed'";
+    for (const post of store.all<PostRow>(elsewhere, echo.conductor, echo.id)) this.withdraw(post, "removed");
+    for (const post of store.all<PostRow>(
+      "SELECT * FROM posts WHERE echo = ? AND status = 'live'",
+      echo.id,
+    )) {
+      if (post.ref_id) this.#countRepost(post, -1);
+      this.#forgetWords(post);
+    }
+    store.run(
+      "UPDATE echoes SET reach = reach - 1 WHERE id IN (SELECT echo FROM follows WHERE voice = ?)",
+      echo.id,
+    );
+    store.run("DELETE FROM follows WHERE voice = ?", echo.id);
+    store.drop("DELETE FROM echoes WHERE id = ?", echo.id);
+  }
+
+  /** Posts fade at the same pace, so their order only changes when one is liked. */
+  rank(post: number): void {
+    this.store.run(
+      `UPDATE posts SET rank = log2(1 + max(amp, 0) + ${hypeWeight} * hype) + created / ${halfLife * day}.0 WHERE n = ?`,
+      post,
+    );
+  }
+
+  notify(voice: string, kind: string, post: number | null, at: number, n = 0): void {
+    // One notice for each thing that people are told of, with the latest count.
+    this.store.run("DELETE FROM notices WHERE voice = ? AND kind = ? AND post IS ?", voice, kind, post);
+    this.store.run(
+      "INSERT INTO notices (voice, kind, post, n, at) VALUES (?, ?, ?, ?, ?)",
+      ...[voice, kind, post, n, at],
+    );
+  }
+
+  #endWait({ echo, status }: PostRow): void {
+    if (status === "pending") this.store.run("UPDATE echoes SET pending = pending - 1 WHERE id = ?", echo);
+  }
+
+  #count(post: PostRow, by: 1 | -1): void {
+    const { echo, parent, pn, ref_id } = post;
+    this.setMember(echo, pn, "posts = posts + ?, amps = amps + ?", by, by > 0 ? 0 : -post.amp);
+    if (ref_id) this.#countRepost(post, by);
+    const answered = parent === null ? undefined : this.post(echo, parent);
+    if (!answered) return;
+    this.store.run("UPDATE posts SET reverbs = reverbs + ? WHERE n = ?", by, answered.n);
+    this.setMember(echo, answered.pn, "reverbs = reverbs + ?", by);
+  }
+
+  #countRepost({ ref_echo, ref_id }: PostRow, by: 1 | -1): void {
+    this.store.run(
+      "UPDATE posts SET resounds = resounds + ? WHERE echo = ? AND id = ?",
+      ...[by, ref_echo, ref_id],
+    );
+  }
+
+  #forgetWords(post: PostRow): void {
+    if (!isFound(post)) return;
+    this.store.run("DELETE FROM hashtags WHERE post = ?", post.n);
+    // The index has no copy of the words: to find what it has of them, it has to be told.
+    this.store.run(
+      "INSERT INTO words (words, rowid, title, body, form) VALUES ('delete', ?, ?, ?, ?)",
+      ...[post.n, post.title, post.body, post.form],
+    );
+  }
+
+  #wipe({ n }: PostRow): void {
+    this.store.drop("DELETE FROM media WHERE post = ?", n);
+    this.store.run(
+      "UPDATE posts SET title = '', body = '', media = '', tags = '', at = '', wiped = 1 WHERE n = ?",
+      n,
+    );
+  }
+}
+
+/** The parts of a column that holds several. */
+export function listed(column: string): string[] {
+  return column === "" ? [] : column.split(",");
+}
+
+/** Whether feeds, hashtags and the search may show a live post. */
+function isFound({ kind, parent, ref_kind }: PostRow): boolean {
+  return parent === null && kind === "post" && ref_kind !== "resound";
+}

@@ -1,0 +1,125 @@
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { Answer, type Call, type Calls } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+import { day, hour } from "../server/times.ts";
+import { bytesAnswer } from "./answers.ts";
+import { isKey } from "./ids.ts";
+import { pictureIn, readMp4 } from "./media-types.ts";
+import { readForm } from "./multipart.ts";
+import type { Zidure } from "./zidure.ts";
+
+const megabyte = 1024 * 1024;
+const largest = { picture: 2 * megabyte, audio: 16 * megabyte, video: 25 * megabyte };
+/** The words around a file. */
+const aroundFile = 100_000;
+/** Recorders stop a moment after the limit. */
+const slackMs = 1000;
+const longestMs = { audio: 900_000 + slackMs, video: 60_000 + slackMs };
+
+interface Upload {
+  echo: string;
+  pn: string;
+  /** "aud" or "vid" for what is that, so that its id says so. */
+  prefix: string;
+  type: string;
+  ms: number;
+  bytes: Uint8Array;
+}
+
+/** Media that wait for their post, or belong to one. */
+export class Uploads {
+  constructor(private readonly zidure: Zidure) {}
+
+  readonly calls: Calls = {
+    "POST /api/echo/{echo}/media": (call) => {
+      const [echo, { body }] = [call.part(0), call];
+      const picture = pictureIn(body.textOrEmpty("b64"), largest.picture);
+      const pn = this.#uploader(call, picture.bytes, body.textOrEmpty("pn"), body.textOrEmpty("sig"));
+      this.zidure.expectWork(body.maybeObject("pow"));
+      return new Answer(201, { id: this.#keep({ echo, pn, prefix: "", ms: 0, ...picture }) });
+    },
+
+    "POST /api/echo/{echo}/audio": (call) => {
+      const { file, film, pn } = this.#film(call, "audio");
+      if (!film?.tracks.has("soun") || film.tracks.has("vide")) throw new Refusal(400, "bad_audio");
+      if (film.ms > longestMs.audio) throw new Refusal(400, "too_long");
+      const upload = { echo: call.part(0), pn, prefix: "aud", type: "audio/mp4", ms: film.ms, bytes: file };
+      return new Answer(201, { id: this.#keep(upload), duration_ms: film.ms });
+    },
+
+    "POST /api/echo/{echo}/video": (call) => {
+      const { file, film, form, pn } = this.#film(call, "video");
+      if (!film?.tracks.has("vide")) throw new Refusal(400, "bad_video");
+      if (film.ms > longestMs.video) throw new Refusal(400, "too_long");
+      const poster = pictureIn(form.get("poster") ?? new Uint8Array(), largest.picture);
+      const echo = call.part(0);
+      const id = this.#keep({ echo, pn, prefix: "vid", type: "video/mp4", ms: film.ms, bytes: file });
+      this.#write(`${id}p`, { echo, pn, prefix: "", ms: 0, ...poster });
+      return new Answer(201, { id, duration_ms: film.ms });
+    },
+
+    "GET /api/echo/{echo}/media/{media}": (call) => {
+      const file = this.zidure.store.get<{ type: string; bytes: Uint8Array }>(
+        "SELECT type, bytes FROM media WHERE id = ? AND echo = ?",
+        ...[call.part(1), call.part(0)],
+      );
+      if (!file) throw new Refusal(404, "not_found");
+      return bytesAnswer(file.type, file.bytes);
+    },
+  };
+
+  /** The largest body of an upload of this kind. */
+  largest(kind: string): number {
+    // Inside JSON, a picture is a third longer.
+    if (kind === "media") return (largest.picture * 4) / 3 + aroundFile;
+    return kind === "audio" ? largest.audio + aroundFile : largest.video + largest.picture + aroundFile;
+  }
+
+  /** What no post took goes after a day. */
+  sweep(): void {
+    const { now, store } = this.zidure;
+    store.drop("DELETE FROM media WHERE post IS NULL AND made_at <= ?", now - day);
+  }
+
+  #film(call: Call, kind: "audio" | "video") {
+    const form = readForm(call.bytes, call.headers["content-type"]);
+    const file = form.get(kind) ?? Buffer.alloc(0);
+    if (file.length > largest[kind]) throw new Refusal(413, "too_big");
+    const [pn, sig, pow] = ["pn", "sig", "pow"].map((name) => form.get(name)?.toString());
+    const uploader = this.#uploader(call, file, pn ?? "", sig ?? "");
+    this.zidure.expectWork(pow);
+    return { form, file, pn: uploader, film: readMp4(file) };
+  }
+
+  /** Refuses whoever may not post here, and gives their key. */
+  #uploader(call: Call, file: Uint8Array, pn: string, signature: string): string {
+    const { now, relay, shelf, store } = this.zidure;
+    const echo = this.zidure.echo(call.part(0));
+    this.zidure.tokens.expectAttune(call.headers, echo.id);
+    if (!isKey(pn)) throw new Refusal(403, "forbidden");
+    this.zidure.expectSigned(pn, signature, EchoPublicCrypto.mediaMessage(echo.id, file));
+    if (shelf.member(echo.id, pn)?.muted) throw new Refusal(403, "muted");
+    if (echo.closed) throw new Refusal(403, "closed");
+    const recent = "SELECT count(*) AS uploads FROM media WHERE pn = ? AND made_at > ?";
+    const uploads = store.get<{ uploads: number }>(recent, pn, now - hour)?.uploads ?? 0;
+    if (uploads >= relay.limits.publicUploadsPerHour) throw new Refusal(429, "rate_limited");
+    return pn;
+  }
+
+  #keep(upload: Upload): string {
+    let id = "";
+    // A picture's id mustn't say that it is something else.
+    while (!id || (!upload.prefix && /^(aud|vid)/.test(id))) id = upload.prefix + b64u(randomBytes(15));
+    this.#write(id, upload);
+    return id;
+  }
+
+  #write(id: string, { bytes, echo, ms, pn, type }: Upload): void {
+    this.zidure.store.run(
+      "INSERT INTO media (id, echo, pn, type, ms, made_at, bytes) VALUES (?, ?, ?, ?, ?, ?, ?)",
+      ...[id, echo, pn, type, ms, this.zidure.now, bytes],
+    );
+  }
+}

@@ -1,0 +1,52 @@
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import type { Calls, Fields } from "../server/calls.ts";
+import { Refusal } from "../server/refusal.ts";
+import type { Zidure } from "./zidure.ts";
+
+/** Requests for the verified mark. Only whoever runs the relay grants one. */
+export class Verifications {
+  constructor(private readonly zidure: Zidure) {}
+
+  readonly calls: Calls = {
+    "POST /api/echo/{echo}/verify": (call) => {
+      const { now, store, tokens } = this.zidure;
+      const { body } = call;
+      const { conductor, id, verified } = this.zidure.echo(call.part(0));
+      tokens.expectAttune(call.headers, id);
+      const [kind, proof, today] = ["kind", "proof", "day"].map((name) => body.textOrEmpty(name)) as [
+        string,
+        string,
+        string,
+      ];
+      this.zidure.expectToday(today);
+      const statement = EchoPublicCrypto.verifyAskMessage(id, kind, proof, today);
+      this.zidure.expectSigned(conductor, body.textOrEmpty("sig"), statement);
+      if (!["person", "business"].includes(kind) || !EchoPublicCrypto.verifyProofOk(proof))
+        throw new Refusal(400, "bad_request");
+      if (verified) throw new Refusal(409, "already");
+      store.run(
+        "INSERT OR REPLACE INTO verifications (echo, kind, proof, state, at) VALUES (?, ?, ?, 'pending', ?)",
+        ...[id, kind, proof, now],
+      );
+      return this.#statusOf(id);
+    },
+
+    "GET /api/echo/{echo}/verify": ({ parts: [id = ""], query }) => {
+      const { conductor } = this.zidure.echo(id);
+      const today = query.get("day") ?? "";
+      this.zidure.expectToday(today);
+      const statement = EchoPublicCrypto.verifyStatusMessage(id, today);
+      this.zidure.expectSigned(conductor, query.get("sig") ?? "", statement);
+      return this.#statusOf(id);
+    },
+  };
+
+  #statusOf(id: string): Fields {
+    const { verified } = this.zidure.echo(id);
+    const request = this.zidure.store.get<{ state: string; proof: string; note: string }>(
+      "SELECT state, proof, note FROM verifications WHERE echo = ? AND state <> 'approved'",
+      id,
+    );
+    return { ...(verified && { verified }), ...(request && !verified && { request: { ...request } }) };
+  }
+}

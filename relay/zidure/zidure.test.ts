@@ -1,0 +1,254 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { x25519Pair } from "#crypto/primitives/primitives.ts";
+import { EchoPublicCrypto as echo } from "#crypto/zidure/public-statements.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { EchoPost, WaveCard } from "#records/zidure/public-post.ts";
+import { hours, minutes } from "#test/clock.ts";
+import { PublicUser, rewritten, ticketOf } from "#test/public-user.ts";
+import { relayAlone } from "#test/relay.ts";
+import type { Limits } from "../server/limits.ts";
+
+const png = Buffer.from(
+  "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII=",
+  "base64",
+);
+
+async function publicSide<Names extends string>(limits: Partial<Limits>, ...handles: Names[]) {
+  const { clock, device, relay } = await relayAlone(limits);
+  const users: PublicUser[] = [];
+  for (const handle of handles) {
+    const user = new PublicUser(await device().signUp(), () => clock.now());
+    if (handle) expect(await user.create(handle)).toMatchObject({ status: 201 });
+    users.push(user);
+  }
+  return { clock, relay, users: users as [PublicUser, PublicUser, PublicUser] };
+}
+
+const refused = (status: number, error: string) => expect.objectContaining({ status, body: { error } });
+
+test("a profile is that of its key, and its name nobody else's", async () => {
+  const { users } = await publicSide({}, "ana", "", "");
+  const [ana, bob] = users;
+  const { body } = await bob.call(`GET /api/echo/${ana.id}`);
+  const record = PublicEcho.fromJson(body);
+  expect(record).toMatchObject({ kind: "voice", review: "open", dm: false, pav: "paw:0" });
+  expect(echo.boxKeyIsVoices(record)).toBe(true);
+  expect((await bob.call(`GET /api/echo/voice-of/${ana.pub}`)).body).toEqual(body);
+  expect((await bob.call("GET /api/echo/handle/ana")).body).toEqual({
+    ...{ available: false, reason: "taken", suggestions: ["ana_", "ana1", "ana_1"] },
+  });
+
+  expect(await bob.create("ana")).toEqual(refused(409, "taken"));
+  expect(await ana.create("ana2")).toEqual(refused(409, "taken"));
+  expect(await bob.create("velmura_")).toEqual(refused(400, "reserved"));
+  expect(await bob.create("bob", { id: ana.id })).toEqual(refused(400, "bad_id"));
+  expect(await bob.create("bob", { title: " " })).toEqual(refused(400, "bad_title"));
+  expect(await bob.create("bob", { handle: "bert" })).toEqual(refused(403, "forbidden"));
+  // A handle may be called like a call.
+  expect((await bob.create("posts")).status).toBe(201);
+  expect((await ana.call("GET /api/echo/voice/posts")).body.voice.id).toBe(bob.id);
+});
+
+test("a post travels to those who follow, search or are named, and stays one when it is sent again", async () => {
+  const { users } = await publicSide({}, "ana", "bob", "");
+  const [ana, bob, eve] = users;
+  const { id: picture } = (await ana.upload(ana.id, png)).body;
+  const draft = { id: echo.newId(), body: "Hi @bob #News", media: [picture], tags: ["news"], at: ["bob"] };
+  const first = await ana.post(ana.id, draft);
+  expect(first.status).toBe(201);
+  expect(await ana.post(ana.id, draft)).toMatchObject({ status: 201, body: first.body });
+  expect(EchoPost.fromJson(first.body)).toMatchObject({ voice: { handle: "ana" }, media: [picture] });
+
+  const [found] = await eve.thread(ana.id);
+  expect(found).toMatchObject({ id: draft.id, body: draft.body });
+  for (const path of ["feed?form=clip", "frequency/news", "search?q=hi%20NEWS"]) {
+    const { posts } = (await eve.call(`GET /api/echo/${path}`)).body;
+    expect(
+      posts.map((card: unknown) => WaveCard.fromJson(card).echo.handle),
+      path,
+    ).toEqual(["ana"]);
+  }
+  expect((await eve.call("GET /api/echo/search?q=an")).body.echoes).toMatchObject([{ handle: "ana" }]);
+  for (const expression of ["hi%20OR%20x", "-hi%20x", "body:x", "%22"])
+    expect((await eve.call(`GET /api/echo/search?q=${expression}`)).body.posts ?? []).toEqual([]);
+
+  const media = await eve.call(`GET /api/echo/${ana.id}/media/${picture}`);
+  expect(media.headers.get("content-type")).toBe("image/png");
+  expect(media.headers.get("x-content-type-options")).toBe("nosniff");
+  expect(Buffer.from(media.body)).toEqual(png);
+
+  const reply = await eve.post(ana.id, { body: "Yes", parent: draft.id });
+  expect(reply.body).toMatchObject({ parent: draft.id, status: "live" });
+  expect(reply.body).not.toHaveProperty("voice");
+  const quote = { kind: "resound", echo: ana.id, id: draft.id };
+  expect((await bob.post(bob.id, { ref: quote })).body.ref_post.echo.handle).toBe("ana");
+  expect(await bob.post(bob.id, { ref: quote })).toEqual(refused(409, "duplicate"));
+  expect((await eve.thread(ana.id))[0]).toMatchObject({ reverbs: 1, resounds: 1 });
+
+  expect(await bob.notices()).toMatchObject([{ kind: "mention", card: { id: draft.id } }]);
+  expect((await ana.moderate(ana.id, "remove", draft.id)).status).toBe(200);
+  expect(await bob.notices()).toEqual([]);
+  expect((await eve.thread(ana.id))[0]).toMatchObject({ removed: true, body: "", media: [], reverbs: 1 });
+  expect((await eve.call(`GET /api/echo/${ana.id}/media/${picture}`)).status).toBe(404);
+  expect((await eve.call("GET /api/echo/search?q=hi")).body.posts).toEqual([]);
+});
+
+test("nothing gets in that isn't signed as a whole, by the right key, under the right token", async () => {
+  const { clock, users } = await publicSide({}, "ana", "bob", "");
+  const [ana, bob, eve] = users;
+  const read = (token: string) =>
+    eve.call(`GET /api/echo/${ana.id}/posts`, undefined, { "x-velmura-attune": token });
+  const token = await eve.attune(ana.id);
+  expect((await read(token)).status).toBe(200);
+  const [hype = ""] = await eve.mint("hype", [`velmura-echo-attune-v1:${ana.id}:${eve.day}`]);
+  const lastWeek = await eve.attune(ana.id, echo.utcDay(clock.now() - hours(7 * 24)));
+  for (const other of ["", "x.y", await eve.attune(bob.id), lastWeek, hype])
+    expect(await read(other)).toEqual(refused(401, "bad_token"));
+
+  const post = { id: echo.newId(), body: "B" };
+  const sig = ana.sign(echo.postMessage({ echo: ana.id, ...post }));
+  const weak = { ...post, pn: ana.pub, sig, title: "T", og: "tag" };
+  expect(await ana.in(ana.id, "POST /posts", weak)).toEqual(refused(403, "forbidden"));
+  expect(await eve.post(ana.id, { body: "Mine" })).toEqual(refused(403, "forbidden"));
+  expect(await ana.post(ana.id, { body: "#a1", tags: ["a2"] })).toEqual(refused(400, "bad_body"));
+  expect(await ana.post(ana.id, { body: "B", og: "" })).toEqual(refused(400, "untagged"));
+  const { id } = (await eve.upload(ana.id, png)).body;
+  expect(await ana.post(ana.id, { media: [id] })).toEqual(refused(400, "bad_media"));
+  expect(await ana.upload(ana.id, Buffer.from("<html><script>"))).toEqual(refused(400, "bad_image"));
+  const large = Buffer.concat([png, Buffer.alloc(2_097_153 - png.length)]);
+  expect(await ana.upload(ana.id, large.subarray(1))).toEqual(refused(400, "bad_image"));
+  expect(await ana.upload(ana.id, large)).toEqual(refused(413, "too_big"));
+  expect(await ana.thread(ana.id)).toEqual([]);
+});
+
+test("one token gives one like, and one ticket one hype", async () => {
+  const { clock, users } = await publicSide({}, "ana", "", "");
+  const [ana, eve] = users;
+  const [one, other] = [
+    (await ana.post(ana.id, { body: "One" })).body.id,
+    (await ana.post(ana.id, { body: "Other" })).body.id,
+  ];
+  const like = async (method: string, vote: string) =>
+    (await eve.in(ana.id, `${method} /posts/${one}/amplify`, { vote })).body.amp;
+  const likes = [];
+  for (const vote of ["a", "b", "c", "a"]) likes.push(await like("POST", vote));
+  expect(likes).toEqual([1, 1, 1, 1]);
+  expect([await like("DELETE", "a"), await like("POST", "a")]).toEqual([0, 1]);
+
+  const texts = ["A", "B", "C"].map(
+    (nonce) => `velmura-echo-hype-v1:${echo.isoWeek(clock.now())}:${nonce.repeat(22)}`,
+  );
+  const [ticket = ""] = await eve.mint("hype", texts);
+  await expect(eve.mint("hype", texts)).rejects.toThrow("429");
+  const hype = (post: string, token: string) =>
+    eve.call(`POST /api/echo/${ana.id}/posts/${post}/hype`, ticketOf(token));
+  expect((await hype(one, ticket)).body).toEqual({ hype: 1 });
+  expect((await hype(one, rewritten(ticket))).body).toEqual({ hype: 1 });
+  expect(await hype(other, rewritten(ticket))).toEqual(refused(409, "spent"));
+  expect(await hype(other, await eve.attune(ana.id))).toEqual(refused(401, "bad_token"));
+  const { posts } = (await eve.call("GET /api/echo/feed?form=clip")).body;
+  expect(posts.map(({ id }: { id: string }) => id)).toEqual([one, other]);
+});
+
+test("whoever is muted or waits for review stays so with new words", async () => {
+  const { clock, users } = await publicSide({}, "ana", "", "");
+  const [ana, bob, eve] = users;
+  const { id: top } = (await ana.post(ana.id, { body: "Top" })).body;
+  expect(await bob.moderate(ana.id, "review", "all")).toEqual(refused(403, "forbidden"));
+  await ana.moderate(ana.id, "review", "all");
+  const { id, status } = (await bob.post(ana.id, { body: "Reply", parent: top })).body;
+  expect(status).toBe("pending");
+  expect(await eve.thread(ana.id)).toHaveLength(1);
+  expect(await eve.post(ana.id, { body: "Reply", parent: id })).toEqual(refused(400, "bad_parent"));
+  const sig = ana.sign(echo.pendingMessage(ana.id, ana.day));
+  const queue = `GET /api/echo/${ana.id}/pending?by=${ana.pub}&day=${ana.day}&sig=${sig}`;
+  expect((await ana.call(queue)).body.posts).toMatchObject([{ id }]);
+  await ana.moderate(ana.id, "reject", id);
+  expect((await bob.in(ana.id, `GET /posts/${id}/status`)).body).toEqual({ status: "rejected" });
+
+  await ana.moderate(ana.id, "appoint", eve.pub);
+  expect((await eve.moderate(ana.id, "mute", bob.pub)).status).toBe(200);
+  expect(await eve.moderate(ana.id, "mute", ana.pub)).toEqual(refused(403, "forbidden"));
+  expect(await eve.moderate(ana.id, "appoint", bob.pub)).toEqual(refused(403, "forbidden"));
+
+  const moved = bob.withNewWords();
+  const succeed = (from: PublicUser, to: PublicUser, more = {}) => {
+    const text = echo.successionMessage(ana.id, from.pub, to.pub);
+    const signatures = { sig_old: from.sign(text), sig_new: to.sign(text) };
+    return bob.in(ana.id, "POST /succession", { old: from.pub, new: to.pub, ...signatures, ...more });
+  };
+  expect((await succeed(bob, moved)).status).toBe(200);
+  expect((await succeed(bob, moved)).status).toBe(409);
+  expect(await moved.post(ana.id, { body: "Me", parent: top })).toEqual(refused(403, "muted"));
+  expect(await bob.post(ana.id, { body: "Me", parent: top })).toEqual(refused(403, "retired"));
+
+  const [heir, box] = [ana.withNewWords(), echo.pubB64(x25519Pair())];
+  const box_sig = heir.sign(echo.voiceBoxMessage(ana.id, box));
+  expect((await succeed(ana, heir, { box, box_sig })).status).toBe(202);
+  const shown = async () => PublicEcho.fromJson((await eve.call(`GET /api/echo/${ana.id}`)).body);
+  await clock.jump(hours(72) - minutes(1));
+  expect((await shown()).conductor).toBe(ana.pub);
+  await clock.jump(minutes(1));
+  const after = await shown();
+  expect(echo.voiceKeyOf(after)).toBe(heir.pub);
+  expect(echo.boxKeyIsVoices(after)).toBe(true);
+  expect((await eve.thread(ana.id))[0]).toMatchObject({ pn: after.conductor, voice: { handle: "ana" } });
+});
+
+test("followers are named only where both sides show their lists", async () => {
+  const { users } = await publicSide({}, "ana", "bob", "eve");
+  const [ana, bob, eve] = users;
+  const follow = async (user: PublicUser, vote: string) => {
+    const sig = user.sign(echo.followMessage(ana.id, user.id, user.day));
+    const as = { voice: user.id, day: user.day, sig };
+    return (await user.in(ana.id, "POST /follow", { vote, as })).status;
+  };
+  // Bob's second mark is that of new words.
+  for (const [user, vote] of [
+    [bob, "1"],
+    [eve, "2"],
+    [bob, "1"],
+  ] as const)
+    expect(await follow(user, vote)).toBe(200);
+  const show = (user: PublicUser, isPublic: boolean) => {
+    const sig = user.sign(echo.graphMessage(user.id, isPublic, user.day));
+    return user.call(`POST /api/echo/${user.id}/graph`, { public: isPublic, day: user.day, sig });
+  };
+  expect((await show(eve, false)).status).toBe(200);
+  const list = () => bob.call(`GET /api/echo/${ana.id}/followers`);
+  expect((await list()).body).toMatchObject({ total: 2, others: 1, voices: [{ handle: "bob" }], next: null });
+  expect(await bob.call(`GET /api/echo/${eve.id}/following`)).toEqual(refused(403, "private"));
+  const sig = bob.sign(echo.voiceDeleteMessage(bob.id, bob.day));
+  expect((await bob.call(`POST /api/echo/${bob.id}/delete`, { day: bob.day, sig })).status).toBe(200);
+  expect((await list()).body).toMatchObject({ total: 1, others: 1, voices: [] });
+  expect((await bob.create("bob")).status).toBe(201);
+});
+
+test("a Vazad loses its words after a day, and what no post took goes too", async () => {
+  const { clock, users } = await publicSide({}, "ana", "", "");
+  const [ana, eve] = users;
+  const { id } = (await ana.upload(ana.id, png)).body;
+  await ana.post(ana.id, { body: "Today", kind: "flash" });
+  expect((await eve.call("GET /api/echo/feed?form=clip")).body.posts).toEqual([]);
+  await clock.jump(hours(24));
+  expect(await eve.thread(ana.id)).toMatchObject([{ body: "", kind: "flash" }]);
+  await clock.skip(hours(1));
+  expect((await eve.call(`GET /api/echo/${ana.id}/media/${id}`)).status).toBe(404);
+});
+
+test("the public side's file names no account, and no token", async () => {
+  const { relay, users } = await publicSide({}, "ana", "", "");
+  const [ana] = users;
+  await ana.post(ana.id, { body: "Hello" });
+  const bytes = await Promise.all(
+    ["zidure.db", "zidure.db-wal"].map((name) => readFile(join(relay.zidure.folder, name), "latin1")),
+  );
+  expect(bytes.join()).toContain("Hello");
+  for (const { account, token } of relay.store.all<{ account: string; token: Uint8Array }>(
+    "SELECT account, digest AS token FROM tokens",
+  ))
+    for (const secret of [account, Buffer.from(token).toString("latin1")])
+      expect(bytes.join()).not.toContain(secret);
+});

@@ -1,0 +1,138 @@
+import type { IncomingHttpHeaders } from "node:http";
+import { orNone } from "#core/or-none.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import type { Relay } from "../relay.ts";
+import type { Call, Calls } from "../server/calls.ts";
+import { Given } from "../server/given.ts";
+import { Refusal } from "../server/refusal.ts";
+import { Store } from "../server/store.ts";
+import { day } from "../server/times.ts";
+import { AnonymousTokens } from "./anonymous-tokens.ts";
+import { Feeds } from "./feeds.ts";
+import { Follows } from "./follows.ts";
+import { Inbox } from "./inbox.ts";
+import { Marks } from "./marks.ts";
+import { Members } from "./members.ts";
+import { Moderation } from "./moderation.ts";
+import { Posts } from "./posts.ts";
+import { Profiles } from "./profiles.ts";
+import { type EchoRow, Shelf } from "./shelf.ts";
+import { Shown } from "./shown.ts";
+import { Successions } from "./successions.ts";
+import { zidureFile, zidureSteps } from "./tables.ts";
+import { Uploads } from "./uploads.ts";
+import { Verifications } from "./verifications.ts";
+
+/** A base class, so that the store is there before the groups of calls are built. */
+class ZidureBase {
+  readonly store: Store;
+  readonly shelf: Shelf;
+
+  constructor(
+    readonly relay: Relay,
+    readonly folder: string,
+    /** Whoever runs the relay may close the public side. */
+    public open: boolean,
+  ) {
+    this.store = new Store(folder, zidureSteps, zidureFile);
+    this.shelf = new Shelf(this.store);
+  }
+}
+
+/**
+ * The public side: profiles, posts and what people do with them. Requests are signed by keys that belong to no account,
+ * and let in by tokens that nobody can trace to one.
+ */
+export class Zidure extends ZidureBase {
+  readonly tokens = new AnonymousTokens(this.relay);
+  readonly uploads = new Uploads(this);
+  readonly successions = new Successions(this);
+  readonly marks = new Marks(this);
+
+  readonly calls: Calls = this.#guarded([
+    this.tokens.calls,
+    // A handle or a hashtag may be called like a call, so what begins with a fixed word comes first.
+    new Feeds(this).calls,
+    new Profiles(this).calls,
+    new Posts(this).calls,
+    new Moderation(this).calls,
+    this.marks.calls,
+    new Follows(this).calls,
+    new Members(this).calls,
+    new Inbox(this).calls,
+    new Verifications(this).calls,
+    this.successions.calls,
+    this.uploads.calls,
+  ]);
+
+  /** What devices are told when they join. */
+  get announced() {
+    return { public: this.open ? "on" : "off", open: this.open };
+  }
+
+  get now(): number {
+    return this.relay.clock.now();
+  }
+
+  get shown(): Shown {
+    return new Shown(this.shelf, this.now);
+  }
+
+  /** The largest body that an upload may have. Its token has to hold before any of it is read. */
+  admit(method: string, path: string, headers: IncomingHttpHeaders): number | undefined {
+    const [, echo = "", kind = ""] = /^\/api\/echo\/([^/]+)\/(media|audio|video)$/.exec(path) ?? [];
+    if (method !== "POST" || !kind) return undefined;
+    this.#expectOpen();
+    this.tokens.expectAttune(headers, orNone(() => decodeURIComponent(echo)) ?? "");
+    return this.uploads.largest(kind);
+  }
+
+  echo(id: string): EchoRow {
+    const echo = this.shelf.echo(id);
+    if (!echo) throw new Refusal(404, "no_echo");
+    return echo;
+  }
+
+  expectToday(text: string): void {
+    const { now } = this;
+    if (![now, now - day, now + day].some((at) => EchoPublicCrypto.utcDay(at) === text))
+      throw new Refusal(400, "stale");
+  }
+
+  expectSigned(key: string, signature: string, statement: string): void {
+    if (!EchoPublicCrypto.signedBy(key, signature, statement)) throw new Refusal(403, "forbidden");
+  }
+
+  /** The proof that comes in a body, or as JSON in a field or header. */
+  expectWork(proof: Given | string | undefined): void {
+    const read = (text: string) => orNone(() => new Given(JSON.parse(text)));
+    this.relay.work.expect(typeof proof === "string" ? read(proof) : proof, "pow");
+  }
+
+  sweep(): void {
+    this.store.whole(() => {
+      const { now } = this;
+      this.successions.settle();
+      this.shelf.endFlashes(now);
+      this.uploads.sweep();
+      this.marks.sweep();
+    });
+    this.store.shrink();
+  }
+
+  #expectOpen(): void {
+    if (!this.open) throw new Refusal(503, "echoes_closed");
+  }
+
+  /** Each call is done as a whole or not at all, so whatever is refused leaves nothing behind. */
+  #guarded(groups: readonly Calls[]): Calls {
+    const guard = (run: Calls[string]) => (call: Call) => {
+      this.#expectOpen();
+      return this.store.whole(() => {
+        this.successions.settle();
+        return run(call);
+      });
+    };
+    return Object.fromEntries(groups.flatMap(Object.entries).map(([route, run]) => [route, guard(run)]));
+  }
+}
