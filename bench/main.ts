@@ -25,6 +25,7 @@ import { benchMedia } from "./media.ts";
 import { benchPeers } from "./peers.ts";
 import { benchPeople } from "./people.ts";
 import { benchPhotos } from "./photos.ts";
+import { benchPublicFeeds } from "./public-feeds.ts";
 import { benchQuiet } from "./quiet.ts";
 import { benchRelay } from "./relay.ts";
 import { benchRest } from "./rest.ts";
@@ -55,6 +56,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   burst: ({ relay }) => benchBurst(relay),
   forwarding: ({ relay }) => benchForwarding(relay),
   discovery: benchDiscovery,
+  feeds: benchPublicFeeds,
   proofs: benchProofs,
   report: benchReport,
   groups: ({ relay }) => benchGroups(relay),

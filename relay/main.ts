@@ -11,6 +11,7 @@ import { printBoard } from "./board/print-board.ts";
 import type { NumberRule } from "./discovery/number-check.ts";
 import { Relay } from "./relay.ts";
 import type { TurnService } from "./turn/turn.ts";
+import { zidureStaff } from "./zidure/staff.ts";
 
 const usage = `npm run relay -- [options]
 
@@ -25,7 +26,18 @@ const usage = `npm run relay -- [options]
   --work BITS    let strangers prove so much work before they register or send
   --verify FILE  have accounts in India prove a mobile number; see relay/discovery/README.md
   --name NAME    what the ticket screen calls this relay's support board
-  --board        print the board's tickets, reviews and reports, and end. The relay may be running`;
+  --no-zidure    close the public side: profiles, posts and all that people do with them
+
+These end when they are done, and the relay may be running:
+
+  --board        print the board's tickets, reviews and reports
+  --zidure       print what was reported on the public side, and who asks for a verified mark
+  --remove-post HANDLE/POST
+                 remove a post from the public side
+  --give-mark HANDLE
+                 verify a profile, as it asked. First open the page that it names, and look for the code
+  --refuse-mark HANDLE --note TEXT
+                 don't, and say why`;
 
 const { values } = parseArgs({
   options: {
@@ -39,6 +51,12 @@ const { values } = parseArgs({
     verify: { type: "string" },
     name: { type: "string", default: "local" },
     board: { type: "boolean", default: false },
+    "no-zidure": { type: "boolean", default: false },
+    zidure: { type: "boolean", default: false },
+    "remove-post": { type: "string" },
+    "give-mark": { type: "string" },
+    "refuse-mark": { type: "string" },
+    note: { type: "string", default: "" },
     // Beside an application: takes over as soon as the relay that has the port ends.
     "stand-by": { type: "boolean", default: false },
     help: { type: "boolean", default: false },
@@ -47,7 +65,19 @@ const { values } = parseArgs({
 
 if (values.help) console.log(usage);
 else if (values.board) for (const line of printBoard(resolve(values.data))) console.log(line);
+else if (values.zidure || values["remove-post"] || values["give-mark"] || values["refuse-mark"])
+  for (const line of await decide()) console.log(line);
 else await run();
+
+/** What whoever runs the relay does on the public side. */
+async function decide(): Promise<string[]> {
+  const { data, "give-mark": given, note, "refuse-mark": refused, "remove-post": post } = values;
+  const folder = resolve(data);
+  if (!zidureStaff.isIn(folder)) return giveUp(`There is no public side in ${folder}.`);
+  if (post) return [await zidureStaff.removePost(folder, post)];
+  if (given) return [await zidureStaff.giveMark(folder, given)];
+  return refused ? [await zidureStaff.refuseMark(folder, refused, note)] : await zidureStaff.list(folder);
+}
 
 async function run(): Promise<void> {
   const relay = await start();
@@ -70,6 +100,7 @@ async function start(): Promise<Relay> {
     folder,
     boardName: values.name,
     numberRule: namedNumberRule(),
+    publicSide: !values["no-zidure"],
     ...turn,
   };
   for (;;) {

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { asText, readJsonObject } from "#core/json.ts";
+import { harmless, quoted } from "../server/printed.ts";
 import { iso } from "../server/times.ts";
 import { type BoardFile, boardFileIn, openBoardFile } from "./board-file.ts";
 import type { ReportEntry } from "./report.ts";
@@ -8,9 +9,6 @@ type Row<Texts extends string, Numbers extends string> = Record<Texts, string> &
 type Ticket = Row<"code" | "category" | "title" | "body" | "build", "at"> & { log: string | null };
 type Review = Row<"feedback" | "platform" | "build", "day" | "rating">;
 type KeptReport = Row<"id" | "reporter" | "about" | "reason" | "scope" | "entries", "at">;
-
-/** What could steer a terminal, begin a line or turn the direction of writing. */
-const steering = /[\p{Cc}\p{Zl}\p{Zp}\u202a-\u202e\u2066-\u2069]/gu;
 
 /** The lines that show the board in this folder to whoever runs it. The relay may be running meanwhile. */
 export function* printBoard(folder: string): Generator<string> {
@@ -34,7 +32,7 @@ function* section<Kept>(file: BoardFile, table: string, linesOf: (row: Kept) => 
     const row = byId.get(id);
     if (!row) continue;
     yield "";
-    for (const line of linesOf(row)) yield line.replace(steering, escaped);
+    for (const line of linesOf(row)) yield harmless(line);
   }
   yield "";
 }
@@ -71,13 +69,4 @@ function entryLines(entry: ReportEntry): string[] {
     entry.verified ? "  verified:" : "  UNPROVED (its proof doesn't hold, or was used already):",
     ...quoted(text),
   ];
-}
-
-/** Every line that somebody wrote stands behind a bar, so that none can pass for one of ours. */
-function quoted(text: string): string[] {
-  return text ? text.split("\n").map((line) => `  | ${line}`) : [];
-}
-
-function escaped(character: string): string {
-  return `\\u${character.charCodeAt(0).toString(16).padStart(4, "0")}`;
 }

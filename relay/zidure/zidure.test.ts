@@ -9,6 +9,7 @@ import { hours, minutes } from "#test/clock.ts";
 import { PublicUser, rewritten, ticketOf } from "#test/public-user.ts";
 import { relayAlone } from "#test/relay.ts";
 import type { Limits } from "../server/limits.ts";
+import { zidureStaff } from "./staff.ts";
 
 const png = Buffer.from(
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII=",
@@ -251,4 +252,40 @@ test("the public side's file names no account, and no token", async () => {
   ))
     for (const secret of [account, Buffer.from(token).toString("latin1")])
       expect(bytes.join()).not.toContain(secret);
+});
+
+test("whoever runs the relay sees reports and requests, and decides while it runs", async () => {
+  const { relay, users } = await publicSide({}, "ana", "", "");
+  const [ana, eve] = users;
+  const { id } = (await ana.post(ana.id, { body: "Buy\u001b[2J this" })).body;
+  for (const reason of ["spam", "again"])
+    expect((await eve.in(ana.id, `POST /posts/${id}/report`, { reason, note: "" })).status).toBe(200);
+  expect(await ana.notices()).toMatchObject([{ kind: "reported", n: 1, card: { id } }]);
+  const { folder } = relay.zidure;
+  const shown = (await zidureStaff.list(folder)).join("\n");
+  expect(shown).toContain(`Post ana/${id}`);
+  expect(shown).toContain("Buy\\u001b[2J this");
+  expect(shown).not.toContain("again");
+  expect(await zidureStaff.removePost(folder, `ana/${id}`)).toBe("The post is removed.");
+  expect(await eve.thread(ana.id)).toMatchObject([{ removed: true, body: "" }]);
+
+  const ask = async (user: PublicUser, proof = "https://ana.example/me") => {
+    const sig = user.sign(echo.verifyAskMessage(ana.id, "person", proof, ana.day));
+    return await ana.in(ana.id, "POST /verify", { kind: "person", proof, day: ana.day, sig });
+  };
+  const status = async () => {
+    const sig = ana.sign(echo.verifyStatusMessage(ana.id, ana.day));
+    return (await ana.call(`GET /api/echo/${ana.id}/verify?day=${ana.day}&sig=${sig}`)).body;
+  };
+  expect(await zidureStaff.giveMark(folder, "ana")).toBe("ana has not asked for a mark.");
+  expect(await ask(eve)).toEqual(refused(403, "forbidden"));
+  expect(await ask(ana, "http://ana.example/me")).toEqual(refused(400, "bad_request"));
+  expect((await ask(ana)).body.request.state).toBe("pending");
+  expect((await zidureStaff.list(folder)).join("\n")).toContain(echo.verifyCode(ana.id));
+  await zidureStaff.refuseMark(folder, "ana", "No code there");
+  expect(await status()).toMatchObject({ request: { state: "declined", note: "No code there" } });
+  await ask(ana);
+  await zidureStaff.giveMark(folder, "ana");
+  expect(await status()).toEqual({ verified: "person" });
+  expect(await ask(ana)).toEqual(refused(409, "already"));
 });

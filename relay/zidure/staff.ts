@@ -1,0 +1,124 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { harmless, quoted } from "../server/printed.ts";
+import { Store } from "../server/store.ts";
+import { iso } from "../server/times.ts";
+import { type EchoRow, Shelf } from "./shelf.ts";
+import { zidureFile, zidureSteps } from "./tables.ts";
+
+/**
+ * What whoever runs the relay sees and decides. It works on the file itself, also while the relay runs, so that no
+ * request from outside can do any of it.
+ */
+export const zidureStaff = { isIn, list, removePost, giveMark, refuseMark };
+
+interface Report {
+  handle: string;
+  post: string | null;
+  reason: string;
+  note: string;
+  at: number;
+  title: string | null;
+  body: string | null;
+}
+
+interface Request {
+  echo: string;
+  handle: string;
+  kind: string;
+  proof: string;
+  at: number;
+}
+
+function isIn(folder: string): boolean {
+  return existsSync(join(folder, zidureFile.name));
+}
+
+/** The open reports and requests, as lines for a terminal. */
+async function list(folder: string): Promise<string[]> {
+  return await onShelf(folder, ({ store }) => {
+    const reports = store.all<Report>(
+      `SELECT e.handle, r.post, r.reason, r.note, r.at, p.title, p.body FROM reports r JOIN echoes e ON e.id = r.echo
+        LEFT JOIN posts p ON p.echo = r.echo AND p.id = r.post
+        WHERE p.status IS NULL OR p.status <> 'removed' ORDER BY r.id`,
+    );
+    const requests = store.all<Request>(
+      `SELECT v.echo, e.handle, v.kind, v.proof, v.at FROM verifications v JOIN echoes e ON e.id = v.echo
+        WHERE v.state = 'pending' ORDER BY v.at`,
+    );
+    return [
+      `== ${reports.length} reports ==`,
+      ...reports.flatMap(({ at, body, handle, note, post, reason, title }) => [
+        "",
+        `${post ? `Post ${handle}/${post}` : `Profile ${handle}`} · ${iso(at)}`,
+        ...(post ? quoted(`${title ?? ""}\n${body ?? ""}`.trim()) : []),
+        "  reported for:",
+        ...quoted(`${reason}\n${note}`.trim()),
+      ]),
+      "",
+      `== ${requests.length} requests for a mark ==`,
+      ...requests.flatMap(({ at, echo, handle, kind, proof }) => [
+        "",
+        `Profile ${handle} · a ${kind} · ${iso(at)}`,
+        `  has ${EchoPublicCrypto.verifyCode(echo)} to stand at:`,
+        ...quoted(proof),
+      ]),
+    ].map(harmless);
+  });
+}
+
+/** `which` is a handle, a "/" and the post's id, as the list has them. */
+async function removePost(folder: string, which: string): Promise<string> {
+  const [handle = "", id = ""] = which.split("/");
+  return await onShelf(folder, (shelf) => {
+    const echo = shelf.echoNamed(handle);
+    const post = echo && shelf.post(echo.id, id);
+    if (!post || post.status === "removed") return "There is no such post.";
+    shelf.withdraw(post, "removed");
+    return "The post is removed.";
+  });
+}
+
+async function giveMark(folder: string, handle: string): Promise<string> {
+  return await decided(folder, handle, ({ store }, { id }) => {
+    store.run(
+      "UPDATE echoes SET verified = (SELECT kind FROM verifications WHERE echo = id) WHERE id = ?",
+      id,
+    );
+    store.run("UPDATE verifications SET state = 'approved' WHERE echo = ?", id);
+    return `${handle} is verified.`;
+  });
+}
+
+async function refuseMark(folder: string, handle: string, note: string): Promise<string> {
+  return await decided(folder, handle, ({ store }, { id }) => {
+    store.run("UPDATE verifications SET state = 'declined', note = ? WHERE echo = ?", note, id);
+    return `${handle} is told that it isn't verified.`;
+  });
+}
+
+/** Only what somebody has asked for can be decided. */
+async function decided(
+  folder: string,
+  handle: string,
+  decide: (shelf: Shelf, echo: EchoRow) => string,
+): Promise<string> {
+  return await onShelf(folder, (shelf) => {
+    const echo = shelf.echoNamed(handle);
+    const waiting = "SELECT 1 FROM verifications WHERE echo = ? AND state = 'pending'";
+    if (!echo || !shelf.store.get(waiting, echo.id)) return `${handle} has not asked for a mark.`;
+    return decide(shelf, echo);
+  });
+}
+
+async function onShelf<T>(folder: string, work: (shelf: Shelf) => T): Promise<T> {
+  const store = new Store(folder, zidureSteps, zidureFile);
+  try {
+    const done = store.whole(() => work(new Shelf(store)));
+    await store.onDisk();
+    return done;
+  } finally {
+    await store.close();
+  }
+}
