@@ -94,7 +94,6 @@ export class Lease {
       "exports",
       "backupFolders",
       "streams",
-      "callServers",
       "secrets",
       "vault",
       "http",

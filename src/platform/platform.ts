@@ -626,6 +626,11 @@ export interface Videos {
   frames(address: string, count: number, signal?: AbortSignal): Promise<Uint8Array[]>;
   /** An MP4 of this range, encoded anew: it holds nothing of what was cut, and none of the file's tags. */
   trim(address: string, range: VideoRange, signal?: AbortSignal): Promise<Uint8Array>;
+  /**
+   * The whole video as a smaller MP4 in the size of 720p, without the file's tags. `onProgress` is told how far it is, from 0
+   * to 1.
+   */
+  smaller(address: string, onProgress: (done: number) => void, signal?: AbortSignal): Promise<Uint8Array>;
   /** What a camera recorded, as an MP4 that every device plays: H.264 and AAC, with its length in front. */
   portable(recorded: Blob, audioBitRate: number, signal?: AbortSignal): Promise<Uint8Array>;
 }

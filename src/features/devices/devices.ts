@@ -95,6 +95,7 @@ export class Devices extends ThisDevice {
   async refreshDevices(): Promise<boolean> {
     const answered = await this.#refreshes.run();
     if (answered) this.app.media.held.sayHeldWaiting();
+    if (answered) void this.app.zidure.successions.sendEchoSuccessions();
     // Beside it, since there may be many who have to be told.
     this.app.aside("devlist_fail", this.#sendChange());
     return answered;

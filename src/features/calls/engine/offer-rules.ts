@@ -3,8 +3,7 @@ import type { CallSession } from "./call-session.ts";
 /** How long a call rings, in seconds. */
 export const ringSeconds = 45;
 const shortestRing = 10;
-/** Seconds. */
-export const staleAfter = 60;
+const staleAfter = 60;
 
 export interface OfferAge {
   readonly seconds: number;
@@ -47,8 +46,6 @@ export type OfferVerdict =
 export interface OfferFacts extends Pick<CallSession, "peer" | "callId"> {
   readonly isOver: boolean;
   readonly age: OfferAge | undefined;
-  /** The user is in the call of a group. */
-  readonly inGroupCall?: boolean;
 }
 
 /** What becomes of an offer, given the call that is going on. One that won't ring never ends that call. */
@@ -59,7 +56,6 @@ export function judgeOffer(
   if (live?.peer === offer.peer && live.callId === offer.callId) return "repeat";
   if (offer.isOver) return "over";
   if (offer.age && offer.age.seconds > staleAfter) return "stale";
-  if (offer.inGroupCall) return "busy";
   if (!live) return "ring";
   if (live.peer !== offer.peer) return "busy";
   if (live.phase === "outgoing") return glareLoses(live.callId, offer.callId) ? "glareLost" : "glareWon";

@@ -12,7 +12,11 @@ import type { GroupRecorder } from "./call/group-recording.ts";
 import type { GroupCallHost } from "./call/group-scope.ts";
 import { Gossip } from "./gossip.ts";
 import { capacityFor, type GroupCallInfo, KnownCalls } from "./known-calls.ts";
-import type { GroupCallMessage, GroupMessageOf } from "./signalling/group-call-messages.ts";
+import {
+  type GroupCallMessage,
+  type GroupMessageOf,
+  readGroupCallMessage,
+} from "./signalling/group-call-messages.ts";
 import { GroupSignals } from "./signalling/group-signals.ts";
 import { isOlderNonce, newGroupCallId, newNonce } from "./signalling/session-nonce.ts";
 
@@ -373,7 +377,9 @@ export class GroupCallEngine extends Family {
   }
 
   /** Reads what another member of the group has said about a call of it. It never waits, since their next letter does. */
-  handleCtl(from: string, message: GroupCallMessage, relayAt?: number): void {
+  handleCtl(from: string, fields: unknown, relayAt?: number): GroupCallMessage | undefined {
+    const message = readGroupCallMessage(fields);
+    if (!message || from === this.app.relayAccountId) return undefined;
     const { cid, gid, kind } = message;
     const own = this.#live;
     const isMine = own !== undefined && own.state.cid === cid && own.state.gid === gid;
@@ -381,20 +387,22 @@ export class GroupCallEngine extends Family {
     else if (kind === "here") this.#gossip.here(from, message);
     else if (kind === "decline") this.#declined(from, message);
     else if (kind === "leave") this.#leftBy(from, message);
-    else if (kind === "join" && !this.#joinedBy(from, message)) return;
+    else if (kind === "join" && !this.#joinedBy(from, message)) return message;
     else if (isMine) own.read(from, message);
     if (isMine && kind === "probe")
       this.#signals.send(gid, cid, { kind: "here", to: from, on: [...(own.scope.info?.participants ?? [])] });
     this.app.changed();
+    return message;
   }
 
   /** Does here what another device of the user did. */
-  onSiblingCtl(message: GroupCallMessage, relayAt?: number): void {
+  onSiblingCtl(fields: unknown, relayAt?: number): GroupCallMessage | undefined {
+    const message = readGroupCallMessage(fields);
     const { log, relayAccountId: me } = this.app;
-    if (!me) return;
+    if (!message || !me) return undefined;
     const { cid, gid, kind } = message;
     const isInOther = this.#call?.state.gid === gid && this.#call.state.cid !== cid;
-    if (isInOther || (kind !== "invite" && kind !== "join" && kind !== "leave")) return;
+    if (isInOther || (kind !== "invite" && kind !== "join" && kind !== "leave")) return message;
     const startedAt = relayAt === undefined ? undefined : { startedAt: Math.trunc(relayAt / 1000) };
     const known = this.#known.get(gid, cid);
     const isMine = this.#call?.state.cid === cid;
@@ -408,6 +416,7 @@ export class GroupCallEngine extends Family {
     }
     log("gcall", "sibling_ctl", { kind });
     this.app.changed();
+    return message;
   }
 
   get #isFree(): boolean {

@@ -14,6 +14,7 @@ import {
 } from "#records/group.ts";
 import { isReservedName, reservedMessage } from "#records/reserved-names.ts";
 import { readAccountName } from "#records/wire-names.ts";
+import { EchoTopics } from "#records/zidure/topics.ts";
 import { type GroupOp, groupDescription, groupName } from "../state/state-form.ts";
 import { silentDaysForClaim } from "./admin-silence.ts";
 
@@ -167,6 +168,22 @@ export function setPollsAdminsOnly({ group, me }: Acting, on: boolean): Outcome 
   if (flags === group.flags) return undefined;
   const notice = on ? "You limited polls to admins" : "You allowed every member to create polls";
   return { op: "polls", fields: { flags }, notices: [notice], logged: { admins_only: on } };
+}
+
+/** Of a private Varo. */
+export function setTopics({ group, me }: Acting, topics: readonly string[]): Outcome {
+  const { echo } = group;
+  if (group.ended || !echo) return undefined;
+  if (!isAdmin(group, me)) return "Only the Conductor can set the topics.";
+  const tp = EchoTopics.normalize(topics);
+  if (tp.length === 0) return "Pick at least one topic.";
+  return {
+    op: "echo_topics",
+    fields: { echo: { ...echo, tp } },
+    notices: [`You set the topics: ${EchoTopics.labels(tp)}`],
+    event: "topics_set",
+    logged: { n: tp.length },
+  };
 }
 
 export function pin({ group, me }: Acting, wireId: string | undefined, on: boolean): Outcome {

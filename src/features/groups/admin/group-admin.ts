@@ -115,6 +115,10 @@ export class GroupAdmin extends Family {
     return this.change(conversation, (acting) => changes.setPollsAdminsOnly(acting, on));
   }
 
+  setEchoTopics(conversation: Conversation, topics: readonly string[]): Promise<boolean> {
+    return this.change(conversation, (acting) => changes.setTopics(acting, topics));
+  }
+
   groupPin(conversation: Conversation, { wireId }: Message, on: boolean): Promise<boolean> {
     return this.change(conversation, (acting) => changes.pin(acting, wireId, on));
   }

@@ -1,4 +1,5 @@
 import { type Group, noExplicitMedia, pollsAdminsOnly } from "#records/group.ts";
+import { EchoTopics } from "#records/zidure/topics.ts";
 import { silentDaysForClaim } from "../admin/admin-silence.ts";
 
 /** What a member's change has made of a group. */
@@ -51,6 +52,7 @@ const noticesByOp = new Map<string, Notices>(
       (after.flags & pollsAdminsOnly
         ? `${actor} limited polls to admins`
         : `${actor} allowed every member to create polls`),
+    echo_topics: ({ after }) => `The Conductor set the topics: ${EchoTopics.labels(after.echo?.tp ?? [])}`,
     echo_key: () => "The Conductor rotated the invite key — older links no longer work",
   } satisfies Record<string, Notices>),
 );

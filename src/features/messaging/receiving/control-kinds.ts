@@ -115,8 +115,9 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     peer: (app, { from, fields, relayAt }) => app.calls.engine.handleCtl(from, fields, relayAt),
   }),
   gcall: control(v.unknown(), {
-    member({ calls }, control) {
-      calls.groupRing.receive(control);
+    member({ calls }, { fields, from, isOwnCopy, relayAt }) {
+      if (isOwnCopy) calls.group.onSiblingCtl(fields, relayAt);
+      else calls.group.handleCtl(from, fields, relayAt);
       return undefined;
     },
   }),

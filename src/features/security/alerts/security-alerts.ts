@@ -65,7 +65,7 @@ export class SecurityAlerts extends Family {
         : undefined;
     return accountPin.controlAccount(async () => {
       await relay.cancelPreviousShare();
-      await accountPin.noteOldBackups(undefined);
+      accountPin.oldBackupsAt = undefined;
       this.settle(({ kind }) => kind === "pin_reset_done");
     }, tooNew);
   }

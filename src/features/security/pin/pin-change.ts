@@ -53,7 +53,6 @@ export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefu
   await secureStore.pinMustChange.remove();
   log("security", "account_pin_set", { first, ...(queued && { queued }) });
   if (!first && !queued) app.aside("web_after_fail", website.webAfterSecurityChange("pin_change"));
-  if (first) app.backups.run.afterBackupShareChanged("pin_set");
   app.changed();
   return undefined;
 }
@@ -104,7 +103,7 @@ export async function confirmVelmuraPin(app: AppState, pin: string): Promise<Pin
 async function put({ relay, secureStore }: AppState, verifier: string): Promise<void> {
   const share = await relay.putPin(verifier);
   await secureStore.pinVerifier.save(verifier);
-  await secureStore.savePinShare(share);
+  await secureStore.pinShare.save(share);
   await secureStore.pinPending.remove();
 }
 
@@ -146,7 +145,7 @@ async function check(
       if (!(await secureStore.token.read()) || !(await devices.deviceToken())) return failure(failed);
       const share = await relay.checkPin(verifier);
       await secureStore.pinVerifier.save(verifier);
-      if (share) await secureStore.savePinShare(share);
+      if (share) await secureStore.pinShare.save(share);
     }
     return undefined;
   } catch (error) {

@@ -45,13 +45,17 @@ export class Standings extends Family {
 
   /** Gives what was known before when the service doesn't say. */
   async loadMyStanding(echo: string): Promise<EchoStanding | undefined> {
-    const { access, keys, tokens } = this.app.zidure;
+    const { access, appearance, keys, posts, tokens } = this.app.zidure;
     const mark = keys.in(echo);
     if (!mark) return undefined;
     try {
       const ask = (token: string) => access.echoApi.standing(echo, token, mark.pub);
       this.#known.set(echo, EchoStanding.fromJson(await tokens.withAttune(echo, ask)));
       this.app.changed();
+      // Without a post of the user's, nothing else tells which photo they have there.
+      const isShown = posts.of(echo).some(({ pn, removed }) => pn === mark.pub && !removed);
+      if (!isShown && !keys.isMyVoiceKey(mark.pub))
+        appearance.setMyPnPhoto(echo, await access.echoApi.pnPhotoSha(echo, mark.pub));
     } catch {
       // The profile shows what there is.
     }

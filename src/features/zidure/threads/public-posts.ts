@@ -210,6 +210,7 @@ export class PublicPosts extends Keeper {
     if (!this.document.isOpen) return;
     for (const post of posts) post.liked = this.app.zidure.likes.likedByMe(echo, post.id);
     this.#posts.set(echo, posts);
+    this.app.zidure.appearance.learnMyPnPhoto(echo, posts);
     this.#fetchedAt.set(echo, this.app.clock.now());
     this.app.changed();
   }

@@ -75,6 +75,30 @@ test("a trimmed video has its sound, and neither the frames that were cut nor it
   expect(Buffer.from(bytes).includes("Filmed at home")).toBe(false);
 });
 
+test(
+  "a smaller video is whole and upright, says how far it is, and has none of the file's tags",
+  slow,
+  async () => {
+    const { page } = await openWindow();
+    const [address] = await addressesOf(page, sample("upright.mp4"));
+    const { bytes, measures, told } = await inWindow(
+      page,
+      async ({ program }, whole) => {
+        const { videos } = program.platform;
+        const told: number[] = [];
+        const smaller = await videos.smaller(whole, (done) => void told.push(done));
+        const made = URL.createObjectURL(new Blob([smaller as BlobPart]));
+        return { bytes: [...smaller], measures: await videos.measure(made), told };
+      },
+      address,
+    );
+    expect(measures).toMatchObject({ width: 180, height: 320 });
+    expect(Math.round(measures.durationMs / 1000)).toBe(4);
+    expect(told.at(-1)).toBe(1);
+    expect(Buffer.from(bytes).includes("Filmed at home")).toBe(false);
+  },
+);
+
 test("the microphone gives the AAC that other devices play, whatever the browser records", slow, async () => {
   const { page } = await openWindow();
   const bytes = await inWindow(page, async ({ program }) => {

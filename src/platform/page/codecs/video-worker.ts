@@ -16,7 +16,7 @@ import {
   WEBM,
 } from "mediabunny";
 import { PlatformError, type SoundFormat, type VideoMeasures, type VideoRange } from "../../platform.ts";
-import { serveJobs } from "./worker-job.ts";
+import { serveJobs, tellProgress } from "./worker-job.ts";
 
 /** No playlists: they would name further addresses to fetch. */
 const formats = [MP4, QTFF, WEBM, MATROSKA];
@@ -64,6 +64,26 @@ const jobs = {
     });
   },
 
+  async smaller(address: string): Promise<Uint8Array> {
+    const input = await inputAt(address);
+    const track = await decodable(await videoTrackOf(input));
+    const [wide, high] = [await track.getDisplayWidth(), await track.getDisplayHeight()];
+    const scale = Math.min(1, 1280 / Math.max(wide, high), 720 / Math.min(wide, high));
+    // The codec wants even sides.
+    const [width, height] = [wide, high].map((side) => Math.max(2, 2 * Math.round((side * scale) / 2))) as [
+      number,
+      number,
+    ];
+    return convert(
+      input,
+      {
+        video: { codec: "avc", width, height, fit: "fill", bitrate: 2_500_000 },
+        audio: { codec: "aac", bitrate: 128_000 },
+      },
+      tellProgress,
+    );
+  },
+
   portable(recorded: Blob, audioBitRate: number): Promise<Uint8Array> {
     return convert(new Input({ formats, source: new BlobSource(recorded) }), {
       // Nothing is cut, so pictures that are H.264 already are taken over as they are.
@@ -103,6 +123,7 @@ async function decodable(track: InputVideoTrack): Promise<InputVideoTrack> {
 async function convert(
   input: Input,
   how: Pick<ConversionOptions, "audio" | "copy" | "trim" | "video">,
+  onProgress?: (done: number) => void,
 ): Promise<Uint8Array> {
   // A browser's own encoder, where there is one, may refuse the low rates of a voice note.
   (await import("@mediabunny/aac-encoder")).registerAacEncoder();
@@ -114,6 +135,7 @@ async function convert(
   // The library would leave such a track out, and succeed.
   const [lost] = conversion.discardedTracks;
   if (lost) throw new PlatformError("not-available", `the ${lost.track.type} track: ${lost.reason}`);
+  if (onProgress) conversion.onProgress = onProgress;
   await conversion.execute();
   return new Uint8Array(target.buffer as ArrayBuffer);
 }

@@ -18,5 +18,6 @@ export const pageVideos: Videos = {
   },
   frames: (address, count, signal) => videoJob("frames", [address, count, longest.frame], signal),
   trim: (address, range, signal) => videoJob("trim", [address, range], signal),
+  smaller: (address, onProgress, signal) => videoJob("smaller", [address], signal, onProgress),
   portable: (recorded, audioBitRate, signal) => videoJob("portable", [recorded, audioBitRate], signal),
 };

@@ -2,6 +2,7 @@ import { PlatformError, type PlatformErrorCode } from "../../platform.ts";
 
 type Jobs = Record<string, (...args: never[]) => Promise<unknown>>;
 type Outcome = { value: unknown } | { code: PlatformErrorCode; message: string };
+type OnProgress = (done: number) => void;
 
 /** Runs one job in a worker of its own. Ending the worker frees what the decoders hold, and stops one that hangs. */
 export function jobsIn<J extends Jobs>(start: () => Worker) {
@@ -9,11 +10,12 @@ export function jobsIn<J extends Jobs>(start: () => Worker) {
     name: Name,
     args: Parameters<J[Name]>,
     signal?: AbortSignal,
+    onProgress?: OnProgress,
   ): Promise<Awaited<ReturnType<J[Name]>>> => {
     if (signal?.aborted) throw stopped();
     const worker = start();
     try {
-      return await askWorker<J, Name>(worker, name, args, signal);
+      return await askWorker<J, Name>(worker, name, args, signal, onProgress);
     } finally {
       worker.terminate();
     }
@@ -26,13 +28,17 @@ export function askWorker<J extends Jobs, Name extends keyof J>(
   name: Name,
   args: Parameters<J[Name]>,
   signal?: AbortSignal,
+  onProgress?: OnProgress,
 ): Promise<Awaited<ReturnType<J[Name]>>> {
   const over = new AbortController();
   return new Promise<Awaited<ReturnType<J[Name]>>>((resolve, reject) => {
     if (signal?.aborted) throw stopped();
     signal?.addEventListener("abort", () => reject(stopped()), { signal: over.signal });
-    worker.onmessage = ({ data }: MessageEvent<Outcome>) =>
-      "value" in data ? resolve(data.value as never) : reject(new PlatformError(data.code, data.message));
+    worker.onmessage = ({ data }: MessageEvent<Outcome | { done: number }>) => {
+      if ("done" in data) onProgress?.(data.done);
+      else if ("value" in data) resolve(data.value as never);
+      else reject(new PlatformError(data.code, data.message));
+    };
     worker.onerror = (event) => {
       event.preventDefault();
       reject(new PlatformError("failed", event.message || "the worker didn't start"));
@@ -43,6 +49,11 @@ export function askWorker<J extends Jobs, Name extends keyof J>(
 
 function stopped(): PlatformError {
   return new PlatformError("aborted", "the job was stopped");
+}
+
+/** For a job that takes long: says how far it is, from 0 to 1. */
+export function tellProgress(done: number): void {
+  self.postMessage({ done });
 }
 
 /** The worker's side. What a decoder throws counts as "damaged". */

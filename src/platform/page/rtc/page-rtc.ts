@@ -1,4 +1,3 @@
-import type { CallServers } from "../../bridge/surface.ts";
 import type {
   AudioOutput,
   CameraFormat,
@@ -10,7 +9,6 @@ import type {
   RtcTrack,
   WantedCapture,
 } from "../../rtc.ts";
-import type { CallServerJoin, ServerLink, ServerLinkEvents } from "../../server-link.ts";
 import { PageConnection } from "./page-connection.ts";
 import { PageTrack, sourceOf } from "./page-track.ts";
 import { RemoteSound } from "./remote-sound.ts";
@@ -23,8 +21,6 @@ const defaultOutputs = ["", "default", "communications"];
 export class PageRtc implements Rtc {
   readonly available = true;
   readonly #sound = new RemoteSound();
-
-  constructor(private readonly callServers: CallServers) {}
 
   capture({ camera, microphone }: WantedCapture): Promise<Capture> {
     const audio = microphone ? { echoCancellation: true, autoGainControl: true, ...microphone } : false;
@@ -60,13 +56,6 @@ export class PageRtc implements Rtc {
     } catch (error) {
       throw unquoted(error);
     }
-  }
-
-  /** The client is large, and most calls never need it. */
-  async openServerLink(join: CallServerJoin, events: ServerLinkEvents): Promise<ServerLink> {
-    const { RoomLink } = await import("./room-link.ts");
-    const carried = await this.callServers.open(join.url);
-    return RoomLink.open({ carried, token: join.token, events, sound: this.#sound });
   }
 
   playThrough(output: string | undefined): Promise<void> {

@@ -1,0 +1,29 @@
+import { type Pictures, PlatformError } from "#platform/platform.ts";
+import { admitPicture } from "#records/picture.ts";
+
+/** The largest picture that the service takes. */
+export const mostInPicture = 2 << 20;
+
+const longest = 1600;
+
+/**
+ * A picture as it may go public: upright, no larger than it has to be, and without the place, time and camera that its file
+ * named. Nothing for what can't be decoded or stays too large.
+ */
+export async function prepareEchoImage(
+  pictures: Pictures,
+  bytes: Uint8Array,
+): Promise<Uint8Array | undefined> {
+  const picture = admitPicture(bytes, "chosen");
+  if (!picture) return undefined;
+  try {
+    for (const quality of [80, 70, 60, 50]) {
+      const scaled = await pictures.scaled(picture, { longest, quality, type: "image/jpeg" });
+      if (scaled.bytes.length <= mostInPicture) return scaled.bytes;
+    }
+  } catch (error) {
+    // Without a window there is nothing that could decode it.
+    if (!(error instanceof PlatformError && ["damaged", "not-available"].includes(error.code))) throw error;
+  }
+  return undefined;
+}

@@ -1,0 +1,154 @@
+import { Family } from "#core/family.ts";
+import { asInteger, asObjects, asText } from "#core/json.ts";
+import { Serial } from "#core/serial.ts";
+import type { VelmuraIdentity } from "#crypto/identity/identity.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
+import { echoPseudonymPair, voiceBoxKeyPair, voiceKeyPair } from "#crypto/zidure/zidure-keys.ts";
+import type { Timer } from "#platform/clock.ts";
+import { logError } from "#platform/log-error.ts";
+
+const minute = 60_000;
+const [soonest, latest] = [minute, 360 * minute];
+const week = 7 * 24 * 60 * minute;
+
+/** Tells the service that a new key has taken the place of an old one. Both have signed it. */
+type Entry = Readonly<Record<string, unknown>>;
+
+/**
+ * New words give the user new keys everywhere in public. This tells the service of each, at times of its own: all at once they
+ * would show which marks belong together.
+ */
+export class Successions extends Family {
+  /** What is queued while others are sent must not get lost. */
+  readonly #turns = new Serial();
+  #timer: Timer | undefined;
+  #sending: Promise<void> | undefined;
+
+  override storeClosed(): void {
+    this.#timer?.stop();
+    this.#timer = undefined;
+  }
+
+  /** For the account's change of words, before the new identity is stored. It never fails. */
+  async queueEchoSuccessions(old: VelmuraIdentity, next: VelmuraIdentity): Promise<void> {
+    if (!old.isHolder) return;
+    await this.queueVoiceMove(old, next);
+    const { clock, log, zidure } = this.app;
+    try {
+      const moving = zidure.profile.voiceMove?.id;
+      const echoes = [...zidure.follows.attuned.keys()].filter((id) => id !== moving);
+      if (echoes.length === 0) return;
+      const [oldKey, newKey] = [old.echoKey(), next.echoKey()];
+      const times = echoSuccessionTimes(echoes.length, clock.now());
+      const entries = echoes.map((echo, index) => ({
+        ...succession(echo, echoPseudonymPair(oldKey, echo), echoPseudonymPair(newKey, echo)),
+        at: times[index] ?? 0,
+      }));
+      await this.#change((queue) => [...queue, ...entries]);
+      log("echo", "successions_queued", { n: entries.length });
+    } catch (error) {
+      logError(log, "successions_queue_fail", error);
+    }
+  }
+
+  /** The user's @handle goes first, and takes the key of its inbox along. */
+  async queueVoiceMove(old: VelmuraIdentity, next: VelmuraIdentity): Promise<void> {
+    const { clock, log, zidure } = this.app;
+    const { myVoice } = zidure.profile;
+    if (!myVoice) return;
+    try {
+      const [from, to] = [voiceKeyPair(old.echoKey()), voiceKeyPair(next.echoKey())];
+      const link = succession(myVoice.id, from, to);
+      if (link.old !== myVoice.conductor || link.new === link.old) return;
+      const box = EchoPublicCrypto.pubB64(voiceBoxKeyPair(next.echoKey()));
+      const box_sig = EchoPublicCrypto.sign(to, EchoPublicCrypto.voiceBoxMessage(myVoice.id, box));
+      const entry = { ...link, box, box_sig, at: clock.now() + minute };
+      await this.#change((queue) => [entry, ...queue]);
+      await zidure.profile.beginVoiceMove();
+      log("echo", "voice_move_queued");
+    } catch (error) {
+      logError(log, "voice_move_queue_fail", error);
+    }
+  }
+
+  /** Sends what is due, and comes back for the rest. It never fails. */
+  sendEchoSuccessions(): Promise<void> {
+    this.#sending ??= this.#send()
+      .catch((error) => logError(this.app.log, "successions_fail", error))
+      .finally(() => {
+        this.#sending = undefined;
+      });
+    return this.#sending;
+  }
+
+  async #send(): Promise<void> {
+    const { clock, ended, quiet } = this.app;
+    if (quiet.decoyActive) return;
+    const queue = await this.#read();
+    const held = new Set<string>();
+    for (const entry of queue) {
+      const echo = asText(entry.echo);
+      const isDue = (asInteger(entry.at) ?? 0) <= clock.now();
+      // Those of one echo build on each other, so none overtakes another.
+      if (echo === undefined) await this.#drop(entry);
+      else if (!isDue || held.has(echo) || !(await this.#tell(echo, entry))) held.add(echo);
+      else await this.#drop(entry);
+    }
+    const left = await this.#read();
+    this.#timer?.stop();
+    this.#timer = undefined;
+    if (left.length === 0 || ended.aborted || !this.app.storeBoot.isOpen) return;
+    const next = Math.min(...left.map(({ at }) => asInteger(at) ?? clock.now()));
+    const wait = Math.min(latest, Math.max(soonest, next - clock.now()));
+    this.#timer = clock.after(wait, () => this.sendEchoSuccessions());
+  }
+
+  /** Whether the service needs to hear no more of it. */
+  async #tell(echo: string, entry: Entry): Promise<boolean> {
+    const { access, tokens } = this.app.zidure;
+    if (!this.app.relayChannel?.joined) return false;
+    const names = ["old", "new", "sig_old", "sig_new", "box", "box_sig"];
+    const body = Object.fromEntries(names.map((name) => [name, asText(entry[name])]));
+    try {
+      const st = await tokens.withAttune(echo, (token) => access.echoApi.succession(echo, token, body));
+      this.app.log("echo", "succession_sent", { st });
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  async #drop(entry: Entry): Promise<void> {
+    const sent = JSON.stringify(entry);
+    await this.#change((queue) => queue.filter((one) => JSON.stringify(one) !== sent));
+  }
+
+  #change(change: (queue: Entry[]) => Entry[]): Promise<void> {
+    return this.#turns.run(async () => {
+      const queue = change(await this.#read());
+      await this.app.secureStore.echoSuccessions.save(queue.length > 0 ? JSON.stringify(queue) : undefined);
+    });
+  }
+
+  /** Fails for a queue that can't be read, which then stays as it is. */
+  async #read(): Promise<Entry[]> {
+    return asObjects(JSON.parse((await this.app.secureStore.echoSuccessions.read()) ?? "[]"));
+  }
+}
+
+/** One time for each, between a minute and a week from now, and none of them says anything about another. */
+export function echoSuccessionTimes(count: number, now: number): number[] {
+  return Array.from({ length: count }, () => {
+    const [high = 0, low = 0] = new Uint32Array(randomBytes(8).buffer);
+    const part = ((high >>> 11) * 2 ** 32 + low) / 2 ** 53;
+    return now + minute + Math.floor(part * (week - minute));
+  });
+}
+
+function succession(echo: string, from: Parameters<typeof EchoPublicCrypto.sign>[0], to: typeof from) {
+  const [old, next] = [from, to].map(EchoPublicCrypto.pubB64) as [string, string];
+  const text = EchoPublicCrypto.successionMessage(echo, old, next);
+  const [sig_old, sig_new] = [from, to].map((pair) => EchoPublicCrypto.sign(pair, text));
+  return { echo, old, new: next, sig_old, sig_new };
+}
