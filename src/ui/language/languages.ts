@@ -20,7 +20,9 @@ export class Languages extends Family {
     await program.langStore.restore();
     // An account without a language of its own keeps the one that another account on this computer has chosen.
     const code = own && own !== "en" ? own : program.lang.pack?.code;
-    if (code !== undefined) void this.chooseLanguage(code, { quiet: true });
+    if (code === undefined) return;
+    if (this.app.settings.packsAutoUpdate) void this.chooseLanguage(code, { quiet: true });
+    else this.app.aside("lang_fail", this.#speakInstalled(code));
   }
 
   /** Speaks this language, which is fetched when there is none or a newer pack of it. Gives what went wrong. */
@@ -77,6 +79,14 @@ export class Languages extends Family {
     const isOutdated = ({ code, sha256 }: LangIndexEntry) =>
       this.langInstalled.has(code) && this.langInstalled.get(code) !== sha256;
     return (this.langIndex ?? []).filter(isOutdated).map(({ code }) => code);
+  }
+
+  /** Asks nobody whether there is a newer pack. */
+  async #speakInstalled(code: string): Promise<void> {
+    const { lang, langStore } = this.app.program;
+    const installed = lang.code === code ? lang.pack : await langStore.loadInstalled(code);
+    if (installed) await this.#speak(installed);
+    this.langInstalled = await langStore.installed();
   }
 
   async #choose(code: string): Promise<void> {

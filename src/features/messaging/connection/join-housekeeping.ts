@@ -27,6 +27,7 @@ export class JoinHousekeeping {
       redrive: () => redrive.redriveUndelivered(),
       receipts_again: () => receipts.reemitReadReceipts(),
       corpus: () => this.app.help.overlay.refreshCorpus(),
+      packs: () => this.app.faces.packs.mmAutoUpdatePacks(),
       frontends: () => this.#refreshFrontends(),
     };
     for (const [name, task] of Object.entries(tasks)) this.app.aside(`${name}_fail`, task());
