@@ -2,6 +2,8 @@ import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Relay } from "#relay/relay.ts";
+import { PlainDevice } from "#test/plain-device.ts";
+import { PublicUser } from "#test/public-user.ts";
 
 const sizes = [1000, 1_000_000];
 const asked = 100;
@@ -21,6 +23,8 @@ export async function benchPublicFeeds(): Promise<void> {
     await fill(relay, size);
     const times = [];
     for (const [name, path] of Object.entries(calls)) times.push(`${name} ${await ask(relay, path)}`);
+    const { posts, took } = await readThread(relay);
+    times.push(`a thread's newest ${posts} ${took}`);
     console.log(`public side with ${size} posts: ${times.join(", ")}`);
     await relay.stop();
     await rm(folder, { recursive: true });
@@ -38,6 +42,14 @@ async function ask(relay: Relay, path: string): Promise<string> {
   }
   took.sort((one, other) => one - other);
   return `${took[asked / 2]?.toFixed(1)} ms (${cards} cards)`;
+}
+
+async function readThread(relay: Relay): Promise<{ posts: number; took: string }> {
+  const reader = new PublicUser(await new PlainDevice(relay.url).signUp(), Date.now);
+  await reader.thread("echo-00000000001");
+  const begin = performance.now();
+  const { length: posts } = await reader.thread("echo-00000000001");
+  return { posts, took: `${(performance.now() - begin).toFixed(0)} ms` };
 }
 
 /** Writes them directly: sending a million would take a day. */

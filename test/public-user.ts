@@ -88,21 +88,18 @@ export class PublicUser {
     });
   }
 
-  async post(scope: string, { body = "", id = echo.newId(), tags, at, ...draft }: Draft): Promise<Reply> {
+  async post(
+    scope: string,
+    { body = "", id = echo.newId(), tags, at, ...draft }: Draft,
+    token?: string,
+  ): Promise<Reply> {
     const listed = { ...(tags && { tags }), ...(at && { at }) };
     const statement = { ...draft, ...listed, echo: scope, id, body } as Parameters<
       typeof echo.postStatement
     >[0];
     const sig = this.sign(echo.postStatement(statement));
-    return await this.in(scope, "POST /posts", {
-      id,
-      pn: this.pub,
-      sig,
-      body,
-      og: "tag",
-      ...listed,
-      ...draft,
-    });
+    const post = { id, pn: this.pub, sig, body, og: "tag", ...listed, ...draft };
+    return await this.in(scope, "POST /posts", post, token ? { "x-velmura-attune": token } : {});
   }
 
   async moderate(scope: string, op: string, target?: string): Promise<Reply> {

@@ -32,6 +32,8 @@ export interface Limits {
   /** Anonymous tokens for the public side, by account. */
   attuneTokensPerDay: number;
   hypeTokensPerWeek: number;
+  /** By address: new profiles on the public side. */
+  publicProfilesPerMinute: number;
   /** What one key may post and upload on the public side, and what one profile takes. */
   publicPostsPerHour: number;
   publicUploadsPerHour: number;
@@ -60,6 +62,7 @@ export const usualLimits: Limits = {
   signaturesPerDay: 2000,
   attuneTokensPerDay: 500,
   hypeTokensPerWeek: 3,
+  publicProfilesPerMinute: 20,
   publicPostsPerHour: 60,
   publicUploadsPerHour: 120,
   publicPostsPerDay: 10_000,

@@ -1,6 +1,7 @@
 import { Refusal } from "../server/refusal.ts";
 
 const mostParts = 10;
+const longestHeaders = 2000;
 
 /** A form as browsers send it: texts and files, by the names of their fields. */
 export function readForm(bytes: Uint8Array, contentType = ""): Map<string, Buffer> {
@@ -18,7 +19,7 @@ export function readForm(bytes: Uint8Array, contentType = ""): Map<string, Buffe
     if (form.subarray(start, start + 2).toString() === "--") return fields;
     const headersEnd = form.indexOf("\r\n\r\n", start);
     const end = form.indexOf(mark, start);
-    if (headersEnd < 0 || end < headersEnd + 4) break;
+    if (headersEnd < 0 || headersEnd - start > longestHeaders || end < headersEnd + 4) break;
     const name = /;\s*name="([^"]*)"/i.exec(form.subarray(start, headersEnd).toString())?.[1];
     if (name) fields.set(name, form.subarray(headersEnd + 4, end));
     at = end;

@@ -25,8 +25,8 @@ export class Profiles {
   constructor(private readonly zidure: Zidure) {}
 
   readonly calls: Calls = {
-    "POST /api/echo": ({ body }) => {
-      const { now, shelf, shown, store } = this.zidure;
+    "POST /api/echo": ({ address, body }) => {
+      const { now, relay, shelf, shown, store } = this.zidure;
       if (body.textOrEmpty("kind") !== "voice") throw new Refusal(400, "bad_request");
       const [id, handle, key] = ["id", "handle", "conductor_pub"].map((name) => body.textOrEmpty(name)) as [
         string,
@@ -47,6 +47,8 @@ export class Profiles {
       if (store.get("SELECT 1 FROM moves WHERE new = ?", key)) throw new Refusal(409, "moving");
       if (known || shelf.voiceOf(key) || shelf.echoNamed(handle)) throw new Refusal(409, "taken");
       this.zidure.expectWork(body.maybeObject("pow"));
+      // Names are few, and a key costs nothing.
+      relay.rates.count(`profiles ${address}`, relay.limits.publicProfilesPerMinute);
       store.run(
         `INSERT INTO echoes (id, kind, handle, title, blurb, conductor, box, box_sig, pav, created)
           VALUES (?, 'voice', ?, ?, ?, ?, ?, ?, ?, ?)`,

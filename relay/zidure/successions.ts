@@ -31,7 +31,9 @@ export class Successions {
       const statement = EchoPublicCrypto.successionMessage(echo.id, link.old, link.new);
       this.zidure.expectSigned(link.old, link.sig_old, statement);
       this.zidure.expectSigned(link.new, link.sig_new, statement);
-      if (store.get("SELECT 1 FROM retired_keys WHERE old = ?", link.old)) throw new Refusal(409, "moved");
+      // Nobody comes back to a key: whoever had seen the first change could repeat it.
+      if (store.get("SELECT 1 FROM retired_keys WHERE old IN (?, ?)", link.old, link.new))
+        throw new Refusal(409, "moved");
       if (echo.kind === "voice" && link.old === echo.conductor) {
         const [box, boxSig] = [body.textOrEmpty("box"), body.textOrEmpty("box_sig")];
         return this.#announce(echo, link, box, boxSig);

@@ -99,6 +99,7 @@ CREATE TABLE posts (
   UNIQUE (echo, id)
 ) STRICT;
 CREATE INDEX posts_by_time ON posts (echo, created, n);
+CREATE INDEX posts_on_top ON posts (echo, created, n) WHERE parent IS NULL AND status = 'live';
 CREATE INDEX posts_by_key ON posts (pn, created);
 CREATE INDEX posts_waiting ON posts (echo, created) WHERE status = 'pending';
 CREATE INDEX posts_by_rank ON posts (form, rank) WHERE status = 'live' AND parent IS NULL AND kind = 'post' AND ref_kind IS NOT 'resound';

@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { x25519Pair } from "#crypto/primitives/primitives.ts";
+import { findNonce } from "#crypto/primitives/proof-of-work.ts";
 import { EchoPublicCrypto as echo } from "#crypto/zidure/public-statements.ts";
 import { PublicEcho } from "#records/zidure/public-echo.ts";
 import { EchoPost, WaveCard } from "#records/zidure/public-post.ts";
@@ -196,6 +197,65 @@ test("whoever is muted or waits for review stays so with new words", async () =>
   expect(echo.voiceKeyOf(after)).toBe(heir.pub);
   expect(echo.boxKeyIsVoices(after)).toBe(true);
   expect((await eve.thread(ana.id))[0]).toMatchObject({ pn: after.conductor, voice: { handle: "ana" } });
+});
+
+test("work is asked for after the token, and counts once", async () => {
+  const { relay, users } = await publicSide({}, "", "", "");
+  const [ana, eve] = users;
+  relay.limits.workBits = 4;
+  const solve = async () => {
+    const { bits, challenge, sig } = (await ana.call("GET /api/pow")).body;
+    return { challenge, sig, nonce: `${findNonce(challenge, bits, 0, 1e6)}` };
+  };
+  expect(await ana.create("ana")).toEqual(refused(428, "pow"));
+  expect((await ana.create("ana", { pow: await solve() })).status).toBe(201);
+  const pow = await solve();
+  const draft = { id: echo.newId(), body: "One", pow };
+  expect(await ana.post(ana.id, draft, "x.y")).toEqual(refused(401, "bad_token"));
+  expect((await ana.post(ana.id, draft)).status).toBe(201);
+  expect(await ana.post(ana.id, { body: "Two", pow })).toEqual(refused(428, "pow"));
+  expect(await eve.call("GET /api/echo/search?q=one")).toEqual(refused(428, "pow"));
+  const proof = JSON.stringify(await solve());
+  expect((await eve.call("GET /api/echo/search?q=one", undefined, { "x-velmura-pow": proof })).status).toBe(
+    200,
+  );
+});
+
+test("whatever is asked, the service answers, and a closed one says so", async () => {
+  const { relay, users } = await publicSide({}, "ana", "", "");
+  const [ana, eve] = users;
+  const id = "x".repeat(22);
+  for (const q of ["_", "\u0301", "a".repeat(5000), "NEAR(a b)", "a* ^b", "हिन्दी"])
+    expect((await eve.call(`GET /api/echo/search?q=${encodeURIComponent(q)}`)).status).toBeLessThan(500);
+  for (const route of [
+    `GET /api/echo/${id}`,
+    `GET /api/echo/${id}/avatar`,
+    `GET /api/echo/${ana.id}/pn/x/photo`,
+    `GET /api/echo/${ana.id}/media/x`,
+    `GET /api/echo/${ana.id}/followers?cursor=-1e99`,
+    "GET /api/echo/frequency/%23?cursor=1.1",
+    "GET /api/echo/voice/%00?cursor=9.9",
+    `POST /api/echo/${ana.id}/mod`,
+    `POST /api/echo/${ana.id}/avatar`,
+    `POST /api/echo/${ana.id}/profile`,
+    `DELETE /api/echo/${ana.id}/posts/x/amplify`,
+  ])
+    expect(
+      (await eve.call(route, route.startsWith("GET") ? undefined : { op: 1, b64: [], pav: {} })).status,
+      route,
+    ).toBeLessThan(500);
+  for (const [path, body] of [
+    ["posts", { id, media: "x" }],
+    ["audio", {}],
+    ["report", { reason: "x" }],
+    ["follow", { vote: "1", as: {} }],
+  ] as const)
+    expect((await eve.in(ana.id, `POST /${path}`, body)).status, path).toBeLessThan(500);
+  relay.zidure.open = false;
+  expect(await eve.call(`GET /api/echo/${ana.id}`)).toEqual(refused(503, "echoes_closed"));
+  expect(await eve.call(`POST /api/echo/${ana.id}/media`, Buffer.alloc(2e6))).toEqual(
+    refused(503, "echoes_closed"),
+  );
 });
 
 test("followers are named only where both sides show their lists", async () => {

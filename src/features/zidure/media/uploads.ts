@@ -86,7 +86,12 @@ const ofVideo: Wording = {
 
 /** Brings the media of a public post to the service, which gives each an id for the post to name. */
 export class PublicUploads extends Family {
-  /** The picture has been prepared for the public by now. */
+  /** A picture of the user's, as it may go public. Nothing for one that can't. */
+  prepareEchoImage(picture: Uint8Array): Promise<Uint8Array | undefined> {
+    return prepareEchoImage(this.app.program.platform.pictures, picture);
+  }
+
+  /** The picture has been prepared by now. */
   async uploadPublicMedia(echo: string, picture: Uint8Array, options: UploadOptions = {}): Promise<Uploaded> {
     if (picture.length > mostInPicture)
       return { err: "That picture is too large after resizing — try another." };

@@ -1,0 +1,40 @@
+import { ALL_FORMATS, BufferSource, Input } from "mediabunny";
+import { expect, test } from "vitest";
+import { atHome, inWindow } from "#test/at-home.ts";
+import { sample } from "#test/samples.ts";
+
+test("a clip and a photo go public without the place where they were taken", {
+  timeout: 120_000,
+}, async () => {
+  const { page, relay } = await atHome();
+  const told = await inWindow(
+    page,
+    async (app, files) => {
+      const { access, posting, profile, uploads } = app.zidure;
+      await access.acceptEchoConsent();
+      await profile.createVoice("ana", "Ana", "", "paw:0");
+      const home = profile.myVoice?.id ?? "";
+      const path = `${app.program.platform.files.support}/clip.mp4`;
+      await app.program.platform.files.write(path, new Uint8Array(files.clip));
+      const statuses: string[] = [];
+      const clip = await uploads.uploadPublicVideo(home, path, (status) => void statuses.push(status));
+      const prepared = await uploads.prepareEchoImage(new Uint8Array(files.photo));
+      const photo = prepared && (await uploads.uploadPublicMedia(home, prepared));
+      const media = [clip, photo].flatMap((one) => (one && "id" in one ? one.id : []));
+      const refusal = await posting.postPublic(home, "", { media });
+      return { clip, photo, refusal, statuses };
+    },
+    { clip: [...sample("clip.mp4")], photo: [...sample("from-camera.jpg")] },
+  );
+  expect(told).toMatchObject({ clip: { id: expect.stringMatching(/^vid/) }, refusal: undefined });
+  expect(told.statuses).toEqual(
+    expect.arrayContaining(["Transcoding…", "Transcoding… 100%", "Drawing the poster…", "Uploading clip…"]),
+  );
+  const files = relay.zidure.store.all<{ type: string; bytes: Uint8Array }>("SELECT type, bytes FROM media");
+  expect(files.map(({ type }) => type).sort()).toEqual(["image/jpeg", "image/jpeg", "video/mp4"]);
+  for (const { bytes } of files)
+    expect(Buffer.from(bytes).toString("latin1")).not.toMatch(/(Filmed|Taken) at home/);
+  const clip = files.find(({ type }) => type === "video/mp4")?.bytes ?? new Uint8Array();
+  const video = new Input({ formats: ALL_FORMATS, source: new BufferSource(clip) });
+  expect(await (await video.getPrimaryVideoTrack())?.getCodec()).toBe("avc");
+});
