@@ -35,9 +35,14 @@ export function shortId(id: string | undefined): string {
   return id ? id.slice(0, 6) : "—";
 }
 
-/** The path of an address, without the query and with ids cut short. */
+/**
+ * The path of an address, without the query and with ids cut short. On the public side, a name may be as short as a word, so
+ * nothing is left of whom or what the user looks at.
+ */
 export function loggablePath(url: string): string {
-  const segments = new URL(url).pathname.split("/").slice(1);
+  const { pathname } = new URL(url);
+  if (pathname.startsWith("/api/echo/")) return "/api/echo/…";
+  const segments = pathname.split("/").slice(1);
   const isId = (segment: string) => segment.length > 16 || /^[0-9a-f-]{12,}$/.test(segment);
   return segments.map((segment) => `/${isId(segment) ? `${shortId(segment)}…` : segment}`).join("");
 }

@@ -79,7 +79,7 @@ export class Lifecycle extends Family {
   }
 
   #catchUp(): void {
-    const { devices, identity, connection, log, redrive, relayChannel, settings } = this.app;
+    const { devices, identity, connection, log, redrive, relayChannel, settings, zidure } = this.app;
     if (!settings.connectedMode) return;
     if (relayChannel) relayChannel.ensureConnected();
     else {
@@ -89,5 +89,6 @@ export class Lifecycle extends Family {
     this.app.aside("redrive_fail", redrive.redriveUndelivered());
     this.app.aside("device_record_fail", devices.ensureDeviceRecord());
     if (identity) this.app.aside("devices_fail", devices.refreshDevices());
+    this.app.aside("zidure_refresh_fail", zidure.refreshes.refreshAttunedPublic());
   }
 }

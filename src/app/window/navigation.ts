@@ -18,6 +18,7 @@ export class Navigation extends Family {
   #toChats = false;
   #toCalls = false;
   #callPeer: string | undefined;
+  #toEcho: string | undefined;
   #backToChat: string | undefined;
 
   /** The tab of the home screen that is in front. Callers know the shop as tab 5. */
@@ -101,6 +102,18 @@ export class Navigation extends Family {
     const asked = this.#toCalls;
     this.#toCalls = false;
     return asked;
+  }
+
+  /** Asks the home screen for its Zidure tab, where the echo is. */
+  openEcho(echo: string): void {
+    this.#toEcho = echo;
+    this.app.changed();
+  }
+
+  takeNavToEcho(): string | undefined {
+    const echo = this.#toEcho;
+    this.#toEcho = undefined;
+    return echo;
   }
 
   openData(): void {

@@ -28,6 +28,7 @@ export function HomeScreen() {
     listHidden: settings.desktopListHidden,
   }));
   useEffect(() => followNavRequests(app, wide ? undefined : (chat) => openChatPage(app, chat)), [app, wide]);
+  useEffect(() => app.zidure.refreshes.follow(), [app]);
   useRingQuestion();
   useDiscoveryPrompts();
   const open = useCallback<TwoPane["open"]>((chat, how) => home.openPane(chat, how), [home]);

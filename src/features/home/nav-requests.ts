@@ -36,6 +36,7 @@ function takeRequests({ home, navigation, pages }: AppState, openPage: OpenPage 
   if (navigation.takeNavToChats()) home.show(tabs.chats);
   if (navigation.takeNavToCalls()) showTab(tabs.calls);
   if (navigation.takeNavToData()) showTab(tabs.data);
+  if (navigation.takeNavToEcho()) showTab(tabs.echoes);
 
   const conversation = navigation.takeNavToConvo();
   if (!conversation) return;

@@ -46,6 +46,13 @@ const taps = new Map<string, (app: AppState, tap: Tap) => unknown>([
     },
   ],
   [
+    "echo",
+    ({ navigation }, { about, log }) => {
+      log("echo_tap");
+      navigation.openEcho(about);
+    },
+  ],
+  [
     "ping",
     ({ pings }, { about, log }) => {
       log("ping_tap");

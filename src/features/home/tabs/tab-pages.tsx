@@ -6,7 +6,7 @@ import { lazyView } from "#ui/lazy-view.tsx";
 import { ChatsScreen } from "../chats/chats-screen.tsx";
 import { type Tab, tabs } from "../home.ts";
 import { CallsTabMark } from "./calls-tab-mark.tsx";
-import { EchoesTabMark } from "./echoes-tab-mark.tsx";
+import { DottedEchoesMark } from "./dotted-echoes-mark.tsx";
 import { EchoesShell } from "./empty-tabs.tsx";
 import { ShopScreen } from "./shop-screen.tsx";
 import styles from "./tab-pages.module.css";
@@ -32,7 +32,7 @@ const pages: Record<Tab, TabPage> = {
     label: "nav_calls",
     glyph: (selected) => <CallsTabMark selected={selected} />,
   },
-  [tabs.echoes]: { Page: EchoesShell, label: "nav_echoes", glyph: () => <EchoesTabMark /> },
+  [tabs.echoes]: { Page: EchoesShell, label: "nav_echoes", glyph: () => <DottedEchoesMark /> },
   [tabs.data]: { Page: FilesScreen, label: "nav_data", glyph: icons("storageOutlined", "storage") },
   [tabs.shop]: { Page: ShopScreen, label: "nav_shop", glyph: icons("shoppingCartOutlined", "shoppingCart") },
 };

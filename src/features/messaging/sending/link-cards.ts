@@ -49,9 +49,9 @@ export class LinkCards extends Family {
   }
 
   async #build(link: string): Promise<LinkPreview | undefined> {
-    const { clock, log, program } = this.app;
+    const { clock, log, program, zidure } = this.app;
     const began = clock.steady();
-    const card = await program.linkPreviewFetcher.fetch(link);
+    const card = await (zidure.cards.cardBehind(link) ?? program.linkPreviewFetcher.fetch(link));
     const ms = Math.round(clock.steady() - began);
     log("ui", "link_card", { ok: card !== undefined, img: card?.image !== undefined, ms, why: "auto" });
     if (card) this.#known.set(link, card);

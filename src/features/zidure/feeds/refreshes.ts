@@ -11,7 +11,6 @@ const every = 180_000;
 /** Keeps what the user follows up to date, and so learns of replies and likes. */
 export class Refreshes extends Family {
   #refreshedAt: number | undefined;
-  #timers: Timer[] = [];
 
   override storeClosed(): void {
     this.#refreshedAt = undefined;
@@ -21,11 +20,10 @@ export class Refreshes extends Family {
   follow(): () => void {
     const { clock, lifecycle } = this.app;
     const refresh = () => this.app.aside("zidure_refresh_fail", this.refreshAttunedPublic());
-    this.#timers = [
+    const timers: Timer[] = [
       clock.after(firstAfter, refresh),
       clock.every(every, () => (lifecycle.inBackground ? undefined : refresh())),
     ];
-    const timers = this.#timers;
     return () => {
       for (const timer of timers) timer.stop();
     };

@@ -17,6 +17,15 @@ const longestText = 220;
 
 /** What a chat shows of a public post or profile that somebody shares there. */
 export class ShareCards extends Family {
+  /** For a link that leads into the public side; undefined at once for any other. */
+  cardBehind(link: string): Promise<LinkPreview | undefined> | undefined {
+    const host = this.app.program.build.hosts.web;
+    const [post, profile] = [VelmuraPostLink.tryParse(link, host), VelmuraProfileLink.tryParse(link, host)];
+    const card = post ? this.postCard(post) : profile && this.#cardOf(profile.handle);
+    // The user may have written it in another way, and a card belongs to the link in its text.
+    return card?.then((found) => found && { ...found, url: link });
+  }
+
   /** Nothing for a post that can't be had. */
   async postCard(
     link: VelmuraPostLink,
@@ -49,6 +58,11 @@ export class ShareCards extends Family {
       description: clip(blurb ? `@${handle} · ${blurb}` : `@${handle}`, longestText),
       image,
     };
+  }
+
+  async #cardOf(handle: string): Promise<LinkPreview | undefined> {
+    const { voice } = await this.app.zidure.profile.voiceByHandle(handle);
+    return voice && this.profileCard(voice);
   }
 
   async #postCard(

@@ -173,7 +173,12 @@ export class KeptDocument extends Family {
     if (this.#isDirty) this.#last = JSON.stringify(this.toJson());
     this.#state = "closed";
     this.#clear();
-    if (this.#last) await this.#writes.run().finally(() => (this.#last = undefined));
+    try {
+      // Also for what is being written just now.
+      await this.#writes.run();
+    } finally {
+      this.#last = undefined;
+    }
   }
 
   #clear(): void {

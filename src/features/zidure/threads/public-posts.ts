@@ -21,6 +21,8 @@ export class PublicPosts extends Keeper {
   #reading = new Map<string, PublicEcho>();
   #readers = new Map<string, number>();
   #fetchedAt = new Map<string, number>();
+  /** The tab's mark asks with each change of anything, and an echo may have thousands of posts. */
+  readonly #newCounts = new WeakMap<readonly EchoPost[], { seen: number; count: number }>();
   /** When the newest post that the user has seen was written, by echo. */
   readonly #seen = this.document.keep("seen", integers);
 
@@ -195,9 +197,14 @@ export class PublicPosts extends Keeper {
   publicNewCount(echo: string): number {
     const { keys } = this.app.zidure;
     const seen = this.#seen.value.get(echo) ?? 0;
+    const posts = this.of(echo);
+    const known = this.#newCounts.get(posts);
+    if (known?.seen === seen) return known.count;
     const isNew = ({ created, pn, removed }: EchoPost) =>
       created > seen && !removed && !keys.isMine(echo, pn);
-    return this.of(echo).filter(isNew).length;
+    const count = posts.filter(isNew).length;
+    this.#newCounts.set(posts, { seen, count });
+    return count;
   }
 
   #fetch(echo: string): Promise<EchoPost[]> {

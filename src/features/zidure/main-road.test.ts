@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { minutes } from "#test/clock.ts";
+import { profileOf, publicPhones } from "#test/public-phones.ts";
+
+test("a handle is taken, found, followed and answered, and its owner hears of it", async () => {
+  const [a, b] = await publicPhones("ana", "");
+  a.screen.allowed = true;
+  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  const home = profileOf(a).id;
+  expect(await ana.posting.postPublic(home, "Hello #sea", { form: "clip" })).toBeUndefined();
+
+  const { voice, cards } = await ben.profile.voiceByHandle("Ana");
+  expect(cards.map(({ post }) => post.body)).toEqual(["Hello #sea"]);
+  expect((await ben.feeds.frequencyPage("#Sea")).cards).toHaveLength(1);
+  expect((await ben.feeds.wavesSearch("hello")).cards).toHaveLength(1);
+  expect(voice && (await ben.follows.attunePublic(voice))).toBeUndefined();
+  const [hello] = ben.posts.of(home);
+  expect(await ben.posting.postPublic(home, "Hi @ana", { parent: hello?.id })).toBeUndefined();
+  await b.clock.settle();
+
+  await ana.refreshes.refreshAttunedPublic({ force: true });
+  await a.clock.skip(minutes(1));
+  expect(ana.activity.repliesToMe()).toMatchObject([{ reply: { body: "Hi @ana" } }]);
+  expect(ana.inbox.voiceMentions).toMatchObject([{ card: { post: { body: "Hi @ana" } } }]);
+  expect(ana.activity.bellDot).toBe(true);
+  expect(a.screen.texts).toEqual([expect.stringMatching(/^@ana: .{4} replied to your post$/)]);
+  expect(await ana.followLists.followCounts(home)).toMatchObject({ followers: 1 });
+
+  await a.restart();
+  expect(a.app.zidure.profile.myVoice?.handle).toBe("ana");
+  await b.restart();
+  expect([...b.app.zidure.follows.attuned.keys()]).toEqual([home]);
+});

@@ -1,0 +1,127 @@
+import { expect, test } from "vitest";
+import { seconds } from "#test/clock.ts";
+import type { Phone } from "#test/phone.ts";
+import { profileOf, publicPhones } from "#test/public-phones.ts";
+import { milestoneOf } from "../activity/milestones.ts";
+import { postCardImage, profileCardImage } from "./share-cards.ts";
+
+/** Waits until a request whose answer is lost has given up. */
+async function givenUp<Result>({ clock }: Phone, request: Promise<Result>): Promise<Result> {
+  await clock.skip(seconds(30));
+  return request;
+}
+
+test("after an answer is lost, trying again makes no second post and spends no second ticket", async () => {
+  const [a, b] = await publicPhones("ana", "");
+  const { id } = profileOf(a);
+  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  const post = () => ana.posting.postPublic(id, "Once", { form: "clip" });
+  a.relay.test.withholdReply(`/api/echo/${id}/posts`);
+  expect(await givenUp(a, post())).toBe("Could not reach the relay — try again.");
+  expect(await post()).toBeUndefined();
+  const [once, ...more] = (await ben.feeds.wavesFeed("clip")).cards;
+  expect([once?.post.body, more]).toEqual(["Once", []]);
+  // The same words once more are a post of their own.
+  expect(await post()).toBeUndefined();
+  expect((await ben.feeds.wavesFeed("clip")).cards).toHaveLength(2);
+
+  const amplify = () => ben.hype.amplify(id, once?.post.id ?? "");
+  a.relay.test.withholdReply(`/api/echo/${id}/posts/${once?.post.id}/hype`);
+  expect(await givenUp(b, amplify())).toEqual({ error: "Could not reach the relay — try again." });
+  expect(await Promise.all([amplify(), amplify()])).toEqual([
+    { count: 1 },
+    { error: "You amplified this post already." },
+  ]);
+  await b.restart();
+  expect(b.app.zidure.hype.hypeLeft).toBe(2);
+});
+
+test("likes and reposts show at once, and end as the service has them", async () => {
+  const [a, b] = await publicPhones("ana", "ben");
+  const { id } = profileOf(a);
+  const [ana, ben] = [a.app.zidure, b.app.zidure];
+  await ana.posting.postPublic(id, "Look", { form: "clip" });
+  const [card] = (await ben.feeds.wavesFeed("clip")).cards;
+  if (!card) throw new Error("there is no post");
+  expect(await ben.likes.amplifyWave(card)).toBeUndefined();
+  expect([card.post.amp, card.post.liked, ben.follows.attuned.has(id)]).toEqual([1, true, true]);
+
+  // A refresh replaces the object that the taps were made on, and the last tap counts.
+  const shown = ben.posts.of(id)[0] ?? card.post;
+  const taps = [1, 2, 3].map(() => ben.likes.amplifyPublic(id, shown));
+  expect(ben.likes.likedByMe(id, shown.id)).toBe(false);
+  await Promise.all([...taps, ben.posts.refreshOnePublic(id)]);
+  expect(ben.posts.of(id)).toMatchObject([{ amp: 0, liked: false }]);
+
+  a.relay.test.answer(`/api/echo/${id}/posts/${shown.id}/amplify`, 500, {}, { times: 1 });
+  await ben.likes.amplifyPublic(id, shown);
+  expect(ben.posts.of(id)).toMatchObject([{ amp: 0, liked: false }]);
+
+  expect(await ben.reposts.resoundPublic(card)).toBeUndefined();
+  expect([card.post.resounds, ben.posts.of(id)[0]?.resounds]).toEqual([1, 1]);
+  expect(await ben.reposts.resoundPublic(card)).toBe("You have already reposted this.");
+  await ana.refreshes.refreshAttunedPublic({ force: true });
+  expect(ana.activity.repostsOfMine()).toMatchObject([{ count: 1, unread: true }]);
+  ana.activity.markRepostsSeen();
+  expect(ana.activity.repostsOfMine()).toMatchObject([{ unread: false }]);
+  expect(await ben.reposts.takeBackResound(card)).toBeUndefined();
+  expect([card.post.resounds, ben.reposts.myResoundOf(shown.id)]).toEqual([0, undefined]);
+
+  await ben.v4.toggleDislike(id, shown.id);
+  expect(await ben.v4.report(id, shown.id, "spam", " Look at it ")).toBeUndefined();
+  const key = ana.keys.voice;
+  expect(key && (await ana.v4.myPostCounts(id, shown.id, key))).toEqual({ dislikes: 1, reports: 1 });
+});
+
+test("what is too long or belongs nowhere isn't sent", async () => {
+  const [a] = await publicPhones("ana");
+  const { id } = profileOf(a);
+  const { posting } = a.app.zidure;
+  const ref = { kind: "quote", echo: id, id: "p" } as const;
+  const refusals = [
+    await posting.postPublic(id, "x", { title: "t".repeat(121) }),
+    await posting.postPublic(id, "x".repeat(20_001)),
+    await posting.postPublic(id, "👩‍👩‍👧".repeat(501), { form: "clip" }),
+    await posting.postPublic(id, "x", { parent: "p", ref }),
+    await posting.postPublic(id, "  "),
+  ];
+  expect(refusals).toEqual([
+    "The title is too long — 120 characters at most.",
+    "Too long — 20,000 characters at most.",
+    "This is longer than this kind of post holds. Shorten it and try again.",
+    "A reply cannot carry another post.",
+    undefined,
+  ]);
+  expect(await posting.postPublic(id, "👩‍👩‍👧".repeat(500), { form: "clip" })).toBeUndefined();
+  expect(a.app.zidure.posts.of(id)).toHaveLength(1);
+});
+
+test.each([
+  [9, undefined],
+  [10, 10],
+  [999, 500],
+  [2345, 2000],
+])("%i likes are told as %s", (likes, told) => {
+  expect(milestoneOf(likes)).toBe(told);
+});
+
+test.each([
+  [
+    { width: 300, height: 900 },
+    { width: 300, height: 375 },
+    { x: 0, y: 262.5, width: 300, height: 375 },
+  ],
+  [
+    { width: 1000, height: 500 },
+    { width: 480, height: 240 },
+    { x: 0, y: 0, width: 1000, height: 500 },
+  ],
+])("the card of a post shows the middle of what is too tall", (source, size, part) => {
+  expect(postCardImage(source)[0]).toEqual({ part, size, quality: 78 });
+  expect(profileCardImage({ width: 1200, height: 800 })[0]?.part).toEqual({
+    x: 200,
+    y: 0,
+    width: 800,
+    height: 800,
+  });
+});
