@@ -1,6 +1,13 @@
+import { fromBase64 } from "#crypto/primitives/encoding.ts";
+
 const pictures = import.meta.glob<string>("../../../assets/stickers/velmura_v1/*.webp", {
   eager: true,
   query: "?url",
+  import: "default",
+});
+
+const contents = import.meta.glob<string>("../../../assets/stickers/velmura_v1/*.webp", {
+  query: "?inline",
   import: "default",
 });
 
@@ -28,4 +35,10 @@ export function mascotAsset(mood: MascotMood): string {
 /** Where the page finds the picture behind such a path. */
 export function stickerAddress(asset: string): string | undefined {
   return pictures[`../../../${asset}`];
+}
+
+/** The picture itself, to be sent. */
+export async function stickerBytes(asset: string): Promise<Uint8Array | undefined> {
+  const address = await contents[`../../../${asset}`]?.();
+  return address === undefined ? undefined : fromBase64(address.slice(address.indexOf(",") + 1));
 }

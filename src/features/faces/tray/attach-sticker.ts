@@ -3,6 +3,7 @@ import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraModal } from "#ui/over/sheets.tsx";
 import { openReactionPacks } from "../add-ons/open-reaction-packs.ts";
+import { classicStickers } from "../stickers/classic-stickers.ts";
 import type { TrayAnswer } from "./expressive-tray.tsx";
 
 const ExpressiveTray = lazyView(() => import("./expressive-tray.tsx"), "ExpressiveTray");
@@ -11,7 +12,7 @@ export function showExpressiveTray(here: Place): Promise<TrayAnswer | undefined>
   return showVelmuraModal<object, TrayAnswer>(here, ExpressiveTray, {});
 }
 
-/** Lets the user choose a reaction, and sends it. */
+/** Lets the user choose a reaction or a sticker, and sends it. */
 export async function attachSticker(here: Place, visit: Visit): Promise<void> {
   const { app, conversation, draft, list } = visit;
   const answer = await showExpressiveTray(here);
@@ -19,7 +20,9 @@ export async function attachSticker(here: Place, visit: Visit): Promise<void> {
   if (answer === "::get-packs::") {
     await openReactionPacks(here);
     if (!visit.isOver && app.faces.packs.mmPacks.length > 0) await attachSticker(here, visit);
-  } else if (typeof answer === "object") {
+  } else if (answer === "::classic-stickers::") {
+    if (await classicStickers(here, visit)) await attachSticker(here, visit);
+  } else {
     const { reply, armed } = draft.oneShot;
     const { replyTo } = armed;
     const quoted = reply && { text: reply.reply, wire: reply.rw };

@@ -70,9 +70,19 @@ export function ExpressiveTray({ close }: PageProps<TrayAnswer>) {
           <Results {...{ packs, query, kind, chosen, identityOf }} onOpen={setOpen} />
         )}
       </div>
-      <Text as="p" className={styles.note} slots={[device]} data-testid="tray-note">
-        {"Drawn on your {0} · nothing fetched, nothing tracked"}
-      </Text>
+      <VelmuraButtonBar
+        fullWidth
+        note={["Drawn on your {0} · nothing fetched, nothing tracked", device]}
+        noteTestId="tray-note"
+      >
+        <VelmuraButton
+          kind="secondary"
+          label="Classic stickers"
+          icon="emojiEmotions"
+          onPressed={() => close("::classic-stickers::")}
+          testId="tray-classic-stickers"
+        />
+      </VelmuraButtonBar>
     </div>
   );
 }

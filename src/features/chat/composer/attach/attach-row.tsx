@@ -17,6 +17,7 @@ interface Entry {
 const entries: readonly Entry[] = [
   { label: "Camera", icon: "photoCamera", road: (roads, gates) => roads.attachCamera(gates) },
   { label: "Media", icon: "photoLibrary", road: (roads, gates) => roads.attach(gates) },
+  { label: "GIF", icon: "gifBox", road: (roads, gates) => roads.attachGif(gates) },
   {
     label: "Stickers",
     icon: "emojiEmotions",

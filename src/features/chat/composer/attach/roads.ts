@@ -9,4 +9,5 @@ export { attachCamera, sendCaptured } from "./captured.ts";
 export { sendDropped } from "./device-files.ts";
 export { attach, attachFile } from "./from-data.ts";
 export { Gates } from "./gates.ts";
+export { attachGif } from "./gif.ts";
 export { pasteMedia } from "./paste.ts";

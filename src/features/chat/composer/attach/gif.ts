@@ -1,0 +1,24 @@
+import { admitPicture } from "#records/picture.ts";
+import { readPictureHeader } from "#records/picture-header.ts";
+import { orTell } from "../or-tell.ts";
+import type { Gates } from "./gates.ts";
+
+const type = "image/gif";
+
+/** Sends GIFs as they are, one message for each. */
+export function attachGif(gates: Gates): Promise<void> {
+  const { app, conversation, draft, list } = gates.visit;
+  return orTell(gates.visit, "attach_gif", "Could not attach GIF", async () => {
+    const files = await app.program.platform.desk.chooseFiles({ kinds: [".gif"], several: true });
+    for (const file of files) {
+      if (!gates.goesOn()) return;
+      if (gates.tooLargeLen(file.size)) continue;
+      const picture = admitPicture(await file.read(), "message");
+      // The chooser lets people choose anything else as well.
+      if (!picture || readPictureHeader(picture)?.type !== type) throw new Error("this is no GIF");
+      const reply = draft.oneShot.takeReply();
+      await app.media.sending.sendImage(conversation, picture, type, file.name, { reply });
+      list.scrollToBottom();
+    }
+  });
+}
