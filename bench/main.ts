@@ -7,6 +7,7 @@ import { openEventLog } from "#platform/node/event-log.ts";
 import { NodePlatform } from "#platform/node/node-platform.ts";
 import { Relay } from "#relay/relay.ts";
 import { chromiumOptions } from "#test/velmura.ts";
+import { benchBackups } from "./backups.ts";
 import { benchProofs, benchReport } from "./board.ts";
 import { benchBridge } from "./bridge.ts";
 import { benchCalls } from "./calls.ts";
@@ -77,6 +78,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   photos: ({ relay, browser }) => benchPhotos(relay, browser),
   data: ({ relay, browser }) => benchData(relay, browser),
   calls: ({ relay, browser }) => benchCalls(relay, browser),
+  backups: ({ relay, browser }) => benchBackups(relay, browser),
 };
 
 const known = Object.keys(measurements);
