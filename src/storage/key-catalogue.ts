@@ -102,8 +102,9 @@ export abstract class KeyCatalogue implements Texts {
   readonly pinShare = this.value("velmura.pin_share", text, "nothing");
   /** Those of earlier PINs, the latest first: backups from before a change open with them. */
   readonly pinSharesPrev = this.value("velmura.pin_share_prev", lines, "nothing");
-  /** When the relay gives out the next of them. */
+  /** When the relay gives out the next of them, and when it gave out the last that was taken. */
   readonly oldBackupsAt = this.value("velmura.old_backups_at", due, "nothing");
+  readonly oldBackupsTaken = this.value("velmura.old_backups_taken", due, "nothing");
   readonly pinPending = this.value("velmura.pin_pending", text, "nothing");
   readonly pinRecoveryPending = this.value("velmura.pin_recovery_pending", text, "nothing");
   readonly pinResetDue = this.value("velmura.pin_reset_due", due, "nothing");
@@ -308,6 +309,18 @@ export abstract class KeyCatalogue implements Texts {
     await removeAll(this.accountId, this.token, this.deviceToken);
   }
 
+  /** The one before still opens what was sealed with it. */
+  async savePinShare(share: string): Promise<void> {
+    const before = await this.pinShare.read();
+    if (before && before !== share) await this.keepEarlierShare(before);
+    await this.pinShare.save(share);
+  }
+
+  async keepEarlierShare(share: string): Promise<void> {
+    const kept = await this.pinSharesPrev.read();
+    await this.pinSharesPrev.save([share, ...kept.filter((one) => one !== share)]);
+  }
+
   /** Forgets what this device could do for the account before it was restored or linked. */
   async clearAccountControl(): Promise<void> {
     await removeAll(
@@ -320,6 +333,7 @@ export abstract class KeyCatalogue implements Texts {
       this.pinRecoveryOwed,
       this.pinSharesPrev,
       this.oldBackupsAt,
+      this.oldBackupsTaken,
       this.pinResetDue,
       this.pinMustChange,
       this.webKey,

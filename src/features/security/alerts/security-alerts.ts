@@ -65,7 +65,7 @@ export class SecurityAlerts extends Family {
         : undefined;
     return accountPin.controlAccount(async () => {
       await relay.cancelPreviousShare();
-      accountPin.oldBackupsAt = undefined;
+      await accountPin.noteOldBackups(undefined);
       this.settle(({ kind }) => kind === "pin_reset_done");
     }, tooNew);
   }

@@ -18,6 +18,7 @@ import {
   pinStatus,
   type SignInWith,
 } from "../sign-in/sign-in.ts";
+import { fetchOldBackups } from "./old-backups.ts";
 import type { PinAsker } from "./pin-ask.ts";
 import { confirmVelmuraPin, type PinRefusal, sendPendingPin, setVelmuraPin } from "./pin-change.ts";
 import { completePinResetHere, refreshResetWait } from "./pin-reset.ts";
@@ -42,7 +43,7 @@ export class AccountPin extends Family {
   pinResetWaitUntil: number | undefined;
   /** A passkey can stand in for a forgotten PIN. */
   pinRecoverySet = false;
-  /** When backups from before a reset can be opened again. */
+  /** When backups from before a reset can be opened again; nothing once they can. */
   oldBackupsAt: number | undefined;
   /** When it was last decided here whether new devices have to be let in. */
   approvalChangedHereAt: number | undefined;
@@ -61,6 +62,7 @@ export class AccountPin extends Family {
     const { secureStore } = this.app;
     this.pinMustChange = await secureStore.pinMustChange.read();
     this.pinResetWaitUntil = (await secureStore.pinResetDue.read()) || undefined;
+    this.oldBackupsAt = (await secureStore.oldBackupsAt.read()) || undefined;
   }
 
   override joined(): void {
@@ -176,6 +178,17 @@ export class AccountPin extends Family {
   /** On the day on which the wait is over. Gives why it didn't work; nothing also when the user turned away. */
   completePinResetHere(ask: PinAsker): Promise<string | undefined> {
     return this.#changes.run(() => completePinResetHere(this.app, ask));
+  }
+
+  /** Also without the relay, no backup from before a reset is deleted until it can be opened again. */
+  async noteOldBackups(at: number | undefined): Promise<void> {
+    const { clock, secureStore } = this.app;
+    const isTaken = at === (await secureStore.oldBackupsTaken.read());
+    this.oldBackupsAt = isTaken ? undefined : at;
+    await secureStore.oldBackupsAt.save(this.oldBackupsAt ?? 0);
+    if (this.oldBackupsAt !== undefined && this.oldBackupsAt <= clock.now())
+      this.app.aside("old_backups_fail", fetchOldBackups(this.app, this.oldBackupsAt));
+    this.app.changed();
   }
 
   notePinRecovery(isSet: boolean): void {

@@ -53,6 +53,7 @@ export async function setVelmuraPin(app: AppState, pin: string): Promise<PinRefu
   await secureStore.pinMustChange.remove();
   log("security", "account_pin_set", { first, ...(queued && { queued }) });
   if (!first && !queued) app.aside("web_after_fail", website.webAfterSecurityChange("pin_change"));
+  if (first) app.backups.run.afterBackupShareChanged("pin_set");
   app.changed();
   return undefined;
 }
@@ -103,7 +104,7 @@ export async function confirmVelmuraPin(app: AppState, pin: string): Promise<Pin
 async function put({ relay, secureStore }: AppState, verifier: string): Promise<void> {
   const share = await relay.putPin(verifier);
   await secureStore.pinVerifier.save(verifier);
-  await secureStore.pinShare.save(share);
+  await secureStore.savePinShare(share);
   await secureStore.pinPending.remove();
 }
 
@@ -145,7 +146,7 @@ async function check(
       if (!(await secureStore.token.read()) || !(await devices.deviceToken())) return failure(failed);
       const share = await relay.checkPin(verifier);
       await secureStore.pinVerifier.save(verifier);
-      if (share) await secureStore.pinShare.save(share);
+      if (share) await secureStore.savePinShare(share);
     }
     return undefined;
   } catch (error) {

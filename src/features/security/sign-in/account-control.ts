@@ -16,7 +16,7 @@ export async function refreshAccountControl(app: AppState, why: string): Promise
     accountPin.accountPinSet = pinSet;
     app.aside("velmura_code_fail", website.loadVelmuraCode());
     accountPin.pinRecoverySet = recoverySet;
-    accountPin.oldBackupsAt = oldBackupsAt;
+    await accountPin.noteOldBackups(oldBackupsAt);
     const pending = await secureStore.pinPending.read();
     if (pending) app.aside("pending_pin_fail", accountPin.sendPendingPin(pending));
     void app.recovery.passkey.sendPinRecovery();
@@ -106,6 +106,7 @@ export async function notMe(
   // The relay has also cancelled a reset of the PIN. Alerts about anything else still want their answer.
   securityAlerts.settle(({ kind, detail }) => detail.device_id === deviceId || kind === "pin_reset_started");
   log("security", "not_me", { id: shortId(deviceId) });
+  app.backups.run.afterBackupShareChanged("not_me");
   app.changed();
   // The relay has ended what was signed in with the old tokens.
   connection.disconnect();
@@ -126,7 +127,7 @@ async function turnAway(app: AppState, deviceId: string, pin: string, newPin: st
   await secureStore.saveAccount(account, token);
   await devices.keepDeviceToken(deviceToken);
   await secureStore.pinVerifier.save(newPin);
-  await secureStore.pinShare.save(share);
+  await secureStore.savePinShare(share);
   // A pending change of the PIN is outdated now.
   await secureStore.pinPending.remove();
 }

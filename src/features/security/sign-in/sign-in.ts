@@ -32,7 +32,7 @@ export async function loginExisting(
   const answer = recovery ? { recovery, newPin: pin } : { pin, reset };
   const { share, ...login } = await relay.loginVerify(challenge, signature, answer);
   if (pin && share) {
-    await Promise.all([secureStore.pinVerifier.save(pin), secureStore.pinShare.save(share)]);
+    await Promise.all([secureStore.pinVerifier.save(pin), secureStore.savePinShare(share)]);
     accountPin.accountPinSet = true;
   }
   // A pending change of the PIN is outdated now.

@@ -1,0 +1,183 @@
+import { expect, test } from "vitest";
+import { newMessage } from "#records/message.ts";
+import { backsUpToFolder, backupOf, importFile } from "#test/backups.ts";
+import { minutes } from "#test/clock.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { groupChat, makeGroup, sayIn } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import { digestOf, filesAt, noise, receiveMedia, uploaded } from "#test/media.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+const textsAt = async (phone: Phone, other: Phone) =>
+  (await storedAt(phone, other)).map(({ text }) => text).sort();
+
+test("a file brings chats and media to a new installation, and nothing twice", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  await say(b, a, "hello yourself");
+  const bytes = noise(100_000);
+  const photo = await receiveMedia(b, a, { ...(await uploaded(b, bytes)), contentType: "image/jpeg" });
+  await a.clock.settle();
+  const path = await a.app.backups.archives.exportBackupToFile();
+
+  const fresh = await a.another();
+  expect(await importFile(fresh, path)).toBe(3);
+  expect(await textsAt(fresh, b)).toEqual(["", "hello", "hello yourself"]);
+  const there = (await storedAt(fresh, b)).find(({ wireId }) => wireId === photo.wireId);
+  const read = await fresh.app.storage.readSealed(there?.mediaPath ?? "", there?.mediaKey);
+  expect(digestOf(read)).toBe(digestOf(bytes));
+  const files = await filesAt(fresh);
+  expect(await importFile(fresh, path)).toBe(0);
+  expect(chatOf(fresh, b).messages).toHaveLength(3);
+  expect((await filesAt(fresh)).filter((name) => !name.includes("picked"))).toEqual(
+    files.filter((name) => !name.includes("picked")),
+  );
+  // A file that got lost meanwhile comes back with it.
+  await fresh.app.storage.deleteSealed(there?.mediaPath);
+  await importFile(fresh, path);
+  expect(
+    await fresh.app.storage.hasSealed(
+      (await storedAt(fresh, b)).find(({ id }) => id === there?.id)?.mediaPath,
+    ),
+  ).toBe(true);
+});
+
+test("a chain brings back friends, groups and strangers as they were, and they write on", async () => {
+  const { a, b } = await friends();
+  const [stranger, blocked] = [await b.beside(), await b.beside()];
+  for (const phone of [stranger, blocked]) {
+    await phone.register();
+    await phone.app.contacts.addContact("", "", idOf(a));
+    await say(phone, a, "who are you?");
+  }
+  await a.app.blocks.setBlocked(idOf(blocked), true);
+  const gid = await makeGroup(a, [b]);
+  await sayIn(a, gid, "sailors!");
+  // Padding hides what is small, and a chain ends when its changes weigh half of its beginning.
+  await receiveMedia(b, a, { ...(await uploaded(b, noise(1_500_000))), contentType: "image/jpeg" });
+
+  await backsUpToFolder(a);
+  const { backups } = a.app;
+  expect(await backups.run.backupNow()).toBe(true);
+  const edited = await say(a, b, "first");
+  await a.clock.skip(minutes(1));
+  expect(await backups.run.backupNow()).toBe(true);
+  await a.app.messages.editMessage(chatOf(a, b), edited, "first, mended");
+  await say(b, a, "second");
+  expect(await backups.run.backupNow()).toBe(true);
+  const modes = a.log.flatMap((line) => /place_ok.*"mode":"(\w+)"/.exec(line)?.[1] ?? []);
+  expect(modes).toEqual(["base", "delta", "delta"]);
+
+  const fresh = await a.another();
+  const destination = await backsUpToFolder(fresh, a);
+  const { restore } = fresh.app.backups;
+  const [found, ...others] = await restore.backupsIn(destination);
+  expect(others).toEqual([]);
+  expect(found && (await restore.restoreFrom(destination, found))).toBeGreaterThan(5);
+  await fresh.clock.skip(minutes(2));
+  // Whoever isn't a friend hears neither of their message nor of the user's name.
+  for (const phone of [stranger, blocked]) {
+    expect((await storedAt(phone, fresh)).map(({ status }) => status)).toEqual(["sent"]);
+    expect(phone.app.handles.peerHandles.get(idOf(a))).toBeUndefined();
+  }
+
+  expect(await textsAt(fresh, b)).toEqual(await textsAt(a, b));
+  expect(groupChat(fresh, gid).group.members).toEqual(groupChat(a, gid).group.members);
+  expect(fresh.app.requests.isRequest(idOf(stranger))).toBe(true);
+  expect(fresh.app.blocks.isBlocked(idOf(blocked))).toBe(true);
+  await say(fresh, b, "I'm back");
+  await say(b, fresh, "welcome");
+  await sayIn(fresh, gid, "all hands");
+  await sayIn(b, gid, "aye");
+  expect(await textsAt(b, fresh)).toContain("I'm back");
+  expect(await textsAt(fresh, b)).toContain("welcome");
+  expect(groupChat(b, gid).messages.map(({ text }) => text)).toContain("all hands");
+  expect(groupChat(fresh, gid).messages.map(({ text }) => text)).toContain("aye");
+});
+
+test("a chat whose id is somebody else's here stays apart, with its timer, star and circle", async () => {
+  const [a] = await phones(1, { registered: true });
+  const fresh = await a.another();
+  const person = (nickname: string) => ({ id: "c1000", nickname, handle: "velmura:new…id", online: false });
+  const note = (text: string) => newMessage("m1001", true, text, 1000);
+  const atA = a.app.conversations.create(person("Bob"));
+  await a.app.conversations.add(atA, note("for Bob"));
+  await a.app.disappearing.put("c1000", 3600);
+  await a.app.chatSettings.starred.put("c1000", true);
+  const friendly = await a.app.circles.createCircle("Friends");
+  await a.app.circles.assignCircle(atA, friendly?.id);
+  const alice = fresh.app.conversations.create(person("Alice"));
+  await fresh.app.conversations.add(alice, note("for Alice"));
+  const path = await a.app.backups.archives.exportBackupToFile();
+
+  for (const added of [1, 0]) {
+    expect(await importFile(fresh, path)).toBe(added);
+    const { chatSettings, circles, conversations, disappearing, messageStore } = fresh.app;
+    const chats = await Promise.all(
+      conversations.all
+        .filter(({ contact }) => !contact.accountId)
+        .map(async ({ contact: { id, nickname } }) => [
+          nickname,
+          (await messageStore.loadAllMessages(id)).map(({ text }) => text),
+          disappearing.disappearForId(id),
+          chatSettings.starred.has(id),
+          circles.circleForContact(id)?.name,
+        ]),
+    );
+    expect(new Set(chats)).toEqual(
+      new Set([
+        ["Alice", ["for Alice"], 0, false, undefined],
+        ["Bob", ["for Bob"], 3600, true, "Friends"],
+      ]),
+    );
+  }
+});
+
+test("a backup that isn't whole is told apart from one of other words, and changes nothing", async () => {
+  const [a, other] = await phones(2, { registered: true });
+  const chat = {
+    contacts: [{ id: "c1", nickname: "Ann" }],
+    messages: { c1: [{ id: "m1", text: "x", mk: 1 }] },
+  };
+  const media = [{ c: "c1", id: "m1", cat: "media", n: "a.enc", len: 9 }];
+  const cases: [what: string, path: string, why: string][] = [
+    ["other words", await backupOf(other, chat), "different 12 words"],
+    ["cut inside a file", await backupOf(a, { ...chat, media }, [noise(8)]), "damaged"],
+    ["a delta alone", await backupOf(a, { ...chat, chain: { id: "0a1b2c3d", seq: 1 } }), "not whole"],
+    ["a length that is no number", await backupOf(a, { ...chat, media: [{ len: "9" }] }), "damaged"],
+  ];
+  const before = [await filesAt(a), a.app.conversations.all.length];
+  for (const [what, path, why] of cases)
+    expect([what, await importFile(a, path)]).toEqual([what, expect.stringContaining(why)]);
+  const after = (await filesAt(a)).filter((name) => !name.includes("picked"));
+  expect([after, a.app.conversations.all.length]).toEqual(before);
+});
+
+test("names in a backup lead nowhere, and take the place of no file", async () => {
+  const [a] = await phones(1, { registered: true });
+  const [own, theirs] = [noise(20), noise(20)];
+  const { files } = a.platform;
+  await files.write(a.app.storage.sealedBlobPath("media", "a.enc"), own);
+  const names = ["a.enc", "..", "../../x", ""];
+  const messages = names.map((_, index) => ({ id: `m${index}`, text: "", t: index + 1, mk: 1, mkey: "k" }));
+  const path = await backupOf(
+    a,
+    {
+      contacts: [{ id: "c1", nickname: "Ann" }],
+      messages: { c1: messages },
+      media: names.map((n, index) => ({ c: "c1", id: `m${index}`, cat: "media", n, len: 20 })),
+    },
+    names.map(() => theirs),
+  );
+  expect(await importFile(a, path)).toBe(4);
+  const paths = (await a.app.messageStore.loadAllMessages("c1")).map(({ mediaPath }) => mediaPath);
+  const folder = a.app.storage.dirFor("media");
+  expect(paths).toEqual([
+    expect.stringMatching(new RegExp(`^${folder}/y\\d+-\\d+-a.enc$`)),
+    undefined,
+    `${folder}/.._.._x`,
+    undefined,
+  ]);
+  expect(digestOf(await files.read(`${folder}/a.enc`))).toBe(digestOf(own));
+  expect(digestOf(await files.read(paths[0] ?? ""))).toBe(digestOf(theirs));
+});

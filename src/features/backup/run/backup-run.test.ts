@@ -1,0 +1,139 @@
+import { copyFile } from "node:fs/promises";
+import { expect, test } from "vitest";
+import { backsUpToFolder, importFile } from "#test/backups.ts";
+import { hours, minutes } from "#test/clock.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
+import { armLock } from "#test/media.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { UserHome } from "#test/user-home.ts";
+
+/** Does something once a run or a restore has come so far. */
+function once({ app }: Phone, isSo: () => boolean, act: () => unknown): Promise<void> {
+  return new Promise((resolve, reject) => {
+    const end = app.listen(() => {
+      if (!isSo()) return;
+      end();
+      Promise.resolve(act()).then(() => resolve(), reject);
+    });
+  });
+}
+
+test("a run that is killed leaves no part of a backup, and the next one succeeds at once", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  await backsUpToFolder(a);
+  const { run } = a.app.backups;
+  const killed = once(
+    a,
+    () => run.backupStage?.startsWith("Sending") === true,
+    () => a.kill(),
+  );
+  void run.backupNow();
+  await killed;
+  const home = new UserHome(a);
+  expect(await home.saved()).toEqual([]);
+
+  await a.start();
+  expect(await a.app.backups.run.backupNow()).toBe(true);
+  expect(await home.saved()).toEqual([expect.stringMatching(/velmura-backup-\d{14}-[0-9a-f]{8}\.velmura$/)]);
+  const fresh = await a.another();
+  const [name = ""] = await home.saved();
+  expect(await importFile(fresh, `${home.home}/${name}`)).toBe(1);
+});
+
+test("a restore that is killed is completed by the next one", async () => {
+  const { a, b } = await friends();
+  for (const text of ["one", "two", "three"]) await say(a, b, text);
+  const path = await a.app.backups.archives.exportBackupToFile();
+  const fresh = await a.another();
+  const killed = once(
+    fresh,
+    () => fresh.app.backups.restore.restoring,
+    () => fresh.kill(),
+  );
+  void importFile(fresh, path);
+  await killed;
+  await fresh.start();
+  await importFile(fresh, path);
+  expect((await storedAt(fresh, b)).map(({ text }) => text).sort()).toEqual(["one", "three", "two"]);
+});
+
+test("a lock that comes down in a run fails it, and no chat is reported as gone", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  await backsUpToFolder(a);
+  await armLock(a);
+  const { places, run } = a.app.backups;
+  const locked = once(
+    a,
+    () => run.backupStage?.startsWith("Sending") === true,
+    () => a.app.appLock.lockNow(),
+  );
+  expect(await run.backupNow()).toBe(false);
+  await locked;
+  expect([...places.placeStatus.values()]).toMatchObject([{ code: "build" }]);
+  await a.app.appLock.tryUnlockWithPin("739184");
+  expect(await run.backupNow()).toBe(true);
+});
+
+test("a place keeps so many chains, but what was there before the words were typed stays", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  await backsUpToFolder(a);
+  await a.app.backups.run.backupNow();
+  const fresh = await a.another();
+  await fresh.clock.skip(minutes(1));
+  await fresh.app.secureStore.backupsSparedBefore.save(fresh.clock.now());
+  const { backups, secureStore } = fresh.app;
+  const destination = await backsUpToFolder(fresh, a);
+  await backups.schedule.setBackupPlan({ ...backups.schedule.backupPlan, keep: 1 });
+  const chains = async () => (await backups.restore.backupsIn(destination)).length;
+  const startChain = async () => {
+    await fresh.clock.skip(minutes(1));
+    await backups.chains.forgetChainState(backups.places.backupPlaces[0]?.id ?? "");
+    expect(await backups.run.backupNow()).toBe(true);
+  };
+  await startChain();
+  await startChain();
+  expect(await chains()).toBe(2);
+  // As after a restore.
+  await secureStore.backupsSparedBefore.remove();
+  await startChain();
+  expect(await chains()).toBe(1);
+});
+
+test("backups from before a reset of the PIN stay, and open when the relay lets them", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  await a.app.accountPin.setVelmuraPin("314159");
+  const path = `${a.folder}/kept.velmura`;
+  await copyFile((await a.app.backups.archives.exportBackupToFile()) ?? "", path);
+
+  const fresh = await a.beside();
+  const { accountPin, connection, recovery } = fresh.app;
+  accountPin.pinAsker = async () => "forgot";
+  await recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "));
+  await fresh.clock.jump(hours(7 * 24));
+  expect(await accountPin.completePinResetHere(async () => ({ pin: "161803" }))).toBeUndefined();
+  fresh.app.onboarding.completeOnboarding();
+  await fresh.clock.skip(minutes(1));
+  expect(connection.channelJoined).toBe(true);
+  expect(await importFile(fresh, path)).toContain("different 12 words");
+
+  // Also without the relay, it is known that they are still needed.
+  fresh.wire.cut();
+  await fresh.restart();
+  expect(fresh.app.accountPin.oldBackupsAt).toBeGreaterThan(fresh.clock.now());
+  fresh.wire.mend();
+  await fresh.clock.jump(hours(24 * 24));
+  await fresh.app.accountPin.refreshAccountControl("test");
+  await fresh.clock.settle();
+  expect(fresh.app.accountPin.oldBackupsAt).toBeUndefined();
+  expect(await importFile(fresh, path)).toBe(1);
+});
+
+test("without words there is nothing to seal with, and without a place nowhere to go", async () => {
+  const [a] = await phones(1);
+  expect(await a.app.backups.run.backupNow()).toBe(false);
+  expect(await a.app.backups.archives.exportBackupToFile()).toBeUndefined();
+});

@@ -1,0 +1,20 @@
+import type { AppState } from "#core/hall.ts";
+import { RelayException, RelayOldBackupsNotYet } from "#net/api/relay-errors.ts";
+
+/** Asks the relay for what opens the backups from before a reset, which it gives out from this time on. */
+export async function fetchOldBackups(app: AppState, at: number): Promise<void> {
+  const { accountPin, log, relay, secureStore } = app;
+  try {
+    const share = await relay.previousShare();
+    if (share) {
+      await secureStore.keepEarlierShare(share);
+      log("backup", "old_share_back");
+    }
+    await secureStore.oldBackupsTaken.save(at);
+    await accountPin.noteOldBackups(undefined);
+  } catch (error) {
+    // Any other failure is made up for with the next refresh.
+    if (error instanceof RelayOldBackupsNotYet) await accountPin.noteOldBackups(error.availableAt);
+    else if (!(error instanceof RelayException)) throw error;
+  }
+}
