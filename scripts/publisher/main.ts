@@ -14,7 +14,7 @@ const usage = `npm run publish -- WHAT [options]
 
   release NOTES     this build, with the notes in that text file: a title, then one line for each
   language FILE     a language pack, from its texts in JSON
-  pack FOLDER       a sticker pack or a safety model, from its manifest.json and the files beside it
+  pack FOLDER       reactions, stickers or a safety model, from its manifest.json and the files beside it
   videos FOLDER     the learning videos, from their catalog.json and the files that it names
 
   --to DIR          the "published" folder; without it, that of this computer's relay

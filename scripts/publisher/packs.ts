@@ -3,7 +3,9 @@ import { join, relative, sep } from "node:path";
 import { asObjects } from "#core/json.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import { concatBytes } from "#crypto/primitives/primitives.ts";
-import { packMagic } from "#crypto/primitives/signed-pack.ts";
+import { packMagic, payloadOf } from "#crypto/primitives/signed-pack.ts";
+import { parseMmPack } from "#features/faces/packs/mm-pack.ts";
+import { readPack } from "#features/faces/packs/sticker-pack.ts";
 import { sha256Hex } from "#features/updates/manifest-signature.ts";
 import { LangPack } from "#ui/language/lang-pack.ts";
 import { type PublishedFolder, readJsonFile } from "./published-folder.ts";
@@ -23,11 +25,11 @@ interface Shelf {
 
 const languages: Shelf = { folder: "/downloads/packs/lang", list: "langs", by: "code", mostMegabytes: 4 };
 
-/** By the "kind" of a pack's manifest. */
+/** By the "kind" of a pack's manifest. Plain stickers have none, and no index: people are given the file. */
 const shelves = new Map<unknown, Shelf & { entryOf(manifest: Fields): Fields }>([
   [
     "doridezede",
-    { folder: "/downloads/packs", list: "packs", by: "id", mostMegabytes: 24, entryOf: stickerEntry },
+    { folder: "/downloads/packs", list: "packs", by: "id", mostMegabytes: 24, entryOf: reactionEntry },
   ],
   [
     "safety",
@@ -38,11 +40,15 @@ const shelves = new Map<unknown, Shelf & { entryOf(manifest: Fields): Fields }>(
   ],
 ]);
 
-function stickerEntry({ id, name, version = 1, characters, templates }: Fields): Fields {
-  const count = (kind: string) => asObjects(templates).filter((template) => template.kind === kind).length;
-  const names = asObjects(characters).map((character) => character.name);
-  return { id, name, version, characters: names, loops: count("loop"), stickers: count("sticker") };
+/** Devices refuse a pack that breaks a rule, so it isn't published. */
+function reactionEntry(manifest: Fields): Fields {
+  const { characters, id, name, templates, version } = parseMmPack(JSON.stringify(manifest), noFile);
+  const loops = templates.filter(({ kind }) => kind === "loop").length;
+  const names = characters.map((character) => character.name);
+  return { id, name, version, characters: names, loops, stickers: templates.length - loops };
 }
+
+const noFile = async () => new Uint8Array();
 
 export async function publishLanguage(to: PublishedFolder, file: string): Promise<string> {
   const texts = await readFile(file, "utf8");
@@ -55,7 +61,8 @@ export async function publishLanguage(to: PublishedFolder, file: string): Promis
 export async function publishPack(to: PublishedFolder, folder: string): Promise<string> {
   const manifest = await readJsonFile(join(folder, "manifest.json"));
   const shelf = shelves.get(manifest.kind);
-  if (!shelf) throw new Error(`The manifest's "kind" must be one of: ${[...shelves.keys()].join(", ")}.`);
+  if (!shelf && manifest.kind !== undefined)
+    throw new Error(`The manifest's "kind" must be one of: ${[...shelves.keys()].join(", ")}.`);
   const files = new Map<string, Uint8Array>();
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     const path = join(entry.parentPath, entry.name);
@@ -63,7 +70,18 @@ export async function publishPack(to: PublishedFolder, folder: string): Promise<
     const isHidden = /(^|\/)\./.test(name);
     if (entry.isFile() && !isHidden && name !== "manifest.json") files.set(name, await readFile(path));
   }
-  return shelve(to, shelf, signedPack(to, manifest, files), shelf.entryOf(manifest));
+  const pack = signedPack(to, manifest, files);
+  // Safety models have files in folders. All others are read as a device does before it unpacks them.
+  if (manifest.kind !== "safety") readPack(payloadOf(pack));
+  if (shelf) return shelve(to, shelf, pack, shelf.entryOf(manifest));
+  const file = fileOf(String(manifest.id), pack);
+  await to.put(`/downloads/packs/${file}`, pack);
+  return file;
+}
+
+/** Named by its content, so that an index that a device has fetched before stays true. */
+function fileOf(name: string, pack: Uint8Array): string {
+  return `${name.toLowerCase()}-${sha256Hex(pack).slice(0, 8)}.vlmpack`;
 }
 
 function signedPack(to: PublishedFolder, manifest: Fields, bodies: Map<string, Uint8Array>): Uint8Array {
@@ -85,9 +103,7 @@ async function shelve(to: PublishedFolder, shelf: Shelf, pack: Uint8Array, facts
   const name = facts[by];
   if (typeof name !== "string" || !/^\w[\w-]{0,39}$/.test(name)) throw new Error(`"${by}" is no plain name.`);
   if (pack.length > mostMegabytes * 2 ** 20) throw new Error(`The pack is larger than ${mostMegabytes} MB.`);
-  const sha256 = sha256Hex(pack);
-  // Named by its content, so that an index that a device has fetched before stays true.
-  const file = `${name.toLowerCase()}-${sha256.slice(0, 8)}.vlmpack`;
+  const [file, sha256] = [fileOf(name, pack), sha256Hex(pack)];
   const entries = asObjects((await to.read(`${folder}/index.json`))[list]);
   const known = entries.findIndex((entry) => entry[by] === name);
   entries[known < 0 ? entries.length : known] = { ...facts, file, bytes: pack.length, sha256 };

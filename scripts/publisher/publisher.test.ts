@@ -5,12 +5,15 @@ import { expect, test } from "vitest";
 import { build } from "#build";
 import { fromBase64, fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { concatBytes, ed25519Verify } from "#crypto/primitives/primitives.ts";
-import { splitPayload, verifiedPayload } from "#crypto/primitives/signed-pack.ts";
+import { verifiedPayload } from "#crypto/primitives/signed-pack.ts";
+import { readPackIndex } from "#features/faces/packs/pack-index.ts";
+import { readPack } from "#features/faces/packs/sticker-pack.ts";
 import { sha256Hex } from "#features/updates/manifest-signature.ts";
 import { programFolder } from "#platform/node/thread.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { publisher } from "#test/languages.ts";
 import { builtWith, runPublish } from "#test/publisher.ts";
+import { reactionPack } from "#test/reaction-pack.ts";
 import { openWindow } from "#test/window.ts";
 import { publishPack } from "./packs.ts";
 import { PublishedFolder } from "./published-folder.ts";
@@ -43,35 +46,38 @@ test("a language goes from a fresh key and the script through the relay to the s
   await picker.getByRole("heading", { name: "Idioma", exact: true }).waitFor();
 }, 120_000);
 
-test("a pack replaces its older version in the index, in its place, and its files can be found in it", async () => {
+test("a pack replaces its older version in the index, in its place, and one that devices refuse isn't published", async () => {
   const to = new PublishedFolder(await emptyFolder(), publisher);
-  const templates = [{ kind: "loop" }, { kind: "sticker" }, { kind: "sticker" }];
-  const manifest = { kind: "doridezede", name: "Cats", characters: [{ name: "Tom" }], templates };
-  const publish = async (id: string, version: number) =>
-    publishPack(
-      to,
-      await folderWith({ "manifest.json": { ...manifest, id, version }, a: "one", b: "three" }),
-    );
+  const publish = async (id: string, version: number, change = {}) => {
+    const { files, manifest } = reactionPack(version, id);
+    const folder = await folderWith({ "manifest.json": { ...manifest, ...change } });
+    for (const [name, content] of Object.entries(files)) await writeFile(join(folder, name), content);
+    return publishPack(to, folder);
+  };
   await publish("cats", 1);
   await publish("dogs", 1);
   const file = await publish("cats", 2);
-  await expect(publish("../cats", 1)).rejects.toThrow("no plain name");
+  await expect(publish("../cats", 1)).rejects.toThrow("Corrupt pack (manifest)");
+  await expect(publish("cats", 3, { templates: [] })).rejects.toThrow("no templates");
 
   const pack = await readFile(join(to.folder, "downloads/packs", file));
-  const facts = {
-    file,
-    bytes: pack.length,
-    sha256: sha256Hex(pack),
-    characters: ["Tom"],
-    loops: 1,
-    stickers: 2,
+  const facts = { file, bytes: pack.length, sha256: sha256Hex(pack), loops: 2, stickers: 1 };
+  const characters = ["Velmu", "Nubix"];
+  const index = {
+    packs: [{ id: "cats", version: 2, ...facts, characters }, { id: "dogs" }],
   };
-  expect(await to.read("/downloads/packs/index.json")).toMatchObject({
-    packs: [{ id: "cats", version: 2, ...facts }, { id: "dogs" }],
-  });
-  const { header = pack, bodies = pack } = splitPayload(verifiedPayload(pack, publisher.pub)) ?? {};
-  const { o, l } = JSON.parse(fromUtf8(header)).files.find(({ n }: { n: string }) => n === "b");
-  expect(fromUtf8(bodies.subarray(o, o + l))).toBe("three");
+  expect(await to.read("/downloads/packs/index.json")).toMatchObject(index);
+  expect(readPackIndex(await to.read("/downloads/packs/index.json"))).toHaveLength(2);
+  verifiedPayload(pack, publisher.pub);
+
+  // Plain stickers are handed out as a file.
+  const plain = await publishPack(
+    to,
+    await folderWith({ "manifest.json": { id: "paws", name: "Paws" }, "paw.webp": "one" }),
+  );
+  const payload = verifiedPayload(await readFile(join(to.folder, "downloads/packs", plain)), publisher.pub);
+  expect(fromUtf8(readPack(payload).content.get("paw.webp") ?? payload)).toBe("one");
+  expect(await to.read("/downloads/packs/index.json")).toMatchObject(index);
 });
 
 test("the index of the videos is signed under its label, and vouches for each file", async () => {

@@ -186,6 +186,10 @@ export abstract class KeyCatalogue implements Texts {
   readonly peerFaceCards = this.value("velmura.peer_face_cards", text, "nothing");
   readonly faceAudience = this.value("velmura.face_audience", textSet, "nothing");
   readonly faceStyle = this.value("velmura.face_style", text, "same");
+  /** The emoji that the user has picked from the sheet, the last one first. */
+  readonly emojiRecents = this.value("velmura.emoji_recents", textList, "nothing");
+  /** Which of the five skins people have, or 0 for none of them. */
+  readonly emojiTone = this.value("velmura.emoji_tone", integerOr(0), "same");
   readonly flashAudience = this.value("velmura.flash_audience", text, "nothing");
   readonly stickerPacks = this.value("velmura.sticker_packs", text, "nothing");
   readonly packsAuto = this.value("velmura.packs_auto", onAtFirst, "same");

@@ -33,6 +33,8 @@ export const userSettings = {
   connectedMode: ["connected"],
   desktopListHidden: ["desktopListHidden"],
   doubleTapAction: ["doubleTapAction", given("ui", "double_tap_set", "v")],
+  emojiRecents: ["emojiRecents"],
+  emojiTone: ["emojiTone"],
   linkPreviews: ["linkPreviews", given("msg", "link_previews")],
   lowPower: ["lowPower", given("power", "low_power")],
   messageMenuOff: ["messageMenuOff"],

@@ -109,6 +109,13 @@ export { default as dragIndicator } from "@material-design-icons/svg/round/drag_
 export { default as driveFileRenameOutline } from "@material-design-icons/svg/round/drive_file_rename_outline.svg?raw";
 export { default as edit } from "@material-design-icons/svg/round/edit.svg?raw";
 export { default as emojiEmotions } from "@material-design-icons/svg/round/emoji_emotions.svg?raw";
+export { default as emojiEvents } from "@material-design-icons/svg/round/emoji_events.svg?raw";
+export { default as emojiFoodBeverage } from "@material-design-icons/svg/round/emoji_food_beverage.svg?raw";
+export { default as emojiNature } from "@material-design-icons/svg/round/emoji_nature.svg?raw";
+export { default as emojiObjects } from "@material-design-icons/svg/round/emoji_objects.svg?raw";
+export { default as emojiPeople } from "@material-design-icons/svg/round/emoji_people.svg?raw";
+export { default as emojiSymbols } from "@material-design-icons/svg/round/emoji_symbols.svg?raw";
+export { default as emojiTransportation } from "@material-design-icons/svg/round/emoji_transportation.svg?raw";
 export { default as energySavingsLeaf } from "@material-design-icons/svg/round/energy_savings_leaf.svg?raw";
 export { default as equalizer } from "@material-design-icons/svg/round/equalizer.svg?raw";
 export { default as error } from "@material-design-icons/svg/round/error.svg?raw";
@@ -126,6 +133,7 @@ export { default as filterAlt } from "@material-design-icons/svg/round/filter_al
 export { default as filterAltOff } from "@material-design-icons/svg/round/filter_alt_off.svg?raw";
 export { default as filterList } from "@material-design-icons/svg/round/filter_list.svg?raw";
 export { default as fingerprint } from "@material-design-icons/svg/round/fingerprint.svg?raw";
+export { default as flag } from "@material-design-icons/svg/round/flag.svg?raw";
 export { default as flashAuto } from "@material-design-icons/svg/round/flash_auto.svg?raw";
 export { default as flashOff } from "@material-design-icons/svg/round/flash_off.svg?raw";
 export { default as flashOn } from "@material-design-icons/svg/round/flash_on.svg?raw";
@@ -150,6 +158,7 @@ export { default as headset } from "@material-design-icons/svg/round/headset.svg
 export { default as healthAndSafety } from "@material-design-icons/svg/round/health_and_safety.svg?raw";
 export { default as help } from "@material-design-icons/svg/round/help.svg?raw";
 export { default as hideImage } from "@material-design-icons/svg/round/hide_image.svg?raw";
+export { default as history } from "@material-design-icons/svg/round/history.svg?raw";
 export { default as hourglassBottom } from "@material-design-icons/svg/round/hourglass_bottom.svg?raw";
 export { default as howToReg } from "@material-design-icons/svg/round/how_to_reg.svg?raw";
 export { default as image } from "@material-design-icons/svg/round/image.svg?raw";

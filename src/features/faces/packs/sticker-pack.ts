@@ -12,7 +12,7 @@ export interface PackHome {
 export interface InstalledPack {
   id: string;
   name: string;
-  /** How many files were written. */
+  /** How many files were written, with the manifest of reactions. */
   files: number;
 }
 
@@ -31,6 +31,25 @@ export async function installVerified(
   home: PackHome,
   promised?: Promised,
 ): Promise<InstalledPack> {
+  const { content, id, name, version } = readPack(payload);
+  // The index isn't signed. It may lead to any pack of the publisher's, also to an old one with a known flaw.
+  if (promised && (promised.id !== id || version < promised.version))
+    throw new PackError(`${name} is another pack than the index says — not kept`);
+  await swapIn(id, content, home);
+  return { id, name, files: content.size };
+}
+
+interface PackContent {
+  readonly id: string;
+  readonly name: string;
+  /** 0 for plain stickers, which have none. */
+  readonly version: number;
+  /** What is written into its folder, by the names of the files. */
+  readonly content: ReadonlyMap<string, Uint8Array>;
+}
+
+/** Reads all of a pack, or says what is wrong with it as a `PackError`. */
+export function readPack(payload: Uint8Array): PackContent {
   const parts = splitPayload(payload);
   if (!parts) throw new PackError("Corrupt pack (manifest length)");
   const { bodies } = parts;
@@ -43,16 +62,10 @@ export async function installVerified(
     throw new PackError("Corrupt pack (manifest)");
   const isReactions = header?.v === 2 && header.kind === "doridezede";
   const version = isReactions ? checkReactions(manifest, entries).version : 0;
-  // The index isn't signed. It may lead to any pack of the publisher's, also to an old one with a known flaw.
-  if (promised && (promised.id !== id || version < promised.version))
-    throw new PackError(`${name} is another pack than the index says — not kept`);
-
-  // All of them first, or a bad one would leave half of a pack.
   const files = entries.map((entry) => readEntry(entry, bodies.length));
   const content = new Map(files.map(({ n, from, to }) => [n, bodies.subarray(from, to)]));
   if (isReactions) content.set("manifest.json", parts.header);
-  await swapIn(id, content, home);
-  return { id, name, files: entries.length };
+  return { id, name, version, content };
 }
 
 /** Beside a pack's folder, while a new version replaces it. No pack's id begins with a dot. */
@@ -62,7 +75,7 @@ const outgoing = (id: string) => `.${id}.old`;
 /** A kill at any moment leaves the old version or the new one, once `finishInstalls` has run. */
 async function swapIn(
   id: string,
-  content: Map<string, Uint8Array>,
+  content: ReadonlyMap<string, Uint8Array>,
   { files, root }: PackHome,
 ): Promise<void> {
   const at = (name: string) => `${root}/stickers/${name}`;

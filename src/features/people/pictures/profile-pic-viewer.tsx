@@ -1,12 +1,16 @@
 import type { PageProps } from "#core/pages.ts";
-import { ReactionRow } from "#features/chat/bubble/actions/reaction-row.tsx";
+import { quickReactions } from "#features/chat/bubble/actions/reactions.ts";
+import { showFullEmojiPicker } from "#features/faces/emoji/emoji-sheet.ts";
+import { ReactionChip, ReactionPlus } from "#features/faces/emoji/reaction-buttons.tsx";
 import { GalleryZoom } from "#features/media/pictures/gallery-zoom.tsx";
 import { Broken, ViewerPage } from "#features/media/pictures/viewer-page.tsx";
 import type { Conversation } from "#records/conversation.ts";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { AvatarPhoto } from "#ui/avatars/avatar-photo.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
 import { SheetCloseButton } from "#ui/over/corner-close.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./profile-pic-viewer.module.css";
 
@@ -55,9 +59,22 @@ export function ProfilePicViewer({
 }
 
 function AvatarActions({ answer }: { answer: (answer: AvatarAnswer) => void }) {
+  const here = usePlace();
+
+  async function pickAny(): Promise<void> {
+    const emoji = await showFullEmojiPicker(here);
+    if (emoji && !here.gone) answer({ emoji });
+  }
+
   return (
     <div className={styles.actions}>
-      <ReactionRow size={26} onPick={(emoji) => answer({ emoji })} />
+      <fieldset className={styles.reactions} aria-label={useLang().tx("Reactions")}>
+        {quickReactions.map((emoji) => (
+          <ReactionChip key={emoji} emoji={emoji} onTap={() => answer({ emoji })} />
+        ))}
+        <span className={styles.divider} />
+        <ReactionPlus onTap={pickAny} />
+      </fieldset>
       <button type="button" className={styles.reply} onClick={() => answer("reply")}>
         <Icon name="reply" size={20} />
         <Text>Reply to photo</Text>

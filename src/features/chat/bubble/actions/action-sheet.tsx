@@ -10,11 +10,10 @@ import type { Target } from "../bubble-props.ts";
 import styles from "./action-sheet.module.css";
 import { messageMenuItems } from "./menu-items.ts";
 import { type MenuRow, menuRowsFor } from "./menu-rows.ts";
-import { ReactionRow } from "./reaction-row.tsx";
+import { type Reaction, ReactionRow, react } from "./reaction-row.tsx";
 import { showGone } from "./show-gone.ts";
 
-/** A row, or the emoji to react with. */
-type Choice = MenuRow | string;
+type Choice = MenuRow | Reaction;
 
 /** Fixed when the menu opens, so that no row moves away under the pointer. */
 interface Offer {
@@ -25,7 +24,7 @@ interface Offer {
 
 /** Opens the menu of a message, and does what is chosen there. */
 export async function showActions(here: Place, target: Target): Promise<void> {
-  const { blocks, messages, settings } = here.app;
+  const { blocks, settings } = here.app;
   const { conversation, message } = target;
   if (message.deleted) return;
   const offer = {
@@ -37,7 +36,7 @@ export async function showActions(here: Place, target: Target): Promise<void> {
   if (choice === undefined || here.gone) return;
   if (isGone(conversation, message)) return showGone(here);
   await attempt(here, () =>
-    typeof choice === "string" ? messages.react(conversation, message, choice) : choice.run(here, target),
+    typeof choice === "object" ? choice.run(here, target) : react(here, target, choice),
   );
 }
 

@@ -1,0 +1,34 @@
+import { Icon } from "#ui/elements/icon.tsx";
+import { TipButton } from "#ui/over/tip-button.tsx";
+import { EmojiGlyph } from "./emoji-glyph.tsx";
+import styles from "./reaction-buttons.module.css";
+
+interface ReactionChipProps {
+  emoji: string;
+  chosen?: boolean;
+  onTap: () => void;
+}
+
+/** An emoji to react with, above a picture. */
+export function ReactionChip({ emoji, chosen = false, onTap }: ReactionChipProps) {
+  return (
+    <button type="button" className={styles.chip} aria-pressed={chosen} onClick={onTap}>
+      <EmojiGlyph emoji={emoji} size={22} />
+    </button>
+  );
+}
+
+/** Leads to all the other emoji. */
+export function ReactionPlus({ compact = false, onTap }: { compact?: boolean; onTap: () => void }) {
+  return (
+    <TipButton
+      className={styles.plus}
+      data-compact={compact}
+      data-testid="react-plus"
+      label="More reactions"
+      onClick={onTap}
+    >
+      <Icon name="add" size={compact ? 22 : 26} />
+    </TipButton>
+  );
+}
