@@ -1,13 +1,14 @@
 import { readFileSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { resolve } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { parseArgs } from "node:util";
-import { relayPort } from "#build";
+import { localCallServer, relayPort } from "#build";
 import { asText, readJsonObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { readBase64 } from "#crypto/primitives/encoding.ts";
-import { dataHome } from "#platform/node/data-home.ts";
+import { relayFolder } from "#platform/node/data-home.ts";
 import { printBoard } from "./board/print-board.ts";
+import type { CallServerOptions } from "./call-server/call-server.ts";
 import type { NumberRule } from "./discovery/number-check.ts";
 import { Relay } from "./relay.ts";
 import type { TurnService } from "./turn/turn.ts";
@@ -22,6 +23,9 @@ const usage = `npm run relay -- [options]
                  where callers reach this machine by UDP, when that isn't --host
   --turn URL --turn-secret FILE
                  send callers to this TURN server in place of the relay's own; see relay/turn/README.md
+  --calls-from N send calls of N people or more over the relay's call server; 0 has none. See relay/call-server/README.md
+  --call-url URL where callers on other computers reach that server, as wss://relay.example.org
+  --livekit FILE send them to a LiveKit server in its place
   --data DIR     keep everything in this folder
   --work BITS    let strangers prove so much work before they register or send
   --verify FILE  have accounts in India prove a mobile number; see relay/discovery/README.md
@@ -43,10 +47,13 @@ const { values } = parseArgs({
   options: {
     port: { type: "string", default: String(relayPort) },
     host: { type: "string", default: "127.0.0.1" },
-    data: { type: "string", default: join(dataHome(), "velmura-relay") },
+    data: { type: "string", default: relayFolder() },
     "turn-address": { type: "string" },
     turn: { type: "string", multiple: true },
     "turn-secret": { type: "string" },
+    "calls-from": { type: "string", default: "4" },
+    "call-url": { type: "string" },
+    livekit: { type: "string" },
     work: { type: "string", default: "0" },
     verify: { type: "string" },
     name: { type: "string", default: "local" },
@@ -102,6 +109,7 @@ async function start(): Promise<Relay> {
     numberRule: namedNumberRule(),
     publicSide: !values["no-zidure"],
     ...turn,
+    callServer: namedCallServer(),
   };
   for (;;) {
     try {
@@ -130,6 +138,25 @@ function namedNumberRule(): NumberRule | undefined {
   if (/^\+?\d{3,15}$/.test(number) && secret && readBase64(escrowPub)?.length === 32)
     return { number, secret, escrowPub, kind };
   return giveUp(`${file} must have a "number", a "secret" and an "escrowPub" of 32 bytes.`);
+}
+
+function namedCallServer(): CallServerOptions | undefined {
+  const { "calls-from": least, "call-url": url, livekit: file } = values;
+  const from = Number(least);
+  if (from === 0) return undefined;
+  if (!Number.isInteger(from) || from < 2) giveUp("--calls-from takes 0, or a number from 2 on.");
+  if (url && !isServerUrl(url)) giveUp("--call-url takes a URL such as wss://relay.example.org.");
+  // Two relays on one computer would want the same port, and only the usual one is looked for there.
+  const port = Number(values.port) === relayPort ? localCallServer.port : 0;
+  if (!file) return { from, port, url };
+  const written = readJsonObject(orNone(() => readFileSync(file, "utf8")) ?? "");
+  const [at = "", name = "", secret = ""] = [written?.url, written?.key, written?.secret].map(asText);
+  if (isServerUrl(at) && name && secret) return { from, port, service: { url: at, name, secret } };
+  return giveUp(`${file} must have a "url" that begins with wss://, a "key" and a "secret".`);
+}
+
+function isServerUrl(url: string): boolean {
+  return URL.canParse(url) && /^wss:\/\/[^/]+$/.test(url);
 }
 
 /** The secret comes in a file, since everybody on a machine can read a program's arguments. */

@@ -17,6 +17,7 @@ import { Tokens } from "./accounts/tokens.ts";
 import { Website } from "./accounts/website.ts";
 import { Blobs } from "./blobs/blobs.ts";
 import { Board } from "./board/board.ts";
+import { CallServer, type CallServerOptions, type Serving } from "./call-server/call-server.ts";
 import { Approvals } from "./devices/approvals.ts";
 import { DeviceLists } from "./devices/device-lists.ts";
 import { Devices } from "./devices/devices.ts";
@@ -52,6 +53,8 @@ export interface RelayOptions {
   turnAddress?: string | undefined;
   /** A TURN server in place of the relay's own. */
   turnService?: TurnService | undefined;
+  /** Without it, large group calls stay on their members' own connections. */
+  callServer?: CallServerOptions | undefined;
   /** What the ticket screen calls this relay's support board. */
   boardName?: string;
   /** Without it no account has to prove a phone number. */
@@ -125,6 +128,7 @@ export class Relay extends RelayBase {
   readonly push = new Push(this);
   readonly blobs = new Blobs(this);
   readonly turn = new Turn(this);
+  readonly callServer = new CallServer(this);
   readonly envelopes = new Envelopes(this);
   readonly board = new Board(this, this.options.folder, this.options.boardName);
   readonly blindSigner = new BlindSigner(this);
@@ -137,6 +141,7 @@ export class Relay extends RelayBase {
   readonly test: Switches | undefined = this.options.testing ? new Switches(this) : undefined;
 
   #sockets = new Sockets(this);
+  #serving: Serving;
   #sweeps = this.clock.every(hour, () => this.#sweep());
 
   private constructor(
@@ -161,6 +166,7 @@ export class Relay extends RelayBase {
       this.website.calls,
       this.push.calls,
       this.turn.calls,
+      this.callServer.calls,
       this.blobs.calls,
       this.corpus.calls,
       this.blindSigner.calls,
@@ -169,8 +175,11 @@ export class Relay extends RelayBase {
       this.board.calls,
       this.zidure.calls,
     ]);
-    server.on("request", (request, response) => door.answer(request, response));
-    server.on("upgrade", (request, socket, head) => this.#sockets.open(request, socket, head));
+    this.#serving = {
+      request: (request, response) => door.answer(request, response),
+      upgrade: (request, socket, head) => this.#sockets.open(request, socket, head),
+    };
+    server.on("request", this.#serving.request).on("upgrade", this.#serving.upgrade);
     // A large file may take its time on a slow line, but not stand still.
     server.requestTimeout = hour;
     server.timeout = 2 * minute;
@@ -189,6 +198,7 @@ export class Relay extends RelayBase {
       // Opens the database only once it has the port: another relay that has the port has the file too.
       const relay = new Relay(server, options);
       await relay.turn.start(options);
+      await relay.callServer.start(options, relay.#serving);
       return relay;
     } catch (error) {
       server.close();
@@ -224,6 +234,7 @@ export class Relay extends RelayBase {
   async stop(): Promise<void> {
     this.#sweeps.stop();
     this.turn.stop();
+    await this.callServer.stop();
     const closed = new Promise((resolve) => this.server.close(resolve));
     await this.#sockets.stop();
     this.server.closeAllConnections();

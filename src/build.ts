@@ -60,6 +60,9 @@ export interface Build extends Source {
 
 export const relayPort = 8471;
 
+/** Where the call server of a relay on this computer is found by TLS. Other computers never see this name. */
+export const localCallServer = { host: "calls.velmura.invalid", port: 8470 };
+
 export const build: Build = {
   ...buildSource,
   version: "1.0.0",

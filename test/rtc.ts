@@ -79,6 +79,11 @@ export class ScriptedRtc implements Rtc {
     return this.connection;
   }
 
+  /** Phones have no call server. */
+  async openServerLink(): Promise<never> {
+    throw new PlatformError("failed", "no call server");
+  }
+
   async playThrough(output: string | undefined): Promise<void> {
     if (output && !this.#outputs.some(({ id }) => id === output))
       throw new PlatformError("failed", "no such output");

@@ -27,6 +27,8 @@ export class QueueSocket extends FrameSocket {
     relay: Relay,
     socket: WebSocket,
     readonly caller: Caller,
+    /** It comes from another computer, through a proxy. */
+    private readonly isOutside: boolean,
   ) {
     super(relay, socket, `queue:${caller.account}`);
     this.account = caller.account;
@@ -95,6 +97,7 @@ export class QueueSocket extends FrameSocket {
       limits: { media_bytes: limits.mediaBytes, one_request_bytes: limits.oneRequestBytes },
       groups: { sender_keys: true },
       echoes: zidure.announced,
+      ...this.relay.callServer.offerTo(this.isOutside),
       proto: {
         v: 1,
         min: 1,

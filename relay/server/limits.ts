@@ -20,6 +20,10 @@ export interface Limits {
   /** Ports that the TURN server holds for callers, in all and for each account. */
   turnAllocations: number;
   turnAllocationsEach: number;
+  callTicketsPerMinute: number;
+  /** People whom the call server serves, in all and in one call. */
+  callGuests: number;
+  callGuestsEach: number;
   /** By address: whatever is sent to the support board. */
   boardPostsPerMinute: number;
   /** What the support board keeps in all, and what it takes from one address in a day. */
@@ -55,6 +59,9 @@ export const usualLimits: Limits = {
   turnCredentialsPerMinute: 60,
   turnAllocations: 2000,
   turnAllocationsEach: 100,
+  callTicketsPerMinute: 60,
+  callGuests: 500,
+  callGuestsEach: 128,
   boardPostsPerMinute: 20,
   boardBytes: 2_000_000_000,
   boardBytesPerDay: 50_000_000,

@@ -35,7 +35,7 @@ export class Sockets {
     // The client may be gone before the refusal reaches it, and an unhandled socket error would end the process.
     raw.on("error", () => {});
     const url = urlOf(request);
-    const speak = this.#admit(url);
+    const speak = this.#admit(url, "x-forwarded-for" in request.headers);
     if (typeof speak === "number") {
       raw.end(`HTTP/1.1 ${speak} Refused\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
       return;
@@ -66,18 +66,22 @@ export class Sockets {
   }
 
   /** What speaks on the new connection, or the status that refuses it. */
-  #admit({ pathname, searchParams }: URL): number | ((socket: WebSocket) => WatchedSocket) {
+  #admit(
+    { pathname, searchParams }: URL,
+    isOutside: boolean,
+  ): number | ((socket: WebSocket) => WatchedSocket) {
     const { relay } = this;
     const staged = relay.test?.staged(pathname);
     if (staged) return staged.status;
     if (pathname === "/sealed/websocket") return (socket) => new SealedLane(relay, socket);
     if (pathname === wakePath) return (socket) => new WakeLine(relay, socket);
+    if (pathname === "/rtc") return relay.callServer.admit(searchParams);
     if (pathname !== "/socket/websocket") return 404;
     const caller = relay.tokens.find(searchParams.get("token") ?? "");
     if (!caller) return 401;
     // A refused client then asks over HTTP, and learns there where its account has moved.
     if (relay.accounts.movedTo(caller.account)) return 403;
-    return (socket) => new QueueSocket(relay, socket, caller);
+    return (socket) => new QueueSocket(relay, socket, caller, isOutside);
   }
 }
 

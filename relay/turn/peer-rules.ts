@@ -1,3 +1,4 @@
+import { lookup } from "node:dns/promises";
 import { networkInterfaces } from "node:os";
 import { inOwnNetwork } from "#platform/node/own-network.ts";
 
@@ -8,6 +9,18 @@ export function machineAddresses(): string[] {
 
 export function isLoopback(address: string): boolean {
   return address.startsWith("127.");
+}
+
+/** Where callers reach this machine. A relay that listens everywhere is taken to be reached on its first way outside. */
+export async function addressOf(host: string): Promise<string> {
+  if (host === "0.0.0.0" || host === "::") return outsideAddress() ?? "127.0.0.1";
+  const { address, family } = await lookup(host, { family: 4 });
+  if (family !== 4) throw new Error(`${host} is no IPv4 address`);
+  return address;
+}
+
+export function outsideAddress(): string | undefined {
+  return machineAddresses().find((address) => !isLoopback(address));
 }
 
 /** The addresses that decide where a packet may go. */

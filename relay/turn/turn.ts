@@ -1,13 +1,11 @@
 import { createHmac, randomBytes } from "node:crypto";
-import { lookup } from "node:dns/promises";
-import { readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
 import type { Relay, RelayOptions } from "../relay.ts";
 import type { Calls } from "../server/calls.ts";
+import { ownSecret } from "../server/own-secret.ts";
 import { Refusal } from "../server/refusal.ts";
 import { day, hour } from "../server/times.ts";
 import { credentialsFor } from "./credentials.ts";
-import { isLoopback, machineAddresses } from "./peer-rules.ts";
+import { addressOf, isLoopback } from "./peer-rules.ts";
 import { nameOf } from "./stun.ts";
 import { TurnServer } from "./turn-server.ts";
 
@@ -47,7 +45,7 @@ export class Turn {
     this.#service = turnService;
     if (turnService) return;
     try {
-      const secret = await ownSecret(folder);
+      const secret = await ownSecret(folder, "turn-secret");
       const address = await addressOf(turnAddress ?? host);
       this.#server = await TurnServer.start(this.relay, { address, port }, secret);
       this.#service = { urls: [`turn:${nameOf(this.#server.endpoint)}?transport=udp`], secret };
@@ -67,23 +65,4 @@ export class Turn {
     const about = `${account} ${Math.floor(this.relay.clock.now() / day)}`;
     return createHmac("sha256", this.#holderKey).update(about).digest("hex").slice(0, 16);
   }
-}
-
-/** Kept on disk, so that the credentials which callers hold outlive a restart of the relay. */
-async function ownSecret(folder: string): Promise<string> {
-  const path = join(folder, "turn-secret");
-  const kept = await readFile(path, "utf8").catch(() => "");
-  if (kept) return kept;
-  const secret = randomBytes(32).toString("hex");
-  await writeFile(path, secret, { mode: 0o600 });
-  return secret;
-}
-
-/** A relay that listens everywhere is taken to be reached on its first interface that leads outside. */
-async function addressOf(host: string): Promise<string> {
-  if (host === "0.0.0.0" || host === "::")
-    return machineAddresses().find((address) => !isLoopback(address)) ?? "127.0.0.1";
-  const { address, family } = await lookup(host, { family: 4 });
-  if (family !== 4) throw new Error(`${host} is no IPv4 address`);
-  return address;
 }

@@ -124,6 +124,9 @@ export class Host {
         else reply(response, 404);
       } else if (path.startsWith("/stream/")) {
         await serveRange(this.lease.holding?.streams.at(path), request, response);
+      } else if (path.startsWith("/call-server/")) {
+        const status = await this.lease.holding?.callServers.ask(request.url ?? "");
+        reply(response, status ?? 404);
       } else if (path === "/file") {
         if (platform) await transferFile(platform.files, request, response);
         else reply(response, 401);
@@ -161,7 +164,14 @@ export class Host {
     // The client may be gone before the refusal reaches it, and an unhandled socket error would end the process.
     socket.on("error", () => {});
     const key = request.headers["sec-websocket-protocol"]?.split(/, */)[1] ?? "";
-    const admitted = this.door.admits(request) && request.url === "/bridge";
+    const isOurs = this.door.admits(request);
+    if (isOurs && request.url?.startsWith("/call-server/")) {
+      const sockets = this.lease.holding?.callServers;
+      if (sockets) sockets.carry(request, socket, head);
+      else socket.destroy();
+      return;
+    }
+    const admitted = isOurs && request.url === "/bridge";
     if (!admitted || !this.lease.holds((expected) => same(key, expected))) {
       socket.end("HTTP/1.1 401 Unauthorized\r\nConnection: close\r\n\r\n");
       return;

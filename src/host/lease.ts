@@ -94,6 +94,7 @@ export class Lease {
       "exports",
       "backupFolders",
       "streams",
+      "callServers",
       "secrets",
       "vault",
       "http",

@@ -11,7 +11,7 @@ import { Host, type HostOptions } from "./host.ts";
 import { HostInstaller } from "./installer/installer.ts";
 import { askForRestart, hasLauncher } from "./installer/restart.ts";
 import { readOptions, usage } from "./options.ts";
-import { startRelay } from "./relay-beside.ts";
+import { callServerBeside, startRelay } from "./relay-beside.ts";
 import { askForAddress, readRunning, takeFolder, writeRunning } from "./running.ts";
 import { closeWindow, show, windowClosed } from "./window.ts";
 
@@ -49,6 +49,7 @@ async function main(): Promise<void> {
     ...build,
     relay: relay ?? build.relay,
     platformLabel: thisComputer().name,
+    dialler: { ...build.dialler, ...callServerBeside },
     ...testing,
   };
   const eventLog = await openEventLog(folder, thisBuild);

@@ -1,9 +1,24 @@
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
+import { type DiallerTable, localCallServer } from "#build";
+import { orNone } from "#core/or-none.ts";
 import { logError } from "#platform/log-error.ts";
+import { relayFolder } from "#platform/node/data-home.ts";
 import { programFolder } from "#platform/node/thread.ts";
 import type { Platform } from "#platform/platform.ts";
+
+/** How calls find the server of a relay on this computer. Its certificate is there once that relay has started. */
+export const callServerBeside: DiallerTable = {
+  [localCallServer.host]: {
+    address: "127.0.0.1",
+    port: localCallServer.port,
+    get ca() {
+      return orNone(() => readFileSync(join(relayFolder(), "call-server.crt"), "utf8")) ?? "";
+    },
+  },
+};
 
 /**
  * Makes sure that a relay runs on this computer. Each program starts one in a thread; the first gets the port, and the

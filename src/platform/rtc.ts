@@ -1,3 +1,5 @@
+import type { CallServerJoin, ServerLink, ServerLinkEvents } from "./server-link.ts";
+
 /**
  * Live sound and pictures between two machines (WebRTC). The errors of this part never quote a description or a server,
  * since those hold passwords.
@@ -12,6 +14,8 @@ export interface Rtc {
   /** Lets the user pick what to share, in answer to a tap. Fails with "refused" when they pick nothing. */
   captureScreen(): Promise<RtcTrack | undefined>;
   connect(iceServers: readonly IceServer[], listener: RtcListener): RtcConnection;
+  /** Enters a room of a call server. Fails when it can't be reached or refuses the token. */
+  openServerLink(join: CallServerJoin, events: ServerLinkEvents): Promise<ServerLink>;
   /** Where the sound of all connections is played, later ones too: the id of an output, or none for the default. */
   playThrough(output: string | undefined): Promise<void>;
   /** All but the default. A browser names them only while it may use the microphone. */

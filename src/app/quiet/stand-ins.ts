@@ -43,6 +43,7 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
       capture: (wanted) => rtc.capture(wanted),
       nextCamera: (camera, format) => rtc.nextCamera(camera, format),
       captureScreen: () => rtc.captureScreen(),
+      openServerLink: offline,
       playThrough: (output) => rtc.playThrough(output),
       outputs: () => rtc.outputs(),
       followOutputs: (change) => rtc.followOutputs(change),

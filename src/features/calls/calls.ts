@@ -1,7 +1,11 @@
 import { Door } from "#core/family.ts";
 import { AudioRoutes } from "./audio-routes.ts";
 import { CallEngine } from "./engine/call-engine.ts";
+import { AddingPeople } from "./group/adding-people.ts";
 import { GroupCallEngine } from "./group/group-call-engine.ts";
+import { GroupJoining } from "./group/rings/group-joining.ts";
+import { GroupRing } from "./group/rings/group-ring.ts";
+import { GroupSurface } from "./group/rings/group-surface.ts";
 import { IceServers } from "./ice-servers.ts";
 import { CallLog } from "./log/call-log.ts";
 import { CallPreferences } from "./preferences/call-preferences.ts";
@@ -19,7 +23,7 @@ export class Calls extends Door {
   readonly group = new GroupCallEngine(this.app);
   readonly iceServers = new IceServers(this.app);
   readonly routes = new AudioRoutes(this.app, this.engine, this.group);
-  readonly log = new CallLog(this.app, this.engine);
+  readonly log = new CallLog(this.app, this.engine, this.group);
   readonly preferences = new CallPreferences(this.app);
   readonly ringQuestion = new RingQuestion(this.app);
   readonly ring = new Ring(this.app, this.engine);
@@ -27,5 +31,9 @@ export class Calls extends Door {
   readonly lateOffers = new LateOffers(this.app, this.engine);
   readonly connection = new RingConnection(this.app, this.engine);
   readonly keyguard = new Keyguard(this.app);
-  readonly screen = new CallScreen(this.app, this.engine);
+  readonly screen = new CallScreen(this.app, this.engine, this.group);
+  readonly groupRing = new GroupRing(this.app, this.group);
+  readonly joining = new GroupJoining(this.app, this.engine);
+  readonly groupSurface = new GroupSurface(this.app, this.group);
+  readonly people = new AddingPeople(this.app);
 }

@@ -53,6 +53,11 @@ export interface Browser {
   openTab(address: string): Promise<void>;
   openUpi(payment: UpiPayment): Promise<boolean>;
 }
+/** A page may speak with its host alone, so that carries what its calls say to a call server. */
+export interface CallServers {
+  /** Gives an address of this window's own, which leads to this one and to no other. */
+  open(url: string): Promise<OpenStream>;
+}
 /** Those that the host showed while no page was there. */
 export type HostNotices = Pick<Notices, "cancel" | "cancelAll" | "isShown" | "follow">;
 type Every<T> = { readonly [K in keyof T]-?: Gives };
@@ -137,6 +142,7 @@ export const surface = {
     follow: "kept",
   } satisfies Every<HostNotices>,
   background: { status: "data", allow: "data" } satisfies Every<Background>,
+  callServers: { open: "openStream" } satisfies Every<CallServers>,
   browser: { openTab: "data", openUpi: "data" } satisfies Every<Browser>,
   rowFiles: { of: "rowFile" } satisfies Every<RowFiles>,
   rowFile: { open: "data", readAll: "data", read: "data", write: "data", close: "data" } satisfies Every<

@@ -8,3 +8,8 @@ export function dataHome(): string {
   if (process.platform === "darwin") return join(homedir(), "Library/Application Support");
   return XDG_DATA_HOME || join(homedir(), ".local/share");
 }
+
+/** All that a relay of this user keeps, unless it was told another place. */
+export function relayFolder(): string {
+  return join(dataHome(), "velmura-relay");
+}

@@ -29,6 +29,7 @@ import type { Rtc } from "../rtc.ts";
 import { ArchiveThreads } from "./archives.ts";
 import { nodeBackground } from "./background.ts";
 import { NodeBackupFolders } from "./backup-folders.ts";
+import { CarriedCallServers } from "./carried-call-servers.ts";
 import { Desktop } from "./desktop.ts";
 import { thisComputer } from "./device.ts";
 import { NodeExports } from "./exports.ts";
@@ -85,6 +86,7 @@ const noRtc: Rtc = {
   capture: noWindow,
   nextCamera: noWindow,
   captureScreen: noWindow,
+  openServerLink: noWindow,
   playThrough: noWindow,
   outputs: async () => [],
   followOutputs: () => () => {},
@@ -105,6 +107,7 @@ export class NodePlatform implements Platform {
   readonly exports: NodeExports;
   readonly backupFolders: NodeBackupFolders;
   readonly streams: MediaStreams;
+  readonly callServers: CarriedCallServers;
   readonly notices: Notices;
   readonly background: Background;
   readonly desk: Desk = {
@@ -175,6 +178,7 @@ export class NodePlatform implements Platform {
     this.exports = new NodeExports(files, desktop);
     this.backupFolders = new NodeBackupFolders(files, desktop, this.exports, key);
     this.streams = new MediaStreams(files);
+    this.callServers = new CarriedCallServers(this.http);
     this.jobs = new JobThreads(files.root, this.#failed("job-thread"));
     this.archives = new ArchiveThreads(files.root, this.#failed("archive-thread"));
   }
@@ -213,6 +217,7 @@ export class NodePlatform implements Platform {
   async stop(): Promise<void> {
     this.#stopped = true;
     this.streams.stop();
+    this.callServers.stop();
     await this.exports.stop();
     await this.backupFolders.stop();
     await this.tasks.stop();

@@ -71,7 +71,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     cameras: pageCameras,
     safetyRunner: new PageSafetyRunner(files),
     microphone: pageMicrophone,
-    rtc: new PageRtc(),
+    rtc: new PageRtc(bridge.remote("callServers")),
     speaker: pageSpeaker,
     locator: pageLocator,
     power: pagePower,

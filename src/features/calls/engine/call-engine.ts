@@ -99,7 +99,7 @@ export class CallEngine extends Family {
 
   /** Done once the offer has left, or the call has failed. */
   async startCall(peer: string, video = false): Promise<void> {
-    if (this.phase !== "idle") return;
+    if (this.phase !== "idle" || this.app.calls.group.isLive) return;
     this.#turnTo(peer);
     const show = !this.app.settings.callHideMyIdentity;
     const call = new Call(
@@ -231,7 +231,16 @@ export class CallEngine extends Family {
     const offered = new CallState({ peer, callId, incoming: true, show, video, offerTs });
     const own = this.#live?.scope;
     const call = shortCallId(callId);
-    const verdict = judgeOffer({ peer, callId, age, isOver: this.#others.isOver(peer, callId) }, own?.state);
+    const verdict = judgeOffer(
+      {
+        peer,
+        callId,
+        age,
+        isOver: this.#others.isOver(peer, callId),
+        inGroupCall: this.app.calls.group.isLive,
+      },
+      own?.state,
+    );
 
     if (verdict === "over" || verdict === "stale" || verdict === "busy") {
       if (verdict === "busy") this.#signals.send(peer, callId, { kind: "busy" });

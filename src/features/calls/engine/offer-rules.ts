@@ -3,7 +3,8 @@ import type { CallSession } from "./call-session.ts";
 /** How long a call rings, in seconds. */
 export const ringSeconds = 45;
 const shortestRing = 10;
-const staleAfter = 60;
+/** Seconds. */
+export const staleAfter = 60;
 
 export interface OfferAge {
   readonly seconds: number;
@@ -46,6 +47,8 @@ export type OfferVerdict =
 export interface OfferFacts extends Pick<CallSession, "peer" | "callId"> {
   readonly isOver: boolean;
   readonly age: OfferAge | undefined;
+  /** The user is in the call of a group. */
+  readonly inGroupCall?: boolean;
 }
 
 /** What becomes of an offer, given the call that is going on. One that won't ring never ends that call. */
@@ -56,6 +59,7 @@ export function judgeOffer(
   if (live?.peer === offer.peer && live.callId === offer.callId) return "repeat";
   if (offer.isOver) return "over";
   if (offer.age && offer.age.seconds > staleAfter) return "stale";
+  if (offer.inGroupCall) return "busy";
   if (!live) return "ring";
   if (live.peer !== offer.peer) return "busy";
   if (live.phase === "outgoing") return glareLoses(live.callId, offer.callId) ? "glareLost" : "glareWon";

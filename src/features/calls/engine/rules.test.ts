@@ -15,6 +15,7 @@ test.each([
   ["repeat", stale, { callId: "5", phase: "active" }],
   ["busy", {}, { peer: "cleo", callId: "5", phase: "incoming" }],
   ["busy", {}, { phase: "active" }],
+  ["busy", { inGroupCall: true }, undefined],
   ["supersedes", {}, { phase: "active", reconnecting: true }],
   ["supersedes", {}, { phase: "connecting" }],
   ["glareLost", {}, { phase: "outgoing" }],

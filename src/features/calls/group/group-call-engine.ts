@@ -12,11 +12,7 @@ import type { GroupRecorder } from "./call/group-recording.ts";
 import type { GroupCallHost } from "./call/group-scope.ts";
 import { Gossip } from "./gossip.ts";
 import { capacityFor, type GroupCallInfo, KnownCalls } from "./known-calls.ts";
-import {
-  type GroupCallMessage,
-  type GroupMessageOf,
-  readGroupCallMessage,
-} from "./signalling/group-call-messages.ts";
+import type { GroupCallMessage, GroupMessageOf } from "./signalling/group-call-messages.ts";
 import { GroupSignals } from "./signalling/group-signals.ts";
 import { isOlderNonce, newGroupCallId, newNonce } from "./signalling/session-nonce.ts";
 
@@ -377,9 +373,7 @@ export class GroupCallEngine extends Family {
   }
 
   /** Reads what another member of the group has said about a call of it. It never waits, since their next letter does. */
-  handleCtl(from: string, fields: unknown, relayAt?: number): GroupCallMessage | undefined {
-    const message = readGroupCallMessage(fields);
-    if (!message || from === this.app.relayAccountId) return undefined;
+  handleCtl(from: string, message: GroupCallMessage, relayAt?: number): void {
     const { cid, gid, kind } = message;
     const own = this.#live;
     const isMine = own !== undefined && own.state.cid === cid && own.state.gid === gid;
@@ -387,22 +381,20 @@ export class GroupCallEngine extends Family {
     else if (kind === "here") this.#gossip.here(from, message);
     else if (kind === "decline") this.#declined(from, message);
     else if (kind === "leave") this.#leftBy(from, message);
-    else if (kind === "join" && !this.#joinedBy(from, message)) return message;
+    else if (kind === "join" && !this.#joinedBy(from, message)) return;
     else if (isMine) own.read(from, message);
     if (isMine && kind === "probe")
       this.#signals.send(gid, cid, { kind: "here", to: from, on: [...(own.scope.info?.participants ?? [])] });
     this.app.changed();
-    return message;
   }
 
   /** Does here what another device of the user did. */
-  onSiblingCtl(fields: unknown, relayAt?: number): GroupCallMessage | undefined {
-    const message = readGroupCallMessage(fields);
+  onSiblingCtl(message: GroupCallMessage, relayAt?: number): void {
     const { log, relayAccountId: me } = this.app;
-    if (!message || !me) return undefined;
+    if (!me) return;
     const { cid, gid, kind } = message;
     const isInOther = this.#call?.state.gid === gid && this.#call.state.cid !== cid;
-    if (isInOther || (kind !== "invite" && kind !== "join" && kind !== "leave")) return message;
+    if (isInOther || (kind !== "invite" && kind !== "join" && kind !== "leave")) return;
     const startedAt = relayAt === undefined ? undefined : { startedAt: Math.trunc(relayAt / 1000) };
     const known = this.#known.get(gid, cid);
     const isMine = this.#call?.state.cid === cid;
@@ -416,7 +408,6 @@ export class GroupCallEngine extends Family {
     }
     log("gcall", "sibling_ctl", { kind });
     this.app.changed();
-    return message;
   }
 
   get #isFree(): boolean {

@@ -18,7 +18,7 @@ export interface GroupCallInfo {
 
 /** Seconds. */
 const longestCall = 7200;
-/** Besides the one who wants to join. */
+/** With the user. */
 const most = { server: 128, video: 4, voice: 8 };
 
 /** The running calls of all groups, at most one for each. */
@@ -90,7 +90,7 @@ export class KnownCalls {
   }
 }
 
-/** How many others a call can have. A call server carries more than direct connections. */
+/** How many people a call can hold. A call server carries more than direct connections. */
 export function capacityFor(video: boolean, hasServer: boolean): number {
   if (hasServer) return most.server;
   return video ? most.video : most.voice;

@@ -1,10 +1,12 @@
 import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
+import { RecentMap } from "#core/recent-map.ts";
 import { missedIdFor } from "#features/notifications/push-service.ts";
 import { retentionWindow } from "#net/channel/relay-retention.ts";
 import { type CallLogEntry, type Conversation, missed } from "#records/conversation.ts";
 import type { CallEngine } from "../engine/call-engine.ts";
 import type { CallEndReason, CallSession } from "../engine/call-session.ts";
+import type { GroupCallEngine } from "../group/group-call-engine.ts";
 import { shownName } from "../ringing/shown-name.ts";
 import { leaveCallCard, markAnsweredElsewhere, type PlacedCard } from "./call-cards.ts";
 
@@ -33,10 +35,19 @@ export class CallLog extends Family {
   readonly #inserts = new WeakMap<CallLogEntry, Promise<void>>();
   /** By call id, the oldest first. */
   readonly #recentMissed = new Map<string, RecentMiss>();
-  #groupCallsLogged: string[] = [];
+  /** By call id: whether anybody was talked to. */
+  readonly #groupCallsLogged = new RecentMap<boolean>(mostGroupCalls);
 
-  constructor(app: AppState, engine: CallEngine) {
+  constructor(app: AppState, engine: CallEngine, group: GroupCallEngine) {
     super(app);
+    group.follow({
+      ended: ({ answered, cid, durationSec, gid, outgoing, video }) =>
+        this.recordGroupCall(gid, cid, {
+          ...{ video, incoming: !outgoing, connected: answered, duration: durationSec },
+          reason: answered ? "hangup" : "noAnswer",
+          ts: app.clock.now() - durationSec * 1000,
+        }),
+    });
     engine.follow({
       ended: (call, reason, seconds) => this.recordCall(call, reason, seconds),
       control: (from, { kind, callId }) => kind === "answered" && this.#answeredAfterAll(from, callId),
@@ -90,10 +101,11 @@ export class CallLog extends Family {
     this.#noteMissed(callId, { noted: clock.now(), entry, card });
   }
 
-  /** Once for each call, however often the user joins it. */
+  /** Once for each call, however often the user joins it, and once more for one that was missed at first. */
   recordGroupCall(groupId: string, callId: string, call: Omit<CallLogEntry, "id" | "peer">): void {
-    if (this.#groupCallsLogged.includes(callId)) return;
-    this.#groupCallsLogged = [...this.#groupCallsLogged, callId].slice(-mostGroupCalls);
+    const wasConnected = this.#groupCallsLogged.get(callId);
+    if (wasConnected || (wasConnected === false && !call.connected)) return;
+    this.#groupCallsLogged.set(callId, call.connected);
     const entry = { ...call, peer: `g:${groupId}` };
     this.app.log("gcall", "logged", logFields(entry));
     this.#keep(callId, entry);

@@ -75,9 +75,10 @@ export class Answering extends Family {
     const ringing = isHere && phase === "incoming";
     log("call", "wake_ring_action", { a: action, ringing });
     // A tap on the notice itself has brought up the window, which shows the call.
-    if (action !== "answer" && action !== "decline") return;
+    if (action !== "answer" && action !== "decline") return calls.groupRing.ringOpen(cid);
     if (ringing) return this.#act(action, saidVideo);
     if (isHere) return log("call", "notif_answer_ignored", { phase });
+    if (calls.groupRing.ringAction(action === "answer", cid, { camera: saidVideo })) return;
     this.#armRing(cid, action);
   }
 
@@ -87,11 +88,8 @@ export class Answering extends Family {
 
   /** For a call that has just begun to ring. Gives whether the user has chosen already, so that it needn't. */
   applyEarlyAction(call: CallSession): boolean {
-    const cid = callCid(call.callId);
-    const choice = this.ringArmedFor(cid);
+    const choice = this.takeEarly(callCid(call.callId));
     if (!choice) return false;
-    this.disarm(cid);
-    this.app.log("call", "wake_ring_applied", { answer: choice === "answer" });
     const act = async () => {
       // The engine is in the middle of the offer.
       await undefined;
@@ -99,6 +97,15 @@ export class Answering extends Family {
     };
     this.app.aside("ring_action_fail", act());
     return true;
+  }
+
+  /** What the user has chosen for a call before it came. */
+  takeEarly(cid: string): Choice | undefined {
+    const choice = this.ringArmedFor(cid);
+    if (!choice) return undefined;
+    this.disarm(cid);
+    this.app.log("call", "wake_ring_applied", { answer: choice === "answer" });
+    return choice;
   }
 
   disarm(cid: string): void {

@@ -51,6 +51,11 @@ export class Ring extends Family implements Ringer {
     this.app.changed();
   }
 
+  /** For a call to which a whole group was asked. */
+  raiseGroup(card: RingCard): void {
+    this.#raiseCallSurface(card, this.app.calls.preferences.ringtone);
+  }
+
   /** Ends the tone and the notice of this call, and of no other. */
   silence(cid: string): void {
     if (this.#card?.cid === cid) this.#lowerCallSurface();

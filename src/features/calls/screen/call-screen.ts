@@ -5,6 +5,7 @@ import type { Conversation } from "#records/conversation.ts";
 import type { MediaKind, Message } from "#records/message.ts";
 import type { CallEngine } from "../engine/call-engine.ts";
 import type { CallPhase } from "../engine/call-session.ts";
+import type { GroupCallEngine } from "../group/group-call-engine.ts";
 
 const noticeLasts = 4000;
 const attachments: ReadonlySet<MediaKind> = new Set(["image", "video", "file", "voice"]);
@@ -15,9 +16,10 @@ export class CallScreen extends Family {
   #notice: { readonly text: string; readonly timer: Timer } | undefined;
   #letSleep: (() => void) | undefined;
 
-  constructor(app: AppState, engine: CallEngine) {
+  constructor(app: AppState, engine: CallEngine, group: GroupCallEngine) {
     super(app);
     engine.follow({ phase: (phase) => this.#followPhase(phase) });
+    group.follow({ phase: () => this.#syncCallService() });
   }
 
   /** The call goes on in a bar above the pages. */
@@ -72,17 +74,20 @@ export class CallScreen extends Family {
   }
 
   override stop(): void {
-    this.#syncCallService(false);
+    this.#letSleep?.();
+    this.#letSleep = undefined;
   }
 
   #followPhase(phase: CallPhase): void {
     if (phase !== "active") this.#minimized = false;
-    this.#syncCallService(phase === "connecting" || phase === "active");
+    this.#syncCallService();
     if (phase === "idle") this.app.aside("power_info_fail", this.app.power.refreshPowerInfo("call_end"));
   }
 
   /** Nobody touches the computer during a call, and it would go to sleep. */
-  #syncCallService(running: boolean): void {
+  #syncCallService(): void {
+    const { engine, group } = this.app.calls;
+    const running = engine.phase === "connecting" || engine.phase === "active" || group.phase === "active";
     if (running === (this.#letSleep !== undefined)) return;
     this.#letSleep?.();
     this.#letSleep = running ? this.app.program.platform.display.keepAwake() : undefined;

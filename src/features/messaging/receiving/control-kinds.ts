@@ -115,9 +115,8 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
     peer: (app, { from, fields, relayAt }) => app.calls.engine.handleCtl(from, fields, relayAt),
   }),
   gcall: control(v.unknown(), {
-    member({ calls }, { fields, from, isOwnCopy, relayAt }) {
-      if (isOwnCopy) calls.group.onSiblingCtl(fields, relayAt);
-      else calls.group.handleCtl(from, fields, relayAt);
+    member({ calls }, control) {
+      calls.groupRing.receive(control);
       return undefined;
     },
   }),

@@ -9,6 +9,7 @@ import {
   isSaved,
   newConversation,
 } from "#records/conversation.ts";
+import { callOnly, type Group, groupIdOf, othersExcept } from "#records/group.ts";
 import type { Message } from "#records/message.ts";
 import { isReservedName, reservedMessage } from "#records/reserved-names.ts";
 import type { VelmuraInvite } from "../invites/invite-link.ts";
@@ -89,10 +90,21 @@ export class Contacts extends Family {
   /** The name under which a chat is listed. */
   contactDisplay(contact: Contact): string {
     const { id, nickname, accountId = "" } = contact;
-    if (isGroup(contact)) return `::${nickname || "Group"}`;
+    if (isGroup(contact)) {
+      const group = this.app.groups.groupOf(groupIdOf(id) ?? "");
+      return (group && this.callOnlyTitle(group)) ?? `::${nickname || "Group"}`;
+    }
     const given = this.renamedContacts.has(id) && nickname;
     const name = given || this.app.handles.peerHandles.get(accountId) || nickname;
     return name && `:${name}`;
+  }
+
+  /** A group that was made for a call has no name of its own, and is called by its members. */
+  callOnlyTitle(group: Group): string | undefined {
+    if ((group.flags & callOnly) === 0) return undefined;
+    const others = othersExcept(group, this.app.relayAccountId).map((one) => this.groupSenderLabel(one));
+    const more = others.length > 3 ? ` +${others.length - 3}` : "";
+    return others.slice(0, 3).join(", ") + more || "Call";
   }
 
   /** What a member of a group is called there. */

@@ -1,3 +1,4 @@
+import type { CallServers } from "../../bridge/surface.ts";
 import type {
   AudioOutput,
   CameraFormat,
@@ -9,6 +10,7 @@ import type {
   RtcTrack,
   WantedCapture,
 } from "../../rtc.ts";
+import type { CallServerJoin, ServerLink, ServerLinkEvents } from "../../server-link.ts";
 import { PageConnection } from "./page-connection.ts";
 import { PageTrack, sourceOf } from "./page-track.ts";
 import { RemoteSound } from "./remote-sound.ts";
@@ -21,6 +23,8 @@ const defaultOutputs = ["", "default", "communications"];
 export class PageRtc implements Rtc {
   readonly available = true;
   readonly #sound = new RemoteSound();
+
+  constructor(private readonly callServers: CallServers) {}
 
   capture({ camera, microphone }: WantedCapture): Promise<Capture> {
     const audio = microphone ? { echoCancellation: true, autoGainControl: true, ...microphone } : false;
@@ -56,6 +60,13 @@ export class PageRtc implements Rtc {
     } catch (error) {
       throw unquoted(error);
     }
+  }
+
+  /** The client is large, and most calls never need it. */
+  async openServerLink(join: CallServerJoin, events: ServerLinkEvents): Promise<ServerLink> {
+    const { RoomLink } = await import("./room-link.ts");
+    const carried = await this.callServers.open(join.url);
+    return RoomLink.open({ carried, token: join.token, events, sound: this.#sound });
   }
 
   playThrough(output: string | undefined): Promise<void> {

@@ -1,0 +1,168 @@
+import type { IncomingMessage, RequestListener } from "node:http";
+import { createServer, type Server } from "node:https";
+import type { AddressInfo } from "node:net";
+import type { Duplex } from "node:stream";
+import type { WebSocket } from "ws";
+import { type DiallerTable, localCallServer } from "#build";
+import type { Relay, RelayOptions } from "../relay.ts";
+import { Answer, type Call, type Calls } from "../server/calls.ts";
+import { ownSecret } from "../server/own-secret.ts";
+import { Refusal } from "../server/refusal.ts";
+import type { WatchedSocket } from "../server/watched-socket.ts";
+import { addressOf } from "../turn/peer-rules.ts";
+import type { Forwarder } from "./forwarder.ts";
+import { type OwnCertificate, ownCertificate } from "./own-certificate.ts";
+import { type Grant, isRoom, readToken, Tickets, type TokenKey, tokenFor } from "./tokens.ts";
+
+export interface CallServerOptions {
+  /** A call goes over the server from so many people on. */
+  readonly from: number;
+  /** Where applications on this computer find it by TLS; 0 takes a free port. */
+  readonly port: number;
+  /** "wss://relay.example.org", where something in front of the relay speaks TLS for it. */
+  readonly url?: string | undefined;
+  /** A LiveKit server that is to be used in place of the relay's own. */
+  readonly service?: (TokenKey & { readonly url: string }) | undefined;
+}
+
+const lookEvery = 30_000;
+
+/** What a connection needs to be served: the relay's own handlers for requests and sockets. */
+export interface Serving {
+  request: RequestListener;
+  upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
+}
+
+/**
+ * Forwards the sound and pictures of large calls, which it can't decode: their members seal every frame. It is the relay's own,
+ * or a LiveKit server that the settings name.
+ */
+export class CallServer {
+  readonly #tickets = new Tickets();
+  #forwarder: Forwarder | undefined;
+  #options: CallServerOptions | undefined;
+  #key: TokenKey | undefined;
+  #answers = false;
+  #door: Server | undefined;
+  #certificate: OwnCertificate | undefined;
+  #looks: { stop(): void } | undefined;
+
+  constructor(private readonly relay: Relay) {}
+
+  readonly calls: Calls = {
+    "GET /api/call/ticket": (call) => {
+      const url = this.#admit(call);
+      const mint = `${url.replace(/^wss/, "https")}/api/call/mint`;
+      return { mint, url, ticket: this.#tickets.issue(this.relay.clock.now()) };
+    },
+
+    "POST /api/call/mint": (call) => {
+      const { clock } = this.relay;
+      const room = call.body.text("room");
+      if (!isRoom(room)) throw new Refusal(400, "bad_room");
+      if (!this.#tickets.redeem(call.body.text("ticket"), clock.now())) throw new Refusal(403, "bad_ticket");
+      return { token: this.#tokenFor(room) };
+    },
+
+    "GET /api/call/server": (call) => {
+      const url = this.#admit(call);
+      return { url, token: this.#tokenFor(call.query.get("room") ?? "") };
+    },
+
+    // Clients ask this when they were refused, to learn why.
+    "GET /rtc/validate": (call) => new Answer(this.#grantOf(call.query) ? 200 : 401),
+  };
+
+  /** What somebody who joins the relay is told. Whoever comes through a proxy can't reach a server that is only known here. */
+  offerTo(isOutside: boolean): { calls?: { server_from: number } } {
+    return this.#urlFor(isOutside) && this.#options ? { calls: { server_from: this.#options.from } } : {};
+  }
+
+  /** How applications on this computer find the relay's own server. */
+  get dialler(): DiallerTable {
+    if (!this.#door || !this.#certificate) return {};
+    const { port } = this.#door.address() as AddressInfo;
+    return { [localCallServer.host]: { address: "127.0.0.1", port, ca: this.#certificate.cert } };
+  }
+
+  /** Where it can't run, the relay goes on without it. */
+  async start(
+    { callServer, folder, turnAddress, host = "127.0.0.1" }: RelayOptions,
+    serving: Serving,
+  ): Promise<void> {
+    if (!callServer) return;
+    this.#options = callServer;
+    try {
+      if (callServer.service) return this.#follow(callServer.service);
+      this.#key = { name: "velmura", secret: await ownSecret(folder, "call-secret") };
+      const seen = await addressOf(turnAddress ?? host);
+      const { Forwarder } = await import("./forwarder.ts");
+      this.#forwarder = new Forwarder(this.relay, seen);
+      this.#certificate = await ownCertificate(folder);
+      const door = createServer(this.#certificate, serving.request).on("upgrade", serving.upgrade);
+      await new Promise<void>((resolve, reject) => {
+        door.once("error", reject).listen(callServer.port, "127.0.0.1", resolve);
+      });
+      this.#door = door;
+    } catch (error) {
+      this.relay.failed("call server", error);
+    }
+  }
+
+  /** Lets a guest into the room of its token. Gives the status that refuses it. */
+  admit(query: URLSearchParams): number | ((socket: WebSocket) => WatchedSocket) {
+    const forwarder = this.#forwarder;
+    if (!forwarder) return 404;
+    const grant = this.#grantOf(query);
+    return grant ? (socket) => forwarder.welcome(socket, grant, query.has("reconnect")) : 401;
+  }
+
+  async stop(): Promise<void> {
+    this.#looks?.stop();
+    this.#answers = false;
+    this.#forwarder?.stop();
+    this.#forwarder = undefined;
+    const door = this.#door;
+    this.#door = undefined;
+    if (!door) return;
+    const closed = new Promise((resolve) => door.close(resolve));
+    door.closeAllConnections();
+    await closed;
+  }
+
+  /** Somebody else's server may come and go. */
+  #follow(service: TokenKey & { readonly url: string }): void {
+    this.#key = service;
+    const look = async () => {
+      const signal = AbortSignal.timeout(5000);
+      const answer = await fetch(service.url.replace(/^wss/, "https"), { signal }).catch(() => undefined);
+      this.#answers = answer?.ok === true;
+    };
+    this.#looks = this.relay.clock.every(lookEvery, look);
+    look();
+  }
+
+  #admit(call: Call): string {
+    const { limits, rates, tokens } = this.relay;
+    const { account } = tokens.caller(call);
+    rates.count(`call tickets ${account}`, limits.callTicketsPerMinute);
+    const url = this.#urlFor("x-forwarded-for" in call.headers);
+    if (!url) throw new Refusal(503, "call_server_unavailable");
+    return url;
+  }
+
+  #urlFor(isOutside: boolean): string | undefined {
+    if (this.#answers) return this.#options?.service?.url;
+    if (!this.#door) return undefined;
+    return this.#options?.url ?? (isOutside ? undefined : `wss://${localCallServer.host}`);
+  }
+
+  #tokenFor(room: string): string {
+    if (!this.#key || !isRoom(room)) throw new Refusal(400, "bad_room");
+    return tokenFor(room, this.#key, this.relay.clock.now());
+  }
+
+  #grantOf(query: URLSearchParams): Grant | undefined {
+    return this.#key && readToken(query.get("access_token") ?? "", this.#key, this.relay.clock.now());
+  }
+}

@@ -1,0 +1,43 @@
+import type { WebSocket } from "ws";
+import type { Relay } from "../relay.ts";
+import { machineAddresses, outsideAddress } from "../turn/peer-rules.ts";
+import { Guest } from "./guest.ts";
+import type { MediaAddress } from "./media.ts";
+import { Room } from "./room.ts";
+import type { Grant } from "./tokens.ts";
+
+/** All calls that go over this server. Loaded only by a relay that has one, since its engine is large. */
+export class Forwarder {
+  readonly #rooms = new Map<string, Room>();
+  readonly #address: MediaAddress;
+
+  constructor(
+    private readonly relay: Pick<Relay, "clock" | "limits">,
+    seen: string,
+  ) {
+    // Behind a NAT, the address that callers use belongs to no interface of this machine.
+    const own = machineAddresses().includes(seen) ? seen : (outsideAddress() ?? seen);
+    this.#address = { own, seen };
+  }
+
+  welcome(socket: WebSocket, { room: name, identity }: Grant, isReturning: boolean): Guest {
+    const { clock, limits } = this.relay;
+    const room =
+      this.#rooms.get(name) ?? new Room(name, clock, this.#address, () => this.#rooms.delete(name));
+    this.#rooms.set(name, room);
+    const guest = new Guest(socket, identity, room, this.#address);
+    // A connection that was cut isn't taken up again: the client starts afresh.
+    if (isReturning) guest.restart();
+    else if (this.#guests >= limits.callGuests || room.guests.size >= limits.callGuestsEach) guest.dismiss();
+    else room.enter(guest);
+    return guest;
+  }
+
+  stop(): void {
+    for (const room of this.#rooms.values()) for (const guest of [...room.guests]) guest.dismiss();
+  }
+
+  get #guests(): number {
+    return [...this.#rooms.values()].reduce((sum, { guests }) => sum + guests.size, 0);
+  }
+}

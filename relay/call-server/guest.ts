@@ -1,0 +1,304 @@
+import { randomBytes } from "node:crypto";
+import {
+  DisconnectReason,
+  JoinResponse,
+  LeaveRequest,
+  LeaveRequest_Action,
+  ParticipantInfo,
+  ParticipantInfo_State,
+  ParticipantPermission,
+  Pong,
+  Room as RoomFacts,
+  ServerInfo,
+  SessionDescription,
+  SignalRequest,
+  SignalResponse,
+  TrackInfo,
+  TrackPublishedResponse,
+  TrackType,
+  TrackUnpublishedResponse,
+  VideoQuality,
+} from "@livekit/protocol";
+import type { RTCPeerConnection } from "werift";
+import type { WebSocket } from "ws";
+import { WatchedSocket } from "../server/watched-socket.ts";
+import { Forwarding } from "./forwarding.ts";
+import { connect, keepRate, type MediaAddress } from "./media.ts";
+import { Publication } from "./publication.ts";
+import type { Room } from "./room.ts";
+
+/** Seconds. A client that has been silent for longer is gone. */
+const pingInterval = 5;
+const pingTimeout = 15;
+/** A microphone, a camera and a screen, each of which may be published anew before the old one is withdrawn. */
+const mostTracks = 8;
+
+/** One member of a call, as the call server knows it: a name that says nothing, and what it sends and gets. */
+export class Guest extends WatchedSocket {
+  readonly sid = newId("PA");
+  readonly published = new Map<string, Publication>();
+  readonly #forwarded = new Map<string, Forwarding>();
+  readonly #publisher: RTCPeerConnection;
+  readonly #subscriber: RTCPeerConnection;
+  readonly #joinedAt: number;
+  #version = 0;
+  #offerId = 0;
+  #isOffering = false;
+  #wantsOffer = false;
+  #heardAt: number;
+  #work: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    socket: WebSocket,
+    readonly identity: string,
+    private readonly room: Room,
+    address: MediaAddress,
+  ) {
+    super(socket);
+    this.#joinedAt = room.clock.now();
+    this.#heardAt = room.clock.steady();
+    this.#publisher = connect(address);
+    this.#subscriber = connect(address);
+    const rate = room.clock.every(500, () => keepRate(this.#publisher));
+    const watch = room.clock.every(1000, () => {
+      if (room.clock.steady() - this.#heardAt > pingTimeout * 1000) socket.terminate();
+    });
+    // One after the other: a description has to be applied before the next one comes.
+    socket.on("message", (data) => {
+      this.#heardAt = room.clock.steady();
+      this.#work = this.#work.then(() => this.#take(data as Buffer)).catch(() => this.dismiss());
+    });
+    socket.once("close", () => {
+      rate.stop();
+      watch.stop();
+      room.leave(this);
+      for (const forwarding of this.#forwarded.values()) forwarding.stop();
+      for (const connection of [this.#publisher, this.#subscriber]) connection.close().catch(() => {});
+    });
+  }
+
+  /** How loud it was since the last time. */
+  takeLevel(): number {
+    return Math.max(0, ...[...this.published.values()].map((publication) => publication.takeLevel()));
+  }
+
+  get info(): ParticipantInfo {
+    return this.#describe(ParticipantInfo_State.ACTIVE);
+  }
+
+  get farewell(): ParticipantInfo {
+    return this.#describe(ParticipantInfo_State.DISCONNECTED);
+  }
+
+  welcome(others: readonly Guest[]): void {
+    this.tell({
+      case: "join",
+      value: new JoinResponse({
+        room: new RoomFacts({ sid: this.room.sid, name: this.room.name }),
+        participant: this.info,
+        otherParticipants: others.map((other) => other.info),
+        subscriberPrimary: true,
+        serverVersion: "1.9.0",
+        serverInfo: new ServerInfo({ version: "1.9.0", protocol: 15 }),
+        pingInterval,
+        pingTimeout,
+        enabledPublishCodecs: [{ mime: "audio/opus" }, { mime: "video/VP8" }],
+      }),
+    });
+    this.#subscriber.createDataChannel("_reliable");
+    this.#offer();
+    for (const other of others)
+      for (const publication of other.published.values()) this.forward(other, publication);
+  }
+
+  tell(message: SignalResponse["message"]): void {
+    if (this.open) this.socket.send(new SignalResponse({ message }).toBinary());
+  }
+
+  /** Begins to send it what somebody else publishes, once that has begun to arrive. */
+  forward(from: Guest, publication: Publication): void {
+    const { sid } = publication.info;
+    if (!publication.isLive || this.#forwarded.has(sid)) return;
+    this.#forwarded.set(sid, new Forwarding(this.#subscriber, from.sid, publication));
+    this.#offer();
+  }
+
+  withdraw(publication: Publication): void {
+    this.#forwarded.get(publication.info.sid)?.stop();
+    this.#forwarded.delete(publication.info.sid);
+  }
+
+  /** Ends its stay. */
+  dismiss(): void {
+    this.#end(DisconnectReason.SERVER_SHUTDOWN, LeaveRequest_Action.DISCONNECT);
+  }
+
+  /** Has the client join anew. */
+  restart(): void {
+    this.#end(DisconnectReason.STATE_MISMATCH, LeaveRequest_Action.RECONNECT);
+  }
+
+  #end(reason: DisconnectReason, action: LeaveRequest_Action): void {
+    this.tell({ case: "leave", value: new LeaveRequest({ reason, action }) });
+    this.close();
+  }
+
+  async #take(data: Buffer): Promise<void> {
+    const { message } = SignalRequest.fromBinary(new Uint8Array(data));
+    switch (message.case) {
+      case "offer":
+        return this.#answer(message.value);
+      case "answer":
+        return this.#settle(message.value);
+      case "addTrack":
+        return this.#publish(message.value);
+      case "mute":
+        return this.#mute(message.value.sid, message.value.muted);
+      case "trackSetting": {
+        const { disabled, quality, trackSids } = message.value;
+        for (const sid of trackSids) this.#forwarded.get(sid)?.set({ isOff: disabled, quality });
+        return;
+      }
+      case "subscription": {
+        const { subscribe, trackSids } = message.value;
+        const quality = VideoQuality.HIGH;
+        for (const sid of trackSids) this.#forwarded.get(sid)?.set({ isOff: !subscribe, quality });
+        return;
+      }
+      case "ping":
+        return this.tell({ case: "pong", value: message.value });
+      case "pingReq": {
+        const { timestamp } = message.value;
+        const now = BigInt(this.room.clock.now());
+        return this.tell({
+          case: "pongResp",
+          value: new Pong({ lastPingTimestamp: timestamp, timestamp: now }),
+        });
+      }
+      case "leave":
+        return this.close();
+    }
+  }
+
+  #publish(asked: {
+    cid: string;
+    type: TrackType;
+    name: string;
+    width: number;
+    height: number;
+    muted: boolean;
+    source: TrackInfo["source"];
+    layers: TrackInfo["layers"];
+    encryption: TrackInfo["encryption"];
+    disableDtx: boolean;
+    stream: string;
+  }): void {
+    if (this.published.size >= mostTracks) {
+      this.dismiss();
+      return;
+    }
+    const { cid, type, name, width, height, muted, source, layers, encryption, disableDtx, stream } = asked;
+    const isSound = type === TrackType.AUDIO;
+    const info = new TrackInfo({
+      sid: newId("TR"),
+      ...{ type, name, width, height, muted, source, layers, encryption, disableDtx, stream },
+      simulcast: layers.length > 1,
+      mimeType: isSound ? "audio/opus" : "video/VP8",
+      disableRed: true,
+    });
+    const publication = new Publication(
+      info,
+      cid,
+      () => this.room.offer(this, publication),
+      () => this.room.clock.steady(),
+    );
+    this.published.set(info.sid, publication);
+    this.tell({ case: "trackPublished", value: new TrackPublishedResponse({ cid, track: info }) });
+  }
+
+  #mute(sid: string, muted: boolean): void {
+    const publication = this.published.get(sid);
+    if (!publication) return;
+    publication.info.muted = muted;
+    this.room.describe(this);
+  }
+
+  async #answer({ sdp, id }: SessionDescription): Promise<void> {
+    await this.#publisher.setRemoteDescription({ type: "offer", sdp });
+    await this.#publisher.setLocalDescription(await this.#publisher.createAnswer());
+    const sections = sectionsOf(sdp);
+    for (const publication of this.published.values()) {
+      const section = sections.find(({ sends, track }) => sends && track === publication.cid);
+      const lane = this.#publisher.getTransceivers().find(({ mid }) => mid && mid === section?.mid);
+      if (lane) {
+        publication.info.mid = section?.mid ?? "";
+        publication.receive(lane);
+      } else if (publication.isLive) this.#unpublish(publication);
+    }
+    const answer = this.#publisher.localDescription;
+    this.tell({
+      case: "answer",
+      value: new SessionDescription({ type: "answer", sdp: this.room.reachable(answer?.sdp ?? ""), id }),
+    });
+  }
+
+  /** Its section no longer sends. */
+  #unpublish(publication: Publication): void {
+    const { sid } = publication.info;
+    this.published.delete(sid);
+    this.tell({ case: "trackUnpublished", value: new TrackUnpublishedResponse({ trackSid: sid }) });
+    this.room.withdraw(this, publication);
+  }
+
+  /** One offer at a time: what comes in between goes into the next one. */
+  #offer(): void {
+    this.#wantsOffer = true;
+    if (this.#isOffering || !this.open) return;
+    this.#isOffering = true;
+    this.#wantsOffer = false;
+    this.#work = this.#work
+      .then(async () => {
+        await this.#subscriber.setLocalDescription(await this.#subscriber.createOffer());
+        const sdp = this.room.reachable(this.#subscriber.localDescription?.sdp ?? "");
+        const id = ++this.#offerId;
+        this.tell({ case: "offer", value: new SessionDescription({ type: "offer", sdp, id }) });
+      })
+      .catch(() => this.dismiss());
+  }
+
+  async #settle({ sdp, id }: SessionDescription): Promise<void> {
+    if (!this.#isOffering || (id && id !== this.#offerId)) return;
+    await this.#subscriber.setRemoteDescription({ type: "answer", sdp });
+    this.#isOffering = false;
+    if (this.#wantsOffer) this.#offer();
+  }
+
+  #describe(state: ParticipantInfo_State): ParticipantInfo {
+    return new ParticipantInfo({
+      sid: this.sid,
+      identity: this.identity,
+      state,
+      tracks: [...this.published.values()].filter(({ isLive }) => isLive).map(({ info }) => info),
+      joinedAt: BigInt(Math.floor(this.#joinedAt / 1000)),
+      version: ++this.#version,
+      permission: new ParticipantPermission({ canSubscribe: true, canPublish: true }),
+      isPublisher: this.published.size > 0,
+    });
+  }
+}
+
+export function newId(kind: "PA" | "TR" | "RM"): string {
+  return `${kind}_${randomBytes(9).toString("hex")}`;
+}
+
+/** The sections of a description, with the track that each names. */
+function sectionsOf(sdp: string): { mid: string; track: string; sends: boolean }[] {
+  return sdp
+    .split(/^m=/m)
+    .slice(1)
+    .map((section) => ({
+      mid: /^a=mid:(\S+)/m.exec(section)?.[1] ?? "",
+      track: /^a=msid:\S+ (\S+)/m.exec(section)?.[1] ?? "",
+      sends: /^a=send(only|recv)/m.test(section),
+    }));
+}

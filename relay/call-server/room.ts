@@ -1,0 +1,81 @@
+import { ParticipantUpdate, SpeakerInfo, SpeakersChanged } from "@livekit/protocol";
+import type { Clock } from "#platform/clock.ts";
+import { type Guest, newId } from "./guest.ts";
+import type { MediaAddress } from "./media.ts";
+import type { Publication } from "./publication.ts";
+
+const listenEvery = 500;
+/** Of the loudest: about -35 dB. */
+const quietest = 0.018;
+
+/** The guests of one call. They see each other's random names and encrypted frames; so does the server. */
+export class Room {
+  readonly sid = newId("RM");
+  readonly guests = new Set<Guest>();
+  #speaking = new Set<Guest>();
+  readonly #listening;
+
+  constructor(
+    readonly name: string,
+    readonly clock: Clock,
+    private readonly address: MediaAddress,
+    private readonly onEmpty: () => void,
+  ) {
+    this.#listening = clock.every(listenEvery, () => this.#listen());
+  }
+
+  enter(guest: Guest): void {
+    const others = [...this.guests];
+    this.guests.add(guest);
+    guest.welcome(others);
+    this.describe(guest);
+  }
+
+  leave(guest: Guest): void {
+    if (!this.guests.delete(guest)) return;
+    for (const publication of guest.published.values()) this.withdraw(guest, publication, false);
+    this.#tellOthers(guest, new ParticipantUpdate({ participants: [guest.farewell] }));
+    if (this.guests.size > 0) return;
+    this.#listening.stop();
+    this.onEmpty();
+  }
+
+  /** Something that a guest publishes has begun to arrive. */
+  offer(from: Guest, publication: Publication): void {
+    this.describe(from);
+    for (const guest of this.guests) if (guest !== from) guest.forward(from, publication);
+  }
+
+  withdraw(from: Guest, publication: Publication, tells = true): void {
+    for (const guest of this.guests) guest.withdraw(publication);
+    if (tells) this.describe(from);
+  }
+
+  describe(guest: Guest): void {
+    this.#tellOthers(guest, new ParticipantUpdate({ participants: [guest.info] }));
+  }
+
+  /** A description names the machine's own address, which callers may know under another. */
+  reachable(sdp: string): string {
+    const { own, seen } = this.address;
+    return own === seen ? sdp : sdp.replaceAll(` ${own} `, ` ${seen} `);
+  }
+
+  /** Tells who has begun or ceased to speak, by which clients choose whose cameras they want. */
+  #listen(): void {
+    const levels = new Map([...this.guests].map((guest) => [guest, guest.takeLevel()]));
+    const speaking = new Set([...levels].filter(([, level]) => level > quietest).map(([guest]) => guest));
+    const changed = [...levels].filter(([guest]) => speaking.has(guest) !== this.#speaking.has(guest));
+    this.#speaking = speaking;
+    if (changed.length === 0) return;
+    const speakers = changed.map(
+      ([guest, level]) => new SpeakerInfo({ sid: guest.sid, level, active: speaking.has(guest) }),
+    );
+    for (const guest of this.guests)
+      guest.tell({ case: "speakersChanged", value: new SpeakersChanged({ speakers }) });
+  }
+
+  #tellOthers(about: Guest, value: ParticipantUpdate): void {
+    for (const guest of this.guests) if (guest !== about) guest.tell({ case: "update", value });
+  }
+}

@@ -1,0 +1,87 @@
+import { Family } from "#core/family.ts";
+import { logError } from "#platform/log-error.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { callOnly, isMember, newGid, newGroup } from "#records/group.ts";
+
+/** Brings more people into a call. Each operation gives a text for the user when it can't. */
+export class AddingPeople extends Family {
+  /** How many people a call can hold. */
+  callCapacity(video: boolean): number {
+    return this.app.calls.group.capFor(video);
+  }
+
+  /** The call between two goes on in a group that is made for it, where the others are rung. */
+  async addToOneToOneCall(people: readonly string[]): Promise<string | undefined> {
+    const { clock, log } = this.app;
+    const { engine, group: groupEngine, groupSurface } = this.app.calls;
+    const call = engine.current;
+    if (!call || engine.phase !== "active") return "People can be added once the call is connected.";
+    const chosen = this.#others(people).filter((account) => account !== call.peer);
+    if (chosen.length === 0) return "Pick someone to add.";
+    const { camOn, muted, peer, video } = call;
+    const refusal = this.#refusalFor(chosen.length + 2, video);
+    if (refusal) return refusal;
+    const group = (await this.#createCallOnly([peer, ...chosen]))?.group;
+    if (!group) return "Could not add them. Try again.";
+    if (engine.current !== call || !engine.moveToGroup(group.id))
+      return "The call ended before they could be added.";
+    let ok = false;
+    try {
+      await clock.within(3000, (late) => this.app.until(() => !engine.isLive || late.aborted));
+      ok = await groupEngine.start(group.id, video, { muted, openCamera: video && camOn });
+    } catch (error) {
+      logError(log, "gcall_moved_start_failed", error);
+    }
+    log("gcall", "moved_start", { ok, n: chosen.length });
+    if (!ok) return "Could not start the call with them. Try calling again.";
+    groupSurface.request(group.id);
+    return undefined;
+  }
+
+  /** For a call that has a group of its own: newcomers become members, and all who were picked are rung. */
+  async addToCallOnlyCall(gid: string, people: readonly string[]): Promise<string | undefined> {
+    const { calls, groups } = this.app;
+    const chat = groups.groupConvo(gid);
+    if (!chat?.group || (chat.group.flags & callOnly) === 0) return "Only people in this group can be added.";
+    const chosen = this.#others(people);
+    const newcomers = chosen.filter((account) => !isMember(chat.group, account));
+    const present = calls.group.infoFor(gid)?.participants;
+    const arriving = chosen.filter((account) => !present?.has(account));
+    const refusal = this.#refusalFor(
+      (present?.size ?? 1) + arriving.length,
+      calls.group.current?.video ?? false,
+    );
+    if (refusal) return refusal;
+    if (newcomers.length > 0 && !(await groups.admin.groupAddMembers(chat, newcomers)))
+      return groups.admin.lastGroupError ?? "Could not add them.";
+    const rung = [...newcomers, ...chosen.filter((account) => !newcomers.includes(account))].map((account) =>
+      calls.group.gid === gid ? calls.group.ringMember(account) : false,
+    );
+    return rung.some(Boolean) ? undefined : "Could not add them.";
+  }
+
+  #refusalFor(people: number, video: boolean): string | undefined {
+    const capacity = this.callCapacity(video);
+    return people > capacity ? `This call has room for ${capacity} people.` : undefined;
+  }
+
+  #others(people: readonly string[]): string[] {
+    const accounts = new Set(people.map((account) => account.trim()));
+    return [...accounts].filter((account) => account !== "" && account !== this.app.relayAccountId);
+  }
+
+  async #createCallOnly(people: readonly string[]): Promise<Conversation | undefined> {
+    const { groups, log, relayAccountId: me } = this.app;
+    if (!me || people.length === 0) return undefined;
+    const members = [me, ...people];
+    const group = newGroup(newGid(), "Call", members, members, 1, me, { flags: callOnly });
+    try {
+      const chat = await groups.inTurn(group.id, () => groups.states.broadcastGroupMeta(group, "create", []));
+      log("gcall", "roster_made", { n: members.length });
+      return chat;
+    } catch (error) {
+      logError(log, "group_change_fail", error, { op: "create" });
+      return undefined;
+    }
+  }
+}

@@ -1,0 +1,27 @@
+import { expect, test } from "vitest";
+import { groupEngineOf, heardBy, trioInCall, untilHeard } from "#test/group-calls.ts";
+
+test("everybody in a group's call hears everybody, and the last one is told that the others have left", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+  const keys = [a, b, c].map(({ rtc }) => rtc.connections.map(({ frameKey }) => frameKey !== undefined));
+  expect(keys).toEqual([
+    [true, true],
+    [true, true],
+    [true, true],
+  ]);
+
+  await groupEngineOf(a).leave();
+  await untilHeard(b);
+  expect(heardBy(a, b, c)).toEqual(["-", "2", "1"]);
+  expect(groupEngineOf(a).infoFor(gid)?.participants.size).toBe(2);
+  await groupEngineOf(b).leave();
+  await untilHeard(b);
+  expect(heardBy(a, b, c)).toEqual(["-", "-", "-"]);
+  expect([a, b, c].map((phone) => groupEngineOf(phone).takeEndNotice())).toEqual([
+    undefined,
+    undefined,
+    "Everyone left the call",
+  ]);
+  expect([a, b, c].flatMap(({ rtc }) => rtc.open)).toEqual([]);
+});

@@ -1,0 +1,131 @@
+import { Family } from "#core/family.ts";
+import type { AppState } from "#core/hall.ts";
+import { logError } from "#platform/log-error.ts";
+import { errorText } from "#platform/log-text.ts";
+import { callOnly, type Group, isMember } from "#records/group.ts";
+import type { CallEngine } from "../../engine/call-engine.ts";
+
+/** For so long an answer waits for the computer to be unlocked. */
+const unlockMs = 60_000;
+const relayMs = 15_000;
+/** For so long after a call has moved, its group's call is joined without a ring. */
+const moveMs = 60_000;
+
+interface Moved {
+  readonly peer: string;
+  readonly gid: string;
+  readonly until: number;
+  /** As they were in the call between two. */
+  readonly muted: boolean;
+  readonly camera: boolean;
+}
+
+/** Joins the calls of groups: from a ring, from the chat, and when a call between two goes on in a group. */
+export class GroupJoining extends Family {
+  #isAnswering = false;
+  #moved: Moved | undefined;
+
+  constructor(app: AppState, engine: CallEngine) {
+    super(app);
+    engine.follow({ moved: (peer, gid) => this.#onCallMoved(peer, gid) });
+  }
+
+  /** Joins, or gives a text for the user that says why not. */
+  async joinOrExplain(
+    gid: string,
+    how: { muted?: boolean; openCamera?: boolean } = {},
+  ): Promise<string | undefined> {
+    const { calls, log } = this.app;
+    try {
+      if (await calls.group.join(gid, how)) return undefined;
+      return this.#whyNot(gid, "Could not join the call. Try again.");
+    } catch (error) {
+      logError(log, "gcall_join_fail", error);
+      const text =
+        "Could not join the call — check the microphone permission and your connection, then try again.";
+      return this.#whyNot(gid, text);
+    }
+  }
+
+  /** The user has answered the group's ring. What prevents the call is told in the chat. */
+  async joinAnsweredGroup(gid: string, { camera = true } = {}): Promise<void> {
+    const { calls, log, program } = this.app;
+    if (this.#isAnswering) return log("gcall", "answer_join_dup");
+    this.#isAnswering = true;
+    try {
+      if (!(await this.#isUnlocked())) return;
+      await this.#untilJoined();
+      if (calls.group.gid === gid) return log("gcall", "answer_join_raced");
+      const resumed = program.platform.front.inFront;
+      const refusal = await this.joinOrExplain(gid, { openCamera: camera && resumed });
+      log("gcall", refusal ? "answer_join_fail" : "answer_join", { resumed });
+      if (refusal) calls.group.noteForChat(refusal);
+      else calls.groupSurface.request(gid);
+    } finally {
+      this.#isAnswering = false;
+    }
+  }
+
+  /** Gives whether this is the invitation for which a moved call has waited. Then the user is in it without a ring. */
+  takeMovedInto(group: Group, from: string): boolean {
+    const moved = this.#moved;
+    if (!moved || moved.gid !== group.id || moved.peer !== from) return false;
+    this.#moved = undefined;
+    if (this.app.clock.now() > moved.until || !isCallBetween(group, from)) return false;
+    this.app.aside("moved_join_fail", this.#joinMovedCall(moved));
+    return true;
+  }
+
+  override storeClosed(): void {
+    this.#moved = undefined;
+  }
+
+  /** The peer names the group. Only one that was made for the call may open the microphone without a ring. */
+  #onCallMoved(peer: string, gid: string): void {
+    const { calls, clock, groups, log } = this.app;
+    const { camOn = false, muted = false, video = false } = calls.engine.current ?? {};
+    this.#moved = { peer, gid, until: clock.now() + moveMs, muted, camera: video && camOn };
+    log("gcall", "moved_wait");
+    const group = groups.groupOf(gid);
+    if (group && calls.group.infoFor(gid)?.participants.has(peer)) this.takeMovedInto(group, peer);
+  }
+
+  async #joinMovedCall({ camera, gid, muted }: Moved): Promise<void> {
+    const { calls, log } = this.app;
+    await this.app.until(() => !calls.engine.isLive);
+    const refusal = await this.joinOrExplain(gid, { muted, openCamera: camera });
+    log("gcall", "moved_join", { ok: !refusal });
+    if (refusal) calls.group.noteForChat(refusal);
+    else calls.groupSurface.request(gid);
+  }
+
+  #whyNot(gid: string, otherwise: string): string {
+    const { engine, group } = this.app.calls;
+    const call = group.infoFor(gid);
+    if (!call) return "That call has ended.";
+    if (engine.isLive || group.isLive) return "You are already in another call — leave it to join this one.";
+    if (group.isFull(call)) return call.video ? "This video call is full." : "This call is full.";
+    return otherwise;
+  }
+
+  async #isUnlocked(): Promise<boolean> {
+    const { calls, clock, log, settings } = this.app;
+    if (!calls.keyguard.phoneLocked || settings.answerCallsWithoutUnlock) return true;
+    log("gcall", "answer_unlock_prompt");
+    const ok = await clock.within(unlockMs, (late) => calls.keyguard.unlockPhone(late)).catch(() => false);
+    if (!ok) log("gcall", "answer_unlock_cancel");
+    return ok;
+  }
+
+  /** Without the relay the call is joined anyway, and the others hear of it later. */
+  async #untilJoined(): Promise<void> {
+    const { clock, connection } = this.app;
+    await clock
+      .within(relayMs, (late) => this.app.until(() => connection.channelJoined || late.aborted))
+      .catch((error) => this.app.log("gcall", "answer_join_offline", { err: errorText(error) }));
+  }
+}
+
+function isCallBetween(group: Group, peer: string): boolean {
+  return (group.flags & callOnly) !== 0 && isMember(group, peer);
+}

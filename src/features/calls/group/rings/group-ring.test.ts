@@ -1,0 +1,83 @@
+import { expect, test } from "vitest";
+import { minutes, seconds } from "#test/clock.ts";
+import { groupEngineOf, heardBy, untilHeard } from "#test/group-calls.ts";
+import { noticesAt, trio } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import type { Phone } from "#test/phone.ts";
+
+/** `a` calls the group of three, whose members have no window in front of them. */
+async function calling(video = false) {
+  const three = await trio();
+  const { a, b, c, gid } = three;
+  for (const { screen } of [b, c]) screen.allowed = true;
+  await groupEngineOf(a).start(gid, video);
+  await a.clock.settle();
+  return three;
+}
+
+async function choose({ clock, screen }: Phone, action: string): Promise<void> {
+  screen.tap(screen.all.at(-1), { action });
+  await untilHeard({ clock } as Phone);
+}
+
+const missed = ({ app }: Phone) => app.calls.log.entries.map(({ reason, connected }) => [reason, connected]);
+
+test("a group's call rings at its members: one answers, one declines, and the others learn of it", async () => {
+  const { a, b, c, gid } = await calling(true);
+  expect([b, c].map(({ screen }) => screen.texts)).toEqual([
+    ["::Sailors: Incoming video call"],
+    ["::Sailors: Incoming video call"],
+  ]);
+  expect((await noticesAt(b, gid)).at(-1)).toMatch(/ started a video call$/);
+
+  await choose(b, "answer");
+  await choose(c, "decline");
+  expect(heardBy(a, b, c)).toEqual(["1", "0", "-"]);
+  expect(b.app.calls.groupSurface.wantsGroupCallScreen(gid)).toBe(true);
+  expect([...(groupEngineOf(a).infoFor(gid)?.responded ?? [])]).toHaveLength(3);
+  expect([b.screen.texts, c.screen.texts, missed(c)]).toEqual([[], [], [["declined", false]]]);
+
+  // Whoever declined can still join from the chat, and then has talked to them.
+  expect(await c.app.calls.joining.joinOrExplain(gid)).toBeUndefined();
+  await untilHeard(c);
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+  await groupEngineOf(c).leave();
+  expect(missed(c)).toEqual([
+    ["hangup", true],
+    ["declined", false],
+  ]);
+});
+
+test.each([
+  ["nobody answers", async ({ clock }: Phone) => clock.skip(seconds(46))],
+  ["the caller gives up", async (caller: Phone) => groupEngineOf(caller).leave()],
+])("the ring ends as missed when %s", async (_, end) => {
+  const { a, b } = await calling();
+  await end(a);
+  await a.clock.settle();
+  expect([b.screen.texts, missed(b)]).toEqual([[], [["noAnswer", false]]]);
+});
+
+test("a call that nobody joins ends after a minute, and says so", async () => {
+  const { a, gid } = await calling();
+  await a.clock.skip(seconds(61));
+  expect([groupEngineOf(a).phase, groupEngineOf(a).takeEndNotice()]).toEqual([
+    "idle",
+    "No one joined the call",
+  ]);
+  expect(groupEngineOf(a).infoFor(gid)).toBeUndefined();
+});
+
+test("an invitation that comes late doesn't ring, and the call can be joined once more is heard of it", async () => {
+  const { a, b, c, gid } = await trio();
+  b.screen.allowed = true;
+  b.wire.cut();
+  await groupEngineOf(a).start(gid);
+  await a.clock.skip(seconds(1));
+  await groupEngineOf(c).join(gid);
+  await a.clock.skip(minutes(1.1));
+  await b.wire.mend();
+  await a.clock.skip(seconds(30));
+  expect([b.screen.texts, heardBy(a, b, c)]).toEqual([[], ["2", "-", "0"]]);
+  expect(groupEngineOf(b).infoFor(gid)?.participants.has(idOf(c))).toBe(true);
+});

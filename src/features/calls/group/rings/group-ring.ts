@@ -1,0 +1,202 @@
+import { Family } from "#core/family.ts";
+import type { AppState } from "#core/hall.ts";
+import type { GroupControl } from "#features/messaging/receiving/control.ts";
+import type { Timer } from "#platform/clock.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { callOnly, type Group } from "#records/group.ts";
+import { ageOfOffer, ringSeconds, staleAfter } from "../../engine/offer-rules.ts";
+import { callCid } from "../../engine/signalling/call-id.ts";
+import type { GroupCallEngine } from "../group-call-engine.ts";
+import { type GroupMessageOf, readGroupCallMessage } from "../signalling/group-call-messages.ts";
+
+interface Invite {
+  readonly cid: string;
+  readonly video: boolean;
+  /** When it came, in milliseconds. */
+  readonly at: number;
+  readonly timer: Timer;
+}
+
+type RingEnd = "answeredElsewhere" | "declined" | "noAnswer";
+
+/** What members and the user's other devices say about calls comes here first. It rings for those to which the user is asked. */
+export class GroupRing extends Family {
+  /** One for each group at most. */
+  readonly #invites = new Map<string, Invite>();
+
+  constructor(app: AppState, engine: GroupCallEngine) {
+    super(app);
+    engine.follow({
+      phase: (phase, { cid, gid }) => {
+        if (phase !== "active") return;
+        this.app.calls.connection.ringDone(callCid(cid));
+        if (this.#invites.get(gid)?.cid === cid) this.#take(gid);
+        for (const invite of this.#invites.values()) this.app.calls.ring.silence(callCid(invite.cid));
+      },
+      otherRing: (cid) => this.app.calls.connection.ringDone(callCid(cid)),
+    });
+  }
+
+  /** A call rings in this group. */
+  isRinging(gid: string): boolean {
+    return this.#invites.has(gid);
+  }
+
+  /** The history is about to close, and what rings is missed. */
+  override hangUp(): void {
+    for (const [gid, { cid }] of this.#invites) this.#over(gid, cid, "noAnswer");
+  }
+
+  override storeClosed(): void {
+    for (const gid of this.#invites.keys()) this.#take(gid);
+  }
+
+  override groupForgotten(gid: string): void {
+    this.#take(gid);
+  }
+
+  override chatDeleted({ group }: { group?: Group | undefined }): void {
+    if (group) this.#take(group.id);
+  }
+
+  /** It never waits for the call, since the group's next letter waits for this. */
+  receive({ conversation, fields, from, group, isOwnCopy, relayAt }: GroupControl<unknown>): void {
+    const engine = this.app.calls.group;
+    const message = readGroupCallMessage(fields);
+    // A member speaks only for the group in which the letter came.
+    if (message?.gid !== group.id) return;
+    const { cid, gid } = message;
+    if (isOwnCopy) {
+      engine.onSiblingCtl(message, relayAt);
+      if (message.kind === "join") this.#over(gid, cid, "answeredElsewhere");
+      if (message.kind === "leave" && message.end) this.#over(gid, cid, "noAnswer");
+      return;
+    }
+    if (message.kind === "invite" && this.#isStale(message, relayAt)) return;
+    const known = engine.infoFor(gid)?.cid;
+    engine.handleCtl(from, message, relayAt);
+    if (message.kind === "leave" && (message.end || !engine.infoFor(gid))) this.#over(gid, cid, "noAnswer");
+    if (message.kind === "invite") this.#invited({ conversation, from, group }, message, { known, relayAt });
+  }
+
+  /** What the user has chosen on the notice of a call. False when no group's call rings under that name. */
+  ringAction(answer: boolean, ringCid: string, { camera = true } = {}): boolean {
+    const call = this.#ringing(ringCid);
+    if (!call) return false;
+    this.app.log("gcall", "ring_target", { by_cid: true });
+    this.#landed(call.chat, call.cid, answer, camera);
+    return true;
+  }
+
+  /** The user has tapped the notice itself. */
+  ringOpen(ringCid: string): void {
+    const call = this.#ringing(ringCid);
+    if (!call) return;
+    this.app.log("gcall", "ring_open");
+    this.#openChat(call.chat);
+  }
+
+  #ringing(ringCid: string): { chat: Conversation; cid: string } | undefined {
+    const { group } = this.app.calls;
+    const call = group.isLive ? undefined : group.ringTarget(ringCid);
+    const chat = call && this.app.groups.groupConvo(call.gid);
+    return chat && { chat, cid: call.cid };
+  }
+
+  #isStale({ cid, gid, ts }: GroupMessageOf<"invite">, relayAt: number | undefined): boolean {
+    const { calls, clock, log } = this.app;
+    const age = ageOfOffer(clock.now(), relayAt, ts);
+    if (!age || age.seconds <= staleAfter) return false;
+    log("gcall", "invite_stale", { age_s: age.seconds, by: age.by });
+    if (calls.group.cid !== cid) this.#over(gid, cid, "noAnswer");
+    return true;
+  }
+
+  #invited(
+    { conversation, from, group }: Pick<GroupControl, "conversation" | "from" | "group">,
+    { cid, gid, to, video }: GroupMessageOf<"invite">,
+    { known, relayAt }: { known: string | undefined; relayAt: number | undefined },
+  ): void {
+    const { calls, clock, contacts, outgoing, relayAccountId } = this.app;
+    const isAgain = known === cid;
+    const isWanted = !isAgain || (to === relayAccountId && calls.group.cid !== cid);
+    if (!isWanted || calls.group.infoFor(gid)?.cid !== cid) return;
+    if (calls.joining.takeMovedInto(group, from)) return;
+
+    const before = this.#invites.get(gid);
+    if (before && before.cid !== cid) this.#over(gid, before.cid, "noAnswer");
+    before?.timer.stop();
+    const timer = clock.after(ringSeconds * 1000, () => this.#over(gid, cid, "noAnswer"));
+    this.#invites.set(gid, { cid, video, timer, at: relayAt ?? clock.now() });
+    const who = contacts.groupSenderLabel(from);
+    const what = isAgain ? "asked you to join the call" : video ? "started a video call" : "started a call";
+    outgoing.insertSystemNotice(conversation, `${who} ${what}`);
+
+    const early = calls.answering.takeEarly(callCid(cid));
+    if (early) this.#landed(conversation, cid, early === "answer", false);
+    else this.#raise(conversation, cid, video);
+    this.app.changed();
+  }
+
+  /** In front of the user, the chat and its notice do the ringing. */
+  #raise(conversation: Conversation, cid: string, video: boolean): void {
+    const { calls, contacts, log, notices, program, settings } = this.app;
+    const { lang } = program;
+    if (calls.engine.isLive || calls.group.isLive || program.platform.front.inFront) {
+      const text = video
+        ? "🎥 Group call started — join from the chat"
+        : "📞 Group call started — join from the chat";
+      notices.maybeNotifyMessage(conversation, lang.tx(text));
+      return;
+    }
+    log("gcall", "ring_surface", { video });
+    const name = settings.callHidePeerIdentity
+      ? lang.tx("Velmura group call")
+      : contacts.contactDisplay(conversation.contact);
+    calls.ring.raiseGroup({ cid: callCid(cid), name, video });
+  }
+
+  #landed(chat: Conversation, cid: string, answer: boolean, camera: boolean): void {
+    const { calls, log } = this.app;
+    const { group } = chat;
+    if (!group) return;
+    log("gcall", "ring_applied", { answer });
+    if (answer) {
+      this.#take(group.id);
+      calls.connection.ringDone(callCid(cid));
+      if ((group.flags & callOnly) === 0) this.#openChat(chat);
+      this.app.aside("answer_join_fail", calls.joining.joinAnsweredGroup(group.id, { camera }));
+    } else {
+      this.#over(group.id, cid, "declined");
+      calls.group.sendDecline(group.id);
+    }
+  }
+
+  #openChat({ contact }: Conversation): void {
+    this.app.navigation.openChatAt(contact.id);
+  }
+
+  /** The ring of this call has ended without an answer here. */
+  #over(gid: string, cid: string, why: RingEnd): void {
+    const { calls, log } = this.app;
+    calls.connection.ringDone(callCid(cid));
+    calls.ring.silence(callCid(cid));
+    const invite = this.#invites.get(gid);
+    if (invite?.cid !== cid) return;
+    this.#take(gid);
+    log("gcall", "ring_over", { why });
+    const { at: ts, video } = invite;
+    const call = { video, ts, reason: why, incoming: true, connected: false, duration: 0 };
+    if (calls.group.cid !== cid) calls.log.recordGroupCall(gid, cid, call);
+  }
+
+  /** Nothing of it rings any more. */
+  #take(gid: string): void {
+    const invite = this.#invites.get(gid);
+    if (!invite) return;
+    invite.timer.stop();
+    this.#invites.delete(gid);
+    this.app.calls.ring.silence(callCid(invite.cid));
+    this.app.changed();
+  }
+}

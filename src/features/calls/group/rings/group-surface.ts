@@ -1,0 +1,78 @@
+import { Family } from "#core/family.ts";
+import type { AppState } from "#core/hall.ts";
+import { groupConversationId } from "#records/group.ts";
+import type { GroupCallEngine } from "../group-call-engine.ts";
+
+/** Where the group call is in the window: on its screen, in a bar above the pages, or waiting for its screen to be opened. */
+export class GroupSurface extends Family {
+  #wanted: string | undefined;
+  #minimized = false;
+  #screens = 0;
+
+  constructor(app: AppState, engine: GroupCallEngine) {
+    super(app);
+    engine.follow({
+      phase: (phase) => {
+        if (phase === "active") return;
+        this.#wanted = undefined;
+        this.#minimized = false;
+      },
+    });
+  }
+
+  /** Asks whichever screen is there to open that of the call. */
+  request(gid: string): void {
+    this.#wanted = gid;
+    this.app.changed();
+  }
+
+  wantsGroupCallScreen(gid: string): boolean {
+    return this.#wanted === gid && this.app.calls.group.gid === gid;
+  }
+
+  /** The group whose call the home screen opens; the screen of a chat opens its own. */
+  get groupCallScreenForHome(): string | undefined {
+    const gid = this.#wanted;
+    if (gid === undefined || !this.wantsGroupCallScreen(gid)) return undefined;
+    return this.app.navigation.openChatId === groupConversationId(gid) ? undefined : gid;
+  }
+
+  /** Gives whether the caller is to open the screen. */
+  takeGroupCallScreen(gid: string): boolean {
+    if (!this.wantsGroupCallScreen(gid)) return false;
+    this.#wanted = undefined;
+    this.app.log("gcall", "answer_screen");
+    return true;
+  }
+
+  /** The call goes on in a bar above the pages. */
+  get isDocked(): boolean {
+    const { engine, group, keyguard } = this.app.calls;
+    return (
+      this.#minimized &&
+      this.#screens === 0 &&
+      group.phase === "active" &&
+      !engine.isLive &&
+      !keyguard.phoneLocked
+    );
+  }
+
+  minimizeGroupCall(): void {
+    if (this.app.calls.group.phase !== "active") return;
+    this.#minimized = true;
+    this.app.log("gcall", "minimized");
+    this.app.changed();
+  }
+
+  groupCallScreenMounted(mounted: boolean): void {
+    this.#screens = Math.max(0, this.#screens + (mounted ? 1 : -1));
+    if (mounted) this.#minimized = false;
+    this.app.changed();
+  }
+
+  get groupCallName(): string {
+    const { calls, contacts, groups } = this.app;
+    const chat = groups.groupConvo(calls.group.gid ?? "");
+    return (chat?.group && contacts.callOnlyTitle(chat.group)) ?? (chat?.contact.nickname || "Group");
+  }
+}
