@@ -5,9 +5,11 @@ export interface CallProbe {
   readonly connections: WeakRef<RTCPeerConnection>[];
   /** All that were captured. */
   readonly tracks: MediaStreamTrack[];
-  /** The loudest pitch in what the other side sends, in hertz; 0 for silence. */
+  /** The loudest pitch in what the other side of the latest connection sends, in hertz; 0 for silence. */
   pitch(): number;
-  /** The sum of a figure over what the latest connection has received. */
+  /** The same for every connection that was ever made. */
+  pitches(): number[];
+  /** The sum of a figure over all that was received. */
   received(kind: "audio" | "video", figure: string): Promise<number>;
 }
 
@@ -29,6 +31,12 @@ export async function hears(page: Page, hertz: number): Promise<boolean> {
   return Math.abs((await page.evaluate(() => window.probe.pitch())) - hertz) < 30;
 }
 
+/** The same for a window that hears several others. */
+export async function hearsAll(page: Page, ...pitches: number[]): Promise<boolean> {
+  const heard = await page.evaluate(() => window.probe.pitches());
+  return pitches.every((hertz) => heard.some((one) => Math.abs(one - hertz) < 30));
+}
+
 export function framesDecoded(page: Page): Promise<number> {
   return page.evaluate(() => window.probe.received("video", "framesDecoded"));
 }
@@ -44,7 +52,8 @@ function install(hertz: number): void {
   hum.start();
   const connections: CallProbe["connections"] = [];
   const tracks: MediaStreamTrack[] = [];
-  let ear: { source: AudioNode; analyser: AnalyserNode } | undefined;
+  const ears: AnalyserNode[] = [];
+  let ear: AnalyserNode | undefined;
 
   const devices = navigator.mediaDevices;
   for (const name of ["getUserMedia", "getDisplayMedia"] as const) {
@@ -68,33 +77,36 @@ function install(hertz: number): void {
     constructor(configuration?: RTCConfiguration) {
       super(configuration);
       connections.push(new WeakRef(this));
-      ear?.source.disconnect();
       ear = undefined;
       this.addEventListener("track", ({ track }) => {
         if (track.kind !== "audio") return;
         const source = sound.createMediaStreamSource(new MediaStream([track]));
-        ear = { source, analyser: new AnalyserNode(sound, { smoothingTimeConstant: 0 }) };
-        source.connect(ear.analyser);
+        ear = new AnalyserNode(sound, { smoothingTimeConstant: 0 });
+        ears.push(ear);
+        source.connect(ear);
         void sound.resume();
       });
     }
   };
 
+  function pitchAt(ear: AnalyserNode): number {
+    const levels = new Float32Array(ear.frequencyBinCount);
+    ear.getFloatFrequencyData(levels);
+    const loudest = Math.max(...levels);
+    return loudest < -60 ? 0 : (levels.indexOf(loudest) * sound.sampleRate) / ear.fftSize;
+  }
+
   window.probe = {
     connections,
     tracks,
-    pitch() {
-      if (!ear) return 0;
-      const levels = new Float32Array(ear.analyser.frequencyBinCount);
-      ear.analyser.getFloatFrequencyData(levels);
-      const loudest = Math.max(...levels);
-      return loudest < -60 ? 0 : (levels.indexOf(loudest) * sound.sampleRate) / ear.analyser.fftSize;
-    },
+    pitch: () => (ear ? pitchAt(ear) : 0),
+    pitches: () => ears.map(pitchAt),
     async received(kind, figure) {
       let sum = 0;
-      (await connections.at(-1)?.deref()?.getStats())?.forEach((report) => {
-        if (report.type === "inbound-rtp" && report.kind === kind) sum += report[figure] ?? 0;
-      });
+      for (const connection of connections)
+        (await connection.deref()?.getStats())?.forEach((report) => {
+          if (report.type === "inbound-rtp" && report.kind === kind) sum += report[figure] ?? 0;
+        });
       return sum;
     },
   };

@@ -1,30 +1,53 @@
 import type { Page } from "playwright-core";
 import type { CallPhase } from "#features/calls/engine/call-session.ts";
+import type { TestRelay } from "#relay/relay.ts";
 import { atHome, inWindow } from "./at-home.ts";
 import { probeCalls } from "./call-probe.ts";
 import { emptyFolder } from "./folder.ts";
 import { startRelay } from "./relay.ts";
 
 /** Two windows whose users have added each other. Each one's microphone hums at its own `pitch`. */
-export async function twoWindows(size?: { width: number; height: number }) {
+export async function twoWindows(size?: Size) {
   const relay = await startRelay({ folder: await emptyFolder() });
-  const join = async (name: string, pitch: number) => {
-    const home = await atHome(size, relay);
-    await probeCalls(home.page, pitch);
-    const account = await inWindow(home.page, async (app) => {
-      await app.until(() => app.connection.channelJoined);
-      return app.relayAccountId ?? "";
-    });
-    return { ...home, account, name, pitch };
-  };
-  const [ada, bea] = await Promise.all([join("Ada", 440), join("Bea", 880)]);
-  const add = (page: Page, { account, name }: typeof ada) =>
-    inWindow(page, ({ contacts }, other) => contacts.addContact(other.name, "", other.account), {
-      account,
-      name,
-    });
-  await Promise.all([add(ada.page, bea), add(bea.page, ada)]);
+  const [ada, bea] = await Promise.all([openFor("Ada", 440, relay, size), openFor("Bea", 880, relay, size)]);
+  await Promise.all([add(ada, bea), add(bea, ada)]);
   return { ada, bea, relay };
+}
+
+/** Three windows in the group "Sailors", which Ada has made. */
+export async function threeWindows(size?: Size) {
+  const { ada, bea, relay } = await twoWindows(size);
+  const cleo = await openFor("Cleo", 1320, relay, size);
+  await add(ada, cleo);
+  const gid = await inWindow(
+    ada.page,
+    async ({ groups }, others) => (await groups.admin.createGroup("Sailors", others))?.group?.id ?? "",
+    [bea.account, cleo.account],
+  );
+  for (const { page } of [bea, cleo])
+    await inWindow(page, (app, gid) => app.until(() => app.groups.groupConvo(gid) !== undefined), gid);
+  return { ada, bea, cleo, gid, relay };
+}
+
+type Size = { width: number; height: number };
+
+async function openFor(name: string, pitch: number, relay: TestRelay, size?: Size) {
+  const home = await atHome(size, relay);
+  await probeCalls(home.page, pitch);
+  const account = await inWindow(home.page, async (app) => {
+    await app.until(() => app.connection.channelJoined);
+    return app.relayAccountId ?? "";
+  });
+  return { ...home, account, name, pitch };
+}
+
+type Person = Awaited<ReturnType<typeof openFor>>;
+
+function add({ page }: Person, { account, name }: Person): Promise<unknown> {
+  return inWindow(page, ({ contacts }, other) => contacts.addContact(other.name, "", other.account), {
+    account,
+    name,
+  });
 }
 
 export function reaches(page: Page, phase: CallPhase): Promise<void> {

@@ -34,3 +34,12 @@ export async function trioInCall(video = false): ReturnType<typeof trio> {
   }
   return three;
 }
+
+/** The first knows all the others, and they know the first. */
+export async function befriendAll(first: Phone, ...others: Phone[]): Promise<void> {
+  for (const other of others) {
+    await first.app.contacts.addContact("", "", idOf(other));
+    await other.app.contacts.addContact("", "", idOf(first));
+  }
+  await first.clock.settle();
+}

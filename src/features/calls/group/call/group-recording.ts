@@ -172,7 +172,7 @@ export class GroupRecording {
   /** Somebody can be heard from now on, and so must agree first. */
   reached(member: string): void {
     const { call } = this;
-    const { consents, paused, recorder, recording, roundOpen } = call.state;
+    const { consents, paused, pausedBy, recorder, recording, roundOpen } = call.state;
     if (recorder !== call.me || consents.get(member) === true) return;
     if (recording || this.#isStarting) {
       this.#stopRecorder({ paused: true, reason: "new_joiner" });
@@ -180,7 +180,10 @@ export class GroupRecording {
       call.send({ kind: "grec_paused", who: member, why: "new_joiner" });
       call.log("grec_paused_new_joiner");
       this.#ask([member]);
-    } else if (roundOpen ? !consents.has(member) : paused) this.#ask([member]);
+    } else if (roundOpen ? !consents.has(member) : paused) {
+      if (paused) call.send({ kind: "grec_paused", to: member, who: pausedBy, why: "new_joiner" });
+      this.#ask([member]);
+    }
   }
 
   /** They are out of the call, and can hold up nothing. */
@@ -198,6 +201,7 @@ export class GroupRecording {
     const [next] = seriesOwner === call.me ? this.#lacking() : [];
     if (next !== undefined) {
       call.set({ pausedBy: next });
+      call.send({ kind: "grec_paused", who: next, why: "new_joiner" });
       this.#evaluate();
       return;
     }

@@ -1,0 +1,75 @@
+import { expect, test } from "vitest";
+import { pickUp, ring } from "#test/calls.ts";
+import { minutes, seconds } from "#test/clock.ts";
+import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/group-calls.ts";
+import { makeGroup } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+/** `a` and `b` talk, and `a` knows `c` as well. */
+async function talking(video = false): Promise<[Phone, Phone, Phone]> {
+  const [a, b, c] = await phones(3, { registered: true });
+  await befriendAll(a, b, c);
+  for (const { screen } of [b, c]) screen.allowed = true;
+  await ring(a, b, video);
+  await pickUp(b);
+  return [a, b, c];
+}
+
+test("somebody who is added to a muted call is rung, and the peer moves without a ring and is still muted", async () => {
+  const [a, b, c] = await talking();
+  const { people } = a.app.calls;
+  expect(await people.addToOneToOneCall([idOf(b), idOf(a)])).toBe("Pick someone to add.");
+  b.app.calls.engine.toggleMute();
+  const notices = b.screen.all.length;
+  expect(await people.addToOneToOneCall([idOf(c)])).toBeUndefined();
+  await untilHeard(a);
+  expect([heardBy(a, b, c), b.screen.all.length]).toEqual([["1", "0", "-"], notices]);
+  expect(groupEngineOf(b).current).toMatchObject({ muted: true, cameraOn: false });
+  expect(c.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
+
+  c.screen.tap(c.screen.all.at(-1), { action: "answer" });
+  await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+  expect(a.app.calls.groupSurface.groupCallName).toMatch(/^\S+, \S+$/);
+
+  // It is known by its call alone, and its members can bring more people in.
+  const gid = groupEngineOf(a).gid ?? "";
+  await groupEngineOf(c).leave();
+  await untilHeard(a);
+  expect(await b.app.calls.people.addToCallOnlyCall(gid, [idOf(c)])).toBeUndefined();
+  await a.clock.settle();
+  expect(c.screen.texts).toEqual([expect.stringContaining("Incoming call")]);
+  expect(await b.app.calls.people.addToCallOnlyCall(gid, [idOf(a)])).toBe("Could not add them.");
+});
+
+test("the peer of a voice call can't move the user into another call that they share", async () => {
+  const [a, b, c] = await talking();
+  const gid = await makeGroup(c, [a, b]);
+  expect(a.app.calls.engine.moveToGroup(gid)).toBe(true);
+  await groupEngineOf(a).start(gid, true);
+  await untilHeard(a);
+  expect([heardBy(a, b), b.rtc.open]).toEqual([["", "-"], []]);
+  expect(b.screen.texts).toEqual(["::Sailors: Incoming video call"]);
+  await b.clock.skip(minutes(1));
+  expect(b.screen.texts).toEqual([]);
+});
+
+test("only one call has the microphone, whichever came first", async () => {
+  const [a, b, c] = await talking();
+  const gid = await makeGroup(c, [a, b]);
+  expect(await groupEngineOf(a).start(gid)).toBe(false);
+  await groupEngineOf(c).start(gid);
+  await a.clock.settle();
+  expect(await a.app.calls.joining.joinOrExplain(gid)).toBe(
+    "You are already in another call — leave it to join this one.",
+  );
+  await a.app.calls.engine.hangUp();
+  await untilHeard(a);
+  expect(await a.app.calls.joining.joinOrExplain(gid)).toBeUndefined();
+  await a.clock.skip(seconds(3));
+  await ring(b, a);
+  expect([a.app.calls.engine.phase, b.app.calls.engine.endReason]).toEqual(["idle", "busy"]);
+  await a.app.calls.engine.startCall(idOf(b));
+  expect(a.rtc.open).toEqual(["microphone"]);
+});

@@ -1,0 +1,118 @@
+import { expect, test } from "vitest";
+import { seconds } from "#test/clock.ts";
+import { groupEngineOf, heardBy, trioInCall, untilHeard } from "#test/group-calls.ts";
+import { makeGroup } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+/** A recorder that starts at once, unless it is told to take its time. */
+function recorderOf(phone: Phone) {
+  const engine = groupEngineOf(phone);
+  const tape = {
+    parts: [] as string[],
+    isSlow: false,
+    start() {
+      if (tape.isSlow) tape.parts.push("starting");
+      else tape.run();
+    },
+    run: () => void tape.parts.push(engine.setGroupRecording(true) ? "runs" : "refused"),
+    stop: ({ reason }: { reason: string }) => void tape.parts.push(reason),
+  };
+  return tape;
+}
+
+const answer = async (phone: Phone, allow: boolean, how?: { noExport: boolean }) => {
+  groupEngineOf(phone).respondGroupRecording(allow, how);
+  await phone.clock.settle();
+};
+
+const stateOf = (phone: Phone) => {
+  const { paused, pauseWhy, recordError, recording, roundOpen } = groupEngineOf(phone).current ?? {};
+  return { paused, pauseWhy, recordError, recording, roundOpen };
+};
+
+test("a call is recorded once all have agreed, and a withdrawal ends it", async () => {
+  const { a, b, c } = await trioInCall();
+  const tape = recorderOf(a);
+  expect(groupEngineOf(a).requestGroupRecording(tape)).toBe(true);
+  await a.clock.settle();
+  await answer(b, true, { noExport: true });
+  expect(tape.parts).toEqual([]);
+  await answer(c, true);
+  expect(tape.parts).toEqual(["runs"]);
+  expect([a, b, c].map((phone) => groupEngineOf(phone).current?.recorder)).toEqual([a, a, a].map(idOf));
+  expect(groupEngineOf(a).current?.noExportAsked).toBe(true);
+  expect(groupEngineOf(b).requestGroupRecording(recorderOf(b))).toBe(false);
+
+  groupEngineOf(b).withdrawGroupRecordingConsent();
+  await a.clock.settle();
+  expect([tape.parts, groupEngineOf(c).peerRecording]).toEqual([["runs", "withdrawn"], false]);
+});
+
+test.each([
+  ["says no", "Someone said no — recording cannot start", (phone: Phone) => answer(phone, false)],
+  [
+    "stays silent",
+    "Did not hear back from everyone in time",
+    (phone: Phone) => phone.clock.skip(seconds(31)),
+  ],
+  [
+    "forbids recordings",
+    "Someone said no — recording cannot start",
+    async (phone: Phone) => {
+      await phone.app.settings.set("blockCallRecording", true);
+      groupEngineOf(phone).respondGroupRecording(false);
+      await phone.clock.settle();
+    },
+  ],
+])("nothing is recorded when somebody %s", async (_, text, refuse) => {
+  const { a, b, c } = await trioInCall();
+  const tape = recorderOf(a);
+  groupEngineOf(a).requestGroupRecording(tape);
+  await a.clock.settle();
+  await answer(b, true);
+  await refuse(c);
+  expect([tape.parts, stateOf(a)]).toMatchObject([[], { recordError: text, roundOpen: false }]);
+});
+
+test("nobody is recorded unasked: newcomers interrupt a recording, also while it is paused or just starting", async () => {
+  const [a, b, c, d] = await phones(4, { registered: true });
+  const gid = await makeGroup(a, [b, c, d]);
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  const join = async (phone: Phone) => {
+    await groupEngineOf(phone).join(gid);
+    await untilHeard(phone);
+  };
+  await join(b);
+  const tape = recorderOf(a);
+  tape.isSlow = true;
+  groupEngineOf(a).requestGroupRecording(tape);
+  await a.clock.settle();
+  await answer(b, true);
+  await join(c);
+  tape.run();
+  expect(tape.parts).toEqual(["starting", "new_joiner", "refused"]);
+  tape.isSlow = false;
+
+  await answer(c, false);
+  expect(stateOf(a)).toMatchObject({ paused: true, pauseWhy: "declined", roundOpen: false });
+  await join(d);
+  await answer(d, true);
+  expect([tape.parts.length, stateOf(a).paused]).toEqual([3, true]);
+  expect([b, d].map((phone) => groupEngineOf(phone).recordingHeldByOther)).toEqual([true, true]);
+
+  expect(groupEngineOf(a).resumeGroupRecording()).toBe(true);
+  await a.clock.settle();
+  await answer(c, true);
+  expect([tape.parts.slice(3), stateOf(a)]).toMatchObject([["runs"], { recording: true, paused: false }]);
+
+  // Whoever comes back is asked again, and the pause ends for all when its owner leaves.
+  await groupEngineOf(d).leave();
+  await join(d);
+  expect(heardBy(a, b, c, d)).toEqual(["123", "023", "013", "012"]);
+  expect([tape.parts.slice(4), stateOf(a).paused, stateOf(b).paused]).toEqual([["new_joiner"], true, true]);
+  await groupEngineOf(a).leave();
+  await a.clock.settle();
+  expect([b, c, d].map((phone) => groupEngineOf(phone).recordingHeldByOther)).toEqual([false, false, false]);
+});

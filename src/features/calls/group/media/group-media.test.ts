@@ -1,0 +1,57 @@
+import { expect, test } from "vitest";
+import { seconds } from "#test/clock.ts";
+import { groupEngineOf, trioInCall, untilHeard } from "#test/group-calls.ts";
+import { idOf } from "#test/letters.ts";
+import type { ScriptedTrack } from "#test/rtc.ts";
+
+test("the camera, and the screen in its place, go to all without a new offer, and to whoever joins meanwhile", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  const shown = () =>
+    a.rtc.connections
+      .filter(({ state }) => state === "connected")
+      .map(({ sending }) => (sending.get("video") as ScriptedTrack | undefined)?.device);
+  const engine = groupEngineOf(a);
+  expect(await engine.setCamera(true)).toBeUndefined();
+  await untilHeard(a);
+  expect([shown(), groupEngineOf(b).peerVideoOn(idOf(a))]).toEqual([["camera", "camera"], true]);
+
+  await engine.startScreenShare();
+  await a.clock.settle();
+  expect([shown(), groupEngineOf(b).current?.screenPeers.has(idOf(a))]).toEqual([
+    ["screen", "screen"],
+    false,
+  ]);
+  await a.clock.skip(seconds(2));
+  expect(groupEngineOf(b).current?.screenPeers.has(idOf(a))).toBe(true);
+
+  await groupEngineOf(c).leave();
+  await groupEngineOf(c).join(gid);
+  await untilHeard(a);
+  expect([shown(), groupEngineOf(c).current?.screenPeers.has(idOf(a))]).toEqual([["screen", "screen"], true]);
+  await engine.setCamera(false);
+  await engine.stopScreenShare();
+  await a.clock.settle();
+  expect([shown(), a.rtc.open]).toEqual([[undefined, undefined], ["microphone"]]);
+  expect(groupEngineOf(b).peerVideoOn(idOf(a))).toBe(false);
+});
+
+test("a call that was left while its microphone or screen was being allowed opens neither", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  for (const phone of [a, c]) await groupEngineOf(phone).leave();
+  await untilHeard(a);
+  const allow = a.rtc.ask();
+  const joining = groupEngineOf(a).join(gid);
+  // The one who was left has ended the call meanwhile.
+  await groupEngineOf(b).leave();
+  await a.clock.settle();
+  allow();
+  expect([await joining, groupEngineOf(a).phase, a.rtc.open]).toEqual([false, "idle", []]);
+
+  await groupEngineOf(a).start(gid);
+  const allowScreen = a.rtc.ask();
+  const sharing = groupEngineOf(a).startScreenShare();
+  await groupEngineOf(a).leave();
+  allowScreen();
+  await sharing;
+  expect(a.rtc.open).toEqual([]);
+});

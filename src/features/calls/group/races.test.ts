@@ -1,0 +1,126 @@
+import { expect, test } from "vitest";
+import { minutes, seconds } from "#test/clock.ts";
+import { groupEngineOf, heardBy, trioInCall, untilHeard } from "#test/group-calls.ts";
+import { groupChat, makeGroup, trio } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
+
+const openConnections = ({ rtc }: Phone) => rtc.connections.filter(({ state }) => state !== "closed").length;
+const participants = (phone: Phone, gid: string) => groupEngineOf(phone).infoFor(gid)?.participants.size;
+
+test.each(["in order", "in disorder", "twice"])(
+  "two who join in the same moment have one connection between them, when their messages come %s",
+  async (how) => {
+    const { a, b, c, gid } = await trio();
+    await groupEngineOf(a).start(gid);
+    await a.clock.settle();
+    for (const phone of [a, b, c]) {
+      if (how === "in disorder") a.relay.test.reorder(idOf(phone), 2);
+      if (how === "twice") a.relay.test.double(idOf(phone), 6);
+    }
+    await Promise.all([b, c].map((phone) => groupEngineOf(phone).join(gid)));
+    await untilHeard(a);
+    await a.clock.skip(seconds(40));
+    expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+    expect([a, b, c].map(openConnections)).toEqual([2, 2, 2]);
+  },
+);
+
+test("the call goes on at the device that the user joins last, and the others lose nobody", async () => {
+  const [a, b, c] = await phones(3, { registered: true });
+  const tablet = await b.another();
+  const gid = await makeGroup(a, [b, c]);
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  for (const phone of [b, c]) await groupEngineOf(phone).join(gid);
+  await untilHeard(a);
+  expect([heardBy(a, b, c), participants(tablet, gid)]).toEqual([["12", "02", "01"], 3]);
+
+  expect(await tablet.app.calls.joining.joinOrExplain(gid)).toBeUndefined();
+  await untilHeard(a);
+  expect(heardBy(a, tablet, c)).toEqual(["12", "02", "01"]);
+  const { phase } = groupEngineOf(b);
+  expect([phase, groupEngineOf(b).takeEndNotice()]).toEqual([
+    "idle",
+    "The call continued on your other device",
+  ]);
+  expect([participants(a, gid), ...[a, b, tablet, c].map(openConnections)]).toEqual([3, 2, 0, 2, 2]);
+});
+
+test("a member who is gone without a word loses their place, and one who only lost the way comes back", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  // The path breaks for a while.
+  for (const { rtc } of [a, b]) rtc.hasPath = false;
+  const between = a.rtc.connections.filter(({ state }) => state === "connected")[0];
+  between?.become("disconnected");
+  await a.clock.skip(seconds(5));
+  expect(heardBy(a)).toEqual([""]);
+  for (const { rtc } of [a, b]) rtc.hasPath = true;
+  await a.clock.skip(seconds(30));
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+
+  await c.kill();
+  for (const { rtc } of [a, b])
+    for (const connection of rtc.connections)
+      if (connection.state === "connected") connection.become("failed");
+  await a.clock.skip(minutes(2.5));
+  expect([participants(a, gid), participants(b, gid)]).toEqual([2, 2]);
+  expect([a, b].map((phone) => [...(groupEngineOf(phone).current?.legs.keys() ?? [])])).toEqual([
+    [idOf(b)],
+    [idOf(a)],
+  ]);
+});
+
+test("whoever is taken out of the group is out of its call, and hears nothing more of it", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  await a.app.groups.admin.groupRemoveMember(groupChat(a, gid), idOf(c));
+  await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["1", "0", "-"]);
+  expect([a, b, c].map(openConnections)).toEqual([1, 1, 0]);
+  await a.app.groups.admin.groupDissolve(groupChat(a, gid));
+  await untilHeard(a);
+  expect(heardBy(a, b)).toEqual(["-", "-"]);
+  expect([a, b, c].flatMap(({ rtc }) => rtc.open)).toEqual([]);
+});
+
+test("a member can't speak for another group, fill a call with invented people, or break it with a bad offer", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  const say = async (from: Phone, ctl: object) => {
+    const cid = groupEngineOf(a).cid ?? groupEngineOf(b).cid;
+    const chat = groupChat(from, gid);
+    await from.app.controls.sendControl(chat, { op: "gcall", cid, gid, ...ctl });
+    await from.clock.settle();
+  };
+  await groupEngineOf(c).leave();
+  await untilHeard(c);
+  await say(c, { kind: "gkey", to: idOf(a), k: "AAAA", g: 99 });
+  await say(c, { kind: "offer", to: idOf(a), fresh: true, sdp: { type: "offer", sdp: "broken" } });
+  await say(c, { kind: "leave", gid: "elsewhere" });
+  await say(b, { kind: "offer", to: idOf(a), sdp: { type: "offer", sdp: "{}" } });
+  await say(b, { kind: "offer", to: idOf(a), sdp: "none" });
+  expect(heardBy(a, b, c)).toEqual(["1", "0", "-"]);
+  const invented = Array.from({ length: 50 }, (_, n) => `nobody${n}`);
+  await say(b, { kind: "here", to: idOf(c), on: [idOf(a), idOf(b), ...invented] });
+  expect(participants(c, gid)).toBe(2);
+  expect(await c.app.calls.joining.joinOrExplain(gid)).toBeUndefined();
+  await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
+test("hearsay about a call is checked, and one whose members are silent is forgotten", async () => {
+  const { a, b, c, gid } = await trio();
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await groupEngineOf(b).join(gid);
+  await untilHeard(a);
+  await c.clock.skip(minutes(1.1));
+  groupEngineOf(c).verifyAllGossip();
+  await c.clock.skip(seconds(13));
+  expect(participants(c, gid)).toBe(2);
+  await a.kill();
+  await b.kill();
+  await c.clock.skip(minutes(1));
+  groupEngineOf(c).verifyGossip(gid);
+  await c.clock.skip(seconds(13));
+  expect(groupEngineOf(c).infoFor(gid)).toBeUndefined();
+});
