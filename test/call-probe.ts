@@ -7,7 +7,7 @@ export interface CallProbe {
   readonly tracks: MediaStreamTrack[];
   /** The loudest pitch in what the other side of the latest connection sends, in hertz; 0 for silence. */
   pitch(): number;
-  /** The same for every connection that was ever made. */
+  /** The same for every connection that stands. */
   pitches(): number[];
   /** The sum of a figure over all that was received. */
   received(kind: "audio" | "video", figure: string): Promise<number>;
@@ -52,8 +52,8 @@ function install(hertz: number): void {
   hum.start();
   const connections: CallProbe["connections"] = [];
   const tracks: MediaStreamTrack[] = [];
-  const ears: AnalyserNode[] = [];
-  let ear: AnalyserNode | undefined;
+  let ears: { track: MediaStreamTrack; source: AudioNode; analyser: AnalyserNode }[] = [];
+  let latest: AnalyserNode | undefined;
 
   const devices = navigator.mediaDevices;
   for (const name of ["getUserMedia", "getDisplayMedia"] as const) {
@@ -77,13 +77,15 @@ function install(hertz: number): void {
     constructor(configuration?: RTCConfiguration) {
       super(configuration);
       connections.push(new WeakRef(this));
-      ear = undefined;
+      latest = undefined;
+      for (const { source, track } of ears) if (track.readyState === "ended") source.disconnect();
+      ears = ears.filter(({ track }) => track.readyState === "live");
       this.addEventListener("track", ({ track }) => {
         if (track.kind !== "audio") return;
         const source = sound.createMediaStreamSource(new MediaStream([track]));
-        ear = new AnalyserNode(sound, { smoothingTimeConstant: 0 });
-        ears.push(ear);
-        source.connect(ear);
+        latest = new AnalyserNode(sound, { smoothingTimeConstant: 0 });
+        ears.push({ track, source, analyser: latest });
+        source.connect(latest);
         void sound.resume();
       });
     }
@@ -99,8 +101,8 @@ function install(hertz: number): void {
   window.probe = {
     connections,
     tracks,
-    pitch: () => (ear ? pitchAt(ear) : 0),
-    pitches: () => ears.map(pitchAt),
+    pitch: () => (latest ? pitchAt(latest) : 0),
+    pitches: () => ears.map(({ analyser }) => pitchAt(analyser)),
     async received(kind, figure) {
       let sum = 0;
       for (const connection of connections)

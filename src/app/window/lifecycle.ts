@@ -2,6 +2,8 @@ import { Family } from "#core/family.ts";
 import type { Timer } from "#platform/clock.ts";
 
 const minute = 60_000;
+/** By then the relay has brought what was said about calls meanwhile. */
+const gossipAfter = 6000;
 
 /** The window has the focus, is visible without it, or is hidden. */
 type WindowState = "resumed" | "inactive" | "paused";
@@ -79,7 +81,9 @@ export class Lifecycle extends Family {
   }
 
   #catchUp(): void {
-    const { devices, identity, connection, log, redrive, relayChannel, settings, zidure } = this.app;
+    const { calls, clock, devices, identity, connection, log, redrive, relayChannel, settings, zidure } =
+      this.app;
+    clock.after(gossipAfter, () => calls.group.verifyAllGossip());
     if (!settings.connectedMode) return;
     if (relayChannel) relayChannel.ensureConnected();
     else {

@@ -12,6 +12,7 @@ import type { GroupRecorder } from "./call/group-recording.ts";
 import type { GroupCallHost } from "./call/group-scope.ts";
 import { Gossip } from "./gossip.ts";
 import { capacityFor, type GroupCallInfo, KnownCalls } from "./known-calls.ts";
+import { impoliteToward } from "./mesh/leg-rules.ts";
 import type { GroupCallMessage, GroupMessageOf } from "./signalling/group-call-messages.ts";
 import { GroupSignals } from "./signalling/group-signals.ts";
 import { isOlderNonce, newGroupCallId, newNonce } from "./signalling/session-nonce.ts";
@@ -38,6 +39,8 @@ export interface GroupCallEvents {
   ended(record: GroupCallRecord): void;
   /** A member rings for a call of the group, in which this device is in another. */
   otherRing(cid: string): void;
+  /** The user is in a call that somebody else has begun in the same moment. */
+  moved(gid: string): void;
 }
 
 interface Entering {
@@ -97,6 +100,11 @@ export class GroupCallEngine extends Family {
   /** The user is in a group call, or about to be. */
   get isLive(): boolean {
     return this.#call !== undefined;
+  }
+
+  /** The user is in this very call, or about to be. */
+  isIn(cid: string): boolean {
+    return this.#call?.state.cid === cid;
   }
 
   get gid(): string | undefined {
@@ -481,15 +489,27 @@ export class GroupCallEngine extends Family {
   }
 
   #invited(from: string, { cid, gid, jn, video }: GroupMessageOf<"invite">, relayAt?: number): void {
-    if (this.gid === gid && this.cid !== cid) {
+    const own = this.#live;
+    if (own?.state.gid === gid && own.state.cid !== cid) {
       this.app.log("gcall", "invite_other_call", { call: shortCallId(cid) });
       this.#events.emit("otherRing", cid);
+      // Both have called the group at once, and would wait for each other. Whose id sorts first keeps the call.
+      if (this.#startedByMe && own.scope.isAlone && impoliteToward(from, own.scope.me))
+        this.app.aside("gcall_glare_fail", this.#giveWay(own, { gid, cid, video, of: [from] }));
       return;
     }
     const startedAt = relayAt === undefined ? undefined : { startedAt: Math.trunc(relayAt / 1000) };
     const call = this.#known.get(gid, cid) ?? this.#known.add({ gid, cid, video, of: [from], ...startedAt });
     if (jn) call.nonces.set(from, jn);
     this.app.log("gcall", "invite_in", { call: shortCallId(cid), video });
+  }
+
+  async #giveWay({ scope, state }: GroupCall, theirs: Parameters<KnownCalls["add"]>[0]): Promise<void> {
+    const { cameraOn, muted } = state;
+    scope.log("glare_yield");
+    void this.leave();
+    this.#known.add(theirs);
+    if (await this.join(theirs.gid, { muted, openCamera: cameraOn })) this.#events.emit("moved", theirs.gid);
   }
 
   #declined(from: string, { cid, gid }: GroupMessageOf<"decline">): void {

@@ -26,6 +26,16 @@ test.each(["in order", "in disorder", "twice"])(
   },
 );
 
+test("two who call the group in the same moment meet in one call", async () => {
+  const { a, b, c, gid } = await trio();
+  await Promise.all([a, b].map((phone) => groupEngineOf(phone).start(gid)));
+  await untilHeard(a);
+  expect(heardBy(a, b)).toEqual(["1", "0"]);
+  expect(await c.app.calls.joining.joinOrExplain(gid)).toBeUndefined();
+  await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
 test("the call goes on at the device that the user joins last, and the others lose nobody", async () => {
   const [a, b, c] = await phones(3, { registered: true });
   const tablet = await b.another();

@@ -32,8 +32,10 @@ test("three windows hear each other in a group's call, see a screen, and go on w
   await inWindow(ada.page, ({ calls }) => calls.group.startScreenShare());
   for (const { page } of [bea, cleo]) await soon(() => framesDecoded(page)).toBeGreaterThan(2);
 
-  // A window that is closed has no time to say so.
-  await cleo.page.close();
+  // A window that is closed has time for no more than this.
+  await cleo.page.evaluate(() => {
+    for (const connection of window.probe.connections) connection.deref()?.close();
+  });
   for (const { page } of [ada, bea]) await soon(() => heard(page)).toBe(1);
   for (const { page } of [ada, bea])
     await soon(() => inWindow(page, ({ calls }) => calls.group.current?.legs.size ?? 0)).toBe(1);

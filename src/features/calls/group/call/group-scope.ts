@@ -79,9 +79,12 @@ export class GroupScope extends Lifetime {
     this.app.changed();
   }
 
+  get isAlone(): boolean {
+    return this.otherParticipants.length === 0 && this.state.legs.size === 0;
+  }
+
   leaveIfAlone(why: string, notice = "Everyone left the call"): void {
-    if (this.isOver || this.isEntering || this.otherParticipants.length > 0 || this.state.legs.size > 0)
-      return;
+    if (this.isOver || this.isEntering || !this.isAlone) return;
     this.log("auto_leave_alone", { why });
     this.host.leave(this, notice);
   }

@@ -41,8 +41,9 @@ export class GroupJoining extends Family {
       return this.#whyNot(gid, "Could not join the call. Try again.");
     } catch (error) {
       logError(log, "gcall_join_fail", error);
-      const text =
-        "Could not join the call — check the microphone permission and your connection, then try again.";
+      const text = calls.group.infoFor(gid)?.video
+        ? "Could not join the call — check the microphone and camera permission and your connection, then try again."
+        : "Could not join the call — check the microphone permission and your connection, then try again.";
       return this.#whyNot(gid, text);
     }
   }

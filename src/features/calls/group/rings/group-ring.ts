@@ -119,8 +119,8 @@ export class GroupRing extends Family {
   ): void {
     const { calls, clock, contacts, outgoing, relayAccountId } = this.app;
     const isAgain = known === cid;
-    const isWanted = !isAgain || (to === relayAccountId && calls.group.cid !== cid);
-    if (!isWanted || calls.group.infoFor(gid)?.cid !== cid) return;
+    const isWanted = !isAgain || to === relayAccountId;
+    if (!isWanted || calls.group.isIn(cid) || calls.group.infoFor(gid)?.cid !== cid) return;
     if (calls.joining.takeMovedInto(group, from)) return;
 
     const before = this.#invites.get(gid);

@@ -12,6 +12,7 @@ export class GroupSurface extends Family {
   constructor(app: AppState, engine: GroupCallEngine) {
     super(app);
     engine.follow({
+      moved: (gid) => this.request(gid),
       phase: (phase) => {
         if (phase === "active") return;
         this.#wanted = undefined;
