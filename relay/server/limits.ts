@@ -38,6 +38,8 @@ export interface Limits {
   hypeTokensPerWeek: number;
   /** By address: new profiles on the public side. */
   publicProfilesPerMinute: number;
+  /** By anonymous token: posts and uploads. */
+  publicWritesPerMinute: number;
   /** What one key may post and upload on the public side, and what one profile takes. */
   publicPostsPerHour: number;
   publicUploadsPerHour: number;
@@ -70,6 +72,7 @@ export const usualLimits: Limits = {
   attuneTokensPerDay: 500,
   hypeTokensPerWeek: 3,
   publicProfilesPerMinute: 20,
+  publicWritesPerMinute: 60,
   publicPostsPerHour: 60,
   publicUploadsPerHour: 120,
   publicPostsPerDay: 10_000,

@@ -32,7 +32,7 @@ export class Posts {
   readonly calls: Calls = {
     "POST /api/echo/{echo}/posts": (call) => {
       const echo = this.zidure.echo(call.part(0));
-      this.zidure.tokens.expectAttune(call.headers, echo.id);
+      this.zidure.limitWrites(this.zidure.tokens.expectAttune(call.headers, echo.id));
       const draft = readDraft(call.body);
       const statement = EchoPublicCrypto.postStatement({ ...draft, echo: echo.id });
       this.zidure.expectSigned(draft.pn, draft.sig, statement);
@@ -136,9 +136,9 @@ export class Posts {
 
   #refuseReference({ pn, ref }: Draft): void {
     if (!ref) return;
-    const { shelf, store } = this.zidure;
+    const { now, shelf, store } = this.zidure;
     const post = shelf.livePost(ref.echo, ref.id);
-    if (!post || post.kind === "flash") throw new Refusal(404, "no_ref");
+    if (!post || (post.expires ?? Number.POSITIVE_INFINITY) <= now) throw new Refusal(404, "no_ref");
     if (post.ref_kind === "resound") throw new Refusal(400, "bad_ref");
     const again = `SELECT 1 FROM posts WHERE ref_id = ? AND pn = ? AND ref_echo = ? AND ref_kind = 'resound'
       AND status IN ('live', 'pending')`;

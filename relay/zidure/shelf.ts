@@ -179,7 +179,7 @@ export class Shelf {
   /** Takes the words of posts whose day is over. */
   endFlashes(now: number): void {
     const ended = this.store.all<PostRow>(
-      "SELECT * FROM posts WHERE expires IS NOT NULL AND NOT wiped AND expires <= ? LIMIT 1000",
+      "SELECT * FROM posts WHERE expires IS NOT NULL AND NOT wiped AND expires <= ? LIMIT 10000",
       now,
     );
     for (const post of ended) this.#wipe(post);

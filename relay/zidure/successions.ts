@@ -38,6 +38,8 @@ export class Successions {
         const [box, boxSig] = [body.textOrEmpty("box"), body.textOrEmpty("box_sig")];
         return this.#announce(echo, link, box, boxSig);
       }
+      // A profile's key moves with the profile, and not at once.
+      if (shelf.voiceOf(link.old)) throw new Refusal(403, "forbidden");
       if (!shelf.member(echo.id, link.old)) throw new Refusal(404, "no_key");
       if (link.old === echo.conductor)
         store.run("UPDATE echoes SET conductor = ? WHERE id = ?", link.new, echo.id);

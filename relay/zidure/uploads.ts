@@ -62,8 +62,9 @@ export class Uploads {
 
     "GET /api/echo/{echo}/media/{media}": (call) => {
       const file = this.zidure.store.get<{ type: string; bytes: Uint8Array }>(
-        "SELECT type, bytes FROM media WHERE id = ? AND echo = ?",
-        ...[call.part(1), call.part(0)],
+        `SELECT m.type, m.bytes FROM media m LEFT JOIN posts p ON p.n = m.post
+          WHERE m.id = ? AND m.echo = ? AND (p.expires IS NULL OR p.expires > ?)`,
+        ...[call.part(1), call.part(0), this.zidure.now],
       );
       if (!file) throw new Refusal(404, "not_found");
       return bytesAnswer(file.type, file.bytes);
@@ -97,7 +98,7 @@ export class Uploads {
   #uploader(call: Call, file: Uint8Array, pn: string, signature: string): string {
     const { now, relay, shelf, store } = this.zidure;
     const echo = this.zidure.echo(call.part(0));
-    this.zidure.tokens.expectAttune(call.headers, echo.id);
+    this.zidure.limitWrites(this.zidure.tokens.expectAttune(call.headers, echo.id));
     if (!isKey(pn)) throw new Refusal(403, "forbidden");
     this.zidure.expectSigned(pn, signature, EchoPublicCrypto.mediaMessage(echo.id, file));
     if (shelf.member(echo.id, pn)?.muted) throw new Refusal(403, "muted");

@@ -291,10 +291,12 @@ test("a Vazad loses its words after a day, and what no post took goes too", asyn
   const { clock, users } = await publicSide({}, "ana", "", "");
   const [ana, eve] = users;
   const { id } = (await ana.upload(ana.id, png)).body;
-  await ana.post(ana.id, { body: "Today", kind: "flash" });
+  const { id: ofToday } = (await ana.upload(ana.id, png)).body;
+  await ana.post(ana.id, { body: "Today", kind: "flash", media: [ofToday] });
   expect((await eve.call("GET /api/echo/feed?form=clip")).body.posts).toEqual([]);
   await clock.jump(hours(24));
-  expect(await eve.thread(ana.id)).toMatchObject([{ body: "", kind: "flash" }]);
+  expect(await eve.thread(ana.id)).toMatchObject([{ body: "", media: [], kind: "flash" }]);
+  expect((await eve.call(`GET /api/echo/${ana.id}/media/${ofToday}`)).status).toBe(404);
   await clock.skip(hours(1));
   expect((await eve.call(`GET /api/echo/${ana.id}/media/${id}`)).status).toBe(404);
 });

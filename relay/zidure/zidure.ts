@@ -23,6 +23,8 @@ import { zidureFile, zidureSteps } from "./tables.ts";
 import { Uploads } from "./uploads.ts";
 import { Verifications } from "./verifications.ts";
 
+const noticesLast = 90 * day;
+
 /** A base class, so that the store is there before the groups of calls are built. */
 class ZidureBase {
   readonly store: Store;
@@ -103,6 +105,12 @@ export class Zidure extends ZidureBase {
     if (!EchoPublicCrypto.signedBy(key, signature, statement)) throw new Refusal(403, "forbidden");
   }
 
+  /** Keys cost nothing, so whoever posts much is known by the token, for a minute. */
+  limitWrites(token: string): void {
+    const { limits, rates } = this.relay;
+    rates.count(`public ${token}`, limits.publicWritesPerMinute);
+  }
+
   /** The proof that comes in a body, or as JSON in a field or header. */
   expectWork(proof: Given | string | undefined): void {
     const read = (text: string) => orNone(() => new Given(JSON.parse(text)));
@@ -116,6 +124,7 @@ export class Zidure extends ZidureBase {
       this.shelf.endFlashes(now);
       this.uploads.sweep();
       this.marks.sweep();
+      this.store.run("DELETE FROM notices WHERE at <= ?", now - noticesLast);
     });
     this.store.shrink();
   }
