@@ -28,6 +28,7 @@ import { benchPeople } from "./people.ts";
 import { benchPhotos } from "./photos.ts";
 import { benchPublicFeeds } from "./public-feeds.ts";
 import { benchQuiet } from "./quiet.ts";
+import { benchReactions } from "./reactions.ts";
 import { benchRelay } from "./relay.ts";
 import { benchRest } from "./rest.ts";
 import { benchBurst, benchFanOut } from "./sending.ts";
@@ -76,6 +77,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   wake: ({ relay, browser, machine }) => benchWake(relay, browser, machine),
   conversation: ({ relay, browser, machine }) => benchConversation(relay, browser, machine),
   photos: ({ relay, browser }) => benchPhotos(relay, browser),
+  reactions: ({ relay, browser }) => benchReactions(relay, browser),
   data: ({ relay, browser }) => benchData(relay, browser),
   calls: ({ relay, browser }) => benchCalls(relay, browser),
   backups: ({ relay, browser }) => benchBackups(relay, browser),

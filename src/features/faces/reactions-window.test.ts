@@ -23,7 +23,6 @@ test("in a window, a pack is got from the empty tray, and a reaction is found, s
   await gone(page.getByTestId("tray-wave"));
   await page.getByTestId("tray-slow_clap").focus();
   await page.keyboard.press("Enter");
-  await page.screenshot({ path: "test-results/tray-preview.png" });
   await page.getByTestId("tray-send").focus();
   await page.keyboard.press("Enter");
   const bubble = page.getByRole("img", { name: "Reaction: slow clap" });
@@ -31,4 +30,34 @@ test("in a window, a pack is got from the empty tray, and a reaction is found, s
   await expect
     .poll(() => friend.chat.messages.at(-1)?.text)
     .toBe('{"p":"faces","t":"slow_clap","i":"velmu"}');
+
+  // The friend sends one of a pack that isn't here: a click fetches it.
+  await publishReactions(relay, 1, "moods");
+  await friend.app.faces.expressions.sendExpression(friend.chat, {
+    ...{ packId: "moods", templateId: "wave", identity: "nubix" },
+  });
+  await page.getByText('A reaction from the "moods" pack — tap to get it').click();
+  await page.getByTestId("pack-moods").waitFor();
+
+  // An update replaces what the open chat draws.
+  await publishReactions(relay, 2);
+  await page.getByRole("button", { name: "Check again" }).click();
+  await page.getByTestId("pack-get-faces").filter({ hasText: "Update" }).click();
+  await page.getByTestId("pack-get-faces").filter({ hasText: "Up to date" }).waitFor();
+  await page.keyboard.press("Escape");
+  await page.getByRole("img", { name: "Reaction: wave" }).locator("[data-moves=true]").waitFor();
+  const colours = new Set<string>();
+  const blue = "60,90,220";
+  await expect
+    .poll(async () => {
+      colours.add(await bubble.locator("canvas").evaluate(cornerOf));
+      return colours.has(blue);
+    })
+    .toBe(true);
+  expect([...colours].filter((one) => one !== blue && one !== "40,160,90")).toEqual([]);
 });
+
+function cornerOf(canvas: Element): string {
+  const pen = (canvas as HTMLCanvasElement).getContext("2d");
+  return `${pen?.getImageData(20, 20, 1, 1).data.slice(0, 3)}`;
+}

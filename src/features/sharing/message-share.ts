@@ -1,11 +1,11 @@
 import type { AppState } from "#core/hall.ts";
-import { shareMediaMessage, tell } from "#features/media/saving/media-actions.ts";
+import { handOver, shareMediaMessage, tell } from "#features/media/saving/media-actions.ts";
 import type { Conversation } from "#records/conversation.ts";
 import { canCopy, isSavable, type MediaKind, type Message } from "#records/message.ts";
 import type { Place } from "#ui/over/place.ts";
 import { shareTextOf } from "./share-text.ts";
 
-const sharedAsFiles: readonly MediaKind[] = ["image", "file", "voice", "video", "sticker"];
+const sharedAsFiles: readonly MediaKind[] = ["image", "file", "voice", "video", "sticker", "expression"];
 
 export function canShareMessage({ program }: AppState, message: Message): boolean {
   if (message.viewOnce || message.deleted || message.system) return false;
@@ -21,8 +21,15 @@ export async function shareMessage(here: Place, conversation: Conversation, mess
     return tell(here, "The person who sent this did not allow sharing it.", "info");
   const text = shareTextOf(message, program.build);
   if (text !== undefined) return shareText(here, text);
+  if (message.mediaKind === "expression") return shareReaction(here, conversation, message);
   if (!media.files.isLocal(message)) await media.downloads.ensureMediaLocal(conversation, message);
   await shareMediaMessage(here, message);
+}
+
+async function shareReaction(here: Place, conversation: Conversation, message: Message): Promise<void> {
+  const bytes = await here.app.faces.expressions.reactionPng(conversation, message);
+  if (bytes) return handOver(here, [{ name: "reaction.png", type: "image/png", bytes }]);
+  tell(here, "This reaction's pack is not on this device, so it cannot be drawn to share.", "info");
 }
 
 /** Where the computer has no sharing sheet, it is copied. `note` tells what was left out, and is translated already. */

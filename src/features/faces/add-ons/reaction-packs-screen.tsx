@@ -22,12 +22,13 @@ import styles from "./add-ons.module.css";
 /** The reaction packs of this device, and the published ones. */
 export function ReactionPacksScreen({ wantedPackId }: { wantedPackId?: string | undefined }) {
   const packs = useApp(({ faces }) => faces.packs.mmPacks);
-  const host = webHostOf(usePlace().app.program.build);
+  const { build, platform } = usePlace().app.program;
+  const [host, device] = [webHostOf(build), useLang().tx(platform.device.word)];
   return (
     <SettingsFrame title="Reaction packs">
-      <Text as="p" className={styles.note} slots={[host]}>
+      <Text as="p" className={styles.note} slots={[host, device]}>
         {
-          "Reaction loops and stickers drawn with a character's face. Packs are signed by Velmura and fetched from {0} the way an app update is — no account, no token. What you send is sealed to the chat; what you search and browse never leaves this phone."
+          "Reaction loops and stickers drawn with a character's face. Packs are signed by Velmura and fetched from {0} the way an app update is — no account, no token. What you send is sealed to the chat; what you search and browse never leaves this {1}."
         }
       </Text>
       <Text as="h3" className={styles.heading}>
@@ -127,11 +128,15 @@ function usePublished(wantedPackId: string | undefined) {
     setBusy(true);
     setProblem(undefined);
     try {
-      const entries = await packs.mmFetchIndex(force ? { maxAge: 0 } : {});
+      const isWanted = ({ id }: MmPackIndexEntry) => id === thenGet && !packs.mmPack(id);
+      let entries = await packs.mmFetchIndex(force ? { maxAge: 0 } : {});
+      // The pack may have been published since the index was fetched.
+      if (thenGet && !packs.mmPack(thenGet) && !entries.some(isWanted))
+        entries = await packs.mmFetchIndex({ maxAge: 0 });
       if (here.gone) return;
       setIndex(entries);
-      const wanted = entries.find(({ id }) => id === thenGet);
-      if (wanted && !packs.mmPack(wanted.id)) await get(wanted);
+      const wanted = entries.find(isWanted);
+      if (wanted) await get(wanted);
     } catch (error) {
       if (!(error instanceof PackError)) throw error;
       setProblem(error.message);

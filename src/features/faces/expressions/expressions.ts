@@ -1,10 +1,16 @@
 import { Family } from "#core/family.ts";
 import { sendCard } from "#features/cards/send-card.ts";
 import type { ReplyRef } from "#features/media/sending/sending.ts";
+import { logError } from "#platform/log-error.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { encodeMmRef, type MmRef, selfIdentity } from "#records/mm-ref.ts";
+import type { Message } from "#records/message.ts";
+import { decodeMmRef, encodeMmRef, type MmRef, selfIdentity } from "#records/mm-ref.ts";
 import type { MmPack, MmTemplate } from "../packs/mm-pack.ts";
 import { characterIdentity, type MmIdentity } from "./mm-identity.ts";
+import { expressionPng } from "./paint-expression.ts";
+
+/** In pixels, of a reaction that leaves Velmura. */
+const pngSide = 512;
 
 /** Reactions as messages. */
 export class Expressions extends Family {
@@ -26,6 +32,27 @@ export class Expressions extends Family {
     const pack = this.app.faces.packs.mmPack(packId);
     if (!pack || identity === selfIdentity) return undefined;
     return this.#characterFace(pack, identity);
+  }
+
+  /** A picture for other programs. Nothing when its pack isn't here. */
+  async reactionPng({ contact }: Conversation, message: Message): Promise<Uint8Array | undefined> {
+    const { assets, packs } = this.app.faces;
+    const ref = decodeMmRef(message.text);
+    const pack = ref && packs.mmPack(ref.packId);
+    const template = pack?.templates.find(({ id }) => id === ref?.templateId);
+    if (!ref || !pack || !template) return undefined;
+    const sender = message.mine ? undefined : (message.senderId ?? contact.accountId);
+    const held = assets.firstFrame(pack, template, pngSide);
+    try {
+      const [frame] = await held.frames;
+      const identity = (await this.mmFaceFor(ref, sender)) ?? (await this.mmFallbackFace(pack, template));
+      return frame && (await expressionPng(pngSide, frame, template, identity));
+    } catch (error) {
+      logError(this.app.log, "reaction_png_fail", error);
+      return undefined;
+    } finally {
+      held.release();
+    }
   }
 
   /** The character that the template was drawn for stands in for a face that isn't there. */

@@ -39,3 +39,15 @@ export function paintDorideZede(
   }
   pen.restore();
 }
+
+/** The first frame as a picture of so many pixels a side. */
+export async function expressionPng(
+  side: number,
+  frame: ImageBitmap,
+  template: MmTemplate,
+  identity: MmIdentity | undefined,
+): Promise<Uint8Array> {
+  const canvas = new OffscreenCanvas(side, side);
+  paintDorideZede(canvas.getContext("2d") as Pen, side, frame, template, 0, identity);
+  return new Uint8Array(await (await canvas.convertToBlob({ type: "image/png" })).arrayBuffer());
+}
