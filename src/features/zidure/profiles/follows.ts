@@ -166,8 +166,9 @@ export class Follows extends Keeper {
 
   #drop(id: string): void {
     const { posts, tokens } = this.app.zidure;
+    const echo = this.attuned.get(id);
     this.#attuned.value.delete(id);
-    posts.forget(id);
+    posts.unfollowed(id, echo);
     tokens.forget(id);
     this.document.save();
     this.app.changed();

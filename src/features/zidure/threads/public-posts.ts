@@ -61,6 +61,12 @@ export class PublicPosts extends Keeper {
     this.app.changed();
   }
 
+  /** Whoever has it open reads on. */
+  unfollowed(id: string, echo: PublicEcho | undefined): void {
+    if (echo && this.#readers.has(id)) this.#reading.set(id, echo);
+    else this.forget(id);
+  }
+
   forget(echo: string): void {
     this.#posts.delete(echo);
     this.#reading.delete(echo);

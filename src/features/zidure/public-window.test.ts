@@ -1,0 +1,41 @@
+import { expect, test, vi } from "vitest";
+import { VelmuraPostLink } from "#records/post-link.ts";
+import { inChat, inWindow } from "#test/at-home.ts";
+import { sample } from "#test/samples.ts";
+
+vi.setConfig({ testTimeout: 120_000 });
+
+const soon = { timeout: 30_000 };
+
+test("a post's link in a chat brings its card, and the Zidure tab shows that something new is there", async () => {
+  const { friend, page } = await inChat({ width: 1200, height: 700 });
+  const { access, posting, posts, profile, uploads } = friend.app.zidure;
+  await access.acceptEchoConsent();
+  expect(await profile.createVoice("bea", "Bea", "", "paw:0")).toBeUndefined();
+  const voice = profile.myVoice;
+  if (!voice) throw new Error("there is no profile");
+  const photo = await uploads.uploadPublicMedia(voice.id, sample("photo.jpg"));
+  const media = "id" in photo ? [photo.id] : expect.fail(photo.err);
+  expect(await posting.postPublic(voice.id, "The sea today", { media })).toBeUndefined();
+  const [post] = posts.of(voice.id);
+
+  await inWindow(page, ({ zidure }) => zidure.access.acceptEchoConsent());
+  const { hosts } = friend.app.program.build;
+  const link = { echoId: voice.id, postId: post?.id ?? "", video: false, community: false };
+  await page.getByRole("textbox", { name: "Message" }).fill(VelmuraPostLink.toWebUri(link, hosts.web));
+  await page.keyboard.press("Enter");
+  const card = () => friend.chat.messages.at(-1)?.linkPreview;
+  await expect.poll(card, soon).toMatchObject({ title: "@bea on Velmura", description: "The sea today" });
+  expect(card()?.image?.length).toBeGreaterThan(100);
+  await page.getByTestId("message-list").getByText("@bea on Velmura").waitFor();
+
+  const follow = ({ zidure }: typeof friend.app, id: string) =>
+    zidure.access.echoApi.show(id).then((echo) => echo && zidure.follows.attunePublic(echo));
+  await inWindow(page, follow, voice.id);
+  await inWindow(page, ({ zidure }, id) => zidure.posts.markPublicSeen(id), voice.id);
+  const dot = page.getByTestId("tab-dot-2");
+  await dot.waitFor({ state: "detached" });
+  await posting.postPublic(voice.id, "And now the moon");
+  await inWindow(page, ({ zidure }) => zidure.refreshes.refreshAttunedPublic({ force: true }));
+  await dot.first().waitFor();
+});

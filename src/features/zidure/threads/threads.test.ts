@@ -1,0 +1,102 @@
+import { expect, test } from "vitest";
+import { profileOf, publicPhones } from "#test/public-phones.ts";
+
+test("what waits for review is kept over a restart, and its author hears of the decision", async () => {
+  const [a, b, c] = await publicPhones("ana", "", "");
+  const { id } = profileOf(a);
+  const ana = a.app.zidure;
+  expect(await ana.moderation.setReviewMode(id, "all")).toBeUndefined();
+  await ana.posting.postPublic(id, "Ask me", { form: "clip" });
+  const [card] = (await b.app.zidure.feeds.wavesFeed("clip")).cards;
+  if (!card) throw new Error("there is no post");
+  expect(await b.app.zidure.follows.attuneForWave(card)).toBeUndefined();
+  const reply = () => b.app.zidure.posting.postPublic(id, "Why?", { parent: card.post.id });
+  expect(await reply()).toBeUndefined();
+  expect(b.app.zidure.posting.afterPostNote).toBe("Sent — waiting for the Conductor to review it.");
+
+  b.screen.allowed = true;
+  await b.restart();
+  const ben = b.app.zidure;
+  await ben.refreshes.refreshHome();
+  expect(ben.posts.of(id).map(({ body, status }) => [body, status])).toContainEqual(["Why?", "pending"]);
+  expect(await c.app.zidure.posts.readPublicThread(id)).toBeUndefined();
+  expect(c.app.zidure.posts.of(id)).toHaveLength(1);
+
+  expect(await ben.pending.loadPendingPublic(id)).toContain("Only the Conductor");
+  expect(await ana.pending.loadPendingPublic(id)).toBeUndefined();
+  const [waiting] = ana.pending.reviewQueue.get(id) ?? [];
+  expect(await ana.moderation.reviewPublic(id, waiting?.id ?? "", false)).toBeUndefined();
+  expect(ana.pending.reviewQueue.get(id)).toEqual([]);
+  await ben.refreshes.refreshHome();
+  await b.clock.settle();
+  expect(b.screen.texts).toEqual(["@ana: Your reply was not approved by the Conductor"]);
+  expect([ben.pending.pendingPublic.size, ben.posts.of(id).length]).toEqual([0, 1]);
+
+  expect(await ana.moderation.moderatePublic(id, "mute", { target: waiting?.pn ?? "" })).toBeUndefined();
+  expect(await reply()).toBe("The Conductor has muted you here.");
+  expect(await ben.moderation.moderatePublic(id, "close")).toContain("Only the Conductor or a moderator");
+});
+
+test("a visit keeps what others still read, finds newer posts, and follows nobody", async () => {
+  const [a, b] = await publicPhones("ana", "");
+  const { id } = profileOf(a);
+  const { follows, posts } = b.app.zidure;
+  await a.app.zidure.posting.postPublic(id, "First", { form: "clip" });
+  expect(await posts.readPublicThread(id)).toBeUndefined();
+  expect(await posts.readPublicThread(id)).toBeUndefined();
+  posts.endPublicRead(id);
+  expect([posts.of(id).length, follows.attuned.size]).toEqual([1, 0]);
+  expect(await posts.loadPublicPosts(id)).toBeUndefined();
+  expect(follows.attuned.size).toBe(0);
+  posts.endPublicRead(id);
+  expect([posts.of(id).length, posts.publicEchoOf(id)]).toEqual([0, undefined]);
+
+  const voice = profileOf(a);
+  expect(await follows.attunePublic(voice)).toBeUndefined();
+  await a.app.zidure.posting.postPublic(id, "Second", { form: "clip" });
+  const postId = a.app.zidure.posts.of(id).at(-1)?.id ?? "";
+  expect(await posts.readPublicThread(id, { postId })).toBeUndefined();
+  expect(posts.find(id, postId)?.body).toBe("Second");
+
+  // Whoever unfollows while the echo is being fetched stays out, and may read on.
+  const loading = posts.loadPublicPosts(id);
+  await follows.fadePublic(id);
+  await loading;
+  expect([follows.attuned.size, posts.of(id).length]).toEqual([0, 2]);
+  posts.endPublicRead(id);
+  expect(posts.of(id)).toEqual([]);
+  expect(await b.app.zidure.followLists.followCounts(id)).toMatchObject({ followers: 0 });
+});
+
+test("a follow that fails is none, and says why", async () => {
+  const [a, b] = await publicPhones("ana", "");
+  const voice = profileOf(a);
+  const { follows } = b.app.zidure;
+  const cases = [
+    [`/api/echo/${voice.id}`, 404, {}, "This is no longer available."],
+    [`/api/echo/${voice.id}/posts`, 500, { error: "odd" }, "Could not follow (odd)."],
+    ["/api/echo_attune/sign", 429, {}, "Today's follow allowance is used up — try again tomorrow."],
+  ] as const;
+  for (const [path, status, body, text] of cases) {
+    a.relay.test.answer(path, status, body, { times: 1 });
+    expect(await follows.attunePublic(voice)).toBe(text);
+    expect(follows.attuned.size).toBe(0);
+  }
+  expect(await b.app.zidure.followLists.followCounts(voice.id)).toMatchObject({ followers: 0 });
+  expect(await follows.attunePublic(voice)).toBeUndefined();
+});
+
+test("a profile can be deleted from a device that has only just got the account", async () => {
+  const [a, b] = await publicPhones("ana", "");
+  const tablet = await a.another();
+  const { access, profile } = tablet.app.zidure;
+  await access.acceptEchoConsent();
+  a.relay.test.answer(`/api/echo/${profileOf(a).id}`, 500, {}, { times: 1 });
+  expect(await profile.deleteMyEchoesProfile()).toBe("Could not reach the relay — try again.");
+  expect(await profile.deleteMyEchoesProfile()).toBeUndefined();
+  expect(await b.app.zidure.profile.voiceByHandle("ana")).toMatchObject({
+    error: "This profile is not available.",
+  });
+  await a.app.zidure.profile.loadMyVoice({ force: true });
+  expect(a.app.zidure.profile.myVoice).toBeUndefined();
+});
