@@ -27,6 +27,7 @@ import { benchPeers } from "./peers.ts";
 import { benchPeople } from "./people.ts";
 import { benchPhotos } from "./photos.ts";
 import { benchPublicFeeds } from "./public-feeds.ts";
+import { benchPublicState } from "./public-state.ts";
 import { benchQuiet } from "./quiet.ts";
 import { benchReactions } from "./reactions.ts";
 import { benchRelay } from "./relay.ts";
@@ -59,6 +60,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   forwarding: ({ relay }) => benchForwarding(relay),
   discovery: benchDiscovery,
   feeds: benchPublicFeeds,
+  marks: ({ relay }) => benchPublicState(relay),
   proofs: benchProofs,
   report: benchReport,
   groups: ({ relay }) => benchGroups(relay),
