@@ -134,8 +134,8 @@ export class Program extends ChangeNotifier {
         if (task.slot === noAccount) return runMachineTask(this, task);
         const run = accountTask(task, this.platform.log);
         if (!run) return;
-        if (task.slot !== this.app.slot) throw new Error("its account isn't open");
-        await run(this.app);
+        // Another account sees for itself what has fallen due, once it is open.
+        if (task.slot === this.app.slot) await run(this.app);
       });
     });
   }
@@ -210,6 +210,7 @@ export async function runAlone(
   const run = accountTask(task, platform.log);
   if (!run) return;
   const program = await Program.open(platform, build, { slot: task.slot });
+  if (program.accountSlots.scope !== task.slot) return program.stop();
   const end = () => program.stop();
   stop.addEventListener("abort", end);
   try {

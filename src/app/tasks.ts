@@ -1,3 +1,4 @@
+import { backupTask } from "#features/backup/schedule/backup-schedule.ts";
 import type { Machine } from "#features/updates/machine.ts";
 import { QuietUpdate, quietUpdateTask } from "#features/updates/quiet-update.ts";
 import type { Platform, Task } from "#platform/platform.ts";
@@ -6,7 +7,9 @@ import type { AppState } from "./app-state.ts";
 type AccountTask = (app: AppState) => Promise<void>;
 
 /** What is done in the background, by the name under which it is scheduled. A feature adds its row. */
-const tasks = new Map<string, AccountTask>();
+const tasks = new Map<string, AccountTask>([
+  [backupTask, (app) => app.backups.schedule.scheduledBackupIfDue()],
+]);
 
 /** The same for what needs no account, and is scheduled for `noAccount`. */
 const machineTasks = new Map<string, (machine: Machine) => Promise<void>>([

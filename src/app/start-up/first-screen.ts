@@ -1,13 +1,15 @@
 import type { AppState } from "../app-state.ts";
 
-export type FirstScreenName = "splash" | "home" | "keysOutOfReach" | "chooser" | "welcomeBack" | "terms";
+export type FirstScreenName =
+  "splash" | "home" | "keysOutOfReach" | "chooser" | "welcomeBack" | "restoreOffer" | "terms";
 
 /** The screen below all pages. Until the account is loaded, it goes by the hint that the last start left. */
-export function firstScreenOf({ onboarding, program, start }: AppState): FirstScreenName {
+export function firstScreenOf({ backups, onboarding, program, start }: AppState): FirstScreenName {
   const { accountSlots, bootHint } = program;
   if (!start.bootstrapped) return bootHint.onboarded && !bootHint.locked ? "home" : "splash";
   if (start.keysOutOfReach) return "keysOutOfReach";
   if (accountSlots.showChooser) return "chooser";
   if (start.reinstallRecovery && (onboarding.onboarded || onboarding.eulaAccepted)) return "welcomeBack";
-  return onboarding.onboarded ? "home" : "terms";
+  if (!onboarding.onboarded) return "terms";
+  return backups.offer.restoreOfferDue ? "restoreOffer" : "home";
 }

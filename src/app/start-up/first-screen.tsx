@@ -18,6 +18,10 @@ const screens: Record<FirstScreenName, ComponentType> = {
     () => import("#features/security/onboarding/welcome-back-screen.tsx"),
     "WelcomeBackScreen",
   ),
+  restoreOffer: lazyView(
+    () => import("#features/backup/screens/restore-offer-screen.tsx"),
+    "RestoreOfferScreen",
+  ),
   terms: lazyView(() => import("#features/security/onboarding/eula-screen.tsx"), "EulaScreen"),
 };
 

@@ -59,8 +59,10 @@ function isAccountShown({ onboarding, quiet, start }: AppState): boolean {
   return start.bootstrapped && onboarding.onboarded && !quiet.decoyActive;
 }
 
-function isTourDue({ connection, onboarding, start }: AppState): boolean {
-  return start.bootstrapped && onboarding.onboarded && !onboarding.tourSeen && !connection.upgradeRequired;
+/** Somebody who came back is first asked for a backup. */
+function isTourDue({ backups, connection, onboarding, start }: AppState): boolean {
+  const isHome = start.bootstrapped && onboarding.onboarded && !backups.offer.restoreOfferDue;
+  return isHome && !onboarding.tourSeen && !connection.upgradeRequired;
 }
 
 function needsPin({ accountPin, onboarding, settings }: AppState): boolean {

@@ -56,6 +56,7 @@ export class Lifecycle extends Family {
     this.app.aside("delete_fail", this.app.messages.commitPendingDelete());
     this.app.connection.applyBackground();
     this.app.sharing.shareIn.offerAgain();
+    this.app.backups.schedule.backupTickNow();
   }
 
   onAppResumed(): void {
@@ -72,6 +73,7 @@ export class Lifecycle extends Family {
       // A connection may stand for hours, so what has failed is tried again now, and not only at the next join.
       outbox.wake();
       this.app.media.transfers.scheduleTransferRetry({ now: true });
+      this.app.backups.schedule.backupTickNow();
     }
     // A window that stayed visible has missed nothing.
     if (!wasAway) return;

@@ -1,7 +1,9 @@
 import { Door } from "#core/family.ts";
 import { BackupArchives } from "./archive/backup-archives.ts";
 import { ChainStates } from "./chains/chain-states.ts";
+import { AccountRegion } from "./places/account-region.ts";
 import { BackupPlaces } from "./places/backup-places.ts";
+import { RestoreOffer } from "./places/restore-offer.ts";
 import { BackupRestore } from "./restore/backup-restore.ts";
 import { BackupRun } from "./run/backup-run.ts";
 import { BackupSchedule } from "./schedule/backup-schedule.ts";
@@ -9,6 +11,8 @@ import { BackupSchedule } from "./schedule/backup-schedule.ts";
 /** Sealed copies of the account in places that the user has chosen, and the way back from them. */
 export class Backups extends Door {
   readonly places = new BackupPlaces(this.app);
+  readonly region = new AccountRegion(this.app);
+  readonly offer = new RestoreOffer(this.app);
   readonly archives = new BackupArchives(this.app);
   readonly chains = new ChainStates(this.app);
   readonly run = new BackupRun(this.app);

@@ -234,6 +234,7 @@ export { default as rateReview } from "@material-design-icons/svg/round/rate_rev
 export { default as recordVoiceOver } from "@material-design-icons/svg/round/record_voice_over.svg?raw";
 export { default as refresh } from "@material-design-icons/svg/round/refresh.svg?raw";
 export { default as removeCircleOutline } from "@material-design-icons/svg/round/remove_circle_outline.svg?raw";
+export { default as repeat } from "@material-design-icons/svg/round/repeat.svg?raw";
 export { default as replay } from "@material-design-icons/svg/round/replay.svg?raw";
 export { default as reply } from "@material-design-icons/svg/round/reply.svg?raw";
 export { default as restartAlt } from "@material-design-icons/svg/round/restart_alt.svg?raw";
@@ -300,5 +301,6 @@ export { default as vpnKey } from "@material-design-icons/svg/round/vpn_key.svg?
 export { default as wallpaper } from "@material-design-icons/svg/round/wallpaper.svg?raw";
 export { default as warning } from "@material-design-icons/svg/round/warning.svg?raw";
 export { default as webAsset } from "@material-design-icons/svg/round/web_asset.svg?raw";
+export { default as wifi } from "@material-design-icons/svg/round/wifi.svg?raw";
 export { default as wifiOff } from "@material-design-icons/svg/round/wifi_off.svg?raw";
 export { default as workspaces } from "@material-design-icons/svg/round/workspaces.svg?raw";

@@ -151,10 +151,17 @@ function SettingsChildRow({ label, verbatim = false, subtitle, icon, trailing }:
   );
 }
 
+interface SettingsLabelProps {
+  text: string;
+  /** "h2" on a page, where only its title stands above it. */
+  as?: "h2" | "h3";
+  testId?: string;
+}
+
 /** Says what the settings below it are about. */
-export function SettingsLabel({ text, testId }: { text: string; testId?: string }) {
+export function SettingsLabel({ text, as = "h3", testId }: SettingsLabelProps) {
   return (
-    <Text as="h3" className={styles.heading} data-testid={testId}>
+    <Text as={as} className={styles.heading} data-testid={testId}>
       {text}
     </Text>
   );

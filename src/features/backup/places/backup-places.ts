@@ -3,7 +3,7 @@ import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { BackupDestError, type BackupDestination } from "./destination.ts";
 import { type BackupPlace, type PlaceSettings, readPlaces, writePlaces } from "./place.ts";
 import { destinationFor } from "./place-kinds.ts";
-import { type PlaceStatus, readStatuses, writeStatuses } from "./place-status.ts";
+import { isFailing, type PlaceStatus, readStatuses, writeStatuses } from "./place-status.ts";
 
 const idLetters = "0123456789abcdefghijklmnopqrstuvwxyz";
 
@@ -27,6 +27,12 @@ export class BackupPlaces extends Family {
   get lastBackupOkAt(): number | undefined {
     const times = Array.from(this.placeStatus.values(), ({ lastOk }) => lastOk ?? 0);
     return Math.max(0, ...times) || undefined;
+  }
+
+  /** The last backup didn't get there. */
+  isFailing(id: string): boolean {
+    const status = this.placeStatus.get(id);
+    return status !== undefined && isFailing(status);
   }
 
   async destinationOf(place: BackupPlace): Promise<BackupDestination> {
@@ -61,6 +67,7 @@ export class BackupPlaces extends Family {
     await this.#savePlaces(this.backupPlaces.filter((one) => one !== place));
     await this.#saveStatuses([...this.placeStatus].filter(([of]) => of !== id));
     await this.app.secureStore.backupSecret(id).remove();
+    await this.app.backups.chains.forgetChainState(id);
     this.app.log("backup", "place_removed", { kind: place.kind });
   }
 

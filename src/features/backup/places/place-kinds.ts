@@ -1,5 +1,6 @@
 import type { Platform } from "#platform/platform.ts";
 import type { IconName } from "#ui/elements/icon.tsx";
+import type { Words } from "#ui/language/lang.ts";
 import { BackupDestError, type BackupDestination } from "./destination.ts";
 import { FolderDestination } from "./folder-destination.ts";
 import type { BackupPlace, PlaceSettings } from "./place.ts";
@@ -9,7 +10,15 @@ export interface PlaceKind {
   readonly icon: IconName;
   title(settings: PlaceSettings): string;
   detail(settings: PlaceSettings): string;
+  setup(preset: PlaceSettings, device: string): PlaceSetup;
   destination(place: BackupPlace, given: DestinationNeeds): BackupDestination;
+}
+
+/** What the form says that adds one. */
+export interface PlaceSetup {
+  readonly title: string;
+  readonly intro: Words;
+  readonly choosesFolder?: boolean;
 }
 
 /** What a destination may be built from, besides the place's settings. */
@@ -23,6 +32,10 @@ export interface DestinationNeeds {
 const syncedFolder: Omit<PlaceKind, "icon"> = {
   title: ({ label }) => label || "Synced folder",
   detail: ({ path = "" }) => path,
+  setup: ({ label = "Synced folder", path = "" }) => ({
+    title: label,
+    intro: ["Backups go into {0}, and its own app carries them to the cloud: {1}", label, path],
+  }),
   destination: folderDestination,
 };
 
@@ -33,6 +46,11 @@ const placeKinds = new Map<string, PlaceKind>([
       icon: "folder",
       title: () => "This device",
       detail: ({ path = "" }) => path,
+      setup: (_, device) => ({
+        title: `A folder on this ${device}`,
+        intro: "Backups are written into the folder you choose here, sealed with your 12 words.",
+        choosesFolder: true,
+      }),
       destination: folderDestination,
     },
   ],
@@ -53,6 +71,10 @@ export function placeTitle({ kind, s }: BackupPlace): string {
 
 export function placeDetail({ kind, s }: BackupPlace): string {
   return placeKinds.get(kind)?.detail(s) ?? "";
+}
+
+export function placeSetup(kind: string, preset: PlaceSettings, device: string): PlaceSetup {
+  return placeKinds.get(kind)?.setup(preset, device) ?? { title: kind, intro: "" };
 }
 
 export function destinationFor(place: BackupPlace, given: DestinationNeeds): BackupDestination {

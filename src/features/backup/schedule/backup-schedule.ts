@@ -1,7 +1,15 @@
 import { Family } from "#core/family.ts";
 import { type BackupPlan, nextRun, readPlan, usualPlan, writePlan } from "./backup-plan.ts";
 
-/** When backups run by themselves. */
+export const backupTask = "app.velmura.backup";
+
+const hour = 3_600_000;
+const lowBattery = 15;
+
+/**
+ * When backups run by themselves. One that couldn't run while Velmura was closed or locked, or another account open, is
+ * made up for once the chats are there again.
+ */
 export class BackupSchedule extends Family {
   backupPlan: BackupPlan = usualPlan;
   /** The start of the last run that reached a place. */
@@ -15,6 +23,11 @@ export class BackupSchedule extends Family {
     this.lastBackupAt = timeOrNone(await backupRunAt.read());
     this.backupRetryAt = timeOrNone(await backupRetryAt.read());
     await this.armBackupSchedule();
+  }
+
+  override storeOpened(): void {
+    // A task without a window decides for itself.
+    if (this.app.start.bootstrapped) this.backupTickNow();
   }
 
   get nextBackupAt(): number | undefined {
@@ -47,7 +60,56 @@ export class BackupSchedule extends Family {
   }
 
   /** Call it whenever the plan or the places have changed, and after each run. */
-  async armBackupSchedule(): Promise<void> {}
+  async armBackupSchedule(): Promise<void> {
+    const { log, program, slot } = this.app;
+    const at = this.nextBackupAt;
+    try {
+      if (at === undefined) await program.platform.tasks.cancel({ name: backupTask, slot });
+      else await this.#wakeAt(at);
+    } catch (error) {
+      log("backup", "schedule_fail", { e: error instanceof Error ? error.name : "unknown" });
+    }
+  }
+
+  /** Starts a run if one is due. Nobody waits for it. */
+  backupTickNow(): void {
+    if (!this.#isDue || !this.#mayRun) return;
+    this.app.log("backup", "due");
+    this.app.aside("backup_fail", this.app.backups.run.backupNow({ scheduled: true }));
+  }
+
+  /** What the task does when it falls due. */
+  async scheduledBackupIfDue(): Promise<void> {
+    // Whatever keeps it from running now, it looks again in an hour. A run sets its own time afterwards.
+    await this.#wakeAt(this.app.clock.now() + hour);
+    if (await this.#isLowOnPower()) return this.app.log("backup", "wait_battery");
+    // With a window, other tasks such as reminders mustn't wait for it.
+    if (this.app.start.bootstrapped) return this.backupTickNow();
+    const isLocked = await this.app.secureStore.appLock.read();
+    if (this.#isDue && this.#mayRun && !isLocked) await this.app.backups.run.backupNow({ scheduled: true });
+  }
+
+  get #isDue(): boolean {
+    const next = this.nextBackupAt;
+    return next !== undefined && next <= this.app.clock.now();
+  }
+
+  /** Before a backup was restored or turned down, a run would put an empty account in its place. */
+  get #mayRun(): boolean {
+    const { backups, quiet, storeBoot } = this.app;
+    if (quiet.decoyActive || !storeBoot.isOpen || backups.offer.restoreOfferDue) return false;
+    return !backups.run.backupRunning && !backups.restore.restoring;
+  }
+
+  async #isLowOnPower(): Promise<boolean> {
+    const { level, charging } = (await this.app.program.platform.power.read()) ?? {};
+    return level !== undefined && level < lowBattery && !charging;
+  }
+
+  #wakeAt(at: number): Promise<void> {
+    const { program, slot } = this.app;
+    return program.platform.tasks.schedule({ name: backupTask, slot, at, every: hour });
+  }
 }
 
 function timeOrNone(stored: number | undefined): number | undefined {

@@ -28,12 +28,13 @@ const mostChanges = 10;
 
 const registry = [
   "Every device listed here is you: one identity and one handle. Your contacts see a single account, not one per device.",
-  "Each record carries a signature by your identity key. Linking does not copy message history by itself, because we cannot read it to move it.",
+  "Each record carries a signature by your identity key. Linking does not copy message history by itself, because we cannot read it to move it: a backup brings it across.",
 ];
 
 const whatComesAcross = [
   "To add a device, open Velmura on it and sign in with your 12 words and your PIN. It gets your identity, and the messages from then on.",
-  "Your earlier chats, photos and files stay on the device that has them: nothing copies them across, and no backup is made.",
+  "Your history follows with a backup: restore it on the new device (Settings → Back-Up & Storage → Back-up & Restore). A backup holds your chats and their media, sealed with your 12 words, wherever you keep it. Media that was already delivered has left the relay and cannot be fetched from it again.",
+  "Before you sign in there, on the OLD device: tap Back up now (Settings → Back-Up & Storage → Back-up & Restore) and let it finish once.",
 ];
 
 export function DevicesScreen() {

@@ -82,19 +82,23 @@ export const StatusCards = memo(function StatusCards() {
     closeRules.run();
     showLegal(here, "terms");
   };
-  const due = useApp(({ connection, discovery, notices, onboarding, quiet, recovery, rows, storeBoot }) => ({
-    fromFuture: storeBoot.dbFromFuture !== undefined,
-    keysUnreadable: rows.unreadable,
-    keysLost: rows.wereLost,
-    setAside: storeBoot.wasSetAside && !quiet.decoyActive,
-    verdict: connection.netVerdict,
-    notifOff: notices.health.notifOff,
-    number: discovery.verify.showNumberVerifyCard,
-    numberPaused: discovery.verify.inVerifyState === "paused",
-    ceremony: discovery.verify.inSealCeremony,
-    phrase: recovery.showPhraseNudge,
-    rules: onboarding.rulesNoticeDue,
-  }));
+  const closeRestored = useAction(() => here.app.backups.offer.dismissPostRestoreNotice());
+  const due = useApp(
+    ({ backups, connection, discovery, notices, onboarding, quiet, recovery, rows, storeBoot }) => ({
+      restored: backups.offer.postRestoreNotice,
+      fromFuture: storeBoot.dbFromFuture !== undefined,
+      keysUnreadable: rows.unreadable,
+      keysLost: rows.wereLost,
+      setAside: storeBoot.wasSetAside && !quiet.decoyActive,
+      verdict: connection.netVerdict,
+      notifOff: notices.health.notifOff,
+      number: discovery.verify.showNumberVerifyCard,
+      numberPaused: discovery.verify.inVerifyState === "paused",
+      ceremony: discovery.verify.inSealCeremony,
+      phrase: recovery.showPhraseNudge,
+      rules: onboarding.rulesNoticeDue,
+    }),
+  );
   return (
     <div className={styles.cards}>
       {due.fromFuture && <StatusCard {...futureDatabase} />}
@@ -103,6 +107,7 @@ export const StatusCards = memo(function StatusCards() {
       {due.setAside && <StatusCard {...setAside} />}
       <NetStatusCard verdict={due.verdict} />
       {due.notifOff && <NotifOffCard />}
+      {due.restored && <RestoreNoticeCard onDismiss={closeRestored.run} />}
       {due.number && (
         <NumberVerifyCard
           paused={due.numberPaused}

@@ -11,7 +11,7 @@ export async function runNotMeFlow(here: Place, deviceId: string, label: string)
     icon: "gppMaybe",
     title: ['Not you? Block "{0}"', label],
     body: [
-      'In one step: "{0}" erases itself and is blocked from your account for 30 days, every device of yours is signed out, and you choose a new Velmura PIN. Your other devices sign in again with the new PIN.',
+      'In one step: "{0}" erases itself and is blocked from your account for 30 days, every device of yours is signed out, and you choose a new Velmura PIN. Your other devices sign in again with the new PIN. Backups from now on are sealed with a key "{0}" never saw.',
       label,
     ],
     confirmLabel: "Block it",

@@ -14,7 +14,8 @@ export function LostCover() {
       : "Its owner reported it lost. Some of what this account kept here couldn't be deleted.";
     return <Cover icon="verifiedUser" title="This device has been erased" paragraphs={[outcome]} />;
   }
-  const why = "Its owner reported it lost. Velmura is erasing everything on it. Nothing on it will be shown.";
+  const why =
+    "Its owner reported it lost. Velmura is backing up the chats, encrypted, and will then erase everything on it. Nothing on it will be shown.";
   return (
     <Cover icon="phonelinkLock" title="This device was reported lost" paragraphs={[why]}>
       <ProgressRing size={28} label="Please wait" />

@@ -1,4 +1,5 @@
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
+import { backupSummary, showBackups, someBackupFails } from "#features/backup/screens/show-backups.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -11,6 +12,13 @@ const largestContactsFile = 16_000_000;
 export const backupPage: SettingsPage = {
   title: "Back-Up & Storage",
   rows: [
+    {
+      run: showBackups,
+      icon: "cloudSync",
+      title: "Back-up & Restore",
+      subtitle: backupSummary,
+      dot: someBackupFails,
+    },
     {
       run: exportContacts,
       icon: "contactsOutlined",

@@ -5,7 +5,7 @@ export const chatting = [
   topic(
     "features",
     "feature 4, all features 5, feature list 5, list down 3, what can velmura do 5, capabilities 4, everything 2, what can it do 7, what can i do 6, list of features 7, all the features 6, features 5",
-    "Velmura has chats of two and groups of up to 64, with photos, videos, files and voice notes, and voice and video calls between two people. You can reply, react, edit, forward, pin and search, send polls, places and contact cards, and let messages disappear. Circles sort your chats, Reruv notebooks keep what matters, and the Data tab finds every picture and link again. It locks, warns you when somebody touches your account, and comes back from twelve words. Backups, group calls and the public side are not in this build.",
+    "Velmura has chats of two and groups of up to 64, with photos, videos, files and voice notes, and voice and video calls between two people. You can reply, react, edit, forward, pin and search, send polls, places and contact cards, and let messages disappear. Circles sort your chats, Reruv notebooks keep what matters, and the Data tab finds every picture and link again. It locks, warns you when somebody touches your account, and comes back from twelve words. Group calls and the public side are not in this build.",
   ),
   topic(
     "what_is",

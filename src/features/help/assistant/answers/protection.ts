@@ -65,7 +65,7 @@ export const protection = [
   topic(
     "backup",
     "backup 6, back up 6, backups 4, cloud 4, backing up 7, save my chats 8, save my messages 7",
-    "This build makes no backups, so your chats exist only on the devices that received them. Your twelve words bring back the account, but not its history. You can save your contacts under Settings → Back-Up & Storage → Export contacts, and a single chat with “Export chat”.",
+    "Under Settings → Back-Up & Storage → Back-up & Restore, add a folder, or one that another app keeps in your cloud. Velmura then backs up there every week, and whenever you tap “Back up now”. Each backup is sealed with your twelve words, so nobody else can open it. To get it back, choose “Restore a backup” there. A backup holds chats, groups and, if you want, media.",
   ),
   topic(
     "linking",

@@ -195,7 +195,7 @@ export const starting = [
   topic(
     "beta",
     "beta 6, is it stable 8, is it finished 8",
-    "Velmura is young, and this is a beta: what is there is meant to be dependable, but not everything is there yet, and backups aren’t. If something goes wrong, please tell it under Settings → About Velmura → Contact support.",
+    "Velmura is young, and this is a beta: what is there is meant to be dependable, but not everything is there yet. If something goes wrong, please tell it under Settings → About Velmura → Contact support.",
   ),
   topic(
     "beta_to_launch",

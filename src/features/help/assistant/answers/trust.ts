@@ -105,12 +105,12 @@ export const trust = [
   topic(
     "compare",
     "compare 4, better than 7, different from 7, other messengers 8, other apps 6",
-    "I can speak only for Velmura: no phone number or email, keys from twelve words, envelopes that don’t name their sender, encryption made to withstand quantum computers, and a relay that you can run yourself. It is young, and has no backups or group calls yet.",
+    "I can speak only for Velmura: no phone number or email, keys from twelve words, envelopes that don’t name their sender, encryption made to withstand quantum computers, and a relay that you can run yourself. It is young, and has no group calls yet.",
   ),
   topic(
     "stolen_phone",
     "stolen 7, lost my phone 9, lost my laptop 9, lost my computer 9, lost device 8, stole 7, theft 7, lost my device 9, lost phone 8, lost laptop 8, remote wipe 9, lose my phone 9, lose my laptop 9, lose my computer 9, lose my device 9",
-    "On another of your devices, open Settings → Account → Lost-device code and choose “Report my other devices lost”. All your other devices are then blocked, not only the lost one, and each erases itself, without a backup, once Velmura is open on it and reaches the relay. If you have no other device, sign in on a new one with your twelve words: a report from there cuts them off at once, and erases them after 48 hours unless it is cancelled.",
+    "On another of your devices, open Settings → Account → Lost-device code and choose “Report my other devices lost”. All your other devices are then blocked, not only the lost one, and each erases itself, after a last backup to the places chosen on it, once Velmura is open on it and reaches the relay. If you have no other device, sign in on a new one with your twelve words: a report from there cuts them off at once, and erases them after 48 hours unless it is cancelled.",
   ),
   topic(
     "wipe",
@@ -135,7 +135,7 @@ export const trust = [
   topic(
     "restore_how",
     "restore 6, new computer 7, new phone 7, sign back in 8, get my account back 9, new laptop 7, new device 5, log in 5, login 6, sign in 5, recover my account 9, recover account 9, account back 7",
-    "On the new computer, choose “Restore my account” and type your twelve words, and your PIN if you have set one. Your account and Account ID come back. Your earlier chats don’t, since this build makes no backups.",
+    "On the new computer, choose “Restore my account” and type your twelve words, and your PIN if you have set one. Your account and Account ID come back. Velmura then asks for a backup, which brings back your chats.",
   ),
   topic(
     "group_caps",
@@ -155,7 +155,7 @@ export const trust = [
   topic(
     "roadmap_next",
     "roadmap 8, coming soon 7, what s next 7, planned 5, future features 8",
-    "This build has no backups, group calls, call recording, sticker packs or public side, though some texts already point to them. I can’t promise dates. Settings → About Velmura → Check for updates finds a newer build when there is one.",
+    "This build has no group calls, call recording, sticker packs or public side, though some texts already point to them. I can’t promise dates. Settings → About Velmura → Check for updates finds a newer build when there is one.",
   ),
   topic(
     "docs",

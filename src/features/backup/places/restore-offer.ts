@@ -1,0 +1,51 @@
+import { Family } from "#core/family.ts";
+
+/** What a person who came back with their words is asked and told until they have answered. */
+export class RestoreOffer extends Family {
+  /** Before all else, they are to say whether a backup is restored. */
+  restoreOfferDue = false;
+  /** They began without one, and the chats say why there are none. */
+  postRestoreNotice = false;
+
+  override async load(): Promise<void> {
+    const { postRestoreNotice, restoreOfferDue } = this.app.secureStore;
+    this.restoreOfferDue = await restoreOfferDue.read();
+    this.postRestoreNotice = await postRestoreNotice.read();
+  }
+
+  /** The account has come back with its words, onto a device that has nothing of it. */
+  async begin(): Promise<void> {
+    const { clock, secureStore } = this.app;
+    // What was backed up before is all that there is, so it isn't pruned until one of those was restored.
+    await secureStore.backupsSparedBefore.save(clock.now());
+    await this.setRestoreOfferDue(true);
+  }
+
+  async setRestoreOfferDue(due: boolean): Promise<void> {
+    this.restoreOfferDue = due;
+    this.app.changed();
+    await this.app.secureStore.restoreOfferDue.save(due);
+  }
+
+  /** The user has restored one, or begins without. */
+  async answer(restored: boolean): Promise<void> {
+    if (!restored) await this.markPostRestoreNotice();
+    await this.setRestoreOfferDue(false);
+  }
+
+  async markPostRestoreNotice(): Promise<void> {
+    this.app.log("ui", "restore_notice_shown");
+    await this.#setNotice(true);
+  }
+
+  async dismissPostRestoreNotice(): Promise<void> {
+    this.app.log("ui", "restore_notice_dismissed");
+    await this.#setNotice(false);
+  }
+
+  async #setNotice(shown: boolean): Promise<void> {
+    this.postRestoreNotice = shown;
+    this.app.changed();
+    await this.app.secureStore.postRestoreNotice.save(shown);
+  }
+}

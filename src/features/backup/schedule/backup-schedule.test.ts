@@ -1,0 +1,67 @@
+import { expect, test } from "vitest";
+import { runAlone } from "#app/program.ts";
+import { hours, minutes } from "#test/clock.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { usualPlan } from "./backup-plan.ts";
+import { backupTask } from "./backup-schedule.ts";
+
+const weekly = { ...usualPlan, freq: "weekly" } as const;
+
+async function withPlace(phone: Phone): Promise<void> {
+  const { places, schedule } = phone.app.backups;
+  await places.addBackupPlace("folder", { ...(await phone.platform.backupFolders.passFor("downloads")) });
+  await schedule.setBackupPlan(weekly);
+  await phone.clock.skip(minutes(1));
+}
+
+/** One that finds nothing new sends no file, and still counts. */
+const runsOf = ({ log }: Phone) => log.filter((line) => line.includes("[backup] place_ok")).length;
+
+test("a backup that was slept through, locked out or closed out is made up for once", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { clock, platform, program } = phone;
+  const nextSlot = () => (program.app.backups.schedule.nextBackupAt ?? 0) - clock.now();
+  await withPlace(phone);
+  expect(runsOf(phone)).toBe(1);
+
+  await clock.jump(nextSlot() + hours(30));
+  await clock.skip(hours(3));
+  expect(runsOf(phone)).toBe(2);
+
+  await phone.app.appLock.setAppPin("314159");
+  await phone.app.appLock.setAppLockEnabled(true);
+  await phone.app.appLock.lockNow();
+  await clock.jump(nextSlot() + hours(1));
+  await clock.skip(hours(3));
+  expect(runsOf(phone)).toBe(2);
+  await phone.app.appLock.unlock();
+  await clock.skip(minutes(1));
+  expect(runsOf(phone)).toBe(3);
+
+  // Without a window, the host does it, unless the lock is on.
+  const { slot } = phone.app;
+  const slept = nextSlot() + hours(1);
+  const alone = () =>
+    runAlone(platform, program.build, { name: backupTask, slot, at: 0 }, new AbortController().signal);
+  await program.stop();
+  await clock.jump(slept);
+  await alone();
+  expect(runsOf(phone)).toBe(3);
+  await program.secureStoreOf(slot).appLock.save(false);
+  await alone();
+  await alone();
+  expect(runsOf(phone)).toBe(4);
+});
+
+test("nothing is backed up by itself while a returned user is being offered their backup", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { offer } = phone.app.backups;
+  await offer.setRestoreOfferDue(true);
+  await withPlace(phone);
+  await phone.restart();
+  await phone.clock.skip(hours(2));
+  expect(runsOf(phone)).toBe(0);
+  await phone.app.backups.offer.answer(false);
+  await phone.clock.skip(hours(1));
+  expect(runsOf(phone)).toBe(1);
+});

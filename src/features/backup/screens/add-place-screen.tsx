@@ -1,0 +1,65 @@
+import { useEffect, useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
+import type { SyncedFolder } from "#platform/platform.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { PanelRow } from "#ui/settings/panel-row.tsx";
+import { ListPanel } from "#ui/settings/panels.tsx";
+import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
+import type { BackupPlace, PlaceSettings } from "../places/place.ts";
+import { placeIcon } from "../places/place-kinds.ts";
+import { PlaceSetupScreen } from "./place-setup-screen.tsx";
+
+const apps = { icloud: "iCloud Drive", gdrive: "Google Drive", onedrive: "OneDrive", dropbox: "Dropbox" };
+
+/** What kinds of places there are. It gives the one that was added. */
+export function AddPlaceScreen({ close }: PageProps<BackupPlace>) {
+  const here = usePlace();
+  const { device } = here.app.program.platform;
+  const synced = useSyncedFolders();
+
+  /** Whoever comes back from there, with or without a place, comes back to where this list was opened. */
+  async function setUp(kind: string, preset: PlaceSettings = {}): Promise<void> {
+    close(
+      await openSettingsPage<{ kind: string; preset: PlaceSettings }, BackupPlace>(here, PlaceSetupScreen, {
+        kind,
+        preset,
+      }),
+    );
+  }
+
+  return (
+    <SettingsFrame title="Add a place">
+      <SettingsLabel as="h2" text="YOUR CLOUD" />
+      <ListPanel>
+        {synced.map(({ app, path, pass = "" }) => (
+          <PanelRow
+            key={path}
+            icon={placeIcon(`${app}_folder`)}
+            title={apps[app]}
+            subtitle={["The folder its own app keeps in step with the cloud: {0}", path]}
+            onTap={() => setUp(`${app}_folder`, { label: apps[app], path, pass })}
+            testId={`add-${app}_folder`}
+          />
+        ))}
+        <PanelRow
+          icon="folder"
+          title={`A folder on this ${device.word}`}
+          subtitle="A folder you choose: a memory card, a USB drive, any synced folder"
+          onTap={() => setUp("folder")}
+          testId="add-folder"
+        />
+      </ListPanel>
+    </SettingsFrame>
+  );
+}
+
+function useSyncedFolders(): readonly SyncedFolder[] {
+  const { app } = usePlace();
+  const [found, setFound] = useState<readonly SyncedFolder[]>([]);
+  useEffect(() => {
+    app.aside("synced_folders_fail", app.program.platform.backupFolders.synced().then(setFound));
+  }, [app]);
+  return found;
+}

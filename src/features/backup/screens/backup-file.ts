@@ -1,0 +1,49 @@
+import { logError } from "#platform/log-error.ts";
+import type { UserFolder } from "#platform/platform.ts";
+import type { Words } from "#ui/language/lang.ts";
+import type { Place } from "#ui/over/place.ts";
+import { type SnackKind, showVelmuraSnack } from "#ui/over/snacks.ts";
+
+/** Into a folder that the user chooses. */
+export function saveBackupFile(here: Place): Promise<void> {
+  return sealInto(here, {
+    begin: "Sealing a backup file…",
+    choose: () => here.app.media.saving.chooseFolder().catch(() => undefined),
+    saved: "Backup saved as {0} ✓",
+  });
+}
+
+/** To where every program looks first, since a file this large can't be handed to one. */
+export function sendBackupFile(here: Place): Promise<void> {
+  return sealInto(here, {
+    begin: "Sealing a backup to send…",
+    choose: async () => "downloads",
+    saved: "{0} is in your Downloads. Send it with your mail app or any other app.",
+  });
+}
+
+interface Way {
+  begin: string;
+  choose: () => Promise<UserFolder | undefined>;
+  saved: string;
+}
+
+async function sealInto(here: Place, { begin, choose, saved }: Way): Promise<void> {
+  const { backups, log, program, storage } = here.app;
+  const say = (message: Words, kind: SnackKind) => here.gone || showVelmuraSnack(here, message, { kind });
+  say(begin, "info");
+  const path = await backups.archives.exportBackupToFile({ media: true });
+  if (path === undefined) return void say("Could not create the backup file.", "error");
+  try {
+    const folder = here.gone ? undefined : await choose();
+    if (!folder) return;
+    const name = path.slice(path.lastIndexOf("/") + 1);
+    const place = await program.platform.exports.save(path, folder, name);
+    say([saved, place.replace(/.*[\\/]/, "")], "success");
+  } catch (error) {
+    logError(log, "backup_save_fail", error);
+    say("Could not save the file there.", "error");
+  } finally {
+    await storage.disposeTmp(path);
+  }
+}

@@ -1,0 +1,143 @@
+import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
+import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { GlassCard } from "#ui/elements/cards.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { IconOrb } from "#ui/settings/icon-orb.tsx";
+import { PanelRow } from "#ui/settings/panel-row.tsx";
+import { ListPanel } from "#ui/settings/panels.tsx";
+import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { placeTitle } from "../places/place-kinds.ts";
+import { AddPlaceScreen } from "./add-place-screen.tsx";
+import styles from "./backup.module.css";
+import { saveBackupFile, sendBackupFile } from "./backup-file.ts";
+import { backupWhen } from "./labels.ts";
+import { PlaceRow } from "./place-row.tsx";
+import { PlanRows } from "./plan-rows.tsx";
+import { RestoreBackupScreen } from "./restore-backup-screen.tsx";
+
+/** Back-up & Restore: what was backed up, when it goes on, and where to. */
+export function BackupScreen() {
+  const here = usePlace();
+  const { word } = useAppState().program.platform.device;
+  const places = useApp(({ backups }) => backups.places.backupPlaces);
+  const save = useAction(() => saveBackupFile(here));
+  const send = useAction(() => sendBackupFile(here));
+  return (
+    <SettingsFrame title="Back-up & Restore">
+      <StatusCard />
+      <SettingsLabel as="h2" text="SCHEDULE" />
+      <ListPanel>
+        <PlanRows />
+      </ListPanel>
+      <SettingsLabel as="h2" text="WHERE BACKUPS GO" />
+      <ListPanel>
+        {places.map((place) => (
+          <PlaceRow key={place.id} place={place} />
+        ))}
+        <PanelRow
+          icon="add"
+          title="Add a place"
+          subtitle={`A folder on this ${word}, or one that another app keeps in your cloud`}
+          onTap={() => openSettingsPage(here, AddPlaceScreen, {})}
+          testId="backup-add-place"
+        />
+      </ListPanel>
+      <SettingsLabel as="h2" text="RESTORE" />
+      <ListPanel>
+        <PanelRow
+          icon="restore"
+          title="Restore a backup"
+          subtitle="From any place above, or a backup file. It is added to what is here; nothing here is deleted."
+          onTap={() => openSettingsPage(here, RestoreBackupScreen, {})}
+          testId="backup-restore"
+        />
+        <PanelRow
+          icon="download"
+          title="Save a backup file"
+          subtitle="Seal a backup now and save it in a folder you choose"
+          onTap={save.run}
+          testId="backup-save-file"
+        />
+        <PanelRow
+          icon="send"
+          title="Send a backup file"
+          subtitle="Seal a backup now and put it into Downloads, for your mail app or any other app"
+          onTap={send.run}
+          testId="backup-share-file"
+        />
+      </ListPanel>
+    </SettingsFrame>
+  );
+}
+
+function StatusCard() {
+  const here = usePlace();
+  const { word } = here.app.program.platform.device;
+  const { isRunning, last, next, progress, stage } = useApp(({ backups, clock }) => ({
+    isRunning: backups.run.backupRunning,
+    last: `Last backup: ${backupWhen(backups.places.lastBackupOkAt, clock.now())}`,
+    next: nextLine(backups.places.placesOn.length > 0, backups.schedule.nextBackupAt, clock.now()),
+    progress: backups.run.backupProgress,
+    stage: backups.run.backupStage,
+  }));
+
+  const backUp = useAction(async () => {
+    const { places, run } = here.app.backups;
+    const say = (message: Parameters<typeof showVelmuraSnack>[1], kind: "info" | "success" | "error") =>
+      here.gone || showVelmuraSnack(here, message, { kind });
+    if (places.placesOn.length === 0) return say("Add a place for your backups first.", "info");
+    const arrived = await run.backupNow();
+    const missed = places.placesOn.filter(({ id }) => places.isFailing(id)).map(placeTitle);
+    if (!arrived) say("The backup did not go through. The reason is on each place below.", "error");
+    else if (missed.length === 0) say("Backed up ✓", "success");
+    else say(["Backed up, but not to {0}. The reason is on its row.", missed.join(", ")], "error");
+  });
+
+  return (
+    <GlassCard inset={16} radius={12} testId="backup-status">
+      <div className={styles.status}>
+        <IconOrb name="shield" size={42} />
+        <div>
+          <Text as="p" className={styles.last} data-testid="backup-last">
+            {last}
+          </Text>
+          <Text as="p" className={styles.muted} data-testid="backup-next">
+            {next}
+          </Text>
+        </div>
+      </div>
+      {isRunning && (
+        <div className={styles.progress} data-testid="backup-progress">
+          <BrandProgressBar value={progress} height={4} label="Backing up…" />
+          <Text as="p" className={styles.muted}>
+            {stage ?? ""}
+          </Text>
+        </div>
+      )}
+      <div className={styles.now}>
+        <VelmuraButton
+          label={isRunning ? "Backing up…" : "Back up now"}
+          icon="backup"
+          busy={isRunning || backUp.busy}
+          onPressed={backUp.run}
+          testId="backup-now"
+        />
+      </div>
+      <Text as="p" className={styles.note} data-testid="backup-sealed-note">
+        {`Chats and media, sealed on this ${word} with your 12 words before they leave it. Only your 12 words can open a backup, wherever it is kept.`}
+      </Text>
+    </GlassCard>
+  );
+}
+
+function nextLine(hasPlace: boolean, next: number | undefined, now: number): string {
+  if (!hasPlace) return "Add a place below to keep a backup.";
+  if (next === undefined) return "No schedule: backups run when you tap Back up now.";
+  return `Next: ${backupWhen(next, now)}`;
+}

@@ -1,0 +1,108 @@
+import { cp } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { programFolder } from "#platform/node/thread.ts";
+import { accessibilityFaults } from "#test/accessibility.ts";
+import { atHome, friendOf, inWindow } from "#test/at-home.ts";
+import { goToSettings, settingsRow } from "#test/in-settings.ts";
+import { UserHome } from "#test/user-home.ts";
+import { openWindowAt, showIn } from "#test/window.ts";
+
+const shown = (page: Page, name: string) =>
+  page.screenshot({ path: join(programFolder, `test-results/backup-${name}.png`), animations: "disabled" });
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+
+test("chats go into a folder, and come back on a new computer with the words", {
+  timeout: 240_000,
+}, async () => {
+  const old = await atHome({ width: 400, height: 800 });
+  const friend = await friendOf(old);
+  const words = await inWindow(old.page, ({ onboarding }) => onboarding.recoveryPhrase);
+  await old.page.getByTestId(`chat-${friend.chatId}`).click();
+  await old.page.getByRole("textbox", { name: "Message" }).fill("Meet me at the lighthouse");
+  await old.page.keyboard.press("Enter");
+  await old.page.getByText("Meet me at the lighthouse").first().waitFor();
+  await button(old.page, "Back").click();
+
+  const home = new UserHome(old.velmura);
+  await home.picks("Safe");
+  await goToSettings(old.page, "Back-Up & Storage", "Back-up & Restore");
+  await old.page.getByText("Add a place below to keep a backup.").waitFor();
+  await old.page.getByTestId("backup-add-place").click();
+  await old.page.getByTestId("add-folder").click();
+  await old.page.getByTestId("place-add").click();
+  await old.page.getByText("Choose a folder first.").waitFor();
+  await old.page.getByTestId("place-pick-folder").click();
+  await old.page.getByText(join(home.home, "Safe")).waitFor();
+  await shown(old.page, "1-setup");
+  await old.page.getByTestId("place-add").click();
+  await old.page.getByText("backups go there every week").waitFor();
+  // Adding the first place makes a backup due, and this one joins it or follows.
+  await expect.poll(() => inWindow(old.page, ({ backups }) => backups.run.backupRunning)).toBe(false);
+  await old.page.getByTestId("backup-now").click();
+  await old.page.getByText("Backed up ✓").waitFor();
+  await shown(old.page, "2-narrow");
+  expect(await accessibilityFaults(old.page)).toEqual([]);
+
+  await old.page.getByTestId("backup-day-time").click();
+  await old.page.getByTestId("backup-day-next").click();
+  await old.page.getByTestId("backup-day-name").getByText("Monday").waitFor();
+  await old.page.getByTestId("backup-minute").click();
+  await button(old.page, "07").click();
+  await shown(old.page, "3-time");
+  await old.page.getByTestId("backup-time-ok").click();
+  await old.page.getByText("Monday at 2:07 AM").waitFor();
+
+  await settingsRow(old.page, "This device").click();
+  await button(old.page, "Delete").waitFor();
+  await old.page.setViewportSize({ width: 1200, height: 800 });
+  await showIn(old.page, "dark");
+  await shown(old.page, "4-place-wide");
+  await button(old.page, "Back").click();
+  await old.page.getByTestId("backup-status").waitFor();
+  await shown(old.page, "5-wide");
+
+  const fresh = await openWindowAt(old.relay);
+  const { page } = fresh;
+  await page.setViewportSize({ width: 400, height: 800 });
+  const copied = new UserHome(fresh.velmura);
+  await copied.picks("Copied");
+  await cp(join(home.home, "Safe"), join(copied.home, "Copied"), { recursive: true });
+  await button(page, "I already use Velmura").click();
+  await page.getByRole("button", { name: "Restore my account" }).click();
+  for (const [index, word] of words.entries())
+    await page.getByRole("textbox", { name: `Word ${index + 1}`, exact: true }).fill(word);
+  await page.getByTestId("restore").click();
+
+  await page.getByRole("heading", { name: "Bring your chats back" }).waitFor();
+  await page.getByTestId("restore-none").waitFor();
+  await page.keyboard.press("Escape");
+  await shown(page, "6-offer");
+  expect(await accessibilityFaults(page)).toEqual([]);
+  await page.getByTestId("restore-own").click();
+  await page.getByTestId("add-folder").click();
+  await page.getByTestId("place-pick-folder").click();
+  await page.getByText(join(copied.home, "Copied")).waitFor();
+  await page.getByTestId("place-add").click();
+  const found = page.getByTestId(/^restore-found-This device-/);
+  await found.waitFor();
+  await shown(page, "7-found");
+  await found.click();
+  await button(page, "Restore").click();
+  await page.getByTestId("restore-done").waitFor();
+  await shown(page, "8-done");
+  await page.getByTestId("restore-continue").click();
+  await inWindow(page, ({ accountPin, onboarding }) => {
+    accountPin.deferPinSetup();
+    return onboarding.markTourSeen();
+  });
+  await shown(page, "8-home");
+  await page
+    .getByTestId(/^chat-/)
+    .filter({ hasText: "Bea" })
+    .click();
+  await page.getByText("Meet me at the lighthouse").waitFor();
+  await shown(page, "9-chat");
+});

@@ -1,0 +1,29 @@
+import { calendarDays, months, plainClock } from "#ui/language/time-labels.ts";
+
+export const weekdayNames = [
+  ...["Monday", "Tuesday", "Wednesday", "Thursday"],
+  ...["Friday", "Saturday", "Sunday"],
+] as const;
+
+const nearDays = new Map([
+  [1, "yesterday"],
+  [0, "today"],
+  [-1, "tomorrow"],
+]);
+
+/** When a backup was made, or will be: "7 min ago", "tomorrow 02:00", "5 Jan 09:30". */
+export function backupWhen(time: number | undefined, now: number): string {
+  if (time === undefined) return "never";
+  const minutes = Math.floor((now - time) / 60_000);
+  if (minutes >= 0 && minutes < 60) return minutes === 0 ? "just now" : `${minutes} min ago`;
+  const date = new Date(time);
+  const day = nearDays.get(calendarDays(time, now)) ?? `${date.getDate()} ${months[date.getMonth()]}`;
+  return `${day} ${plainClock(time)}`;
+}
+
+/** "640 KB", "5.2 MB", "1.25 GB", and nothing for nothing. */
+export function bytesLabel(bytes: number): string {
+  if (bytes <= 0) return "";
+  if (bytes < 2 ** 20) return `${Math.round(bytes / 2 ** 10)} KB`;
+  return bytes < 2 ** 30 ? `${(bytes / 2 ** 20).toFixed(1)} MB` : `${(bytes / 2 ** 30).toFixed(2)} GB`;
+}

@@ -1,0 +1,163 @@
+import { useEffect, useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
+import { useApp } from "#ui/app-scope.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import type { Words } from "#ui/language/lang.ts";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { IconOrb } from "#ui/settings/icon-orb.tsx";
+import { PanelRow } from "#ui/settings/panel-row.tsx";
+import { ListPanel } from "#ui/settings/panels.tsx";
+import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
+import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { BackupDestError, type RemoteBackup } from "../places/destination.ts";
+import type { BackupPlace } from "../places/place.ts";
+import { placeDetail, placeIcon, placeTitle } from "../places/place-kinds.ts";
+import styles from "./backup.module.css";
+import { backupWhen, bytesLabel } from "./labels.ts";
+
+/** One place: whether backups go there, and which of them it keeps. */
+export function PlaceScreen({ placeId, close }: { placeId: string } & PageProps) {
+  const place = useApp(({ backups }) => backups.places.backupPlaces.find(({ id }) => id === placeId));
+  if (!place) return <SettingsFrame title="Backup place">{null}</SettingsFrame>;
+  return <Place place={place} close={close} />;
+}
+
+function Place({ place, close }: { place: BackupPlace } & PageProps) {
+  const here = usePlace();
+  const { places, restore } = here.app.backups;
+  const title = placeTitle(place);
+  const [backups, setBackups] = useState<readonly RemoteBackup[]>();
+  const [error, setError] = useState<Words>();
+
+  const look = useAction(async () => {
+    setError(undefined);
+    try {
+      setBackups(await restore.backupsIn(await places.destinationOf(place)));
+    } catch (failure) {
+      const name = failure instanceof Error ? failure.name : "unknown";
+      setError(failure instanceof BackupDestError ? failure.message : `Could not look there (${name}).`);
+    }
+  });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the page opens
+  useEffect(() => void look.run(), []);
+
+  const remove = useAction(async () => {
+    const sure = await velmuraConfirm(here, {
+      icon: "delete",
+      title: ["Remove {0}?", title],
+      body: "Backups stop going there. The backups already there stay where they are.",
+      confirmLabel: "Remove",
+      danger: true,
+    });
+    if (!sure || here.gone) return;
+    await places.removeBackupPlace(place.id);
+    close();
+  });
+
+  const deleteOne = useAction(async (backup: RemoteBackup) => {
+    const when = backupWhen(backup.created, here.app.clock.now());
+    const sure = await velmuraConfirm(here, {
+      icon: "delete",
+      title: "Delete this backup?",
+      body: [`The backup of ${when} is deleted from {0}. This cannot be undone.`, title],
+      confirmLabel: "Delete",
+      danger: true,
+    });
+    if (!sure || here.gone) return;
+    try {
+      await restore.deleteBackupIn(await places.destinationOf(place), backup);
+    } catch (failure) {
+      if (!(failure instanceof BackupDestError)) throw failure;
+      if (!here.gone) showVelmuraSnack(here, failure.message, { kind: "error" });
+    }
+    await look.run();
+  });
+
+  return (
+    <SettingsFrame title={title}>
+      <ListPanel>
+        <PanelRow icon={placeIcon(place.kind)} title={title} subtitle={placeDetail(place)} />
+        <BackUpHere place={place} />
+      </ListPanel>
+      <SettingsLabel as="h2" text="BACKUPS KEPT HERE" />
+      {look.busy && (
+        <div className={styles.looking}>
+          <ProgressRing size={28} label="Loading…" />
+        </div>
+      )}
+      {error && (
+        <Text as="p" role="alert" className={styles.problem}>
+          {error as string}
+        </Text>
+      )}
+      {!look.busy && !error && backups?.length === 0 && (
+        <Text as="p" className={styles.muted}>
+          None yet.
+        </Text>
+      )}
+      {backups && backups.length > 0 && (
+        <ListPanel>
+          {backups.map((backup) => (
+            <KeptBackup key={backup.name} backup={backup} onDelete={() => deleteOne.run(backup)} />
+          ))}
+        </ListPanel>
+      )}
+      <VelmuraButtonBar>
+        <VelmuraButton
+          kind="danger"
+          icon="delete"
+          label="Remove this place"
+          busy={remove.busy}
+          onPressed={remove.run}
+          testId="place-remove"
+        />
+        <VelmuraButton
+          kind="secondary"
+          icon="refresh"
+          label="Look again"
+          onPressed={look.busy ? undefined : look.run}
+        />
+      </VelmuraButtonBar>
+    </SettingsFrame>
+  );
+}
+
+function BackUpHere({ place }: { place: BackupPlace }) {
+  const here = usePlace();
+  const status = useApp(({ backups, clock }): Words => {
+    const { err = "", lastOk, lastTry } = backups.places.placeStatus.get(place.id) ?? {};
+    const now = clock.now();
+    if (backups.places.isFailing(place.id)) return `Last try ${backupWhen(lastTry, now)}: ${err}`;
+    return lastOk === undefined ? "No backup here yet" : `Last backup ${backupWhen(lastOk, now)}`;
+  });
+  const turn = useAction((on: boolean) => here.app.backups.places.setBackupPlaceOn(place.id, on));
+  return (
+    <VelmuraSwitchTile
+      secondary={<IconOrb name="backup" size={42} />}
+      contentPadding={0}
+      title="Back up here"
+      subtitle={status}
+      value={place.on}
+      onChanged={turn.run}
+    />
+  );
+}
+
+function KeptBackup({ backup, onDelete }: { backup: RemoteBackup; onDelete: () => void }) {
+  const when = useApp(({ clock }) => backupWhen(backup.created, clock.now()));
+  return (
+    <PanelRow
+      icon="archive"
+      title={when}
+      subtitle={bytesLabel(backup.size) || undefined}
+      control={<IconButton icon="delete" label="Delete" onClick={onDelete} />}
+    />
+  );
+}

@@ -1,0 +1,242 @@
+import { useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
+import { logError } from "#platform/log-error.ts";
+import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { GlassCard } from "#ui/elements/cards.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import type { Words } from "#ui/language/lang.ts";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { IconOrb } from "#ui/settings/icon-orb.tsx";
+import { PanelRow } from "#ui/settings/panel-row.tsx";
+import { ListPanel } from "#ui/settings/panels.tsx";
+import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
+import { Text, worded } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { useNoWayBack } from "#ui/use-way-back.ts";
+import type { BackupPlace } from "../places/place.ts";
+import { placeIcon } from "../places/place-kinds.ts";
+import { AddPlaceScreen } from "./add-place-screen.tsx";
+import styles from "./backup.module.css";
+import { type Found, useBackupSearch } from "./backup-search.ts";
+import { importChosenFile } from "./chosen-backup.ts";
+import { backupWhen, bytesLabel } from "./labels.ts";
+
+/** What is shown while a backup comes in. */
+interface Restoring {
+  readonly stage: Words;
+  /** From 0 to 1. */
+  readonly progress?: number | undefined;
+}
+
+const puttingBack = "Putting your chats back…";
+
+interface RestoreBackupProps {
+  /** The account has just come back with its words, and has no chats yet. */
+  offer?: boolean;
+}
+
+/** Finds the backups that these words open, and adds one to what is here. It closes with whether one was restored. */
+export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps & PageProps<boolean>) {
+  const here = usePlace();
+  const { word } = here.app.program.platform.device;
+  const search = useBackupSearch();
+  const [restoring, setRestoring] = useState<Restoring>();
+  const [restored, setRestored] = useState<number>();
+  const [error, setError] = useState<string>();
+  useNoWayBack(restoring !== undefined);
+
+  /** Whatever goes wrong, the list is there again afterwards. */
+  async function bringBack(
+    stage: Words,
+    fallback: string,
+    work: () => Promise<number | undefined>,
+  ): Promise<void> {
+    const { backups, log } = here.app;
+    setError(undefined);
+    setRestoring({ stage });
+    try {
+      const added = await work();
+      if (added === undefined) setError(backups.restore.importError || fallback);
+      else setRestored(added);
+    } catch (failure) {
+      logError(log, "restore_fail", failure);
+      setError(fallback);
+    } finally {
+      setRestoring(undefined);
+    }
+  }
+
+  const restore = useAction(async ({ backup, destination, label }: Found) => {
+    const when = backupWhen(backup.created, here.app.clock.now());
+    const size = backup.size > 0 ? ` (${bytesLabel(backup.size)})` : "";
+    const sure = await velmuraConfirm(here, {
+      icon: "restore",
+      title: "Restore this backup?",
+      body: [
+        `The backup of ${when} from {0}${size} is brought down and added to this ${word}. Nothing here is deleted. Keep Velmura open until it finishes.`,
+        label,
+      ],
+      confirmLabel: "Restore",
+    });
+    if (!sure || here.gone) return;
+    const stage: Words = ["Bringing the backup down from {0}…", label];
+    await bringBack(stage, "The backup could not be restored.", () =>
+      here.app.backups.restore.restoreFrom(destination, backup, (done, total) => {
+        const isDown = total > 0 && done >= total;
+        setRestoring({ stage: isDown ? puttingBack : stage, progress: total > 0 ? done / total : undefined });
+      }),
+    );
+  });
+
+  const fromFile = useAction(async () => {
+    const [file] = await here.app.program.platform.desk.chooseFiles({ kinds: [".velmura"] });
+    if (!file || here.gone) return;
+    await bringBack(puttingBack, "That file could not be restored.", () => importChosenFile(here.app, file));
+  });
+
+  const elsewhere = useAction(async () => {
+    const place = await openSettingsPage<object, BackupPlace>(here, AddPlaceScreen, {});
+    if (place && !here.gone) await search.lookIn(place);
+  });
+
+  const startFresh = useAction(async () => {
+    const sure = await velmuraConfirm(here, {
+      icon: "restartAlt",
+      title: "Start without a backup?",
+      body: "Your identity and your :Handle are back. The list of chats starts empty. You can still restore a backup later, from Settings → Back-Up & Storage → Back-up & Restore.",
+      confirmLabel: "Start fresh",
+    });
+    if (sure && !here.gone) close(false);
+  });
+
+  const title = offer ? "Bring your chats back" : "Restore a backup";
+  if (restored !== undefined)
+    return (
+      <SettingsFrame title={title}>
+        <Done added={restored} button={offer ? "Continue to my chats" : "Done"} onTap={() => close(true)} />
+      </SettingsFrame>
+    );
+
+  const { found, looking, notes } = search;
+  const whenFree = (run: () => void) => (restoring ? {} : { onTap: run });
+  return (
+    <SettingsFrame title={title}>
+      <GlassCard inset={16} radius={12}>
+        <div className={styles.status}>
+          <IconOrb name="restore" size={42} />
+          <Text as="p">
+            {offer
+              ? "Your identity is back. Now your chats: Velmura looks for your backups in the places it knows. Choose one, or look somewhere else below."
+              : `A backup is added to what is on this ${word}; nothing here is deleted. Only backups made with your 12 words open here.`}
+          </Text>
+        </div>
+      </GlassCard>
+      {restoring && (
+        <GlassCard inset={16} radius={12} testId="restore-progress">
+          <div className={styles.restoring} role="status">
+            <Text {...worded(restoring.stage)} as="p" />
+            <BrandProgressBar value={restoring.progress} label={puttingBack} />
+            <Text as="p" className={styles.muted}>
+              Keep Velmura open until it finishes.
+            </Text>
+          </div>
+        </GlassCard>
+      )}
+      {error !== undefined && (
+        <Text as="p" role="alert" className={styles.problem} data-testid="restore-error">
+          {error}
+        </Text>
+      )}
+      <SettingsLabel
+        as="h2"
+        text={looking ? "LOOKING FOR YOUR BACKUPS…" : "BACKUPS FOUND"}
+        testId="restore-found-label"
+      />
+      {looking && found.length === 0 && (
+        <div className={styles.looking}>
+          <ProgressRing size={28} label="Loading…" />
+        </div>
+      )}
+      {found.length > 0 && (
+        <ListPanel>
+          {found.map((one) => (
+            <PanelRow
+              key={`${one.placeId}-${one.backup.name}`}
+              icon={placeIcon(one.destination.kind)}
+              title={backupWhen(one.backup.created, here.app.clock.now())}
+              subtitle={["{0}", [one.label, bytesLabel(one.backup.size)].filter(Boolean).join(" · ")]}
+              {...whenFree(() => restore.run(one))}
+              testId={`restore-found-${one.label}-${one.backup.name}`}
+            />
+          ))}
+        </ListPanel>
+      )}
+      {!looking && found.length === 0 && (
+        <Text as="p" className={styles.muted} data-testid="restore-none">
+          No backup found yet in the places Velmura can look by itself.
+        </Text>
+      )}
+      {notes.map((note) => (
+        <Text key={String(note)} {...worded(note)} as="p" className={styles.muted} />
+      ))}
+      <SettingsLabel as="h2" text="LOOK SOMEWHERE ELSE" />
+      <ListPanel>
+        <PanelRow
+          icon="dns"
+          title="Another place"
+          subtitle="A folder or a synced drive"
+          {...whenFree(elsewhere.run)}
+          testId="restore-own"
+        />
+        <PanelRow
+          icon="insertDriveFile"
+          title="A backup file"
+          subtitle="A .velmura file you saved, or one you emailed to yourself"
+          {...whenFree(fromFile.run)}
+          testId="restore-file"
+        />
+      </ListPanel>
+      <VelmuraButtonBar>
+        {offer ? (
+          <VelmuraButton
+            kind="secondary"
+            label="Start fresh without a backup"
+            onPressed={restoring ? undefined : startFresh.run}
+            testId="restore-fresh"
+          />
+        ) : (
+          <VelmuraButton
+            kind="secondary"
+            icon="refresh"
+            label="Look again"
+            onPressed={restoring || looking ? undefined : search.lookEverywhere}
+          />
+        )}
+      </VelmuraButtonBar>
+    </SettingsFrame>
+  );
+}
+
+function Done({ added, button, onTap }: { added: number; button: string; onTap: () => void }) {
+  return (
+    <GlassCard inset={20} radius={12} testId="restore-done">
+      <div className={styles.done}>
+        <IconOrb name="checkCircle" size={56} />
+        <Text as="p" role="status" className={styles.last}>
+          {added > 0
+            ? `Restored ✓ ${added} messages are back.`
+            : "Restored ✓ Nothing in it was missing here."}
+        </Text>
+        <Text as="p" className={styles.muted}>
+          Your :Handles, chats, media, circles and settings that travel are back. Conversations carry on as
+          soon as each person writes again.
+        </Text>
+        <VelmuraButton label={button} onPressed={onTap} testId="restore-continue" />
+      </div>
+    </GlassCard>
+  );
+}

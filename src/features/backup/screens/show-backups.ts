@@ -1,0 +1,31 @@
+import type { AppState } from "#core/hall.ts";
+import { linkedWithoutWordsSaid } from "#features/security/words/open-recovery-phrase.ts";
+import type { Words } from "#ui/language/lang.ts";
+import { lazyView } from "#ui/lazy-view.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { placeTitle } from "../places/place-kinds.ts";
+import { backupWhen } from "./labels.ts";
+
+const BackupScreen = lazyView(() => import("./backup-screen.tsx"), "BackupScreen");
+
+/** A device that was let in without the words has no key for backups. */
+export async function showBackups(here: Place): Promise<void> {
+  if (!linkedWithoutWordsSaid(here)) await openSettingsPage(here, BackupScreen, {});
+}
+
+export function someBackupFails({ backups }: AppState): boolean {
+  return backups.places.backupPlaces.some(({ id }) => backups.places.isFailing(id));
+}
+
+/** Where backups stand, in one line. */
+export function backupSummary({ backups, clock }: AppState): Words {
+  const { places, schedule } = backups;
+  const now = clock.now();
+  if (places.placesOn.length === 0) return "Scheduled, encrypted backups to a folder of yours; and restore";
+  const last = `Last backup ${backupWhen(places.lastBackupOkAt, now)}`;
+  const failing = places.placesOn.filter(({ id }) => places.isFailing(id)).map(placeTitle);
+  if (failing.length > 0) return [`${last} · did not reach {0}`, failing.join(", ")];
+  const next = schedule.nextBackupAt;
+  return next === undefined ? `${last} · no schedule` : `${last} · next ${backupWhen(next, now)}`;
+}
