@@ -19,6 +19,7 @@ import { benchDiscovery } from "./discovery.ts";
 import { benchFilm } from "./film.ts";
 import { benchFirstLoad } from "./first-load.ts";
 import { benchForwarding } from "./forwarding.ts";
+import { benchGroupCalls } from "./group-calls.ts";
 import { benchGroups } from "./groups.ts";
 import { benchHistory } from "./history.ts";
 import { benchIncoming } from "./incoming.ts";
@@ -82,6 +83,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   reactions: ({ relay, browser }) => benchReactions(relay, browser),
   data: ({ relay, browser }) => benchData(relay, browser),
   calls: ({ relay, browser }) => benchCalls(relay, browser),
+  groupCalls: ({ relay, browser }) => benchGroupCalls(relay, browser),
   backups: ({ relay, browser }) => benchBackups(relay, browser),
 };
 

@@ -13,7 +13,7 @@ import type { GroupCallHost } from "./call/group-scope.ts";
 import { Gossip } from "./gossip.ts";
 import { capacityFor, type GroupCallInfo, KnownCalls } from "./known-calls.ts";
 import { impoliteToward } from "./mesh/leg-rules.ts";
-import type { GroupCallMessage, GroupMessageOf } from "./signalling/group-call-messages.ts";
+import type { GroupCallKind, GroupCallMessage, GroupMessageOf } from "./signalling/group-call-messages.ts";
 import { GroupSignals } from "./signalling/group-signals.ts";
 import { isOlderNonce, newGroupCallId, newNonce } from "./signalling/session-nonce.ts";
 
@@ -39,7 +39,7 @@ export interface GroupCallEvents {
   ended(record: GroupCallRecord): void;
   /** A member rings for a call of the group, in which this device is in another. */
   otherRing(cid: string): void;
-  /** The user is in a call that somebody else has begun in the same moment. */
+  /** The user has called a group in which somebody else's call goes on, and is in that one now. */
   moved(gid: string): void;
 }
 
@@ -53,6 +53,9 @@ const noAnswerSeconds = 60;
 /** For so long after a call's start its ring may still be going on. */
 const ringSeconds = 75;
 const noticeMs = 10_000;
+
+/** After these, other calls are known or others are in them. */
+const aboutCalls: ReadonlySet<GroupCallKind> = new Set(["invite", "decline", "join", "leave", "here"]);
 
 const notices = {
   alone: "Everyone left the call",
@@ -393,7 +396,7 @@ export class GroupCallEngine extends Family {
     else if (isMine) own.read(from, message);
     if (isMine && kind === "probe")
       this.#signals.send(gid, cid, { kind: "here", to: from, on: [...(own.scope.info?.participants ?? [])] });
-    this.app.changed();
+    if (aboutCalls.has(kind)) this.app.changed();
   }
 
   /** Does here what another device of the user did. */
@@ -488,13 +491,16 @@ export class GroupCallEngine extends Family {
     if (!someoneAnswered && state.legs.size === 0) scope.leaveIfAlone("no_answer", notices.noAnswer);
   }
 
-  #invited(from: string, { cid, gid, jn, video }: GroupMessageOf<"invite">, relayAt?: number): void {
+  #invited(from: string, { cid, gid, jn, to, video }: GroupMessageOf<"invite">, relayAt?: number): void {
     const own = this.#live;
     if (own?.state.gid === gid && own.state.cid !== cid) {
       this.app.log("gcall", "invite_other_call", { call: shortCallId(cid) });
       this.#events.emit("otherRing", cid);
-      // Both have called the group at once, and would wait for each other. Whose id sorts first keeps the call.
-      if (this.#startedByMe && own.scope.isAlone && impoliteToward(from, own.scope.me))
+      const { isAlone, me, otherParticipants } = own.scope;
+      // Whoever didn't know of this call is shown the way, by one of those who are in it.
+      if (!isAlone && otherParticipants.every((other) => me < other)) this.ringMember(from);
+      // When two have called the group at once, whose id sorts first keeps the call.
+      if (isAlone && this.#startedByMe && (to === me || impoliteToward(from, me)))
         this.app.aside("gcall_glare_fail", this.#giveWay(own, { gid, cid, video, of: [from] }));
       return;
     }

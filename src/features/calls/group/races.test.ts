@@ -36,6 +36,17 @@ test("two who call the group in the same moment meet in one call", async () => {
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
+test("whoever calls a group without knowing that it talks already is led into that call", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  await groupEngineOf(b).leave();
+  await b.restart();
+  expect(groupEngineOf(b).infoFor(gid)).toBeUndefined();
+  await groupEngineOf(b).start(gid);
+  await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+  expect(b.app.calls.groupSurface.wantsGroupCallScreen(gid)).toBe(true);
+});
+
 test("the call goes on at the device that the user joins last, and the others lose nobody", async () => {
   const [a, b, c] = await phones(3, { registered: true });
   const tablet = await b.another();
@@ -133,4 +144,23 @@ test("hearsay about a call is checked, and one whose members are silent is forgo
   groupEngineOf(c).verifyGossip(gid);
   await c.clock.skip(seconds(13));
   expect(groupEngineOf(c).infoFor(gid)).toBeUndefined();
+});
+
+test.each([
+  [false, 8, "This call is full."],
+  [true, 4, "This video call is full."],
+])("without a call server a call has room for so many (video: %s, %i)", async (video, most, refusal) => {
+  const [a, b] = await phones(2, { registered: true });
+  const others = Array.from({ length: 8 }, (_, n) => `somebody${n}`);
+  const gid = (await a.app.groups.admin.createGroup("Crowd", [idOf(b), ...others]))?.group?.id ?? "";
+  await groupEngineOf(a).start(gid, video);
+  await a.clock.settle();
+  const joinWhen = async (count: number) => {
+    const { cid } = groupEngineOf(b).infoFor(gid) ?? {};
+    const on = [idOf(a), ...others].slice(0, count);
+    await a.app.controls.sendControl(groupChat(a, gid), { op: "gcall", kind: "here", cid, gid, on });
+    await a.clock.settle();
+    return b.app.calls.joining.joinOrExplain(gid);
+  };
+  expect([await joinWhen(most), await joinWhen(most - 1)]).toEqual([refusal, undefined]);
 });

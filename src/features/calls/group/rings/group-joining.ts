@@ -50,16 +50,15 @@ export class GroupJoining extends Family {
 
   /** The user has answered the group's ring. What prevents the call is told in the chat. */
   async joinAnsweredGroup(gid: string, { camera = true } = {}): Promise<void> {
-    const { calls, log, program } = this.app;
+    const { calls, log } = this.app;
     if (this.#isAnswering) return log("gcall", "answer_join_dup");
     this.#isAnswering = true;
     try {
       if (!(await this.#isUnlocked())) return;
       await this.#untilJoined();
       if (calls.group.gid === gid) return log("gcall", "answer_join_raced");
-      const resumed = program.platform.front.inFront;
-      const refusal = await this.joinOrExplain(gid, { openCamera: camera && resumed });
-      log("gcall", refusal ? "answer_join_fail" : "answer_join", { resumed });
+      const refusal = await this.joinOrExplain(gid, { openCamera: camera });
+      log("gcall", refusal ? "answer_join_fail" : "answer_join", { cam: camera });
       if (refusal) calls.group.noteForChat(refusal);
       else calls.groupSurface.request(gid);
     } finally {

@@ -32,7 +32,10 @@ test("a group's call rings at its members: one answers, one declines, and the ot
 
   await choose(b, "answer");
   await choose(c, "decline");
-  expect(heardBy(a, b, c)).toEqual(["1", "0", "-"]);
+  expect([heardBy(a, b, c), b.rtc.open]).toEqual([
+    ["1", "0", "-"],
+    ["microphone", "camera"],
+  ]);
   expect(b.app.calls.groupSurface.wantsGroupCallScreen(gid)).toBe(true);
   expect([...(groupEngineOf(a).infoFor(gid)?.responded ?? [])]).toHaveLength(3);
   expect([b.screen.texts, c.screen.texts, missed(c)]).toEqual([[], [], [["declined", false]]]);
