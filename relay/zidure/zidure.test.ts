@@ -251,6 +251,13 @@ test("whatever is asked, the service answers, and a closed one says so", async (
     ["follow", { vote: "1", as: {} }],
   ] as const)
     expect((await eve.in(ana.id, `POST /${path}`, body)).status, path).toBeLessThan(500);
+  // Only somebody with a token may bring more than a small body, and not more than a file can need.
+  const large = Buffer.alloc(4_000_000);
+  expect(await eve.call(`POST /api/echo/${ana.id}/media`, large)).toEqual(refused(401, "bad_token"));
+  expect(await eve.in(ana.id, "POST /media", large)).toMatchObject({
+    status: 413,
+    body: { error: "too_big" },
+  });
   relay.zidure.open = false;
   expect(await eve.call(`GET /api/echo/${ana.id}`)).toEqual(refused(503, "echoes_closed"));
   expect(await eve.call(`POST /api/echo/${ana.id}/media`, Buffer.alloc(2e6))).toEqual(

@@ -9,6 +9,7 @@ const acting = (me: string, more: Partial<Group> = {}): changes.Acting => ({
   label: (account) => `:${account}`,
 });
 const [ann, bob, ended] = [acting("ann"), acting("bob"), acting("ann", { ended: true })];
+const echo = { hd: "choir", k: "key", tp: [] };
 const many = (count: number) => Array.from({ length: count }, (_, index) => `p${index}`);
 const tooMany = "A group can have up to 64 members (including you).";
 
@@ -55,6 +56,18 @@ test.for<[string, changes.Outcome, string | Partial<Group> | undefined]>([
     "added to a call that the user has left",
     changes.add(acting("eve", { flags: callOnly }), ["eve"]),
     "Only an admin can add members.",
+  ],
+  ["the topics of a group", changes.setTopics(ann, ["food"]), undefined],
+  [
+    "a member's topics",
+    changes.setTopics(acting("bob", { echo }), ["food"]),
+    "Only the Conductor can set the topics.",
+  ],
+  ["unknown topics", changes.setTopics(acting("ann", { echo }), ["?"]), "Pick at least one topic."],
+  [
+    "a Varo's topics",
+    changes.setTopics(acting("ann", { echo }), [" Food", "?", "tech", "money", "home"]),
+    { echo: { ...echo, tp: ["food", "tech", "money"] } },
   ],
   ["removing oneself", changes.remove(ann, "ann"), "Use “Leave group” to remove yourself."],
   [
