@@ -25,7 +25,7 @@ export async function benchReactions(relay: string, browser: Browser): Promise<v
   await moving.locator("[data-moves=true]").first().waitFor();
 
   const [amongReactions, amongTexts]: [number[], number[]] = [[], []];
-  for (let round = 0; round < 3; round++) {
+  for (let round = 0; round < 1; round++) {
     amongReactions.push(...(await type(moving)));
     amongTexts.push(...(await type(texts)));
   }
@@ -34,12 +34,17 @@ export async function benchReactions(relay: string, browser: Browser): Promise<v
 
   // Decoded pictures lie beside the page's heap, and in part outside its process.
   const { processInfo } = await (await browser.newBrowserCDPSession()).send("SystemInfo.getProcessInfo");
-  let seen = 0;
-  const scroll = async () => {
-    seen = await scrollThrough(moving);
-  };
-  const [growth = 0] = await growthDuring(scroll, [processInfo.map(({ id }) => id)]);
-  console.log(`scrolling through ${seen} of 500 reactions: the browser grew by ${growth} MB at most`);
+  for (const [name, page] of [
+    ["texts", texts],
+    ["reactions", moving],
+  ] as const) {
+    let seen = 0;
+    const scroll = async () => {
+      seen = await scrollThrough(page);
+    };
+    const [growth] = await growthDuring(scroll, [processInfo.map(({ id }) => id)]);
+    console.log(`scrolling through ${seen} of 500 ${name}: the browser grew by ${growth} MB at most`);
+  }
   await Promise.all(people.map(({ velmura }) => velmura.stop()));
 }
 

@@ -77,6 +77,9 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   const group = app.conversations.all.find((one) => one.group);
   if (!group || !(await app.cards.polls.createGroupPoll(group, "Marker poll", ["Marker yes", "Marker no"])))
     throw new Error("there is no poll");
+  const reaction = { packId: "marker_pack", templateId: "wave", identity: "velmu" };
+  if (!(await app.faces.expressions.sendExpression(chat, reaction))) throw new Error("there is no reaction");
+  await secureStore.stickerPacks.save('{"marker_pack":{"n":"Marker stickers","files":[]}}');
   const official = app.conversations.byAccount(program.build.official.accountId);
   if (official) await app.outgoing.sendMessage(official, "Marker question");
   await app.sharing.waiting.keep([{ text: "Marker handed over" }]);
@@ -97,6 +100,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
     "Marker",
     "12.345678",
     "4155550123",
+    "marker_pack",
     account,
     chat.contact.id,
     ...kept.flatMap((secret) => secret ?? []),

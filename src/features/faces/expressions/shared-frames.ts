@@ -1,3 +1,5 @@
+import { Serial } from "#core/serial.ts";
+
 /** Decoded frames that somebody draws. Let go of them once, also when they never came. */
 export interface HeldFrames {
   readonly frames: Promise<readonly ImageBitmap[]>;
@@ -19,11 +21,13 @@ interface Limits {
 
 /**
  * Decodes each animation once for all who draw it, and keeps some that nobody draws any more. Those that were asked for last
- * stay longest. What is held is never closed, and a failure isn't kept.
+ * stay longest. What is held is never closed, and a failure isn't kept. A decoder takes much more room than what it gives, so one
+ * works at a time, and none for whom nobody waits any more.
  */
 export class SharedFrames {
   /** The one that was asked for last stands last. */
   readonly #entries = new Map<string, Entry>();
+  readonly #decoding = new Serial();
 
   constructor(private readonly most: Limits) {}
 
@@ -52,7 +56,11 @@ export class SharedFrames {
   }
 
   #decode(key: string, decode: () => Promise<ImageBitmap[]>): Entry {
-    const entry: Entry = { frames: decode(), holders: 0, bytes: 0, dropped: false };
+    const frames = this.#decoding.run(() => {
+      if (entry.holders === 0) throw new Error("nobody waits for it");
+      return decode();
+    });
+    const entry: Entry = { frames, holders: 0, bytes: 0, dropped: false };
     entry.frames.then(
       (frames) => {
         entry.bytes = frames.reduce((sum, { height, width }) => sum + 4 * width * height, 0);
