@@ -26,6 +26,7 @@ export class Life {
     return {
       ...{ can, device, notices, desk, pictures, videos, microphone, power, front, deepLinks, eventLog },
       cameras: machine.cameras,
+      facePhotos: machine.facePhotos,
       speaker: machine.speaker,
       locator: machine.locator,
       rtc: machine.rtc,

@@ -37,6 +37,7 @@ export interface Platform {
   readonly background: Background;
   readonly desk: Desk;
   readonly pictures: Pictures;
+  readonly facePhotos: FacePhotos;
   readonly videos: Videos;
   readonly cameras: Cameras;
   /** Only a window has one. */
@@ -577,6 +578,23 @@ export interface Pictures {
   cropped(picture: Picture, part: Rectangle, how: Cropping): Promise<Uint8Array>;
   /** The frames of an animation, ready to be drawn. Whoever asks closes them. */
   frames(picture: Picture, how: FrameChoice): Promise<ImageBitmap[]>;
+}
+
+/** What is done with photos of faces. Nothing of them leaves the machine. */
+export interface FacePhotos {
+  /** The face alone, ready to be drawn into something. Whoever asks closes it. */
+  cut(photo: Picture, how: FaceChoice): Promise<ImageBitmap>;
+  /** The outlines in the one face on a photo, by their names, with the detector's own under "engine". Nothing without a face. */
+  landmarks(photo: Picture): Promise<Readonly<Record<string, unknown>> | undefined>;
+}
+
+export interface FaceChoice {
+  /** Of the same size as the photo. It is white where the face is, and the rest becomes transparent. */
+  readonly mask: Picture | undefined;
+  /** Looks as if it were drawn. */
+  readonly toon: boolean;
+  /** The most pixels that its longer side may have. */
+  readonly longest: number;
 }
 
 export interface FrameChoice {

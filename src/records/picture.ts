@@ -25,6 +25,8 @@ const uses = {
   avatar: (header) => avatarTypes.includes(header.type) && fits(header, 4096, 4096),
   /** The frames of a reaction, or the face of one of its characters. */
   reaction: (header) => fits(header, 1024, 1024),
+  /** The photo of a face that is drawn into reactions, and its mask. */
+  face: (header) => fits(header, 1024, 1024),
   wallpaper: (header) => fits(header, 4096, 4096),
 } satisfies Record<string, (header: PictureHeader) => boolean>;
 

@@ -183,7 +183,6 @@ export abstract class KeyCatalogue implements Texts {
   readonly selfAvatar = this.value("velmura.self_avatar", text, "same");
   readonly avatarKeys = this.value("velmura.avatar_keys", textMap, "same");
   readonly selfFaceCard = this.value("velmura.self_face_card", text, "nothing");
-  readonly peerFaceCards = this.value("velmura.peer_face_cards", text, "nothing");
   readonly faceAudience = this.value("velmura.face_audience", textSet, "nothing");
   readonly faceStyle = this.value("velmura.face_style", text, "same");
   /** The emoji that the user has picked from the sheet, the last one first. */

@@ -26,6 +26,7 @@ const parts = {
   background: "replaced",
   desk: "same",
   pictures: "same",
+  facePhotos: "same",
   videos: "same",
   safetyRunner: "same",
   telephony: "same",

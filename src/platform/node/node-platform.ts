@@ -13,6 +13,7 @@ import {
   type Desk,
   type Device,
   type Display,
+  type FacePhotos,
   type Front,
   type Installer,
   type Microphone,
@@ -127,6 +128,7 @@ export class NodePlatform implements Platform {
     cropped: noWindow,
     frames: noWindow,
   };
+  readonly facePhotos: FacePhotos = { cut: noWindow, landmarks: noWindow };
   readonly videos: Videos = {
     measure: noWindow,
     poster: noWindow,

@@ -103,6 +103,8 @@ export abstract class RowCatalogue extends Family {
     { read: readAwaitedAvatar },
     "nothing",
   );
+  /** The faces that are drawn into people's reactions. */
+  readonly peerFaceCards = this.byPerson("velmura.peer_face_cards", { read: readKeptAvatar }, "nothing");
   /** When they last looked at the user's picture. */
   readonly pfpViews = this.byPerson("velmura.pfp_views", integer, "nothing");
 

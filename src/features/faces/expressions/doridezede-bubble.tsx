@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { BubbleProps } from "#features/chat/bubble/bubble-props.ts";
 import { useChatPlace } from "#features/chat/visit-scope.tsx";
-import { decodeMmRef, type MmRef } from "#records/mm-ref.ts";
+import { decodeMmRef, type MmRef, selfIdentity } from "#records/mm-ref.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -60,6 +60,9 @@ function useIdentity(
 ): MmIdentity | undefined {
   const app = useAppState();
   const [found, setFound] = useState<MmIdentity>();
+  // Another face set may come while the chat is open.
+  const ownFace = useApp(({ faces }) => (identity === selfIdentity ? faces.cards.pathOf(sender) : undefined));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the face is looked for by that path
   useEffect(() => {
     let gone = false;
     const { expressions } = app.faces;
@@ -73,7 +76,7 @@ function useIdentity(
     return () => {
       gone = true;
     };
-  }, [app, pack, template, identity, packId, templateId, sender]);
+  }, [app, pack, template, identity, packId, templateId, sender, ownFace]);
   return found;
 }
 

@@ -27,11 +27,29 @@ export class Expressions extends Family {
     return (await sendCard(this.app, conversation, "expression", encodeMmRef(ref), { reply })) !== undefined;
   }
 
+  /** A message has come from this person. One with their own face also shows in what mood they are. */
+  noteArrival(from: string, { mediaKind, text }: Message): void {
+    const ref = mediaKind === "expression" ? decodeMmRef(text) : undefined;
+    if (ref?.identity !== selfIdentity) return;
+    this.app.faces.moods.noteMood(from, ref);
+    this.app.faces.cards.noteReaction(from);
+  }
+
+  /** One with the user's own face was made on another device, and is sent from this one. */
+  noteSending(to: string, { mediaKind, text }: Message): void {
+    if (mediaKind === "expression" && decodeMmRef(text)?.identity === selfIdentity)
+      this.app.faces.cards.maybeSendFaceCard(to);
+  }
+
   /** Whose face the reference names. `sender` is none for the user's own message. */
-  async mmFaceFor({ identity, packId }: MmRef, _sender: string | undefined): Promise<MmIdentity | undefined> {
-    const pack = this.app.faces.packs.mmPack(packId);
-    if (!pack || identity === selfIdentity) return undefined;
-    return this.#characterFace(pack, identity);
+  async mmFaceFor({ identity, packId }: MmRef, sender: string | undefined): Promise<MmIdentity | undefined> {
+    const { cards, identities, packs } = this.app.faces;
+    if (identity === selfIdentity) {
+      const path = cards.pathOf(sender);
+      return path === undefined ? undefined : identities.mmIdentityAt(path);
+    }
+    const pack = packs.mmPack(packId);
+    return pack && this.#characterFace(pack, identity);
   }
 
   /** A picture for other programs. Nothing when its pack isn't here. */
@@ -46,7 +64,7 @@ export class Expressions extends Family {
     try {
       const [frame] = await held.frames;
       const identity = (await this.mmFaceFor(ref, sender)) ?? (await this.mmFallbackFace(pack, template));
-      return frame && (await expressionPng(pngSide, frame, template, identity));
+      return frame && (await expressionPng(pngSide, frame, template, identity, this.app.faces.mesh));
     } catch (error) {
       logError(this.app.log, "reaction_png_fail", error);
       return undefined;

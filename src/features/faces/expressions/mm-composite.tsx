@@ -82,7 +82,7 @@ export function MmComposite({
     if (!pen || !still) return;
     const draw = (frame: ImageBitmap, index: number) => {
       pen.clearRect(0, 0, side, side);
-      paintDorideZede(pen, side, frame, template, index, identity);
+      paintDorideZede(pen, side, frame, template, index, identity, faces.mesh);
     };
     draw(frames?.[0] ?? still, 0);
     if (!frames || frames.length < 2) return;

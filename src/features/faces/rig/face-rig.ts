@@ -29,7 +29,11 @@ const facePoints = 87;
  * | 87–94 | the frame of the picture |
  */
 export class FaceRig {
-  private constructor(readonly points: readonly Point[]) {}
+  private constructor(
+    readonly points: readonly Point[],
+    /** The side of the picture. */
+    readonly edge: number,
+  ) {}
 
   /** From what a detector with face contours has found. */
   static fromMlKit(map: unknown, edge: number): FaceRig | undefined {
@@ -92,7 +96,7 @@ export class FaceRig {
 
   /** Nothing when these points of a face can't be one. */
   static of(face: readonly Point[], edge: number): FaceRig | undefined {
-    const rig = new FaceRig([...face, ...frameOf(edge)]);
+    const rig = new FaceRig([...face, ...frameOf(edge)], edge);
     const { eyeDistance, eyeL, eyeR, points } = rig;
     const mouth = at(points, 48).y;
     const isNear = (one: number) => one >= -0.5 * edge && one <= 1.5 * edge;
@@ -106,7 +110,10 @@ export class FaceRig {
 
   /** The same face in a picture that is so many times as large. */
   scaled(by: number): FaceRig {
-    return new FaceRig(this.points.map(({ x, y }) => ({ x: x * by, y: y * by })));
+    return new FaceRig(
+      this.points.map(({ x, y }) => ({ x: x * by, y: y * by })),
+      this.edge * by,
+    );
   }
 
   /** The face's own right eye, which is on the left of the picture. */

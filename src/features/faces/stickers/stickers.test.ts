@@ -2,7 +2,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Locator } from "playwright-core";
 import { expect, test } from "vitest";
-import { inChat } from "#test/at-home.ts";
+import { holdTimers, inChat } from "#test/at-home.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { publisher } from "#test/languages.ts";
 import { signedPayload } from "#test/pack.ts";
@@ -10,6 +10,7 @@ import { webp } from "#test/pictures.ts";
 import { publisherKey } from "#test/publisher.ts";
 import { sample, samplePath } from "#test/samples.ts";
 import { mascotAsset, stickerBytes } from "#ui/brand/mascot.ts";
+import { snackLasts } from "#ui/over/snacks.ts";
 
 const patient = { timeout: 30_000 };
 
@@ -17,6 +18,7 @@ test("a built-in sticker, one of a picked pack, and a GIF arrive as they are", {
   timeout: 120_000,
 }, async () => {
   const { friend, page } = await inChat({ width: 400, height: 800 }, { publisherKey });
+  await holdTimers(page, snackLasts);
   const choose = async (button: Locator, ...paths: string[]) => {
     const [chooser] = await Promise.all([page.waitForEvent("filechooser"), button.click()]);
     await chooser.setFiles(paths);

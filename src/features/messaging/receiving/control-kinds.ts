@@ -142,6 +142,7 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
 
   pfp_view: control(nothing, { peer: ({ avatars }, { from }) => avatars.notePictureView(from) }),
   profile_req: control(nothing, { peer: ({ profile }, { from }) => profile.answerProfileRequest(from) }),
+  face_req: control(nothing, { peer: ({ faces }, { from }) => faces.cards.answerFaceRequest(from) }),
   npk: control(v.object({ k: key }), {
     async peer({ controls, log }, { from, fields }) {
       if (await controls.notePreviewKey(from, fields.k)) log("push", "npk_recv", { from: shortId(from) });

@@ -34,6 +34,11 @@ const letterKinds: readonly LetterKind[] = [
     take: ({ avatars }, { body, from }) => avatars.peers.handleIncomingProfile(from, body.profile),
   },
   {
+    key: "face",
+    despiteBlock: true,
+    take: ({ faces }, { body, from }) => faces.cards.handleIncomingFaceCard(from, body.face),
+  },
+  {
     key: "cbg",
     take: ({ media }, { body, from }) => media.chatPictures.handleIncomingChatPicture(from, body.cbg, false),
   },

@@ -70,6 +70,7 @@ export async function placeReceived(
   if (wireId && !message.viewOnce) keepOrigin(app, conversation, letter, wireId);
   media.arrivals.handleIncomingMedia(conversation, message, read.poster);
   app.calls.screen.noteArrival(conversation, message);
+  app.faces.expressions.noteArrival(letter.from, message);
   return message;
 }
 

@@ -121,6 +121,7 @@ async function packMessage(app: AppState, item: OutboxItem): Promise<Packed> {
   const hasFile = kindOf(message).copy === "file";
   const file = announced ?? (hasFile ? media.uploads.announcementOf(item, chat, message) : undefined);
   if (file === "uploading") return file;
+  if (!inGroup) app.faces.expressions.noteSending(to, message);
   const { extras, wake = "msg" } = file ?? {};
   const body = resendBody(
     message,
