@@ -125,6 +125,17 @@ export const sections: readonly Section[] = [
       await chatSettings.starred.putAll(starred, true);
     },
   },
+  {
+    collect: ({ zidure: { holdings, v4 } }) => {
+      const isUsed =
+        v4.onboarded || holdings.communities.value.size > 0 || holdings.wallet.value !== undefined;
+      return { echoes_v4: isUsed ? (v4.toJson() as Json) : undefined };
+    },
+    async restore({ zidure }, fields) {
+      const document = asObject(fields.echoes_v4);
+      if (document) await zidure.v4.merge(document);
+    },
+  },
   callSection("recording_index", "recIndex", "recordings"),
   callSection("transcript_index", "transcripts", "transcripts"),
   callSection("call_notes", "callNotes"),

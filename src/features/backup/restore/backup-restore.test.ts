@@ -106,13 +106,15 @@ test("a chat whose id is somebody else's here stays apart, with its timer, star 
   await a.app.chatSettings.starred.put("c1000", true);
   const friendly = await a.app.circles.createCircle("Friends");
   await a.app.circles.assignCircle(atA, friendly?.id);
+  a.app.zidure.v4.finishOnboarding("private", ["food"]);
   const alice = fresh.app.conversations.create(person("Alice"));
   await fresh.app.conversations.add(alice, note("for Alice"));
   const path = await a.app.backups.archives.exportBackupToFile();
 
   for (const added of [1, 0]) {
     expect(await importFile(fresh, path)).toBe(added);
-    const { chatSettings, circles, conversations, disappearing, messageStore } = fresh.app;
+    const { chatSettings, circles, conversations, disappearing, messageStore, zidure } = fresh.app;
+    expect([zidure.v4.onboarded, zidure.v4.topics]).toEqual([true, ["food"]]);
     const chats = await Promise.all(
       conversations.all
         .filter(({ contact }) => !contact.accountId)

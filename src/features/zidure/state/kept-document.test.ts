@@ -1,6 +1,7 @@
 import { readdir, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { phones } from "#test/phone.ts";
+import { profileOf, publicPhones } from "#test/public-phones.ts";
 
 const card = { id: "p", echo: { id: "e" } };
 const community = { id: "c1", info: { id: "c1" }, keys: { 1: "key one", odd: "x" } };
@@ -86,4 +87,28 @@ test("what a backup brings is added to what there is", async () => {
   expect(holdings.focus.value).toMatchObject([{ name: "Saved", keys: ["e/1", "e/2"] }]);
   expect(holdings.communities.value.get("c1")).toMatchObject({ r: 3, keys: { 1: "key one", 2: "key two" } });
   expect([v4.topicsFiltered, hype.hypeLeft]).toEqual([false, 3]);
+});
+
+test("behind the lock nothing public is in memory or can be asked, and the unlock brings it back", async () => {
+  const [a] = await publicPhones("ana");
+  const { appLock, zidure } = a.app;
+  const { id } = profileOf(a);
+  const post = () => zidure.posting.postPublic(id, "Hello", { form: "clip" });
+  expect(await post()).toBeUndefined();
+  zidure.v4.markSeen("e1", "p1");
+  const asked = zidure.posts.refreshOnePublic(id);
+  await appLock.close();
+  await asked;
+  expect(zidure.keys.voice).toBeUndefined();
+  expect([zidure.profile.myVoice, zidure.follows.attuned.size, zidure.posts.of(id)]).toEqual([
+    undefined,
+    0,
+    [],
+  ]);
+  await expect(zidure.access.echoApi.show(id)).rejects.toMatchObject({ code: "aborted" });
+
+  await appLock.unlock();
+  await a.clock.settle();
+  expect([zidure.profile.myVoice?.handle, zidure.v4.isSeen("e1", "p1")]).toEqual(["ana", true]);
+  expect(await post()).toBeUndefined();
 });
