@@ -213,9 +213,13 @@ export class PublicPosts extends Keeper {
     return count;
   }
 
-  #fetch(echo: string): Promise<EchoPost[]> {
+  /** With what the user has posted meanwhile, which the answer may be too old to have. */
+  async #fetch(echo: string): Promise<EchoPost[]> {
     const { access, tokens } = this.app.zidure;
-    return tokens.withAttune(echo, (token) => access.echoApi.posts(echo, token));
+    const before = new Set(this.of(echo).map(({ id }) => id));
+    const posts = await tokens.withAttune(echo, (token) => access.echoApi.posts(echo, token));
+    const there = new Set(posts.map(({ id }) => id));
+    return [...posts, ...this.of(echo).filter(({ id }) => !before.has(id) && !there.has(id))];
   }
 
   #keep(echo: string, posts: EchoPost[]): void {
