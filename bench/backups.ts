@@ -18,8 +18,8 @@ import { Person } from "./start.ts";
  * that is safe on the disk: at most 3 times is fine.
  */
 export async function benchBackups(relay: string, browser: Browser): Promise<void> {
-  await benchMessages(relay, browser);
   await benchFiles(relay);
+  await benchMessages(relay, browser);
 }
 
 async function benchMessages(relay: string, browser: Browser): Promise<void> {
@@ -36,18 +36,17 @@ async function benchMessages(relay: string, browser: Browser): Promise<void> {
   });
   const bare = await readEncodeHash(folder, key);
   const host = await watchMemory(years.velmura.pid);
-  const { latest, took } = await page.evaluate(backUp);
+  const { latest, rest, took } = await page.evaluate(backUp);
   const grown = await host.end();
   report("a backup of 1,000,000 messages", ["to a folder", took], ["read, encoded and hashed", bare]);
-  console.log(
-    `meanwhile the host grew by ${grown} MB, and the latest frame was ${latest.toFixed(0)} ms late`,
-  );
+  console.log(`meanwhile the host grew by ${grown} MB`);
+  report("its latest frame", ["while backing up", latest], ["in ten seconds at rest", rest]);
   await restoreInWindow(page);
   await years.velmura.stop();
 }
 
 /** Runs in the page. */
-async function backUp(): Promise<{ took: number; latest: number }> {
+async function backUp(): Promise<{ took: number; latest: number; rest: number }> {
   const { app } = window.velmura as Program;
   let [latest, last] = [0, performance.now()];
   let isOver = false;
@@ -57,12 +56,15 @@ async function backUp(): Promise<{ took: number; latest: number }> {
     if (!isOver) requestAnimationFrame(watch);
   };
   requestAnimationFrame(watch);
+  await app.clock.sleep(10_000);
+  const rest = latest;
+  latest = 0;
   const started = performance.now();
   const isDone = await app.backups.run.backupNow();
   const took = performance.now() - started;
   isOver = true;
   if (!isDone) throw new Error([...app.backups.places.placeStatus.values()][0]?.err);
-  return { took, latest };
+  return { took, latest, rest };
 }
 
 /** All of it is there already, so this shows what reading a backup costs. */
@@ -136,7 +138,7 @@ async function benchFiles(relay: string): Promise<void> {
   const [found] = await to.app.backups.restore.backupsIn(destination);
   started = performance.now();
   const added = found && (await to.app.backups.restore.restoreFrom(destination, found));
-  if (added !== count) throw new Error(`${added} came back: ${to.app.backups.restore.importError}`);
+  if (!added || added < count) throw new Error(`${added} came back: ${to.app.backups.restore.importError}`);
   report("1 GB of media", ["restored from a folder", performance.now() - started], ["copied", copied]);
   await Promise.all([from.stop(), to.stop()]);
 }

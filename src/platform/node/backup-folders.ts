@@ -83,9 +83,11 @@ export class NodeBackupFolders implements BackupFolders {
       // Removed first, and created anew, so that no link is followed.
       await fs.rm(part, { force: true });
       try {
-        const target = await fs.open(part, "wx");
+        const source = this.files.place(from);
+        const isLinked = await link(source, part, onProgress);
+        const target = await fs.open(part, isLinked ? "r+" : "wx");
         try {
-          await this.#copy(this.files.place(from), target, onProgress);
+          if (!isLinked) await this.#copy(source, target, onProgress);
           await target.sync();
         } finally {
           await target.close();
@@ -100,11 +102,12 @@ export class NodeBackupFolders implements BackupFolders {
   }
 
   fetch(folder: BackupFolder, name: string, to: string, onProgress?: OnCopied): Promise<void> {
-    return this.#in(folder, (path) =>
-      this.files.replace(to, (target) => this.#copy(placeOf(path, name), target, onProgress), {
-        fleeting: true,
-      }),
-    );
+    return this.#in(folder, async (path) => {
+      const [source, place] = [placeOf(path, name), this.files.place(to)];
+      await fs.rm(place, { force: true });
+      if (await link(await fs.realpath(source), place, onProgress)) return;
+      await this.files.replace(to, (target) => this.#copy(source, target, onProgress), { fleeting: true });
+    });
   }
 
   remove(folder: BackupFolder, name: string): Promise<void> {
@@ -167,6 +170,21 @@ export class NodeBackupFolders implements BackupFolders {
 function placeOf(folder: string, name: string): string {
   if (!backupName.test(name)) throw new PlatformError("outside", "not the name of a backup");
   return join(folder, name);
+}
+
+/**
+ * Gives a file a second name, which on the same disk saves a copy of what may be gigabytes. Neither side ever writes into a
+ * finished backup. False where that can't be done.
+ */
+async function link(from: string, to: string, onProgress?: OnCopied): Promise<boolean> {
+  const { size } = await fs.stat(from);
+  try {
+    await fs.link(from, to);
+  } catch {
+    return false;
+  }
+  onProgress?.(size, size);
+  return true;
 }
 
 /** Where a link leads counts, and nothing for a folder or a link to nothing. */

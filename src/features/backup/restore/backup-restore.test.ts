@@ -42,6 +42,15 @@ test("a file brings chats and media to a new installation, and nothing twice", a
   ).toBe(true);
 });
 
+test("a single chat that was exported comes back with its timer", async () => {
+  const { a, b, atA } = await friends();
+  await say(a, b, "hello");
+  await a.app.disappearing.put(atA.contact.id, 3600);
+  const fresh = await a.another();
+  expect(await importFile(fresh, await a.app.chatExport.exportChatArchive(atA))).toBe(1);
+  expect(fresh.app.disappearing.disappearForId(chatOf(fresh, b).contact.id)).toBe(3600);
+});
+
 test("a chain brings back friends, groups and strangers as they were, and they write on", async () => {
   const { a, b } = await friends();
   const [stranger, blocked] = [await b.beside(), await b.beside()];

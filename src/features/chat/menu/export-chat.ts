@@ -17,7 +17,7 @@ const choices: Choice<ExportForm>[] = [
     value: "enc",
     icon: "lock",
     label: "Encrypted archive (.velmura)",
-    subtitle: "Restore later via Settings → Import from file",
+    subtitle: "Restore later via Settings → Back-up & Restore",
   },
 ];
 

@@ -43,7 +43,7 @@ export function LostDeviceCodeScreen() {
           </Text>
         )}
         <Text as="p">
-          It backs up its chats first, encrypted, to the places that you have chosen on it. Without one, chats
+          A device that has a place for backups tries to back up its chats first, encrypted. Otherwise, chats
           that are only there are gone for good.
         </Text>
         <CodeCard />
@@ -106,7 +106,7 @@ async function reportOthers(here: Place): Promise<void> {
   const sure = await velmuraConfirm(here, {
     icon: "phonelinkErase",
     title: "Report my other devices lost?",
-    body: "Every OTHER device signed in to this account erases itself as soon as it hears of the report: one that is online with Velmura open hears at once, or within 15 minutes if it is locked; any other device, the next time Velmura is opened on it, before its PIN. Each tries to back up its chats first, encrypted, to the places chosen on it. This device is not touched. If you still have one of them, it erases too. If this device joined your account in the last 72 hours, they are cut off at once and erase 48 hours later instead.",
+    body: "Every OTHER device signed in to this account erases itself as soon as it hears of the report: one that is online with Velmura open hears at once, or within 15 minutes if it is locked; any other device, the next time Velmura is opened on it, before its PIN. One that has a place for backups tries to back up its chats first, encrypted. Otherwise, chats that are only there are gone for good. This device is not touched. If you still have one of them, it erases too. If this device joined your account in the last 72 hours, they are cut off at once and erase 48 hours later instead.",
     confirmLabel: "Report lost",
     danger: true,
   });

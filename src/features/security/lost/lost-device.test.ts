@@ -1,10 +1,12 @@
 import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { layersOf } from "#app/window/layer-rules.ts";
+import { backsUpToFolder, importFile } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { UserHome } from "#test/user-home.ts";
 
 const pin = "314159";
 
@@ -61,6 +63,23 @@ test("a flag that is for another device, or doesn't prove itself, erases nothing
   a.relay.online.emit(idOf(a), "lost:flag", { targets: [device], proof });
   await a.clock.settle();
   await expectErased(a);
+});
+
+test("a locked device with a place for backups makes a last one before it erases itself", async () => {
+  const { a, b } = await friends();
+  const lost = await a.another();
+  for (const phone of [a, lost]) await phone.app.accountPin.setVelmuraPin(pin);
+  await lost.app.contacts.addContact("", "", idOf(b));
+  await backsUpToFolder(lost);
+  await say(lost, b, "hello");
+  await lock(lost);
+  await a.app.lost.reportOtherDevicesLost();
+  await a.clock.skip(minutes(16));
+  await expectErased(lost);
+  expect(lost.program.lostRun.backup).toBe("done");
+  const home = new UserHome(lost);
+  const [name = ""] = await home.saved();
+  expect(await importFile(a, `${home.home}/${name}`)).toEqual(expect.any(Number));
 });
 
 test("killing a locked device while it erases itself doesn't save its chats, even offline", async () => {

@@ -11,10 +11,10 @@ import { accountControlSentence, noSession } from "../sign-in/account-control-se
 
 const checkEvery = 15 * 60_000;
 const checkPause = 10 * 60_000;
+/** How long each try of the last backup may take. */
+const backupTime = 600_000;
 /** How long a device that was reported lost has before it is erased, unless the relay says otherwise. */
 const usualGrace = 48 * 3_600_000;
-const longestBackup = 600_000;
-const beforeSecondBackup = 5000;
 const notReported = "Could not reach the relay. Nothing was reported; try again when you are online.";
 const askPin = "Enter your Velmura PIN.";
 
@@ -142,22 +142,28 @@ export class LostDevice extends Family {
     this.app.changed();
     await marked;
     log("lost", "flag_received");
-    await this.#lastBackup();
+    await this.app.aside("lost_backup_fail", this.#lastBackup());
     await this.finishErasing();
   }
 
-  /** Saves what is only here, if the user has chosen where to. A run that was killed goes on without it. */
+  /** To where this device backs up already. A run that was killed goes on without it. */
   async #lastBackup(): Promise<void> {
-    const { backups, clock, log, storeBoot } = this.app;
-    if (backups.places.placesOn.length === 0) return;
-    const backUp = async () => (await storeBoot.openStore()) && (await backups.run.backupNow());
-    const once = () => clock.within(longestBackup, backUp).catch(() => false);
-    let ok = await once();
-    if (!ok) {
-      await clock.sleep(beforeSecondBackup).catch(() => {});
-      ok = await once();
+    const { accounts, backups, clock, log, program, quiet, storeBoot } = this.app;
+    if (quiet.decoyActive || backups.places.placesOn.length === 0) return;
+    program.lostRun.noteBackup("running");
+    this.app.changed();
+    let ok = false;
+    try {
+      await this.app.hangUp();
+      this.app.identity ??= await accounts.storedIdentity();
+      for (let attempt = 0; attempt < 2 && !ok && (await storeBoot.openStore()); attempt++) {
+        if (attempt > 0) await clock.sleep(5000);
+        ok = await clock.within(backupTime, () => backups.run.backupNow()).catch(() => false);
+      }
+    } finally {
+      program.lostRun.noteBackup(ok ? "done" : "none");
+      log("lost", "backup", { ok });
     }
-    log("lost", "backup", { ok });
   }
 
   /** What follows an accepted flag. Whatever fails on the way, the account goes. */

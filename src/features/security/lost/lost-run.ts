@@ -11,11 +11,21 @@ export type LostPhase = "none" | "securing" | "erased";
 export class LostRun {
   #phase: LostPhase = "none";
   #allGone = true;
+  /** Of the chats, before they are erased. */
+  #backup: "none" | "running" | "done" = "none";
 
   constructor(private readonly platform: Platform) {}
 
   get lostPhase(): LostPhase {
     return this.#phase;
+  }
+
+  get backup(): "none" | "running" | "done" {
+    return this.#backup;
+  }
+
+  noteBackup(backup: "none" | "running" | "done"): void {
+    this.#backup = backup;
   }
 
   /** False when something couldn't be deleted. */
