@@ -182,10 +182,11 @@ export class BackupRestore extends Family {
   }
 
   async #showRestored(): Promise<void> {
-    const { conversations, disappearing, groups, reruv } = this.app;
+    const { conversations, disappearing, groups, media, reruv } = this.app;
     await disappearing.sweepExpiredMessages();
     await conversations.readRestored();
     await groups.known.joinChats();
+    media.data.storeOpened();
     for (const chat of conversations.all) if (isFocus(chat.contact)) await reruv.hydrateFocus(chat);
   }
 

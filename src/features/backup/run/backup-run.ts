@@ -89,7 +89,9 @@ export class BackupRun extends Family {
       const run = this.#begin(backup, key, startedAt);
       for (const [index, place] of places.entries()) {
         const progressOf: OnProgress = (sent, total) => {
-          this.#show((index + (total > 0 ? Math.min(1, sent / total) : 0)) / places.length, this.backupStage);
+          const done = (index + (total > 0 ? Math.min(1, sent / total) : 0)) / places.length;
+          // Told for each piece, which would draw the window anew thousands of times.
+          if (done - (this.backupProgress ?? 0) >= 0.01) this.#show(done, this.backupStage);
         };
         this.#show(index / places.length, `Sending to ${placeTitle(place)}…`);
         const status = await this.#send(place, run, progressOf);
