@@ -7,6 +7,7 @@ import { groupChat, makeGroup, sayIn } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { digestOf, filesAt, noise, receiveMedia, uploaded } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { BackupChain } from "../chains/backup-chain.ts";
 
 const textsAt = async (phone: Phone, other: Phone) =>
   (await storedAt(phone, other)).map(({ text }) => text).sort();
@@ -102,6 +103,11 @@ test("a chain brings back friends, groups and strangers as they were, and they w
   expect(await textsAt(fresh, b)).toContain("welcome");
   expect(groupChat(b, gid).messages.map(({ text }) => text)).toContain("all hands");
   expect(groupChat(fresh, gid).messages.map(({ text }) => text)).toContain("aye");
+
+  const [, middle] = (await destination.list()).filter(({ name }) => BackupChain.chainOf(name));
+  if (middle) await destination.delete(middle);
+  expect(found && (await restore.restoreFrom(destination, found))).toBeUndefined();
+  expect(restore.importError).toContain("one of its parts is missing");
 });
 
 test("a chat whose id is somebody else's here stays apart, with its timer, star and circle", async () => {
