@@ -37,6 +37,12 @@ export async function hearsAll(page: Page, ...pitches: number[]): Promise<boolea
   return pitches.every((hertz) => heard.some((one) => Math.abs(one - hertz) < 30));
 }
 
+/** Which of these hums the window hears now, and no others. */
+export async function heard(page: Page, hums: readonly number[]): Promise<number[]> {
+  const pitches = await page.evaluate(() => window.probe.pitches());
+  return hums.filter((hertz) => pitches.some((pitch) => Math.abs(pitch - hertz) < 30));
+}
+
 export function framesDecoded(page: Page): Promise<number> {
   return page.evaluate(() => window.probe.received("video", "framesDecoded"));
 }
@@ -102,7 +108,7 @@ function install(hertz: number): void {
     connections,
     tracks,
     pitch: () => (latest ? pitchAt(latest) : 0),
-    pitches: () => ears.map(({ analyser }) => pitchAt(analyser)),
+    pitches: () => ears.filter(({ track }) => track.readyState === "live" && !track.muted).map(({ analyser }) => pitchAt(analyser)),
     async received(kind, figure) {
       let sum = 0;
       for (const connection of connections)

@@ -1,22 +1,22 @@
 import type { Page } from "playwright-core";
 import type { CallPhase } from "#features/calls/engine/call-session.ts";
-import type { TestRelay } from "#relay/relay.ts";
+import type { RelayOptions, TestRelay } from "#relay/relay.ts";
 import { atHome, inWindow } from "./at-home.ts";
 import { probeCalls } from "./call-probe.ts";
 import { emptyFolder } from "./folder.ts";
 import { startRelay } from "./relay.ts";
 
 /** Two windows whose users have added each other. Each one's microphone hums at its own `pitch`. */
-export async function twoWindows(size?: Size) {
-  const relay = await startRelay({ folder: await emptyFolder() });
+export async function twoWindows(size?: Size, callServer?: RelayOptions["callServer"]) {
+  const relay = await startRelay({ folder: await emptyFolder(), callServer });
   const [ada, bea] = await Promise.all([openFor("Ada", 440, relay, size), openFor("Bea", 880, relay, size)]);
   await Promise.all([add(ada, bea), add(bea, ada)]);
   return { ada, bea, relay };
 }
 
 /** Three windows in the group "Sailors", which Ada has made. */
-export async function threeWindows(size?: Size) {
-  const { ada, bea, relay } = await twoWindows(size);
+export async function threeWindows(size?: Size, callServer?: RelayOptions["callServer"]) {
+  const { ada, bea, relay } = await twoWindows(size, callServer);
   const cleo = await openFor("Cleo", 1320, relay, size);
   await add(ada, cleo);
   const gid = await inWindow(
@@ -32,7 +32,7 @@ export async function threeWindows(size?: Size) {
 type Size = { width: number; height: number };
 
 async function openFor(name: string, pitch: number, relay: TestRelay, size?: Size) {
-  const home = await atHome(size, relay);
+  const home = await atHome(size, relay, { dialler: relay.callServer.dialler });
   await probeCalls(home.page, pitch);
   const account = await inWindow(home.page, async (app) => {
     await app.until(() => app.connection.channelJoined);

@@ -21,6 +21,10 @@ const gates = () => import("#features/security/gates/service-gates.tsx");
 const callHost = () => import("#features/calls/screen/call-host.tsx");
 const lockedScreens = () => import("#features/calls/ringing/locked-screens.tsx");
 
+const DockedGroupCall = lazyView(
+  () => import("#features/calls/group/screen/docked-group-call.tsx"),
+  "DockedGroupCall",
+);
 const DockedCall = lazyView(callHost, "DockedCall");
 
 /** A feature adds its screen here. `layer-rules.ts` says when it is shown, and `layer-order.ts` where. */
@@ -101,18 +105,17 @@ function ShownLayers() {
 
 function MainBackground({ children }: { children: ReactNode }) {
   const still = useMedia("(prefers-reduced-motion: reduce)");
-  const { calm, docked, spares } = useApp(({ calls, power, settings }) => ({
+  const { calm, docked, groupDocked, spares } = useApp(({ calls, power, settings }) => ({
     calm: settings.calmMode,
+    groupDocked: calls.groupSurface.isDocked,
     docked: calls.screen.isDocked,
     spares: power.lowPowerEffective || calls.screen.isOnScreen,
   }));
   return (
     <AmbientBackground still={still || calm || spares} calm={calm}>
       <div className={styles.main}>
-        {docked && (
-          <div className={styles.dock}>
-            <DockedCall />
-          </div>
+        {(docked || groupDocked) && (
+          <div className={styles.dock}>{docked ? <DockedCall /> : <DockedGroupCall />}</div>
         )}
         <div className={styles.pages}>{children}</div>
       </div>

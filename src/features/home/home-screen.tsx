@@ -1,4 +1,5 @@
 import { useCallback, useEffect } from "react";
+import { useGroupCallNews } from "#features/calls/group/screen/use-group-call-news.ts";
 import { useRingQuestion } from "#features/calls/preferences/use-ring-question.ts";
 import { openChatPage } from "#features/chat/open-chat.ts";
 import { useDiscoveryPrompts } from "#features/people/discovery/screens/show-discovery.ts";
@@ -30,6 +31,7 @@ export function HomeScreen() {
   useEffect(() => followNavRequests(app, wide ? undefined : (chat) => openChatPage(app, chat)), [app, wide]);
   useEffect(() => app.zidure.refreshes.follow(), [app]);
   useRingQuestion();
+  useGroupCallNews();
   useDiscoveryPrompts();
   const open = useCallback<TwoPane["open"]>((chat, how) => home.openPane(chat, how), [home]);
   const closePane = useCallback(() => home.closePane(), [home]);

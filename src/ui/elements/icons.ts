@@ -72,6 +72,7 @@ export { default as chevronLeft } from "@material-design-icons/svg/round/chevron
 export { default as chevronRight } from "@material-design-icons/svg/round/chevron_right.svg?raw";
 export { default as cleaningServices } from "@material-design-icons/svg/round/cleaning_services.svg?raw";
 export { default as close } from "@material-design-icons/svg/round/close.svg?raw";
+export { default as closeFullscreen } from "@material-design-icons/svg/round/close_fullscreen.svg?raw";
 export { default as cloud } from "@material-design-icons/svg/round/cloud.svg?raw";
 export { default as cloudOff } from "@material-design-icons/svg/round/cloud_off.svg?raw";
 export { default as cloudQueue } from "@material-design-icons/svg/round/cloud_queue.svg?raw";
@@ -196,6 +197,7 @@ export { default as notes } from "@material-design-icons/svg/round/notes.svg?raw
 export { default as notifications } from "@material-design-icons/svg/round/notifications.svg?raw";
 export { default as notificationsActive } from "@material-design-icons/svg/round/notifications_active.svg?raw";
 export { default as notificationsOff } from "@material-design-icons/svg/round/notifications_off.svg?raw";
+export { default as openInFull } from "@material-design-icons/svg/round/open_in_full.svg?raw";
 export { default as openInNew } from "@material-design-icons/svg/round/open_in_new.svg?raw";
 export { default as palette } from "@material-design-icons/svg/round/palette.svg?raw";
 export { default as pause } from "@material-design-icons/svg/round/pause.svg?raw";

@@ -5,9 +5,12 @@ import { IconButton } from "#ui/elements/icon-button.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { startGroupCall } from "../group/screen/call-flows.ts";
 
-/** Calls the person whom this chat is with. The call's screen comes by itself. */
-export async function callPerson(here: Place, { contact }: Conversation, video: boolean): Promise<void> {
+/** Calls whom this chat is with. The call's screen comes by itself. */
+export async function callPerson(here: Place, conversation: Conversation, video: boolean): Promise<void> {
+  const { contact } = conversation;
+  if (isGroup(contact)) return startGroupCall(here, conversation, video);
   const { blocks, calls } = here.app;
   if (!contact.accountId) showVelmuraSnack(here, "Calls need a connected :Handle", { duration: 1400 });
   // Nothing is sent to them, so it would only seem to ring.

@@ -5,6 +5,7 @@ import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import type { CallSession } from "../engine/call-session.ts";
+import { addToOneToOneTap } from "../group/adding/add-to-call.tsx";
 import { routeIcons, showCallAudioRoutePicker } from "./audio-route-picker.tsx";
 import styles from "./call-parts.module.css";
 import { CallControlButton, type CallControlSpec } from "./elements/call-control-button.tsx";
@@ -21,7 +22,8 @@ type Control = (call: CallSession, here: Place) => CallControlSpec;
 /** A feature adds its control here. */
 const rows: Control[][] = [
   [micControl, cameraControl, audioControl],
-  [recordControl, shareControl, endControl],
+  [recordControl, shareControl, addControl],
+  [endControl],
 ];
 
 export function CallControls({ call, ...card }: CallControlsProps) {
@@ -131,6 +133,11 @@ function shareControl({ phase, screenLive, sharingScreen }: CallSession, here: P
     if (failure && !here.gone) showVelmuraSnack(here, failure, { kind: "error" });
   }
   return { testId, icon: "screenShare", label: "Share", tone: "plain", action: start };
+}
+
+function addControl(_: CallSession, here: Place): CallControlSpec {
+  const action = () => addToOneToOneTap(here);
+  return { testId: "call-add", icon: "personAdd", label: "Add", tone: "plain", action };
 }
 
 function endControl(_: CallSession, { app }: Place): CallControlSpec {

@@ -1,10 +1,9 @@
-import { type ReactNode, useId } from "react";
 import { useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
-import { Icon, type IconName } from "#ui/elements/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import type { CallSession } from "../engine/call-session.ts";
 import styles from "./call-parts.module.css";
+import { Question } from "./question.tsx";
 
 /** What one side has asked of the other during a call. */
 export function CallQuestions({ call }: { call: CallSession }) {
@@ -78,27 +77,5 @@ function RecordingQuestion({ call: { peerOffersNoExport, video } }: { call: Call
         />
       </VelmuraButtonBar>
     </Question>
-  );
-}
-
-interface QuestionProps {
-  look: "brand" | "danger";
-  icon: IconName;
-  title: string;
-  children: ReactNode;
-}
-
-function Question({ look, icon, title, children }: QuestionProps) {
-  const id = useId();
-  return (
-    <section className={styles.question} data-look={look} aria-labelledby={id}>
-      <div className={styles.title}>
-        <Icon name={icon} size={20} />
-        <Text as="h2" id={id} maxLines={2}>
-          {title}
-        </Text>
-      </div>
-      {children}
-    </section>
   );
 }

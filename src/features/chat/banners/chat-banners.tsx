@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { GroupCallBanner } from "#features/calls/group/screen/group-call-banner.tsx";
 import { type Conversation, isFocus } from "#records/conversation.ts";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
@@ -30,6 +31,7 @@ export function ChatBanners() {
       {encryption && <EncryptionBanner conversation={conversation} />}
       {organisation !== undefined && <ArchivedBanner organisation={organisation} />}
       {away && <ConnectionBanner />}
+      {conversation.group && <GroupCallBanner gid={conversation.group.id} />}
       <GroupPinsStrip conversation={conversation} />
       <PinnedBar conversation={conversation} />
     </div>

@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { GroupCallButtons } from "#features/calls/group/screen/group-call-banner.tsx";
 import { CallButtons } from "#features/calls/screen/call-buttons.tsx";
 import { showGroupInfoSheet } from "#features/groups/screens/show-group-screens.ts";
 import { disappearLabel } from "#features/messaging/chats/disappearing.ts";
@@ -36,6 +37,7 @@ export function ChatHeader() {
       actions={
         <>
           <CallButtons conversation={conversation} />
+          <GroupCallButtons conversation={conversation} />
           <ChatMenuButton />
         </>
       }

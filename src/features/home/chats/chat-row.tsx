@@ -86,6 +86,12 @@ export const ChatRow = memo(function ChatRow({
             )}
           </span>
           <span className={styles.second}>
+            {row.call && (
+              <span className={styles.call}>
+                <Icon name={row.callHasVideo ? "videocam" : "call"} size={12} />
+                <Text>{row.call}</Text>
+              </span>
+            )}
             {row.typing && <Text className={styles.typing}>texting</Text>}
             {!row.typing && online && <Text className={styles.online}>Online</Text>}
             <Text verbatim maxLines={1} className={styles.said} data-testid={`chat-line2-${row.id}`}>

@@ -14,6 +14,7 @@ export function rowFacts(app: AppState, chat: Conversation, lang: Lang) {
   const { chatSettings, clock, contacts, peerKeys, presence, settings } = app;
   const { contact, group, messages, typing, unread } = chat;
   const { accountId, id } = contact;
+  const call = group && app.calls.group.infoFor(group.id);
   const last = messages.at(-1) ?? chat.glimpse;
   // It has messages, and they aren't here.
   const isUnloaded = !last && !chat.historyComplete;
@@ -29,6 +30,8 @@ export function rowFacts(app: AppState, chat: Conversation, lang: Lang) {
     starred: chatSettings.isStarred(id),
     circle: app.circles.circleForContact(id)?.name,
     muted: chatSettings.isMutedChat(id),
+    call: call && (app.calls.group.gid === call.gid ? "In call" : "Call on"),
+    callHasVideo: call?.video,
     time: last && formatTime(last.ts, clock.now(), lang),
     line2: presenceLine ?? (isUnloaded ? "" : line2(last, lang)),
     online,

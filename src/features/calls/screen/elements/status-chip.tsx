@@ -1,14 +1,15 @@
 import type { ReactNode } from "react";
 import { Icon, type IconName } from "#ui/elements/icon.tsx";
 import { ProgressRing } from "#ui/elements/progress-ring.tsx";
-import { Text } from "#ui/text/text.tsx";
+import type { Words } from "#ui/language/lang.ts";
+import { Text, worded } from "#ui/text/text.tsx";
 import styles from "./status-chip.module.css";
 
 export interface StatusChipProps {
   look: "neutral" | "brand" | "danger";
   /** "busy" turns, and "recording" is a dot that pulses. */
   sign: IconName | "busy" | "recording";
-  text: string;
+  text: Words;
   link?: { label: string; onTap: () => void } | undefined;
 }
 
@@ -17,7 +18,7 @@ export function StatusChip({ look, sign, text, link }: StatusChipProps) {
   return (
     <div className={styles.chip} data-look={look}>
       <span className={styles.sign}>{signOf(sign)}</span>
-      <Text>{text}</Text>
+      <Text {...worded(text)} />
       {link && (
         <button type="button" className={styles.link} onClick={link.onTap}>
           <Text>{link.label}</Text>

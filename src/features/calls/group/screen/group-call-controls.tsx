@@ -1,0 +1,115 @@
+import type { AppState } from "#core/hall.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
+import type { Words } from "#ui/language/lang.ts";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { routeIcons, showCallAudioRoutePicker } from "../../screen/audio-route-picker.tsx";
+import type { CallControlSpec } from "../../screen/elements/call-control-button.tsx";
+import { CallControlsCard } from "../../screen/elements/call-controls-card.tsx";
+import { addToGroupCallTap } from "../adding/add-to-call.tsx";
+import type { ShownCall } from "./shown-call.ts";
+
+type Control = (call: ShownCall, here: Place) => CallControlSpec;
+
+/** A feature adds its control here. */
+const rows: Control[][] = [
+  [micControl, cameraControl, audioControl],
+  [recordControl, shareControl, addControl],
+  [endControl],
+];
+
+interface GroupCallControlsProps {
+  call: ShownCall;
+  collapsed: boolean;
+  onToggle: (collapsed: boolean) => void;
+}
+
+export function GroupCallControls({ call, ...card }: GroupCallControlsProps) {
+  const here = usePlace();
+  // The one thing that the controls show and the call doesn't have.
+  useApp(({ calls }) => calls.routes.route);
+  const specOf = (control: Control) => {
+    const { action, ...spec } = control(call, here);
+    return { ...spec, action: action && (() => attempt(here, action)) };
+  };
+  return <CallControlsCard rows={rows.map((row) => row.map(specOf))} {...card} />;
+}
+
+function micControl({ muted }: ShownCall, { app }: Place): CallControlSpec {
+  const control = { testId: "gcall-mic", action: () => app.calls.group.toggleMute() };
+  return muted
+    ? { ...control, icon: "micOff", label: "Mic off", tone: "on" }
+    : { ...control, icon: "mic", label: "Mic", tone: "plain" };
+}
+
+function cameraControl({ cameraBusy, cameraOn }: ShownCall, here: Place): CallControlSpec {
+  const testId = "gcall-camera";
+  if (cameraBusy) return { testId, icon: "videocam", label: "Starting…", tone: "pending" };
+  const action = async () => tell(here, await here.app.calls.group.setCamera(!cameraOn));
+  return cameraOn
+    ? { testId, action, icon: "videocam", label: "Camera", tone: "on" }
+    : { testId, action, icon: "videocamOff", label: "Video off", tone: "plain" };
+}
+
+function audioControl(_: ShownCall, here: Place): CallControlSpec {
+  const { routes } = here.app.calls;
+  const action = () => showCallAudioRoutePicker(here, routes);
+  const tone = routes.route === "headset" ? "on" : "plain";
+  return { testId: "gcall-audio", icon: routeIcons[routes.route], label: "Audio", tone, action };
+}
+
+/** This side has no recorder, so all that it does is say why. */
+function recordControl(_: ShownCall, here: Place): CallControlSpec {
+  const isBlocked = (here.app.calls.group.current?.recordBlockers.size ?? 0) > 0;
+  const action = () => showVelmuraSnack(here, whyNoRecording(here.app, isBlocked));
+  return {
+    testId: "gcall-record",
+    icon: "lock",
+    label: isBlocked ? "Blocked" : "Record",
+    tone: "locked",
+    action,
+  };
+}
+
+function whyNoRecording({ calls, contacts }: AppState, isBlocked: boolean): Words {
+  const { paused, recorder } = calls.group.current ?? {};
+  if (calls.group.recordingHeldByOther && paused)
+    return "Someone else started this recording — only they can resume it.";
+  if (calls.group.recordingHeldByOther && recorder)
+    return [
+      "{0} is already recording this call — one recorder per call.",
+      contacts.groupSenderLabel(recorder),
+    ];
+  return isBlocked
+    ? "Someone on this call has turned off call recording in their settings — this call cannot be recorded."
+    : "Call recording isn't available on this device.";
+}
+
+function shareControl({ screenLive, sharingScreen }: ShownCall, here: Place): CallControlSpec {
+  const { group } = here.app.calls;
+  const testId = "gcall-share";
+  if (sharingScreen) {
+    const control = { testId, icon: "stopScreenShare", action: () => group.stopScreenShare() } as const;
+    return screenLive
+      ? { ...control, label: "Stop share", tone: "on" }
+      : { ...control, label: "Starting…", tone: "pending" };
+  }
+  const action = async () => tell(here, await group.startScreenShare(), "error");
+  return { testId, icon: "screenShare", label: "Share", tone: "plain", action };
+}
+
+function addControl(_: ShownCall, here: Place): CallControlSpec {
+  const action = () => addToGroupCallTap(here);
+  return { testId: "gcall-add", icon: "personAdd", label: "Add", tone: "plain", action };
+}
+
+function endControl(_: ShownCall, { app }: Place): CallControlSpec {
+  const action = () => app.calls.group.leave();
+  return { testId: "gcall-end", icon: "callEnd", label: "End call", tone: "danger", action };
+}
+
+function tell(here: Place, failure: string | undefined, kind: "info" | "error" = "info"): void {
+  if (failure && !here.gone) showVelmuraSnack(here, failure, { kind });
+}

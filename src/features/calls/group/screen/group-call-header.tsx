@@ -1,0 +1,101 @@
+import { useAppState } from "#ui/app-scope.tsx";
+import { GradientText } from "#ui/elements/gradient.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import type { Words } from "#ui/language/lang.ts";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { CallNetBanner } from "../../screen/elements/call-net-banner.tsx";
+import { StatusChip } from "../../screen/elements/status-chip.tsx";
+import styles from "./group-call-header.module.css";
+import { showPeopleSheet } from "./people-sheet.tsx";
+import type { ShownCall } from "./shown-call.ts";
+
+/** Which call this is, who is on it, and what else goes on. */
+export function GroupCallHeader({ call }: { call: ShownCall }) {
+  const here = usePlace();
+  const lang = useLang();
+  const { members, title } = call;
+  return (
+    <header className={styles.header}>
+      <Text as="h1" verbatim maxLines={1} className={styles.title}>
+        {title}
+      </Text>
+      <button
+        type="button"
+        className={styles.people}
+        aria-description={lang.tx("People on this call")}
+        aria-haspopup="dialog"
+        data-testid="gcall_people"
+        onClick={() => showPeopleSheet(here)}
+      >
+        <GradientText>
+          {members.length > 0
+            ? lang.tx("{0} in the call · end-to-end encrypted", members.length + 1)
+            : lang.tx("Waiting for others to join…")}
+        </GradientText>
+        <Icon name="chevronRight" size={18} />
+      </button>
+      <CallNetBanner banner={call.banner} />
+      <Chips call={call} />
+    </header>
+  );
+}
+
+function Chips({ call }: { call: ShownCall }) {
+  const { group } = useAppState().calls;
+  const stop = (onTap: () => void) => ({ label: "Stop", onTap });
+  const { consentGiven, paused, peerRecording, recordError, recorder, recording, sharingScreen } = call;
+  const screen = screenLineOf(call);
+  return (
+    <div className={styles.chips} aria-live="polite">
+      {(recording || peerRecording) && (
+        <StatusChip
+          look="danger"
+          sign="recording"
+          text={
+            recording
+              ? "Recording — everyone on this call agreed"
+              : ["{0} is recording this call", recorder ?? ""]
+          }
+          link={recording || consentGiven ? stop(() => group.withdrawGroupRecordingConsent()) : undefined}
+        />
+      )}
+      {paused && <StatusChip look="brand" sign="pauseCircle" text={pauseSentence(call)} />}
+      {recordError !== undefined && !recording && !paused && (
+        <StatusChip look="neutral" sign="info" text={recordError} />
+      )}
+      {screen && (
+        <StatusChip
+          look="brand"
+          sign="screenShare"
+          text={screen}
+          link={sharingScreen ? stop(() => void group.stopScreenShare()) : undefined}
+        />
+      )}
+    </div>
+  );
+}
+
+function pauseSentence({ pausedBy = "them", pauseWhy, roundOpen }: ShownCall): Words {
+  if (pauseWhy === "declined")
+    return ["{0} said no — recording is paused. Tap Record to ask again.", pausedBy];
+  if (pauseWhy === "no_answer")
+    return ["Didn't hear back from {0} — recording is paused. Tap Record to ask again.", pausedBy];
+  return roundOpen
+    ? ["Paused — asking {0} to allow recording", pausedBy]
+    : ["Paused — waiting for {0} to allow recording. Tap Record to ask again.", pausedBy];
+}
+
+function screenLineOf({
+  members,
+  screenLive,
+  screenNote,
+  sharers,
+  sharingScreen,
+}: ShownCall): Words | undefined {
+  if (sharingScreen) return screenLive ? "Sharing your screen" : (screenNote ?? "Starting share…");
+  if (sharers.length > 1) return ["{0} people are sharing their screens", sharers.length];
+  const sharer = members.find(({ sharing }) => sharing);
+  return sharer && ["{0} is sharing their screen", sharer.label];
+}

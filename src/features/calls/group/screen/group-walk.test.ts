@@ -1,0 +1,72 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { accessibilityFaults } from "#test/accessibility.ts";
+import { heard, liveTracks } from "#test/call-probe.ts";
+import { threeWindows } from "#test/call-windows.ts";
+import { gone } from "#test/window.ts";
+
+const screen = (page: Page) => page.getByTestId("gcall-screen");
+const tap = (page: Page, name: string) => screen(page).getByRole("button", { name, exact: true }).click();
+
+async function picturesMove(page: Page, testId: string): Promise<void> {
+  const frames = () =>
+    page
+      .getByTestId(testId)
+      .evaluate((video: HTMLVideoElement) => video.getVideoPlaybackQuality().totalVideoFrames);
+  await expect.poll(frames, { timeout: 60_000 }).toBeGreaterThan(1);
+}
+
+test("three people talk, see each other and a screen, and go elsewhere meanwhile, by clicks and keys", {
+  timeout: 240_000,
+}, async () => {
+  const { ada, bea, cleo, gid } = await threeWindows({ width: 900, height: 720 });
+  const members = [ada, bea, cleo];
+  const hums = members.map(({ pitch }) => pitch);
+  const hearEachOther = async (...present: typeof members) => {
+    for (const { page, pitch } of present) {
+      const others = present.map((other) => other.pitch).filter((other) => other !== pitch);
+      await expect.poll(() => heard(page, hums), { timeout: 60_000 }).toEqual(others);
+    }
+  };
+
+  await ada.page.getByTestId(`chat-g:${gid}`).click();
+  await ada.page.getByRole("button", { name: "Voice call" }).click();
+  await screen(ada.page).getByText("Waiting for others to join…").waitFor();
+  for (const { page } of [bea, cleo]) {
+    await page.getByTestId(`chat-g:${gid}`).click();
+    await page.getByRole("button", { name: "Join" }).click();
+    await screen(page).waitFor();
+  }
+  await hearEachOther(ada, bea, cleo);
+  await screen(ada.page).getByText("3 in the call · end-to-end encrypted").waitFor();
+  expect(await accessibilityFaults(ada.page)).toEqual([]);
+
+  await tap(ada.page, "Video off");
+  await picturesMove(bea.page, `gcall-tile-${ada.account}-video`);
+  await tap(ada.page, "Share");
+  await screen(bea.page).getByText("is sharing their screen").waitFor();
+  await picturesMove(bea.page, "call-shared-screen");
+  await tap(bea.page, "Full screen");
+  await screen(bea.page).getByRole("button", { name: "Leave full screen" }).waitFor();
+  await bea.page.keyboard.press("Escape");
+  await screen(bea.page).getByRole("button", { name: "End call" }).waitFor();
+  await tap(ada.page, "Stop share");
+  await screen(bea.page).getByTestId("gcall-tiles").waitFor();
+
+  await tap(ada.page, "Back to the app — call continues");
+  await gone(screen(ada.page));
+  await ada.page.getByRole("textbox", { name: "Message" }).fill("Still here");
+  await ada.page.keyboard.press("Enter");
+  await hearEachOther(ada, bea, cleo);
+  await ada.page.getByTestId("docked-call-return").click();
+
+  await tap(ada.page, "End call");
+  await gone(screen(ada.page));
+  await hearEachOther(bea, cleo);
+  await tap(bea.page, "End call");
+  await cleo.page.getByText("Everyone left the call").waitFor();
+  for (const { page } of members) {
+    await page.getByRole("button", { name: "Voice call" }).waitFor();
+    expect(await liveTracks(page)).toBe(0);
+  }
+});
