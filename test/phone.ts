@@ -23,7 +23,7 @@ export interface PhoneOptions {
   parts?: Partial<Platform>;
   /** A user has accepted the terms, and the relay has their account. */
   registered?: boolean;
-  relay?: Pick<RelayOptions, "limits" | "numberRule">;
+  relay?: Pick<RelayOptions, "callServer" | "limits" | "numberRule">;
 }
 
 /** A whole application without a window, in a folder of its own. */

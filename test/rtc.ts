@@ -17,6 +17,7 @@ import type {
   TrackKind,
   WantedCapture,
 } from "#platform/rtc.ts";
+import type { CallServerJoin, ServerLink, ServerLinkEvents } from "#platform/server-link.ts";
 
 type Device = "microphone" | "camera" | "screen";
 
@@ -34,6 +35,8 @@ export class ScriptedRtc implements Rtc {
   /** False while no path to the other side can be found. */
   hasPath = true;
   output: string | undefined;
+  /** The one that this phone reaches, if any. */
+  callServer: { enter(events: ServerLinkEvents): ServerLink } | undefined;
   #outputs: AudioOutput[] = [];
   readonly #followers = new Set<() => void>();
   #question: Promise<void> | undefined;
@@ -79,9 +82,9 @@ export class ScriptedRtc implements Rtc {
     return this.connection;
   }
 
-  /** Phones have no call server. */
-  async openServerLink(): Promise<never> {
-    throw new PlatformError("failed", "no call server");
+  async openServerLink(_: CallServerJoin, events: ServerLinkEvents): Promise<ServerLink> {
+    if (!this.callServer) throw new PlatformError("refused", "no call server");
+    return this.callServer.enter(events);
   }
 
   async playThrough(output: string | undefined): Promise<void> {

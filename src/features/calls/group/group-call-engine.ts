@@ -458,7 +458,7 @@ export class GroupCallEngine extends Family {
 
   #settleIn(call: GroupCall, why: "start" | "join"): void {
     call.recording.announcePolicy();
-    call.server?.consider(why);
+    call.server.consider(why);
     this.app.changed();
   }
 

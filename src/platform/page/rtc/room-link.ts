@@ -224,6 +224,8 @@ export class RoomLink implements ServerLink {
     await room.setE2EEEnabled(true);
     const address = new URL(carried.address, location.origin).href;
     await room.connect(address, token, { maxRetries: 0 });
+    // Nothing has told of those who were there before. Their tracks come like any others.
+    for (const { identity } of room.remoteParticipants.values()) events.onPeerIn(identity);
   }
 
   #lost(reason: DisconnectReason | undefined): void {

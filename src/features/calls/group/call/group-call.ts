@@ -1,6 +1,7 @@
 import { ScreenShare } from "../../screen-share.ts";
 import { GroupMedia } from "../media/group-media.ts";
 import { Legs } from "../mesh/legs.ts";
+import { CallServerPath } from "../server/call-server-path.ts";
 import type {
   GroupCallKind,
   GroupCallMessage,
@@ -37,8 +38,7 @@ export class GroupCall {
   readonly screen: ScreenShare;
   readonly net: GroupNetWatch;
   readonly recording: GroupRecording;
-  /** None where the call can only go directly. */
-  readonly server: ServerPath | undefined;
+  readonly server: ServerPath;
   readonly #sampling: MeshSampling;
   readonly #readers: GroupReaders;
 
@@ -59,9 +59,10 @@ export class GroupCall {
     this.screen = new ScreenShare(scope, this.media);
     this.net = new GroupNetWatch(scope, this.legs);
     this.recording = new GroupRecording(scope);
+    this.server = new CallServerPath(scope, this.legs, this.liveness);
     this.#sampling = new MeshSampling(scope, this.legs);
     const parts = [this.legs, this.media, this.net, this.recording, this.server];
-    this.#readers = Object.assign({}, ...parts.map((part) => part?.readers));
+    this.#readers = Object.assign({}, ...parts.map((part) => part.readers));
   }
 
   /** Its media are open, and the others are told next. */
@@ -116,12 +117,12 @@ export class GroupCall {
       this.#forget(member);
     }
     if (scope.state.muted) media.tellMute();
-    if (server?.isOpen) {
+    if (server.isOpen) {
       server.invite(member);
       return;
     }
     void legs.connectTo(member);
-    server?.consider("join");
+    server.consider("join");
   }
 
   /** Nothing was heard of them for long, or their connection was closed. */
@@ -148,6 +149,6 @@ export class GroupCall {
     this.liveness.forget(member);
     this.net.forget(member);
     this.recording.left(member);
-    this.server?.forget(member);
+    this.server.forget(member);
   }
 }

@@ -14,6 +14,8 @@ export interface ServerPath {
   isCrossing(member: string): boolean;
   /** The member is out of the call. */
   forget(member: string): void;
+  /** A member's direct connection has come up or broken. */
+  directChanged(member: string): void;
   setMuted(muted: boolean): void;
   /** Without a track, nothing is sent any more. */
   sendCamera(track: RtcTrack | undefined): void;

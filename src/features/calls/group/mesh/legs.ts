@@ -142,6 +142,7 @@ export class Legs {
     if (state.up === up) return;
     state.up = up;
     call.log(up ? "leg_up" : "leg_down", { n: call.state.legs.size });
+    this.parts.server()?.directChanged(member);
     call.app.changed();
   }
 

@@ -1,0 +1,125 @@
+import { expect, test } from "vitest";
+import { toBase64 } from "#crypto/primitives/encoding.ts";
+import { seconds } from "#test/clock.ts";
+import { groupEngineOf, heardBy, untilHeard } from "#test/group-calls.ts";
+import { makeGroup } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { ScriptedCallServer, type ScriptedLink } from "#test/scripted-call-server.ts";
+import { callKeyholderOf, callServerJoinBlind, callServerRoomFor } from "./server-join.ts";
+
+/** So many members of a group, whose calls go over a server from three people on. The first one's id sorts first. */
+async function members(count: number) {
+  const all = await phones(count, { registered: true, relay: { callServer: { from: 3, port: 0 } } });
+  all.sort((a, b) => (idOf(a) < idOf(b) ? -1 : 1));
+  const [first] = all as [Phone];
+  first.relay.test.answer("/api/call/ticket", 404);
+  first.relay.test.answer("/api/call/server", 200, { url: "wss://calls.velmura.invalid", token: "t" });
+  const server = new ScriptedCallServer();
+  const links = new Map<Phone, ScriptedLink>();
+  for (const phone of all) {
+    phone.rtc.callServer = {
+      enter(events) {
+        const link = server.enter(events);
+        links.set(phone, link);
+        return link;
+      },
+    };
+  }
+  const gid = await makeGroup(first, all.slice(1));
+  const join = async (phone: Phone) => {
+    expect(await groupEngineOf(phone).join(gid)).toBe(true);
+    await untilHeard(phone);
+  };
+  /** Whom each hears over the server, by their places: those whose frames it can open. */
+  const heardThere = (...present: Phone[]) =>
+    present.map((phone) =>
+      present
+        .flatMap((other, at) => {
+          const [own, theirs] = [links.get(phone), links.get(other)];
+          const leg = groupEngineOf(phone).current?.legs.get(idOf(other));
+          return own && leg?.onServer && leg.up && theirs?.isReadBy(own) ? at : [];
+        })
+        .join(""),
+    );
+  return { all, gid, heardThere, join, links, server };
+}
+
+test("whoever comes late or leaves, all who are there can open each other's frames, and nobody else can", async () => {
+  const { all, gid, heardThere, join, links } = await members(4);
+  const [late, a, b, c] = all as [Phone, Phone, Phone, Phone];
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  expect(links.size).toBe(0);
+  await join(c);
+  expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
+  expect(a.rtc.connections.every(({ state }) => state === "closed")).toBe(true);
+
+  // They will make the keys, and begin to count them anew.
+  await join(late);
+  expect(heardThere(late, a, b, c)).toEqual(["123", "023", "013", "012"]);
+
+  const gone = links.get(late) as ScriptedLink;
+  await groupEngineOf(late).leave();
+  await a.clock.settle();
+  expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
+  expect([a, b, c].filter((phone) => links.get(phone)?.isReadBy(gone))).toEqual([]);
+
+  // Who isn't in the call can't choose its key.
+  const { cid = "" } = groupEngineOf(a);
+  const key = { kind: "gkey", cid, gid, to: idOf(b), k: toBase64(new Uint8Array(32)), g: 1000 } as const;
+  groupEngineOf(b).handleCtl(idOf(late), key);
+  await a.clock.settle();
+  expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
+test("a member who loses the server is heard directly, and so is everybody once it is gone for all", async () => {
+  const { all, gid, heardThere, join, links, server } = await members(3);
+  const [a, b, c] = all as [Phone, Phone, Phone];
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  await join(c);
+  expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
+
+  b.rtc.callServer = undefined;
+  links.get(b)?.lose();
+  await a.clock.skip(seconds(3));
+  await untilHeard(a);
+  expect(heardThere(a, b, c)).toEqual(["2", "", "0"]);
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+
+  server.goDown();
+  await a.clock.skip(seconds(3));
+  await untilHeard(a);
+  expect(heardThere(a, b, c)).toEqual(["", "", ""]);
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+  await a.clock.skip(seconds(60));
+  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
+const mint = "https://calls.example/mint";
+const url = "wss://calls.example";
+test.each([
+  ["the mint is the server's own", { mint, url, ticket: "t1.x" }, "ticket"],
+  ["it is another host's", { mint: "https://other.example/mint", url, ticket: "t1.x" }, "legacy"],
+  ["it is asked in the clear", { mint: "http://calls.example/mint", url, ticket: "t1.x" }, "legacy"],
+  ["there is no ticket", undefined, "legacy"],
+])("the relay learns the room only where it has to: %s", async (_, offered, path) => {
+  const paths: string[] = [];
+  const join = await callServerJoinBlind("room", {
+    ticketFetch: async () => offered,
+    mint: async () => ({ token: "minted" }),
+    legacyJoin: async () => ({ url, token: "legacy" }),
+    pathNote: (taken) => paths.push(taken),
+  });
+  expect(paths).toEqual([path]);
+  expect(join).toEqual({ url, token: path === "ticket" ? "minted" : "legacy" });
+});
+
+test("everybody finds the same room and keyholder, as other devices do", () => {
+  expect(callServerRoomFor("call")).toMatch(/^[0-9a-f]{32}$/);
+  expect(callServerRoomFor("call")).not.toBe(callServerRoomFor("call2"));
+  expect([callKeyholderOf([]), callKeyholderOf(["b", "a", "B"])]).toEqual([undefined, "B"]);
+});

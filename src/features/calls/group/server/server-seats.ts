@@ -1,0 +1,69 @@
+import type { RtcTrack } from "#platform/rtc.ts";
+import type { ServerTrackKind } from "#platform/server-link.ts";
+
+type Tracks = Partial<Record<ServerTrackKind, RtcTrack>>;
+
+/** Who is on the call server: by their own word, and by what the server shows of them. */
+export class ServerSeats {
+  /** What the members have said: their names on the server, in the order in which they came. */
+  readonly #names = new Map<string, string>();
+  /** What the server shows. */
+  readonly #present = new Set<string>();
+  readonly #tracks = new Map<string, Tracks>();
+
+  get members(): string[] {
+    return [...this.#names.keys()];
+  }
+
+  has(member: string): boolean {
+    return this.#names.has(member);
+  }
+
+  memberOf(name: string): string | undefined {
+    return this.members.find((member) => this.#names.get(member) === name);
+  }
+
+  /** Gives whether it is another name than before. */
+  announce(member: string, name: string): boolean {
+    if (this.#names.get(member) === name) return false;
+    this.forget(member);
+    this.#names.set(member, name);
+    return true;
+  }
+
+  /** Gives whether they were there. */
+  forget(member: string): boolean {
+    this.#tracks.delete(this.#names.get(member) ?? "");
+    return this.#names.delete(member);
+  }
+
+  come(name: string): void {
+    this.#present.add(name);
+  }
+
+  go(name: string): void {
+    this.#present.delete(name);
+    this.#tracks.delete(name);
+  }
+
+  setTrack(name: string, kind: ServerTrackKind, track: RtcTrack | undefined): void {
+    this.#tracks.set(name, { ...this.#tracks.get(name), [kind]: track });
+  }
+
+  /** What comes from a member over the server; nothing of one who isn't there. */
+  tracksOf(member: string): Tracks {
+    const name = this.#names.get(member) ?? "";
+    return (this.#present.has(name) && this.#tracks.get(name)) || {};
+  }
+
+  /** The server is gone, but what the members said still holds when it comes back. */
+  clearRoom(): void {
+    this.#present.clear();
+    this.#tracks.clear();
+  }
+
+  clear(): void {
+    this.clearRoom();
+    this.#names.clear();
+  }
+}

@@ -1,0 +1,111 @@
+import { PlatformError } from "#platform/platform.ts";
+import type { RtcTrack } from "#platform/rtc.ts";
+import {
+  NotSealed,
+  type ServerLink,
+  type ServerLinkEvents,
+  type ServerTrackKind,
+} from "#platform/server-link.ts";
+import { ScriptedTrack } from "./rtc.ts";
+
+/** One room of a call server, for phones: `phone.rtc.callServer = server`. Who is in it is told at once. */
+export class ScriptedCallServer {
+  isUp = true;
+  readonly links = new Set<ScriptedLink>();
+  #count = 0;
+
+  enter(events: ServerLinkEvents): ScriptedLink {
+    if (!this.isUp) throw new PlatformError("refused", "no call server");
+    const link = new ScriptedLink(this, `guest${++this.#count}`, events);
+    for (const other of this.links) {
+      other.events.onPeerIn(link.identity);
+      events.onPeerIn(other.identity);
+      for (const [kind, track] of other.published) events.onTrack(other.identity, kind, track);
+    }
+    this.links.add(link);
+    return link;
+  }
+
+  /** All connections are lost. */
+  goDown(): void {
+    this.isUp = false;
+    for (const link of [...this.links]) link.lose();
+  }
+}
+
+export class ScriptedLink implements ServerLink {
+  readonly published = new Map<ServerTrackKind, RtcTrack>();
+  /** As the places of the key ring have them. */
+  readonly keys = new Map<number, string>();
+  current: { place: number; key: string } | undefined;
+  muted = false;
+
+  constructor(
+    private readonly server: ScriptedCallServer,
+    readonly identity: string,
+    readonly events: ServerLinkEvents,
+  ) {}
+
+  /** Whether this one's frames can be opened by another. */
+  isReadBy(other: ScriptedLink): boolean {
+    return this.current !== undefined && other.keys.get(this.current.place) === this.current.key;
+  }
+
+  async publishMic(muted: boolean): Promise<void> {
+    if (!this.current) throw new NotSealed("mic");
+    this.muted = muted;
+    this.#publish("audio", new ScriptedTrack("microphone"));
+  }
+
+  async setMicMuted(muted: boolean): Promise<void> {
+    this.muted = muted;
+  }
+
+  async publishCamera(track: RtcTrack): Promise<void> {
+    this.#publish("camera", track);
+  }
+
+  async publishScreen(track: RtcTrack): Promise<void> {
+    this.#publish("screen", track);
+  }
+
+  async unpublishCamera(): Promise<void> {
+    this.#withdraw("camera");
+  }
+
+  async unpublishScreen(): Promise<void> {
+    this.#withdraw("screen");
+  }
+
+  async setKey(key: Uint8Array, generation: number): Promise<void> {
+    this.current = { place: generation % 16, key: String(key) };
+    this.keys.set(this.current.place, this.current.key);
+  }
+
+  async videoFramesEncoded(): Promise<number> {
+    return this.published.has("screen") ? 100 : 0;
+  }
+
+  async close(): Promise<void> {
+    if (!this.server.links.delete(this)) return;
+    for (const other of this.server.links) other.events.onPeerOut(this.identity);
+  }
+
+  lose(): void {
+    void this.close();
+    this.events.onLost("scripted");
+  }
+
+  #publish(kind: ServerTrackKind, track: RtcTrack): void {
+    this.published.set(kind, track);
+    this.#tell((events) => events.onTrack(this.identity, kind, track));
+  }
+
+  #withdraw(kind: ServerTrackKind): void {
+    if (this.published.delete(kind)) this.#tell((events) => events.onTrackGone(this.identity, kind));
+  }
+
+  #tell(say: (events: ServerLinkEvents) => void): void {
+    for (const other of this.server.links) if (other !== this) say(other.events);
+  }
+}
