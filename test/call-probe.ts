@@ -108,7 +108,10 @@ function install(hertz: number): void {
     connections,
     tracks,
     pitch: () => (latest ? pitchAt(latest) : 0),
-    pitches: () => ears.filter(({ track }) => track.readyState === "live" && !track.muted).map(({ analyser }) => pitchAt(analyser)),
+    pitches: () =>
+      ears
+        .filter(({ track }) => track.readyState === "live" && !track.muted)
+        .map(({ analyser }) => pitchAt(analyser)),
     async received(kind, figure) {
       let sum = 0;
       for (const connection of connections)

@@ -48,7 +48,10 @@ test("members of a room hear each other, and a guest without the key hears nothi
 
   expect(await enter(bea)).toBe("NotSealed: NotSealed(mic)");
   const received = (figure: string) =>
-    bea.evaluate((figure) => window.probe.received("audio", figure), figure);
+    bea.evaluate(async (figure) => {
+      const reports = [...((await window.probe.connections.at(-1)?.deref()?.getStats())?.values() ?? [])];
+      return reports.find(({ type, kind }) => type === "inbound-rtp" && kind === "audio")?.[figure] ?? 0;
+    }, figure);
   await expect.poll(() => received("packetsReceived"), { timeout: 30_000 }).toBeGreaterThan(20);
   expect(await received("totalAudioEnergy")).toBe(0);
 }, 120_000);
