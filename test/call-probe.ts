@@ -70,7 +70,6 @@ function install(hertz: number): void {
         microphone.stop();
         stream.removeTrack(microphone);
         const line = sound.createMediaStreamDestination();
-        hum.disconnect();
         hum.connect(line);
         for (const track of line.stream.getTracks()) stream.addTrack(track);
       }
