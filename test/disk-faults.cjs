@@ -38,8 +38,8 @@ const { open } = fs.promises;
 const { renameSync, writeSync } = fs;
 const pathsByDescriptor = new Map();
 
-guard(fs.promises, ["writeFile", "appendFile"], failIfNoRoom);
-guard(fs.promises, ["rename", "link", "rm", "unlink", "mkdir"], failIfFrozen);
+guard(fs.promises, ["writeFile", "appendFile", "link"], failIfNoRoom);
+guard(fs.promises, ["rename", "rm", "unlink", "mkdir"], failIfFrozen);
 
 fs.promises.open = async (path, flags = "r", mode) => {
   if (flags !== "r") failIfFrozen(path);

@@ -5,7 +5,7 @@ import { join } from "node:path";
 export class Disk {
   constructor(private readonly folder: string) {}
 
-  /** Writing to a file or a database fails for want of space. Reading, renaming and removing files go on. */
+  /** Writing to a file or a database, or giving one a second name, fails for want of space. Reading, renaming and removing files go on. */
   fill(): void {
     writeFileSync(join(this.folder, "disk-is-full"), "");
   }

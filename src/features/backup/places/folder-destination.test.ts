@@ -33,7 +33,7 @@ test("a folder gives back what it was given, and never shows or deletes the user
   await destination.upload(archive, first, (done, total) => seen.push([done, total]));
   expect(seen.at(-1)).toEqual([6, 6]);
   const kept = await destination.list();
-  expect(kept.map(({ name, size }) => [name, size])).toEqual([
+  expect(kept.map(({ name, size }) => [name, size]).sort()).toEqual([
     [first, 6],
     [second, 6],
   ]);
