@@ -91,6 +91,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   await app.recovery.pieces.holdShare(account, chat, { fp: "Marker piece", t: 2, n: 3, i: 1, d: "AQE=" });
   await app.blocks.setBlocked("Marker-blocked", true);
   await program.accountSlots.remember({ slot: "amarker", handle: "MarkerAccount" });
+  await app.backups.places.addBackupPlace("folder", { path: "/Marker folder" });
   await app.zidure.v4.merge({ drafts: [{ id: "Marker", text: "Marker public draft" }] });
   app.log("ui", "Marker_event");
 

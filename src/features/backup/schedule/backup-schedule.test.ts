@@ -1,7 +1,10 @@
+import { cp, mkdir } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { runAlone } from "#app/program.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { UserHome } from "#test/user-home.ts";
 import { usualPlan } from "./backup-plan.ts";
 import { backupTask } from "./backup-schedule.ts";
 
@@ -53,15 +56,22 @@ test("a backup that was slept through, locked out or closed out is made up for o
   expect(runsOf(phone)).toBe(4);
 });
 
-test("nothing is backed up by itself while a returned user is being offered their backup", async () => {
-  const [phone] = await phones(1, { registered: true });
-  const { offer } = phone.app.backups;
-  await offer.setRestoreOfferDue(true);
+test("whoever comes back and starts fresh finds their old backup later, even where only one is kept", async () => {
+  const [old] = await phones(1, { registered: true });
+  await withPlace(old);
+  const [left = ""] = await new UserHome(old).saved();
+  const phone = await old.another();
+  await mkdir(join(new UserHome(phone).home, "Downloads"), { recursive: true });
+  await cp(join(new UserHome(old).home, left), join(new UserHome(phone).home, left));
   await withPlace(phone);
+  await phone.app.backups.schedule.setBackupPlan({ ...weekly, keep: 1 });
   await phone.restart();
   await phone.clock.skip(hours(2));
+  // Still being asked, so the empty account isn't backed up.
   expect(runsOf(phone)).toBe(0);
   await phone.app.backups.offer.answer(false);
   await phone.clock.skip(hours(1));
   expect(runsOf(phone)).toBe(1);
+  const kept = await new UserHome(phone).saved();
+  expect([kept.length, kept.includes(left)]).toEqual([2, true]);
 });
