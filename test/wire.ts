@@ -10,6 +10,8 @@ interface Line {
 
 /** The network between a client and a server of the test's. It ends with the test. */
 export class Wire {
+  /** Set it to listen in: what clients send from then on, by their connections. */
+  heard: Map<object, string> | undefined;
   #state: "whole" | "cut" | "swallowing" = "whole";
   #lines = new Set<Line>();
   #server = createServer({ noDelay: true }, (near) => this.#accept(near));
@@ -72,6 +74,8 @@ export class Wire {
     };
     from.on("error", () => {});
     from.on("data", (bytes) => {
+      if (from === line.ends[0])
+        this.heard?.set(line, (this.heard.get(line) ?? "") + bytes.toString("latin1"));
       if (!passes() || !to || to.write(bytes)) return;
       from.pause();
       to.once("drain", () => from.resume());

@@ -2,8 +2,9 @@ import { expect, test } from "vitest";
 import { minutes } from "#test/clock.ts";
 import { profileOf, publicPhones } from "#test/public-phones.ts";
 
-test("a handle is taken, found, followed and answered, and its owner hears of it", async () => {
+test("a handle is taken, found, followed and answered, its owner hears of it, and the service not who they are", async () => {
   const [a, b] = await publicPhones("ana", "");
+  for (const { wire } of [a, b]) wire.heard = new Map();
   a.screen.allowed = true;
   const [ana, ben] = [a.app.zidure, b.app.zidure];
   const home = profileOf(a).id;
@@ -25,6 +26,14 @@ test("a handle is taken, found, followed and answered, and its owner hears of it
   expect(ana.activity.bellDot).toBe(true);
   expect(a.screen.texts).toEqual([expect.stringMatching(/^@ana: .{4} replied to your post$/)]);
   expect(await ana.followLists.followCounts(home)).toMatchObject({ followers: 1 });
+
+  for (const { app, wire } of [a, b]) {
+    const sent = [...(wire.heard?.values() ?? [])].flatMap((text) => text.split(/(?=\b[A-Z]+ \/api\/)/));
+    const asked = sent.filter((request) => /^[A-Z]+ \/api\/echo\//.test(request)).join("\n");
+    expect(asked).toContain("x-velmura-attune");
+    for (const secret of [app.relayAccountId, await app.secureStore.token.read()])
+      expect(asked).not.toContain(secret ?? expect.fail("there is no account"));
+  }
 
   await a.restart();
   expect(a.app.zidure.profile.myVoice?.handle).toBe("ana");
