@@ -51,6 +51,8 @@ test("likes and reposts show at once, and end as the service has them", async ()
   const taps = [1, 2, 3].map(() => ben.likes.amplifyPublic(id, shown));
   expect(ben.likes.likedByMe(id, shown.id)).toBe(false);
   await Promise.all([...taps, ben.posts.refreshOnePublic(id)]);
+  // The first refresh may have asked before the last tap arrived.
+  await ben.posts.refreshOnePublic(id);
   expect(ben.posts.of(id)).toMatchObject([{ amp: 0, liked: false }]);
 
   a.relay.test.answer(`/api/echo/${id}/posts/${shown.id}/amplify`, 500, {}, { times: 1 });
@@ -71,6 +73,27 @@ test("likes and reposts show at once, and end as the service has them", async ()
   expect(await ben.v4.report(id, shown.id, "spam", " Look at it ")).toBeUndefined();
   const key = ana.keys.voice;
   expect(key && (await ana.v4.myPostCounts(id, shown.id, key))).toEqual({ dislikes: 1, reports: 1 });
+});
+
+test("a shared link shows what it leads to, and leaves nothing open", async () => {
+  const [a, b] = await publicPhones("ana", "");
+  const { id } = profileOf(a);
+  const { cards, posts } = b.app.zidure;
+  const host = b.app.program.build.hosts.web;
+  await a.app.zidure.posting.postPublic(id, "x".repeat(221), { form: "clip" });
+  const [post] = a.app.zidure.posts.of(id);
+  const link = `https://${host}/p?e=${id}&p=${post?.id}`;
+  const card = await cards.cardBehind(link);
+  expect(card).toMatchObject({ url: link, title: "@ana on Velmura", description: `${"x".repeat(219)}…` });
+  expect(await cards.cardBehind(`https://${host}/p?h=ana`)).toMatchObject({
+    title: "ana",
+    description: "@ana",
+  });
+  expect(cards.cardBehind("https://elsewhere.example/p?h=ana")).toBeUndefined();
+
+  expect(post && (await a.app.zidure.moderation.removeOwnPublic(id, post))).toBeUndefined();
+  expect(await cards.cardBehind(link)).toBeUndefined();
+  expect([posts.publicPosts.size, b.app.zidure.follows.attuned.size]).toEqual([0, 0]);
 });
 
 test("what is too long or belongs nowhere isn't sent", async () => {
