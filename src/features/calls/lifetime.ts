@@ -25,14 +25,25 @@ export abstract class Lifetime {
     return this.#end.signal.aborted;
   }
 
-  /** Every `await` of a call goes through here. `release` frees a result that came too late. */
-  async step<T>(work: Promise<T>, release?: (late: T) => void): Promise<T> {
-    const result = await work.catch((error: unknown) => {
-      throw this.isOver ? new Abandoned() : error;
+  /**
+   * Every `await` of a call goes through here. It doesn't outlast the call, since a browser may leave the work on a connection
+   * that was closed unsettled for ever. `release` frees a result that came too late.
+   */
+  step<T>(work: Promise<T>, release?: (late: T) => void): Promise<T> {
+    const { signal } = this.#end;
+    return new Promise((resolve, reject) => {
+      const abandon = () => reject(new Abandoned());
+      if (signal.aborted) abandon();
+      signal.addEventListener("abort", abandon, { once: true });
+      const settle = () => signal.removeEventListener("abort", abandon);
+      work
+        .then((result) => {
+          settle();
+          if (signal.aborted) release?.(result);
+          else resolve(result);
+        }, reject)
+        .finally(settle);
     });
-    if (!this.isOver) return result;
-    release?.(result);
-    throw new Abandoned();
   }
 
   /** For steps without which the call goes on: a failure is logged under this event. Gives whether they were done. */

@@ -47,6 +47,13 @@ test("a call that was left while its microphone or screen was being allowed open
   allow();
   expect([await joining, groupEngineOf(a).phase, a.rtc.open]).toEqual([false, "idle", []]);
 
+  // Nor does a question that is never answered hold up the next call.
+  a.rtc.ask();
+  const unanswered = groupEngineOf(a).start(gid);
+  await groupEngineOf(a).leave();
+  expect(await unanswered).toBe(false);
+  a.rtc.ask()();
+
   await groupEngineOf(a).start(gid);
   const allowScreen = a.rtc.ask();
   const sharing = groupEngineOf(a).startScreenShare();
