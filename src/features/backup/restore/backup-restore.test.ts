@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
 import { newMessage } from "#records/message.ts";
 import { backsUpToFolder, backupOf, importFile } from "#test/backups.ts";
 import { minutes } from "#test/clock.ts";
@@ -7,6 +8,7 @@ import { groupChat, makeGroup, sayIn } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { digestOf, filesAt, noise, receiveMedia, uploaded } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
 
 const textsAt = async (phone: Phone, other: Phone) =>
@@ -148,6 +150,36 @@ test("a chat whose id is somebody else's here stays apart, with its timer, star 
       ]),
     );
   }
+});
+
+test("pictures, recordings and notebooks come back, and none of them replaces what is here", async () => {
+  const { a, b, atA } = await friends();
+  await b.app.avatars.setMyAvatar(png(8, 8));
+  await b.clock.skip(minutes(1));
+  const sent = await say(a, b, "keep this");
+  const notebook = await a.app.reruv.createFocus("Ideas");
+  await a.app.reruv.addToFocus(notebook?.contact.id ?? "", atA, sent);
+  const recordings = { "one.m4a": { at: 1 }, "two.m4a": { at: 2 }, "gone.m4a": { at: 3 } };
+  await a.app.secureStore.recIndex.save(JSON.stringify(recordings));
+  const pathOf = ({ app }: Phone, name: string) => app.storage.sealedBlobPath("recordings", name);
+  for (const name of ["one.m4a", "two.m4a"]) await a.platform.files.write(pathOf(a, name), utf8(name));
+  const path = await a.app.backups.archives.exportBackupToFile();
+
+  const fresh = await a.another();
+  await fresh.platform.files.write(pathOf(fresh, "two.m4a"), utf8("another"));
+  await importFile(fresh, path);
+  await fresh.clock.settle();
+  const { avatars, reruv, secureStore } = fresh.app;
+  const picture = avatars.peerAvatarPathFor(idOf(b)) ?? "";
+  expect((await avatars.files.read(picture))?.length).toBeGreaterThan(0);
+  const ideas = fresh.app.conversations.all.find(({ contact }) => contact.nickname === "Ideas");
+  expect(ideas && (await reruv.entriesOf(ideas)).map(({ text }) => text)).toEqual(["keep this"]);
+  expect(JSON.parse((await secureStore.recIndex.read()) ?? "")).toEqual({
+    "one.m4a": { at: 1 },
+    "two.m4a": { at: 2 },
+  });
+  const read = async (name: string) => fromUtf8(await fresh.platform.files.read(pathOf(fresh, name)));
+  expect([await read("one.m4a"), await read("two.m4a")]).toEqual(["one.m4a", "another"]);
 });
 
 test("a backup that isn't whole is told apart from one of other words, and changes nothing", async () => {

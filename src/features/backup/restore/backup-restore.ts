@@ -149,6 +149,8 @@ export class BackupRestore extends Family {
     await this.#takeFaces(restored.faces, chats);
     await secureStore.backupsSparedBefore.remove();
     this.app.media.downloads.drainHeldMedia();
+    // Newer pictures may have been waiting for these chats.
+    await this.app.avatars.peers.retryWaiting();
     log("backup", "media_restored", { n: restored.files });
     log("backup", "import_ok", { msgs: restored.messages, added: restored.added, chats: read.chats.size });
     return restored.added;
