@@ -67,6 +67,8 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
     account,
     await app.storage.sealAndWrite("profile", "Marker.enc", new Uint8Array(9)),
   );
+  app.rows.peerFaceCards.set(account, { path: "Marker face" });
+  await app.settings.set("emojiRecents", ["Marker"]);
   await app.avatars.notePictureView(account);
   app.presence.onPresCtl(account, { on: false, at: clock.now(), ls: true }, clock.now());
   await app.securityAlerts.raise([

@@ -39,6 +39,8 @@ export function reactionPack(version = 1, id = "faces") {
         character: "velmu",
         file: "clap.webp",
         tags: ["slow clap"],
+        // A face that smiles, and opens its mouth.
+        expr: [0.1, 0.9].map((open) => [1, 0, open, 0, 0, 0, 0, 0, 0, 0, 0]),
         ...shared,
       },
       { id: "wave", kind: "loop", character: "nubix", file: "clap.webp", tags: ["wave"], ...shared },

@@ -1,9 +1,11 @@
 import { type ReactNode, useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
+import { MoodAvatar } from "#features/faces/mood/mood-avatar.tsx";
 import { answerPinAsks } from "#features/security/pin/pin-ask-page.tsx";
 import { DuressTouchLayer } from "#features/security/quiet/touch-layer.tsx";
 import { logError } from "#platform/log-error.ts";
 import { type Apart, arrive, tryAgain } from "#platform/page/arrival.ts";
 import { AppScope, useApp } from "#ui/app-scope.tsx";
+import { MoodView } from "#ui/avatars/mood-view.ts";
 import { VelmuraButton } from "#ui/elements/buttons.tsx";
 import { Lang } from "#ui/language/lang.ts";
 import { LangScope } from "#ui/language/lang-scope.tsx";
@@ -80,9 +82,11 @@ function Open({ program }: { program: Program }) {
   useEffect(() => void app.aside("links_fail", app.deepLinks.initDeepLinks()), [app]);
   return (
     <AppScope key={program.openings} app={app}>
-      <Look>
-        <Layers />
-      </Look>
+      <MoodView value={MoodAvatar}>
+        <Look>
+          <Layers />
+        </Look>
+      </MoodView>
       <DuressTouchLayer />
     </AppScope>
   );

@@ -1,6 +1,8 @@
+import { useContext } from "react";
 import { type Conversation, isFocus, isGroup } from "#records/conversation.ts";
 import { useApp } from "../app-scope.tsx";
 import { InitialsAvatar } from "./initials-avatar.tsx";
+import { MoodView } from "./mood-view.ts";
 import { useAppWithPresence } from "./use-presence.ts";
 
 interface AvatarProps {
@@ -22,7 +24,11 @@ export function Avatar({ of, size, showsOnline = false }: AvatarProps) {
     group: contact !== undefined && isGroup(contact),
     focus: contact !== undefined && isFocus(contact),
   }));
-  return <InitialsAvatar size={size} {...look} />;
+  const Mood = useContext(MoodView);
+  const isPerson = account !== undefined && !look.group && !look.official && !look.focus;
+  return (
+    <InitialsAvatar size={size} {...look} mood={Mood && isPerson && <Mood account={account} size={size} />} />
+  );
 }
 
 /** The user's own picture. */

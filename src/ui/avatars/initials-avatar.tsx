@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { VelmuraLogo } from "../brand/velmura-logo.tsx";
 import { Icon } from "../elements/icon.tsx";
 import { useLang } from "../language/lang-scope.tsx";
@@ -15,6 +16,8 @@ interface InitialsAvatarProps {
   /** A notebook for one matter. */
   focus?: boolean;
   online?: boolean;
+  /** Drawn over their picture. */
+  mood?: ReactNode;
 }
 
 /** Somebody's picture, or that of a group. */
@@ -25,6 +28,7 @@ export function InitialsAvatar({
   official = false,
   focus = false,
   online = false,
+  mood,
 }: InitialsAvatarProps) {
   const lang = useLang();
   const sign = official ? <VelmuraLogo size={size} /> : <Sign {...{ size, group, focus }} />;
@@ -37,6 +41,7 @@ export function InitialsAvatar({
           ) : (
             <AvatarPhoto path={avatarPath} small={size <= 64} placeholder={sign} />
           )}
+          {mood}
         </span>
       </ScallopFrame>
       {online && (

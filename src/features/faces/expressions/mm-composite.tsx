@@ -111,7 +111,7 @@ export function MmComposite({
   );
 }
 
-function useInSight(element: React.RefObject<Element | null>): boolean {
+export function useInSight(element: React.RefObject<Element | null>): boolean {
   const [inSight, setInSight] = useState(false);
   useEffect(() => {
     const observer = new IntersectionObserver((entries) =>
