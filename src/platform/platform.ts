@@ -584,6 +584,8 @@ export interface Pictures {
 export interface FacePhotos {
   /** The face alone, ready to be drawn into something. Whoever asks closes it. */
   cut(photo: Picture, how: FaceChoice): Promise<ImageBitmap>;
+  /** A PNG of this side, white within the outline and black around it, with a soft edge. */
+  mask(outline: readonly { x: number; y: number }[], side: number): Promise<Uint8Array>;
   /** The outlines in the one face on a photo, by their names, with the detector's own under "engine". Nothing without a face. */
   landmarks(photo: Picture): Promise<Readonly<Record<string, unknown>> | undefined>;
 }

@@ -128,7 +128,7 @@ export class NodePlatform implements Platform {
     cropped: noWindow,
     frames: noWindow,
   };
-  readonly facePhotos: FacePhotos = { cut: noWindow, landmarks: noWindow };
+  readonly facePhotos: FacePhotos = { cut: noWindow, mask: noWindow, landmarks: noWindow };
   readonly videos: Videos = {
     measure: noWindow,
     poster: noWindow,

@@ -8,5 +8,6 @@ const faceJob = jobsIn<FaceJobs>(
 
 export const pageFacePhotos: FacePhotos = {
   cut: (photo, how) => faceJob("cut", [photo, how]),
+  mask: (outline, side) => faceJob("mask", [outline, side]),
   landmarks: (photo) => faceJob("landmarks", [photo]),
 };

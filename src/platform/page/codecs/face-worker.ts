@@ -16,6 +16,17 @@ const jobs = {
     return createImageBitmap(pixels);
   },
 
+  async mask(outline: readonly { x: number; y: number }[], side: number): Promise<Uint8Array> {
+    const canvas = new OffscreenCanvas(side, side);
+    const pen = canvas.getContext("2d") as OffscreenCanvasRenderingContext2D;
+    pen.fillRect(0, 0, side, side);
+    pen.filter = "blur(2px)";
+    pen.fillStyle = "white";
+    for (const { x, y } of outline) pen.lineTo(x, y);
+    pen.fill();
+    return new Uint8Array(await (await canvas.convertToBlob({ type: "image/png" })).arrayBuffer());
+  },
+
   /** The detector is as large as the rest of the program, so it is loaded only here. */
   async landmarks(photo: Picture): Promise<Record<string, unknown> | undefined> {
     const { findLandmarks } = await import("./face-landmarks.ts");

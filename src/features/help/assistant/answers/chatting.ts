@@ -75,7 +75,7 @@ export const chatting = [
   topic(
     "reactions",
     "reaction 5, react 5, emoji 4, thumbs up 5, like a message 6",
-    "Open a message’s menu and pick one of the emoji at its top. A reaction is sealed like a message, and choosing another one replaces it. To react with a double click, look under Settings → Experience → Message actions.",
+    "Open a message’s menu and pick one of the emoji at its top, or any other with the plus beside them. A reaction is sealed like a message, and choosing another one replaces it. To react with a double click, look under Settings → Experience → Message actions.",
   ),
   topic(
     "reply_forward",
@@ -140,7 +140,7 @@ export const chatting = [
   topic(
     "stickers",
     "sticker 9, gif 5, send a gif 7",
-    "You can send a GIF like any picture, and it moves at the other side. Stickers that somebody sends you are shown. This build has no sheet of stickers to choose from, and no GIF search.",
+    "Stickers and GIFs have buttons of their own below the message field. “Classic stickers” leads to those that come with Velmura and to your own packs. A GIF is a file of yours: there is no GIF search.",
   ),
   topic(
     "camera",

@@ -225,12 +225,12 @@ export const details = [
   topic(
     "doridezede",
     "doridezede 10, animated reaction 9, animated face 9, face card 9",
-    "DorideZede reactions are animated faces that are drawn on the reader’s own device. This build can’t send or play them. You can react with an emoji from a message’s menu, or send a GIF.",
+    "DorideZede reactions are animated faces that are drawn on the reader’s own device. Choose one with Stickers, below the message field. They come in packs, which you get there as well. Somebody’s own face is shown in theirs, while you can’t send one with yours from here.",
   ),
   topic(
     "my_packs",
     "my packs 9, add ons 9, addons 8, reaction pack 9",
-    "This build has no page for add-ons, and installs no packs of stickers or reactions. The only packs that it takes are languages and the safety model, and only when the publisher has signed them.",
+    "Packs of reactions, stickers and languages are under Settings → Add-ons. Velmura takes only those that its publisher has signed.",
   ),
   topic(
     "custom_themes",

@@ -60,7 +60,7 @@ export const settings = [
   topic(
     "sticker_packs",
     "sticker pack 9, install stickers 9, more stickers 8",
-    "Sticker packs can’t be installed in this build. Stickers that somebody sends you are shown all the same, and you can send any picture or GIF of your own with the buttons below the message field.",
+    "In a chat, open Stickers below the message field, then “Classic stickers”, and tap the plus to install a pack that you have as a file. Velmura takes only packs that its publisher has signed.",
   ),
   topic(
     "undo_delete",

@@ -155,7 +155,7 @@ export const trust = [
   topic(
     "roadmap_next",
     "roadmap 8, coming soon 7, what s next 7, planned 5, future features 8",
-    "This build has no group calls, call recording, sticker packs or public side, though some texts already point to them. I can’t promise dates. Settings → About Velmura → Check for updates finds a newer build when there is one.",
+    "This build has no group calls, call recording or public side, though some texts already point to them. I can’t promise dates. Settings → About Velmura → Check for updates finds a newer build when there is one.",
   ),
   topic(
     "docs",
