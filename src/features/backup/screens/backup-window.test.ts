@@ -64,6 +64,16 @@ test("chats go into a folder, and come back on a new computer with the words", {
   await old.page.getByTestId("backup-status").waitFor();
   await shown(old.page, "5-wide");
 
+  await home.picks("Files");
+  await old.page.getByTestId("backup-save-file").click();
+  await old.page.getByText("Backup saved as").waitFor();
+  const [file = ""] = (await home.saved()).filter((path) => path.startsWith("Files/"));
+  await old.page.getByTestId("backup-restore").click();
+  const chooser = old.page.waitForEvent("filechooser");
+  await old.page.getByTestId("restore-file").click();
+  await (await chooser).setFiles(join(home.home, file));
+  await old.page.getByText("Nothing in it was missing here.").waitFor();
+
   const fresh = await openWindowAt(old.relay);
   const { page } = fresh;
   await page.setViewportSize({ width: 400, height: 800 });
