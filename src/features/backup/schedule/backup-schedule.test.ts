@@ -75,3 +75,17 @@ test("whoever comes back and starts fresh finds their old backup later, even whe
   const kept = await new UserHome(phone).saved();
   expect([kept.length, kept.includes(left)]).toEqual([2, true]);
 });
+
+test("the one folder of an earlier version becomes a place that runs every week", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { backupFolder, backupTarget, relayBackupEnabled } = phone.app.secureStore;
+  await backupFolder.save("/backups");
+  await backupTarget.save("device");
+  await relayBackupEnabled.save(true);
+  for (let start = 0; start < 2; start++) {
+    await phone.restart();
+    const { places, schedule } = phone.app.backups;
+    expect(places.backupPlaces).toMatchObject([{ kind: "folder", on: true, s: { path: "/backups" } }]);
+    expect(schedule.backupPlan).toEqual(weekly);
+  }
+});

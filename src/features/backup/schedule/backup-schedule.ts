@@ -22,6 +22,7 @@ export class BackupSchedule extends Family {
     this.backupPlan = readPlan(await backupPlan.read());
     this.lastBackupAt = timeOrNone(await backupRunAt.read());
     this.backupRetryAt = timeOrNone(await backupRetryAt.read());
+    await this.#takeOverFormerPlace();
     await this.armBackupSchedule();
   }
 
@@ -87,6 +88,18 @@ export class BackupSchedule extends Family {
     if (this.app.start.bootstrapped) return this.backupTickNow();
     const isLocked = await this.app.secureStore.appLock.read();
     if (this.#isDue && this.#mayRun && !isLocked) await this.app.backups.run.backupNow({ scheduled: true });
+  }
+
+  /** Earlier versions had one place and no plan. One in our own cloud waits until there is such a kind of place. */
+  async #takeOverFormerPlace(): Promise<void> {
+    const { backupFolder, backupPlan, backupTarget, relayBackupEnabled } = this.app.secureStore;
+    if (!(await relayBackupEnabled.read()) || (await backupPlan.read()) !== undefined) return;
+    const path = await backupFolder.read();
+    if (!path || (await backupTarget.read()) !== "device") return;
+    await this.app.backups.places.addBackupPlace("folder", { path });
+    await this.setBackupPlan({ ...usualPlan, freq: "weekly" });
+    await this.app.secureStore.clearOldBackupKeys();
+    this.app.log("backup", "migrated", { to: "folder" });
   }
 
   get #isDue(): boolean {
