@@ -146,8 +146,10 @@ function namedCallServer(): CallServerOptions | undefined {
   if (from === 0) return undefined;
   if (!Number.isInteger(from) || from < 2) giveUp("--calls-from takes 0, or a number from 2 on.");
   if (url && !isServerUrl(url)) giveUp("--call-url takes a URL such as wss://relay.example.org.");
-  // Two relays on one computer would want the same port, and only the usual one is looked for there.
-  const port = Number(values.port) === relayPort ? localCallServer.port : 0;
+  // Applications on this computer look for it beside the usual port only.
+  const isUsual = Number(values.port) === relayPort;
+  const port = isUsual ? localCallServer.port : 0;
+  if (!isUsual && !url && !file) return undefined;
   if (!file) return { from, port, url };
   const written = readJsonObject(orNone(() => readFileSync(file, "utf8")) ?? "");
   const [at = "", name = "", secret = ""] = [written?.url, written?.key, written?.secret].map(asText);

@@ -3,11 +3,22 @@ import type { AppState } from "#core/hall.ts";
 import { groupConversationId } from "#records/group.ts";
 import type { GroupCallEngine } from "../group-call-engine.ts";
 
+/** A picture of the members as the screen of the call shows them. */
+export interface StageFrame {
+  readonly width: number;
+  readonly height: number;
+  readonly rgba: Uint8ClampedArray;
+}
+
+type TakePicture = (size: { width: number; height: number }) => StageFrame;
+
 /** Where the group call is in the window: on its screen, in a bar above the pages, or waiting for its screen to be opened. */
 export class GroupSurface extends Family {
   #wanted: string | undefined;
   #minimized = false;
   #screens = 0;
+  /** For recordings. There is none while no screen of the call is open. */
+  pictureOfStage: TakePicture | undefined;
 
   constructor(app: AppState, engine: GroupCallEngine) {
     super(app);
@@ -63,6 +74,14 @@ export class GroupSurface extends Family {
     this.#minimized = true;
     this.app.log("gcall", "minimized");
     this.app.changed();
+  }
+
+  /** Returns a function that takes it away again. */
+  showStage(take: TakePicture): () => void {
+    this.pictureOfStage = take;
+    return () => {
+      if (this.pictureOfStage === take) this.pictureOfStage = undefined;
+    };
   }
 
   groupCallScreenMounted(mounted: boolean): void {

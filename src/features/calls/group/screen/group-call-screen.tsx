@@ -1,4 +1,4 @@
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useApp, useAppData, useAppState } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
@@ -13,6 +13,7 @@ import styles from "./group-call-screen.module.css";
 import { GroupRecordingQuestion } from "./group-recording-question.tsx";
 import { type ShownCall, shownCall } from "./shown-call.ts";
 import { Stage } from "./stage.tsx";
+import { pictureOfStage } from "./stage-picture.tsx";
 import { reconciled, wholeStage } from "./stage-view.ts";
 
 /** For how long a tap brings the controls over a full stage. */
@@ -37,6 +38,15 @@ function RunningCall({ call, close }: { call: ShownCall } & PageProps) {
   const { calls, clock } = useAppState();
   const lang = useLang();
   const notice = useApp((app) => app.calls.screen.callNotice);
+  const stage = useRef<HTMLDivElement>(null);
+  useEffect(
+    () =>
+      calls.groupSurface.showStage((size) => {
+        if (!stage.current) throw new Error("the stage isn't shown");
+        return pictureOfStage(stage.current, size);
+      }),
+    [calls],
+  );
   const [view, setView] = useState(wholeStage);
   const [collapsed, setCollapsed] = useState(false);
   const [chrome, setChrome] = useState(false);
@@ -75,7 +85,7 @@ function RunningCall({ call, close }: { call: ShownCall } & PageProps) {
       {!fullStage && <GroupCallHeader call={call} />}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keyboard reaches the controls without a tap */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the same */}
-      <div className={styles.stage} onClick={fullStage ? () => setChrome(!chrome) : undefined}>
+      <div ref={stage} className={styles.stage} onClick={fullStage ? () => setChrome(!chrome) : undefined}>
         <Stage call={call} view={now} overlay={chrome} onView={setView} />
       </div>
       {call.askFrom !== undefined && (

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { accessibilityFaults } from "#test/accessibility.ts";
+import { inWindow } from "#test/at-home.ts";
 import { heard, liveTracks } from "#test/call-probe.ts";
 import { threeWindows } from "#test/call-windows.ts";
 import { gone } from "#test/window.ts";
@@ -43,6 +44,15 @@ test("three people talk, see each other and a screen, and go elsewhere meanwhile
 
   await tap(ada.page, "Video off");
   await picturesMove(bea.page, `gcall-tile-${ada.account}-video`);
+  const greens = () =>
+    inWindow(bea.page, ({ calls }) => {
+      const { rgba = [] } = calls.groupSurface.pictureOfStage?.({ width: 320, height: 180 }) ?? {};
+      let count = 0;
+      for (let at = 0; at < rgba.length; at += 4)
+        if ((rgba[at + 1] ?? 0) > 100 && (rgba[at] ?? 0) < 90 && (rgba[at + 2] ?? 0) < 60) count++;
+      return count;
+    });
+  await expect.poll(greens, { message: "the camera in a picture of the stage" }).toBeGreaterThan(1000);
   await tap(ada.page, "Share");
   await screen(bea.page).getByText("is sharing their screen").waitFor();
   await picturesMove(bea.page, "call-shared-screen");

@@ -59,6 +59,7 @@ export function ParticipantTile({
       className={styles.tile}
       data-full={fullStage}
       data-compact={compact}
+      data-tile={label}
       data-testid={testId}
       onDoubleClick={pin?.toggle}
     >
