@@ -25,7 +25,7 @@ export async function benchReactions(relay: string, browser: Browser): Promise<v
   await moving.locator("[data-moves=true]").first().waitFor();
 
   const [amongReactions, amongTexts]: [number[], number[]] = [[], []];
-  for (let round = 0; round < 1; round++) {
+  for (let round = 0; round < 3; round++) {
     amongReactions.push(...(await type(moving)));
     amongTexts.push(...(await type(texts)));
   }
@@ -40,7 +40,7 @@ export async function benchReactions(relay: string, browser: Browser): Promise<v
   ] as const) {
     let seen = 0;
     const scroll = async () => {
-      seen = await scrollThrough(page);
+      seen = await scrollThrough(page, page === moving ? 2 : 0);
     };
     const [growth] = await growthDuring(scroll, [processInfo.map(({ id }) => id)]);
     console.log(`scrolling through ${seen} of 500 ${name}: the browser grew by ${growth} MB at most`);
@@ -83,8 +83,8 @@ async function turnIntoReactions([id, count]: readonly [string, number]): Promis
   }
 }
 
-/** Page by page to the oldest message, with a look at each. */
-async function scrollThrough(page: Page): Promise<number> {
+/** Page by page to the oldest message, each time until so many reactions move. */
+async function scrollThrough(page: Page, movers: number): Promise<number> {
   const seen = new Set<string>();
   await page.getByTestId("message-list").hover();
   for (let still = 0; still < 8; ) {
@@ -95,6 +95,11 @@ async function scrollThrough(page: Page): Promise<number> {
     still = seen.size > before ? 0 : still + 1;
     await page.mouse.wheel(0, -600);
     await page.waitForTimeout(250);
+    if (movers > 0)
+      await page
+        .locator("[data-moves=true]")
+        .nth(movers - 1)
+        .waitFor();
   }
   return seen.size;
 }

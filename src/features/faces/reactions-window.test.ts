@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
-import { inChat } from "#test/at-home.ts";
+import { readPictureHeader } from "#records/picture-header.ts";
+import { inChat, inWindow } from "#test/at-home.ts";
+import { goToSettings } from "#test/in-settings.ts";
 import { publisherKey } from "#test/publisher.ts";
 import { publishReactions } from "#test/reaction-pack.ts";
 import { gone } from "#test/window.ts";
@@ -55,6 +57,27 @@ test("in a window, a pack is got from the empty tray, and a reaction is found, s
     })
     .toBe(true);
   expect([...colours].filter((one) => one !== blue && one !== "40,160,90")).toEqual([]);
+  const png = await inWindow(page, async ({ conversations, faces }) => {
+    const chat = conversations.all.find((one) =>
+      one.messages.some(({ mediaKind }) => mediaKind === "expression"),
+    );
+    const reaction = chat?.messages.find(({ mediaKind }) => mediaKind === "expression");
+    return chat && reaction && [...((await faces.expressions.reactionPng(chat, reaction)) ?? [])];
+  });
+  expect(readPictureHeader(new Uint8Array(png ?? []))).toEqual({
+    type: "image/png",
+    width: 512,
+    height: 512,
+  });
+
+  // A pack that is removed leaves its tile in the chat.
+  await page.keyboard.press("Escape");
+  await goToSettings(page, "Experience", "Appearance", "Add-ons");
+  await page.getByTestId("packs-reactions").filter({ hasText: "2 on this device · up to date" }).click();
+  await page.getByTestId("pack-remove-moods").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
+  await gone(page.getByTestId("pack-moods"));
+  await page.getByTestId("pack-get-moods").filter({ hasText: "Get" }).waitFor();
 });
 
 function cornerOf(canvas: Element): string {

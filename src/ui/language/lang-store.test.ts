@@ -29,6 +29,12 @@ test("a language is installed, spoken at once and after a restart, and replaced 
   expect(await phone.app.languages.updateLanguagePack("de")).toBeUndefined();
   expect([phone.program.lang.tx("Online"), phone.app.languages.langUpdates]).toEqual(["Hier", []]);
 
+  await phone.app.settings.set("packsAutoUpdate", false);
+  const asked = () => phone.log.filter((line) => line.includes("/downloads/packs")).length;
+  const before = asked();
+  await phone.restart();
+  expect([phone.program.lang.tx("Online"), asked() - before]).toEqual(["Hier", 0]);
+
   await phone.app.languages.chooseLanguage("en");
   await phone.restart();
   expect(phone.program.lang.tx("Online")).toBe("Online");
