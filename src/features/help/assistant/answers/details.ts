@@ -230,7 +230,7 @@ export const details = [
   topic(
     "my_packs",
     "my packs 9, add ons 9, addons 8, reaction pack 9",
-    "Packs of reactions, stickers and languages are under Settings → Add-ons. Velmura takes only those that its publisher has signed.",
+    "Packs of reactions, stickers and languages are under Settings → Experience → Appearance → Add-ons. Velmura takes only those that its publisher has signed.",
   ),
   topic(
     "custom_themes",
