@@ -94,7 +94,7 @@ export class HttpDoor {
 /** The client's address. A TLS proxy on the same machine may pass it on in a header. */
 function addressOf({ headers, socket }: IncomingMessage): string {
   const { remoteAddress = "" } = socket;
-  const behind = /[^\s,]*$/.exec(`${headers["x-forwarded-for"] ?? ""}`)?.[0];
+  const behind = `${headers["x-forwarded-for"] ?? ""}`.split(/[\s,]/).at(-1);
   return /^(::ffff:)?127\.|^::1$/.test(remoteAddress) && behind ? behind : remoteAddress;
 }
 

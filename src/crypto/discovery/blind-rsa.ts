@@ -41,7 +41,7 @@ export class RsaBssaBlinding {
   /** The ordinary RSASSA-PSS signature, or nothing unless it is the key's signature of exactly this message. */
   finalize(blindSignature: string): Uint8Array | undefined {
     const { e, n } = this.key;
-    const answer = orNone(() => unb64u(blindSignature.replace(/=+$/, "")));
+    const answer = orNone(() => unb64u(blindSignature));
     if (!answer?.length || answer.length > lengthOf(n)) return undefined;
     const signature = (bytesToNumberBE(answer) * this.unblinder) % n;
     return pow(signature, e, n) === this.encoded ? numberToBytesBE(signature, lengthOf(n)) : undefined;

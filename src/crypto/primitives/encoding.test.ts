@@ -16,6 +16,8 @@ test("URL-safe base64 is read with and without its end", () => {
   expect(b64u(Uint8Array.of(0xfb, 0xff))).toBe("-_8");
   for (const text of [" -_8 ", "-_8="]) expect(unb64u(text)).toEqual(Uint8Array.of(0xfb, 0xff));
   expect(() => unb64u("+/8")).toThrow();
+  // With a pattern, this took minutes, and every stranger may send it to a relay.
+  expect(() => unb64u(`${"=".repeat(900_000)}x`)).toThrow();
 });
 
 test.each([

@@ -39,7 +39,11 @@ export function b64u(bytes: Uint8Array): string {
 
 /** Reads it back, with or without "="; fails on any other text. */
 export function unb64u(text: string): Uint8Array {
-  return base64urlnopad.decode(text.trim().replace(/=+$/, ""));
+  const padded = text.trim();
+  let end = padded.length;
+  // By hand: a pattern for this takes the square of a text that has a million "=" before its end.
+  while (padded[end - 1] === "=") end--;
+  return base64urlnopad.decode(padded.slice(0, end));
 }
 
 export function toHex(bytes: Uint8Array): string {

@@ -79,7 +79,7 @@ function readBeacons({ json, status }: Reply, since: number): BeaconPage {
 function readKey({ json, status }: Reply): RsaKey {
   const [modulus = "", e = 0] = [asText(json?.n), asInteger(json?.e)];
   const isReadable = status === 200 && /^[\w-]{1,1400}={0,2}$/.test(modulus) && e >= 3;
-  const n = isReadable ? bytesToNumberBE(unb64u(modulus.replace(/=+$/, ""))) : 0n;
+  const n = isReadable ? bytesToNumberBE(unb64u(modulus)) : 0n;
   if (bitLen(n) < 2048) throw new DiscoveryError("no_key");
   return { n, e: BigInt(e) };
 }
