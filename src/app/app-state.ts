@@ -9,6 +9,7 @@ import { Cards } from "#features/cards/cards.ts";
 import { Devices } from "#features/devices/devices.ts";
 import { SelfSync } from "#features/devices/self-sync.ts";
 import { Faces } from "#features/faces/faces.ts";
+import { Flashes } from "#features/flashes/flashes.ts";
 import { Groups } from "#features/groups/groups.ts";
 import { Help } from "#features/help/help.ts";
 import { Home } from "#features/home/home.ts";
@@ -222,6 +223,7 @@ export class AppState extends AppStateBase {
   readonly calls = new Calls(this);
   readonly cards = new Cards(this);
   readonly faces = new Faces(this);
+  readonly flashes = new Flashes(this);
   readonly help = new Help(this);
   readonly safety = new Safety(this);
   readonly sharing = new Sharing(this);

@@ -1,6 +1,7 @@
 import { readJsonList } from "#core/json.ts";
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { FlashAudience } from "#records/flash-audience.ts";
 import { messageOrders } from "#records/message-clock.ts";
 import { onlyChosen, type QuietView, type QuietViewOf } from "./quiet-view.ts";
 import {
@@ -189,7 +190,7 @@ export abstract class KeyCatalogue implements Texts {
   readonly emojiRecents = this.value("velmura.emoji_recents", textList, "nothing");
   /** Which of the five skins people have, or 0 for none of them. */
   readonly emojiTone = this.value("velmura.emoji_tone", integerOr(0), "same");
-  readonly flashAudience = this.value("velmura.flash_audience", text, "nothing");
+  readonly flashAudience = this.value("velmura.flash_audience", FlashAudience, "nothing");
   readonly stickerPacks = this.value("velmura.sticker_packs", text, "nothing");
   readonly packsAuto = this.value("velmura.packs_auto", onAtFirst, "same");
 

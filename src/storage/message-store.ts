@@ -410,10 +410,9 @@ export class MessageStore {
   readonly setStoryViewers = this.#writes(stories.setStoryViewers);
   readonly setStoryReactions = this.#writes(stories.setStoryReactions);
   readonly setStoryRepliers = this.#writes(stories.setStoryRepliers);
-  readonly expireStory = this.#writes(stories.expireStory);
+  readonly retractStory = this.#writes(stories.retractStory);
   readonly deleteStory = this.#writes(stories.deleteStory);
   readonly purgeExpiredStories = this.#writes(stories.purgeExpiredStories);
-  readonly addPendingStoryDel = this.#writes(stories.addPendingStoryDel);
   readonly removePendingStoryDel = this.#writes(stories.removePendingStoryDel);
   readonly loadPendingStoryDel = this.#reads(stories.loadPendingStoryDel);
   readonly purgeStalePendingStoryDel = this.#writes(stories.purgeStalePendingStoryDel);

@@ -1,4 +1,5 @@
 import type { Fields } from "#platform/platform.ts";
+import type { FlashAudience } from "#records/flash-audience.ts";
 import type { KeyCatalogue } from "#storage/key-catalogue.ts";
 import type { StoredValue } from "#storage/stored-value.ts";
 
@@ -35,6 +36,7 @@ export const userSettings = {
   doubleTapAction: ["doubleTapAction", given("ui", "double_tap_set", "v")],
   emojiRecents: ["emojiRecents"],
   emojiTone: ["emojiTone"],
+  flashAudience: ["flashAudience", noteAudience],
   linkPreviews: ["linkPreviews", given("msg", "link_previews")],
   lowPower: ["lowPower", given("power", "low_power")],
   messageMenuOff: ["messageMenuOff"],
@@ -65,6 +67,10 @@ export const userSettings = {
 
 export type SettingName = keyof typeof userSettings;
 export type SettingValues = { [Name in SettingName]: Stored[(typeof userSettings)[Name][0]] };
+
+function noteAudience({ mode, on, picks }: FlashAudience): ReturnType<Note> {
+  return ["privacy", "flash_audience", { on, mode, n: picks.length }];
+}
 
 function noteSwipe(on: ReadonlySet<string>): ReturnType<Note> {
   return ["ui", "chat_swipe", { archive: on.has("archive"), delete: on.has("delete") }];

@@ -69,15 +69,15 @@ test("stories keep who saw them, and leave when their time is up", async () => {
   store.setStoryReactions("mine", "{}");
   store.setStoryRepliers("mine", "Bob");
   store.insertStory({ ...story, id: "mine", mine: 1, expires: 1 });
-  store.expireStory("live", 10);
+  store.retractStory("live", 10, [], 0);
   store.markStoryViewed("live");
   store.purgeExpiredStories(10);
   expect(store.loadStories()).toMatchObject([
     { id: "live", viewed: 1 },
     { id: "mine", expires: 9, viewers: "Ann", reactions: "{}", repliers: "Bob" },
   ]);
-  store.deleteStory("mine");
-  for (const peer of ["ann", "bob", "cat"]) store.addPendingStoryDel("mine", peer, peer === "ann" ? 5 : 6);
+  store.retractStory("mine", undefined, ["bob", "cat"], 6);
+  store.retractStory("mine", undefined, ["ann"], 5);
   store.removePendingStoryDel("mine", "cat");
   store.purgeStalePendingStoryDel(6);
   expect(store.loadPendingStoryDel()).toEqual([{ story_id: "mine", peer: "bob", until: 6 }]);

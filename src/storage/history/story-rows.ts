@@ -52,12 +52,28 @@ export function setStoryRepliers(db: Database, id: string, repliers: string): vo
   db.run("UPDATE stories SET repliers = ? WHERE id = ?", repliers, id);
 }
 
-export function expireStory(db: Database, id: string, at: number): void {
-  db.run("UPDATE stories SET expires = ? WHERE id = ?", at, id);
-}
-
 export function deleteStory(db: Database, id: string): void {
   db.run("DELETE FROM stories WHERE id = ?", id);
+}
+
+/**
+ * Ends an own story, or deletes it when no end is given. Who has to be told is written down with it, so that a kill right
+ * after this can't leave it up. `until` is when it would have ended anyway.
+ */
+export function retractStory(
+  db: Database,
+  id: string,
+  end: number | undefined,
+  peers: readonly string[],
+  until: number,
+): void {
+  if (end === undefined) deleteStory(db, id);
+  else db.run("UPDATE stories SET expires = ? WHERE id = ?", end, id);
+  for (const peer of peers)
+    db.run(
+      "INSERT OR REPLACE INTO story_pending_del (story_id, peer, until) VALUES (?, ?, ?)",
+      ...[id, peer, until],
+    );
 }
 
 /** The user's own stories are kept, for their archive. */
@@ -71,13 +87,6 @@ export interface PendingStoryDel {
   peer: string;
   /** When to give up telling them. */
   until: number;
-}
-
-export function addPendingStoryDel(db: Database, story: string, peer: string, until: number): void {
-  db.run(
-    "INSERT OR REPLACE INTO story_pending_del (story_id, peer, until) VALUES (?, ?, ?)",
-    ...[story, peer, until],
-  );
 }
 
 export function removePendingStoryDel(db: Database, story: string, peer: string): void {

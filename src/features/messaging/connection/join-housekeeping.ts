@@ -25,6 +25,7 @@ export class JoinHousekeeping {
     const tasks = {
       publish_pq: () => peerKeys.publishPqPrekey(),
       redrive: () => redrive.redriveUndelivered(),
+      story_deletes: () => this.app.flashes.retracting.redriveStoryDeletes(),
       receipts_again: () => receipts.reemitReadReceipts(),
       corpus: () => this.app.help.overlay.refreshCorpus(),
       packs: () => this.app.faces.packs.mmAutoUpdatePacks(),
@@ -36,7 +37,9 @@ export class JoinHousekeeping {
       ticks++;
       outbox.wake();
       receipts.flushOverdue();
-      if (!lifecycle.inBackground || ticks % pace === 0) await redrive.redriveUndelivered();
+      if (lifecycle.inBackground && ticks % pace !== 0) return;
+      this.app.aside("story_deletes_fail", this.app.flashes.retracting.redriveStoryDeletes());
+      await redrive.redriveUndelivered();
     });
   }
 

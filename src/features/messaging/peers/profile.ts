@@ -62,18 +62,18 @@ export class Profile extends Family {
   /** Only to those who don't have it yet. */
   async sendAvatarTo(peer: string): Promise<void> {
     const { connection, contacts, gate, handles, log, outgoing, rows } = this.app;
-    const stamp = this.#stamp;
+    const stamp = this.#stampFor(peer);
     const latest = this.#sending.get(peer) ?? rows.avatarSent.get(peer);
     if (!connection.channelJoined || latest === stamp || contacts.isOfficial(peer) || !gate.admits(peer))
       return;
     const to = shortId(peer);
     this.#sending.set(peer, stamp);
     // A picture that is slow to upload must not arrive after a later one, or after its removal.
-    const isWanted = () => this.#stamp === stamp;
+    const isWanted = () => this.#stampFor(peer) === stamp;
     try {
       // It may arrive although no answer comes back.
       rows.avatarSent.set(peer, someProfile);
-      const profile = await this.#pictureRecord();
+      const profile = await this.#pictureRecord(peer);
       const body = profile && {
         ...outgoing.idWire(),
         st: handles.myStatus ?? "",
@@ -115,15 +115,18 @@ export class Profile extends Family {
 
   /** An empty profile is owed only to those who have had another, which it withdraws. */
   #isOwed(peer: string): boolean {
-    const { avatars, handles, rows } = this.app;
-    return Boolean(avatars.hasAvatar || handles.myStatus || this.#callerTune) || rows.avatarSent.has(peer);
+    const { handles, rows } = this.app;
+    return (
+      Boolean(this.#pictureFor(peer) || handles.myStatus || this.#callerTune) || rows.avatarSent.has(peer)
+    );
   }
 
   /** What goes under "profile". Nothing when the picture can't be read. Each person gets a blob of their own. */
-  async #pictureRecord(): Promise<Json | undefined> {
+  async #pictureRecord(peer: string): Promise<Json | undefined> {
     const { avatars, relay } = this.app;
-    if (!avatars.myAvatarPath) return { remove: true };
-    const picture = await avatars.files.read(avatars.myAvatarPath);
+    const path = this.#pictureFor(peer);
+    if (!path) return { remove: true };
+    const picture = await avatars.files.read(path);
     if (!picture) return undefined;
     const contentType = "image/jpeg";
     const { blob, keyB64: key } = await sealMedia(picture);
@@ -133,9 +136,15 @@ export class Profile extends Family {
   }
 
   /** By which a profile is told from an earlier one. The path of a picture stands before the line. */
-  get #stamp(): string {
-    const stamp = `${this.app.avatars.myAvatarPath ?? ""}|${this.app.handles.myStatus ?? ""}`;
+  #stampFor(peer: string): string {
+    const stamp = `${this.#pictureFor(peer) ?? ""}|${this.app.handles.myStatus ?? ""}`;
     return this.#callerTune ? `${stamp}\n${this.#callerTune}` : stamp;
+  }
+
+  /** None for those from whom the user hides it. */
+  #pictureFor(peer: string): string | undefined {
+    const { avatars, flashes } = this.app;
+    return flashes.audience.flashAudienceAllows(peer) ? avatars.myAvatarPath : undefined;
   }
 
   get #callerTune(): string {

@@ -16,7 +16,7 @@ import {
   type Way,
 } from "./control.ts";
 import { groupRead } from "./group-read.ts";
-import { messageControls } from "./message-controls.ts";
+import { fitsReaction, messageControls } from "./message-controls.ts";
 
 const nothing = v.object({});
 const switched = v.object({ on: flag });
@@ -57,6 +57,8 @@ const presenceSettings = v.object({
   l: maybe(v.boolean()),
   at: maybe(time),
 });
+
+const aboutStory = v.object({ target: upTo(64) });
 
 /** By the name under "op". */
 const controlKinds: Readonly<Record<string, ControlKind>> = {
@@ -159,6 +161,27 @@ const controlKinds: Readonly<Record<string, ControlKind>> = {
   rshare_revoke: control(
     v.pick(shareFields, ["fp"]),
     fromAnybody(({ recovery }, { fields, from }) => recovery.pieces.shareRevoked(from, fields.fp)),
+  ),
+
+  story_view: control(aboutStory, {
+    peer: ({ flashes }, { conversation, fields }) =>
+      flashes.responses.noteViewed(conversation.contact, fields.target),
+  }),
+  story_react: control(
+    v.object({ ...aboutStory.entries, emoji: v.pipe(v.string(), v.nonEmpty(), v.check(fitsReaction)) }),
+    {
+      peer: ({ flashes }, { conversation, fields }) =>
+        flashes.responses.noteReaction(conversation.contact, fields.target, fields.emoji),
+    },
+  ),
+  story_reply: control(aboutStory, {
+    peer: ({ flashes }, { conversation, fields }) =>
+      flashes.responses.noteReplied(conversation.contact, fields.target),
+  }),
+  // Also from authors without a chat, whose Flashes are taken too.
+  story_del: control(
+    aboutStory,
+    fromAnybody(({ flashes }, { fields, from }) => flashes.responses.handleRetracted(from, fields.target)),
   ),
   webkey: control(v.object({ k: v.nullish(v.string()) }), {
     ownCopy: (app, { from, fields }) =>

@@ -29,6 +29,10 @@ const letterKinds: readonly LetterKind[] = [
   },
   { key: "ctl", despiteBlock: true, take: takeControl },
   {
+    key: "story",
+    take: ({ flashes }, { body, from }) => flashes.responses.handleIncomingStory(from, body.story),
+  },
+  {
     key: "profile",
     despiteBlock: true,
     take: ({ avatars }, { body, from }) => avatars.peers.handleIncomingProfile(from, body.profile),

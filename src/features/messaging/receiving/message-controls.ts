@@ -47,7 +47,7 @@ export const messageControls: Readonly<Record<string, ControlKind>> = {
       if (!group) {
         message.reaction = emoji;
         await messageStore.setReaction(contact.id, message.id, emoji);
-      } else if (!emoji || fitsGroupReaction(emoji)) {
+      } else if (!emoji || fitsReaction(emoji)) {
         putReaction(message.reactionsBy, from, emoji);
         await messageStore.setReactionBy(contact.id, message.id, from, emoji);
       }
@@ -115,7 +115,7 @@ async function rewrite(
 }
 
 /** Eight code units, or one emoji that is joined of several. */
-function fitsGroupReaction(emoji: string): boolean {
+export function fitsReaction(emoji: string): boolean {
   return emoji.length <= 8 || (emoji.length <= 16 && [...new Intl.Segmenter().segment(emoji)].length === 1);
 }
 

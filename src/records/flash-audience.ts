@@ -14,7 +14,7 @@ export type FlashAudienceMode = keyof typeof flashAudienceModeLabels;
 export interface FlashAudience {
   readonly on: boolean;
   readonly mode: FlashAudienceMode;
-  /** For "showOnly" and "hideOnly": accounts, and "g:" with the id of a group for all its members. */
+  /** For "showOnly" and "hideOnly": ids of chats. That of a group stands for all its members. */
   readonly picks: readonly string[];
 }
 

@@ -1,0 +1,84 @@
+import { Family } from "#core/family.ts";
+import { Serial } from "#core/serial.ts";
+import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
+import type { StoryItem } from "./story-item.ts";
+
+/** How many contacts are told at a time. */
+const atOnce = 16;
+
+/** Takes the user's Flashes back. Whom that hasn't reached yet is told again, until the Vazad would have ended anyway. */
+export class Retracting extends Family {
+  readonly #turns = new Serial();
+
+  /** Takes it down early. The user's history keeps it. */
+  async removeMyStory(item: StoryItem): Promise<void> {
+    if (!item.mine) return;
+    const end = this.app.clock.now() - 1;
+    await this.#retract(item, end);
+    this.app.flashes.list.change(item.id, { expires: end });
+    this.app.log("story", "removed_mine");
+  }
+
+  /** Removes it from this device, and takes it down when it is still live. */
+  async deleteMyStory(item: StoryItem): Promise<void> {
+    if (!item.mine) return;
+    await this.#retract(item, undefined);
+    this.app.flashes.list.forget(({ id }) => id === item.id);
+    this.app.log("story", "deleted_mine");
+  }
+
+  /** After each join, and from time to time while there is a connection. */
+  async redriveStoryDeletes(): Promise<void> {
+    const { blocks, clock, connection, log, messageStore, storeBoot } = this.app;
+    if (!connection.channelJoined || !storeBoot.isOpen) return;
+    await messageStore.purgeStalePendingStoryDel(clock.now());
+    const pending = await messageStore.loadPendingStoryDel();
+    // The rows of people who are blocked now are kept: they may be let in again.
+    const due = pending.filter(({ peer }) => !blocks.isBlocked(peer));
+    const n = due.length > 0 ? await this.#sendAll(due.map((one) => [one.story_id, one.peer])) : 0;
+    if (n > 0) log("story", "retract_redrive", { n });
+  }
+
+  /** Done once it is on the disk, with those who have to be told. They hear of it after that. */
+  async #retract({ id }: StoryItem, end: number | undefined): Promise<void> {
+    const { conversations, flashes, gate, log, messageStore, storeBoot } = this.app;
+    const live = flashes.list.liveById(id);
+    // Also those whom the audience leaves out by now.
+    const all = conversations.all.flatMap(({ contact: { accountId = "" } }) =>
+      live && accountId && gate.admits(accountId) ? accountId : [],
+    );
+    if (!storeBoot.isOpen) throw new Error("the history is closed");
+    await messageStore.retractStory(id, end, all, live?.expires ?? 0);
+    if (!live) return;
+    const told = this.#sendAll(all.map((peer) => [id, peer]));
+    this.app.aside(
+      "story_retract_fail",
+      told.then((to) => log("story", "retracted", { to, pending: all.length - to })),
+    );
+  }
+
+  /** Gives how many the relay has taken. */
+  #sendAll(due: readonly (readonly [story: string, peer: string])[]): Promise<number> {
+    return this.#turns.run(async () => {
+      const waiting = due.values();
+      let taken = 0;
+      const serve = async () => {
+        for (const [story, peer] of waiting) if (await this.#sendStoryDel(story, peer)) taken++;
+      };
+      await Promise.all(Array.from({ length: atOnce }, serve));
+      return taken;
+    });
+  }
+
+  /** The row goes only once the relay has it: a link may be dead without knowing it. Hearing of it twice does no harm. */
+  async #sendStoryDel(story: string, peer: string): Promise<boolean> {
+    const { connection, flashes, gate, messageStore, outgoing } = this.app;
+    // It must not overtake the Vazad itself.
+    await flashes.posting.whenOut(story);
+    if (!connection.channelJoined) return false;
+    const body = bodyBytes(gate.controlBody(peer, { op: "story_del", target: story }));
+    if (!(await outgoing.sealFanOut(peer, body, { exception: "unsend" }))) return false;
+    await messageStore.removePendingStoryDel(story, peer);
+    return true;
+  }
+}

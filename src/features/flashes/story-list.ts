@@ -1,0 +1,142 @@
+import { Family } from "#core/family.ts";
+import type { Timer } from "#platform/clock.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { rowOfStory, type StoryItem, storyFromRow } from "./story-item.ts";
+
+const minute = 60_000;
+
+/** The Flashes that this device knows: the user's own, also past ones, and those of others for as long as they last. */
+export class StoryList extends Family {
+  /** The oldest first; those that came since the start follow in their order. */
+  #items: readonly StoryItem[] = [];
+  #expiry: Timer | undefined;
+
+  override async storeOpened(): Promise<void> {
+    const { clock, messageStore, storeBoot } = this.app;
+    await messageStore.purgeExpiredStories(clock.now());
+    const rows = await messageStore.loadStories();
+    // The lock may have closed meanwhile.
+    if (storeBoot.isOpen) this.#set(rows.map(storyFromRow));
+  }
+
+  override storeClosed(): void {
+    this.#set([]);
+  }
+
+  override async chatDeleted({ contact }: Conversation): Promise<void> {
+    const { accountId } = contact;
+    if (accountId) await this.drop(({ author }) => author === accountId);
+  }
+
+  /** The last one with this id. */
+  byId(id: string): StoryItem | undefined {
+    return this.#items.findLast((item) => item.id === id);
+  }
+
+  isLive(item: StoryItem | undefined): item is StoryItem {
+    return item !== undefined && item.expires >= this.app.clock.now();
+  }
+
+  /** While it can be seen. */
+  liveById(id: string): StoryItem | undefined {
+    const item = this.byId(id);
+    return this.isLive(item) ? item : undefined;
+  }
+
+  get myStories(): StoryItem[] {
+    return this.storiesOf("");
+  }
+
+  /** The live ones of an author; the user's own for an empty one. */
+  storiesOf(author: string): StoryItem[] {
+    return this.#items.filter((item) => (item.mine ? "" : item.author) === author && this.isLive(item));
+  }
+
+  hasUnviewedFrom(author: string): boolean {
+    return this.#items.some((item) => item.author === author && !item.viewed && this.isLive(item));
+  }
+
+  /** Other people with something live. Those of whom the user hasn't seen all come first. */
+  get storyAuthors(): string[] {
+    const others = this.#items.filter((item) => !item.mine && this.isLive(item));
+    const unviewed = new Set(others.filter(({ viewed }) => !viewed).map(({ author }) => author));
+    return [...new Set([...unviewed, ...others.map(({ author }) => author)])];
+  }
+
+  /** All of the user's own that are kept, the newest first. */
+  get myStoryHistory(): StoryItem[] {
+    return this.#items.filter(({ mine }) => mine).toSorted((a, b) => b.ts - a.ts);
+  }
+
+  /** How many live ones pass this test. */
+  count(test: (item: StoryItem) => boolean): number {
+    return this.#items.filter((item) => test(item) && this.isLive(item)).length;
+  }
+
+  /** What an author is called. */
+  nameFor(author: string): string {
+    const contact = this.app.conversations.byAccount(author)?.contact;
+    return contact ? this.app.contacts.contactDisplay(contact) : `velmura:${author.slice(0, 6)}`;
+  }
+
+  /** It is listed at once, and this settles when it is on the disk. One that can't be kept goes again. */
+  async insert(item: StoryItem): Promise<void> {
+    this.#set([...this.#items, item]);
+    try {
+      if (!this.app.storeBoot.isOpen) throw new Error("the history is closed");
+      await this.app.messageStore.insertStory(rowOfStory(item));
+    } catch (error) {
+      this.#set(this.#items.filter((one) => one.id !== item.id));
+      throw error;
+    }
+  }
+
+  /** In memory only: the row is up to the caller. Gives what it is now; nothing when it is gone. */
+  change(id: string, how: Partial<StoryItem>): StoryItem | undefined {
+    const before = this.byId(id);
+    if (!before) return undefined;
+    const after = { ...before, ...how };
+    this.#set(this.#items.map((item) => (item === before ? after : item)));
+    return after;
+  }
+
+  /** Takes them off this device, with all that was fetched of them. Gives whether there were any. */
+  async drop(goes: (item: StoryItem) => boolean): Promise<boolean> {
+    const gone = this.forget(goes);
+    for (const { id } of gone) await this.app.messageStore.deleteStory(id);
+    return gone.length > 0;
+  }
+
+  /** The same, but for the rows. */
+  forget(goes: (item: StoryItem) => boolean): StoryItem[] {
+    const gone = this.#items.filter(goes);
+    if (gone.length > 0) this.#set(this.#items.filter((item) => !goes(item)));
+    for (const { id } of gone) this.app.flashes.media.forget(id);
+    return gone;
+  }
+
+  #set(items: readonly StoryItem[]): void {
+    this.#items = items;
+    this.#awaitExpiry();
+    this.app.changed();
+  }
+
+  /** Looks when the next one ends, and each minute, since a computer that slept or whose clock was set wakes no timer in time. */
+  #awaitExpiry(): void {
+    const { clock } = this.app;
+    this.#expiry?.stop();
+    const ends = this.#items.map(({ expires }) => expires).filter((at) => at >= clock.now());
+    this.#expiry = undefined;
+    if (ends.length === 0) return;
+    const next = Math.min(...ends.map((at) => at + 1 - clock.now()), minute);
+    this.#expiry = clock.after(next, () => this.#purge());
+  }
+
+  async #purge(): Promise<void> {
+    const { clock, messageStore } = this.app;
+    const now = clock.now();
+    const isOver = ({ expires, mine }: StoryItem) => !mine && expires < now;
+    if (this.forget(isOver).length > 0) await messageStore.purgeExpiredStories(now);
+    else this.#set(this.#items);
+  }
+}
