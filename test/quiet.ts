@@ -84,6 +84,9 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   await secureStore.stickerPacks.save('{"marker_pack":{"n":"Marker stickers","files":[]}}');
   const official = app.conversations.byAccount(program.build.official.accountId);
   if (official) await app.outgoing.sendMessage(official, "Marker question");
+  await app.flashes.posting.postTextStory("Marker Vazad");
+  await app.flashes.responses.handleIncomingStory(account, { id: "1", kind: "text", text: "Marker Vazad" });
+  await app.flashes.audience.setFlashAudience({ on: true, mode: "hideOnly", picks: ["Marker pick"] });
   await app.sharing.waiting.keep([{ text: "Marker handed over" }]);
   const card = new TextEncoder().encode("BEGIN:VCARD\nFN:Marker card\nTEL:+14155550123\nEND:VCARD\n");
   await app.discovery.book.take({ size: card.length, read: async () => card });

@@ -60,7 +60,7 @@ export class Responses extends Family {
   }
 
   /** The user has seen it, and its author learns of that, if the user has let them in. */
-  async markStoryViewed({ id }: StoryItem): Promise<void> {
+  async markStoryViewed(id: string): Promise<void> {
     const { flashes, messageStore } = this.app;
     const item = flashes.list.byId(id);
     if (!item || item.mine || item.viewed) return;

@@ -65,7 +65,10 @@ export class StoryList extends Family {
 
   /** All of the user's own that are kept, the newest first. */
   get myStoryHistory(): StoryItem[] {
-    return this.#items.filter(({ mine }) => mine).toSorted((a, b) => b.ts - a.ts);
+    return this.#items
+      .filter(({ mine }) => mine)
+      .toReversed()
+      .toSorted((a, b) => b.ts - a.ts);
   }
 
   /** How many live ones pass this test. */

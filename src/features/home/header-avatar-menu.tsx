@@ -1,5 +1,7 @@
 import type { ReactNode } from "react";
 import type { AppState } from "#core/hall.ts";
+import { showStoryComposer } from "#features/flashes/composer/show-composer.ts";
+import { openStoryViewer } from "#features/flashes/viewer/open-viewer.ts";
 import { openSettings } from "#features/settings/open-settings.ts";
 import { showSetAvatarSheet } from "#features/settings/profile/edit-profile-picture.ts";
 import { type AccountEntry, accountLabel } from "#storage/account-entry.ts";
@@ -38,6 +40,13 @@ const order = [
 /** A feature adds its action here. Its position in the menu comes from `order`. */
 const actions: Partial<Record<Exclude<(typeof order)[number], "accounts" | "divider">, Action>> = {
   avatar: { label: "Set avatar", icon: "accountCircleOutlined", run: showSetAvatarSheet },
+  flash: { label: "New Vazad", icon: "autoAwesome", run: showStoryComposer },
+  "my-flashes": {
+    label: "My Flashes",
+    icon: "autoAwesomeMotion",
+    run: (here) => openStoryViewer(here, ""),
+    shown: ({ flashes }) => flashes.list.myStories.length > 0,
+  },
   add: { label: "Add account", icon: "personAdd", run: addAccountFlow },
   settings: {
     label: "Settings",

@@ -36,6 +36,7 @@ export { default as attachFile } from "@material-design-icons/svg/round/attach_f
 export { default as attachMoney } from "@material-design-icons/svg/round/attach_money.svg?raw";
 export { default as audiotrack } from "@material-design-icons/svg/round/audiotrack.svg?raw";
 export { default as autoAwesome } from "@material-design-icons/svg/round/auto_awesome.svg?raw";
+export { default as autoAwesomeMotion } from "@material-design-icons/svg/round/auto_awesome_motion.svg?raw";
 export { default as backspace } from "@material-design-icons/svg/round/backspace.svg?raw";
 export { default as backup } from "@material-design-icons/svg/round/backup.svg?raw";
 export { default as badge } from "@material-design-icons/svg/round/badge.svg?raw";

@@ -1,4 +1,6 @@
 import type { ReactNode } from "react";
+import { storyIdOf } from "#features/flashes/story-item.ts";
+import { StoryQuoteThumb } from "#features/flashes/viewer/story-quote-thumb.tsx";
 import { SealedImage } from "#features/media/pictures/sealed-image.tsx";
 import { profilePhotoOwner } from "#features/people/pictures/profile-photo-wire.ts";
 import { SafetyVeil, useVeil } from "#features/safety/safety-veil.tsx";
@@ -7,7 +9,6 @@ import type { Message } from "#records/message.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
-import { GradientIcon } from "#ui/elements/gradient.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import { type QuoteThumb, quotedMessage, replyQuoteThumb } from "./reply-quote.ts";
 import styles from "./reply-quote-thumb.module.css";
@@ -50,6 +51,8 @@ export function ReplyQuoteThumb({
         <span className={styles.thumb} data-testid="quote-thumb-avatar">
           <Avatar of={owner} size={size} />
         </span>
+      ) : thumb === "flash" ? (
+        <StoryQuoteThumb id={storyIdOf(typeof quoted === "string" ? quoted : quoted.id) ?? ""} size={size} />
       ) : (
         <Face {...{ thumb, local, size }} peer={conversation.contact.accountId} />
       )}
@@ -64,18 +67,12 @@ function Face({
   peer,
   size,
 }: {
-  thumb: Exclude<QuoteThumb, "avatar">;
+  thumb: Exclude<QuoteThumb, "avatar" | "flash">;
   local: Message | undefined;
   peer: string | undefined;
   size: number;
 }) {
   const glyph = size * 0.55;
-  if (thumb === "flashEnded")
-    return (
-      <span className={styles.box} data-testid="quote-thumb-flash-ended">
-        <GradientIcon name="bolt" size={glyph} />
-      </span>
-    );
   if (typeof thumb !== "string")
     return (
       <span className={styles.box}>

@@ -37,7 +37,7 @@ test("the picture beside a quote follows the answered message", () => {
     undefined,
     undefined,
   ]);
-  expect(thumbs("pfp-reply", "pfp:bea", "story:1")).toEqual(["avatar", "avatar", "flashEnded"]);
+  expect(thumbs("pfp-reply", "pfp:bea", "story:1")).toEqual(["avatar", "avatar", "flash"]);
 
   chat.messages.push(message({ id: "late", mediaKind: "video" }));
   expect(thumbs("late")).toEqual(["video"]);

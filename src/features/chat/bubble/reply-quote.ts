@@ -1,3 +1,4 @@
+import { storyIdOf } from "#features/flashes/story-item.ts";
 import { kindOf } from "#features/messaging/kinds/message-kinds.ts";
 import { isProfilePhotoWire } from "#features/people/pictures/profile-photo-wire.ts";
 import type { Conversation } from "#records/conversation.ts";
@@ -37,14 +38,13 @@ export function quotedMessage(conversation: Conversation, of: Message | string):
 }
 
 /** A picture, or what a sign stands for. */
-export type QuoteThumb =
-  Picture | "avatar" | "flashEnded" | Extract<MediaKind, "image" | "video" | "sticker">;
+export type QuoteThumb = Picture | "avatar" | "flash" | Extract<MediaKind, "image" | "video" | "sticker">;
 
 /** What is shown beside a quote. It follows the answered message, where the quote's text stays as it was. */
 export function replyQuoteThumb(conversation: Conversation, of: Message | string): QuoteThumb | undefined {
   const target = typeof of === "string" ? of : of.id;
   if (isProfilePhotoWire(target)) return "avatar";
-  if (target.startsWith("story:")) return "flashEnded";
+  if (storyIdOf(target) !== undefined) return "flash";
   const message = quotedMessage(conversation, of);
   if (!message || message.deleted || message.viewOnce) return undefined;
   return kindOf(message).thumb(message);

@@ -1,3 +1,5 @@
+import { storyIdOf } from "#features/flashes/story-item.ts";
+import { openStoryViewer } from "#features/flashes/viewer/open-viewer.ts";
 import type { Timer } from "#platform/clock.ts";
 import { logError } from "#platform/log-error.ts";
 import { contains, type DisplayRow, MediaAlbum } from "#records/media-album.ts";
@@ -90,10 +92,18 @@ export class ListPlace {
   /** To a loaded message, by its id or its wire id, or to whatever else a quote may stand for. */
   async jumpToMessage(id: string | undefined): Promise<void> {
     if (!id) return;
-    if (id.startsWith("story:")) return this.visit.snack("That Vazad has ended.");
+    const story = storyIdOf(id);
+    if (story !== undefined) return this.#openQuotedFlash(story);
     const row = this.rows.find((one) => contains(one, id));
     if (!row) return this.showMissing(id);
     if (await this.view?.reveal(row)) this.#flash(row.message.id);
+  }
+
+  async #openQuotedFlash(id: string): Promise<void> {
+    const { app, here } = this.visit;
+    const item = app.flashes.list.liveById(id);
+    if (!item) this.visit.snack("That Vazad has ended.");
+    else if (here) await openStoryViewer(here, item.author, id);
   }
 
   /** For a message that can't be shown. */

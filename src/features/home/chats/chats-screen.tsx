@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { StoryStrip } from "#features/flashes/strip/story-strip.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { GradientFab } from "#ui/elements/gradient-fab.tsx";
@@ -50,6 +51,7 @@ export function ChatsScreen() {
       <div ref={scroller} className={styles.scroller} data-scrolls data-testid="chats-list">
         <div className={styles.content}>
           <StatusCards />
+          <StoryStrip />
           {quick === notebooks ? <FocusListView query={query} /> : <Sections list={list} />}
           <TrustCard />
         </div>

@@ -9,7 +9,7 @@ import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
 import type { Place } from "#ui/over/place.ts";
 import type { MenuItem } from "#ui/over/popup-menu.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets.tsx";
-import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import { showAvatarCropper } from "./croppers.ts";
 import styles from "./photo-as-avatar.module.css";
@@ -26,7 +26,7 @@ export function canUseAsAvatar(message: Message): boolean {
   );
 }
 
-/** Whose picture a photo can become. */
+/** What a photo can become. */
 export function avatarVerbs(app: AppState): AvatarVerb[] {
   const mine: AvatarVerb = {
     label: "My Avatar",
@@ -40,7 +40,8 @@ export function avatarVerbs(app: AppState): AvatarVerb[] {
     tone: "brand",
     value: setMediaAsGroupAvatar,
   };
-  return avatarGroupsFor(app).length > 0 ? [mine, group] : [mine];
+  const flash: AvatarVerb = { label: "Vazad it", icon: "bolt", tone: "brand", value: flashMediaIt };
+  return avatarGroupsFor(app).length > 0 ? [mine, group, flash] : [mine, flash];
 }
 
 function avatarGroupsFor({ conversations, relayAccountId: me }: AppState): Conversation[] {
@@ -74,6 +75,12 @@ async function setMediaAsGroupAvatar(
     (await showVelmuraSheet(here, AdminGroupsSheet, { groups }, { title: "Group Avatar" }));
   const photo = target && (await photoOf(here, message));
   if (photo) await cropGroupAvatar(here, target, photo);
+}
+
+/** Posts the photo as it is, for a day. */
+async function flashMediaIt(here: Place, message: Message): Promise<void> {
+  const photo = await photoOf(here, message);
+  if (photo) tellOutcome(here, await here.app.flashes.posting.postImageStory(photo), "Flashed");
 }
 
 async function photoOf(here: Place, message: Message): Promise<Uint8Array | undefined> {

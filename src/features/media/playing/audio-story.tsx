@@ -3,6 +3,7 @@ import { Icon } from "#ui/elements/icon.tsx";
 import { Text } from "#ui/text/text.tsx";
 import styles from "./audio-story.module.css";
 import type { Source } from "./sources.ts";
+import { StartButton } from "./start-button.tsx";
 import { usePlayer } from "./use-player.ts";
 
 interface AudioStoryProps {
@@ -15,7 +16,8 @@ interface AudioStoryProps {
 
 /** A Flash that is only sound, on a black page. It plays as soon as it is shown. */
 export function AudioStory({ source, onDone, onTick }: AudioStoryProps) {
-  const [player, { duration, phase, position }] = usePlayer({ kind: "video", source, onEnded: onDone });
+  const [player, state] = usePlayer({ kind: "video", source, onEnded: onDone });
+  const { duration, phase, position } = state;
   const tick = useEffectEvent(onTick);
   useEffect(() => void player.play(), [player]);
   useEffect(() => {
@@ -29,6 +31,7 @@ export function AudioStory({ source, onDone, onTick }: AudioStoryProps) {
         <Icon name="equalizer" size={56} />
       </span>
       <Text>{phase === "missing" || phase === "refused" ? "Couldn't play this audio" : "Audio Vazad"}</Text>
+      <StartButton player={player} state={state} />
     </div>
   );
 }

@@ -18,7 +18,7 @@ interface InlineHandleEditorProps {
   center?: boolean;
   fontSize?: number;
   /** Called for a tap on the handle instead of starting to edit. The pencil button still edits. */
-  onTap?: () => void;
+  onTap?: (() => void) | undefined;
 }
 
 /** The user's :Handle, which becomes a field where it stands. */

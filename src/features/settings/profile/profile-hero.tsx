@@ -1,3 +1,4 @@
+import { showFlashAudienceSheet } from "#features/flashes/audience/show-audience.ts";
 import { InlineHandleEditor } from "#features/people/handles/inline-handle-editor.tsx";
 import { useApp } from "#ui/app-scope.tsx";
 import { MyAvatar } from "#ui/avatars/avatar.tsx";
@@ -21,6 +22,7 @@ export function ProfileHero() {
   }));
   const edit = useAction(() => editStatus(here));
   const editPicture = useAction(() => showSetAvatarSheet(here));
+  const showAudience = useAction(() => showFlashAudienceSheet(here));
   return (
     <div className={styles.hero}>
       <TipButton
@@ -38,6 +40,7 @@ export function ProfileHero() {
         placeholder="Set your :Handle"
         handle={handle}
         save={(text) => here.app.handles.setHandle(text)}
+        onTap={handle ? showAudience.run : undefined}
       />
       <button type="button" className={styles.veze} data-testid="veze-edit" onClick={edit.run}>
         <Text as="strong">Veze</Text> <Icon name="edit" size={15} />{" "}

@@ -1,7 +1,11 @@
+import { showStoryComposer } from "#features/flashes/composer/show-composer.ts";
+import { openStoryViewer } from "#features/flashes/viewer/open-viewer.ts";
 import { showAddContactSheet } from "#features/people/invites/show-add-contact.ts";
 import { useAppState } from "#ui/app-scope.tsx";
+import { MyAvatar } from "#ui/avatars/avatar.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { TipButton } from "#ui/over/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { SettingsScreen } from "../frame/settings-screen.tsx";
@@ -16,7 +20,12 @@ export function SettingsRoot() {
   return (
     <SettingsScreen
       page={rootPage}
-      actions={<AddContactButton />}
+      actions={
+        <>
+          <AddContactButton />
+          <MyFlashesButton />
+        </>
+      }
       above={
         <>
           <ProfileHero />
@@ -29,6 +38,19 @@ export function SettingsRoot() {
         </Text>
       }
     />
+  );
+}
+
+/** Leads to what the user has posted, or else to a first Vazad. */
+function MyFlashesButton() {
+  const here = usePlace();
+  const open = useAction(() =>
+    here.app.flashes.list.myStories.length > 0 ? openStoryViewer(here, "") : showStoryComposer(here),
+  );
+  return (
+    <TipButton className={styles.me} label="My Flashes" data-testid="settings-my-flashes" onClick={open.run}>
+      <MyAvatar size={36} />
+    </TipButton>
   );
 }
 

@@ -1,0 +1,155 @@
+import type { PageProps } from "#core/pages.ts";
+import { VelmuraTargetPicker } from "#features/sharing/picker/target-picker.tsx";
+import type { Conversation } from "#records/conversation.ts";
+import { type FlashAudienceMode, flashAudienceModeLabels } from "#records/flash-audience.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { Avatar } from "#ui/avatars/avatar.tsx";
+import type { IconName } from "#ui/elements/icon.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraModal } from "#ui/over/sheets.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { SettingsIconTone } from "#ui/settings/icon-orb.tsx";
+import { PanelRow } from "#ui/settings/panel-row.tsx";
+import { ListPanel } from "#ui/settings/panels.tsx";
+import { SettingsDropdownRow } from "#ui/settings/settings-dropdown-row.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import styles from "./audience-screen.module.css";
+import { FlashAudienceSwitch } from "./audience-switch.tsx";
+import { isListMode } from "./audience-texts.ts";
+
+const icons: Record<FlashAudienceMode, IconName> = {
+  everyone: "public",
+  noOne: "block",
+  showOnly: "visibility",
+  hideOnly: "visibilityOff",
+};
+const modes = Object.entries(flashAudienceModeLabels).map(([mode, label]) => {
+  const value = mode as FlashAudienceMode;
+  return { value, label, icon: icons[value] };
+});
+
+/** Who may see the user's picture and Flashes. */
+export function FlashAudienceScreen() {
+  const here = usePlace();
+  const { audience } = useAppState().flashes;
+  const current = useApp(() => audience.flashAudience);
+  const { mode, on, picks } = current;
+  const picked = useApp(({ conversations }) => ({
+    chats: pickedAmong(conversations.chatConversations, picks),
+  }));
+
+  const setMode = useAction(async (next: FlashAudienceMode) => {
+    if (!isListMode(next)) return audience.setFlashAudience({ ...current, mode: next, picks: [] });
+    const chosen = await pickFlashAudience(here, next, picks);
+    if (chosen?.length) await audience.setFlashAudience({ ...current, mode: next, picks: chosen });
+  });
+  const change = useAction(async () => {
+    const chosen = isListMode(mode) && (await pickFlashAudience(here, mode, picks));
+    if (!chosen) return;
+    const isNobody = chosen.length === 0;
+    await audience.setFlashAudience({ ...current, mode: isNobody ? "everyone" : mode, picks: chosen });
+  });
+
+  return (
+    <PageScaffold appBar={<VelmuraAppBar title="Avatar & Vazad" />}>
+      <SettingsIconTone>
+        <div className={styles.page} data-testid="flash-audience-screen">
+          <ListPanel>
+            <FlashAudienceSwitch />
+            <SettingsDropdownRow
+              icon="visibility"
+              title="Who can see"
+              subtitle={
+                on ? "Your picture and your Flashes, on their phone" : "Nobody while Avatar & Vazad is off"
+              }
+              choices={modes}
+              value={mode}
+              onChanged={setMode.run}
+              testId="flash-audience-mode"
+            />
+          </ListPanel>
+          {isListMode(mode) && (
+            <>
+              <Text as="h2" className={styles.label} data-testid="flash-audience-label">
+                {mode === "showOnly" ? "WHO CAN SEE" : "WHO CANNOT SEE"}
+              </Text>
+              <ListPanel>
+                {picked.chats.map((chat) => (
+                  <PickRow key={chat.contact.id} chat={chat} />
+                ))}
+                <PanelRow
+                  icon="edit"
+                  title="Change the list"
+                  subtitle={`${flashAudienceModeLabels[mode]} · ${picked.chats.length} picked`}
+                  onTap={change.run}
+                  testId="flash-audience-change"
+                />
+              </ListPanel>
+            </>
+          )}
+        </div>
+      </SettingsIconTone>
+    </PageScaffold>
+  );
+}
+
+function PickRow({ chat }: { chat: Conversation }) {
+  const { contact, group } = chat;
+  const name = useApp(({ contacts }) => contacts.contactDisplay(contact));
+  return (
+    <PanelRow
+      icon="person"
+      leading={<Avatar of={chat} size={36} />}
+      title={["{0}", name]}
+      subtitle={group ? "Group · every member" : ["{0}", contact.handle]}
+      testId={`flash-audience-pick-${contact.id}`}
+    />
+  );
+}
+
+/** In the order of the picks. One whose chat is gone isn't shown. */
+function pickedAmong(chats: readonly Conversation[], picks: readonly string[]): Conversation[] {
+  const byId = new Map(chats.map((chat) => [chat.contact.id, chat]));
+  return picks.flatMap((pick) => byId.get(pick) ?? []);
+}
+
+interface PickerProps {
+  mode: "showOnly" | "hideOnly";
+  picks: readonly string[];
+}
+
+/**
+ * Gives the ids of the chosen chats; nothing when the user left. Picks that can't be offered now, such as somebody who is
+ * blocked, stay: they would otherwise see everything once they are let in again.
+ */
+async function pickFlashAudience(
+  here: Place,
+  mode: PickerProps["mode"],
+  picks: readonly string[],
+): Promise<string[] | undefined> {
+  const answer = await showVelmuraModal<PickerProps, string[]>(here, AudiencePicker, { mode, picks });
+  return here.gone ? undefined : answer;
+}
+
+function AudiencePicker({ close, mode, picks }: PickerProps & PageProps<string[]>) {
+  const { conversations } = useAppState();
+  const { targets } = useApp(() => ({ targets: conversations.shareInTargets }));
+  return (
+    <VelmuraTargetPicker
+      targets={targets}
+      verb={flashAudienceModeLabels[mode]}
+      titleIcon="autoAwesome"
+      sendIcon="visibility"
+      initialPicks={new Set(picks)}
+      onSend={(chosen) => {
+        const offered = new Set(targets.map(({ contact }) => contact.id));
+        const kept = picks.filter((pick) => !offered.has(pick) && conversations.byId(pick));
+        close([...chosen.map(({ contact }) => contact.id), ...kept]);
+      }}
+      testId="flash-audience-picker"
+    />
+  );
+}

@@ -1,0 +1,101 @@
+import { useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { GradientIcon } from "#ui/elements/gradient.tsx";
+import type { IconName } from "#ui/elements/icon.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { TipButton } from "#ui/over/tip-button.tsx";
+import { IconOrb } from "#ui/settings/icon-orb.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { openStoryHistory } from "../history/open-history.ts";
+import { pickAudio, pickPhotosAndVideos } from "./picks.ts";
+import { flashMany, type Post } from "./post-all.ts";
+import styles from "./story-composer.module.css";
+
+const longestText = 280;
+
+/** Makes a new Vazad. It is posted after the sheet has closed. `opener` is where the sheet was opened. */
+export function StoryComposer({ close, opener }: { opener: Place } & PageProps) {
+  const here = usePlace();
+  const { app } = here;
+  const [text, setText] = useState("");
+
+  function post(posts: readonly Post[]): void {
+    close();
+    app.aside("story_post_fail", flashMany(app, posts));
+  }
+
+  const pick = useAction(async (choose: typeof pickAudio) => {
+    const posts = await choose(here);
+    if (posts.length > 0 && !here.gone) post(posts);
+  });
+
+  function postText(): void {
+    if (text.trim()) post([() => app.flashes.posting.postTextStory(text)]);
+  }
+
+  function showHistory(): void {
+    close();
+    app.aside("story_history_fail", openStoryHistory(opener));
+  }
+
+  return (
+    <div className={styles.composer} data-testid="story-composer">
+      <div className={styles.title}>
+        <IconOrb name="autoAwesome" size={40} />
+        <Text as="h2">New Vazad</Text>
+      </div>
+      <Text as="p" className={styles.note}>
+        Shared end-to-end encrypted with your :Handles only · their apps remove it after 24h
+      </Text>
+      <TextField
+        name="New Vazad"
+        value={text}
+        onChange={setText}
+        hint="Say something…"
+        maxLines={3}
+        maxLength={longestText}
+        capitalization="sentences"
+        autofocus
+        testId="flash-text"
+      />
+      <div className={styles.media}>
+        <MediaOrb
+          icon="photoLibrary"
+          label="Photos & videos"
+          busy={pick.busy}
+          onTap={() => pick.run(pickPhotosAndVideos)}
+        />
+        <MediaOrb icon="mic" label="Audio Vazad" busy={pick.busy} onTap={() => pick.run(pickAudio)} />
+      </div>
+      <VelmuraButtonBar gap={10}>
+        <VelmuraButton label="Vazad it" icon="send" onPressed={postText} testId="flash-it" />
+        <VelmuraButton
+          label="My Flashbacks"
+          icon="autoAwesomeMotion"
+          kind="secondary"
+          onPressed={showHistory}
+          testId="my-flashbacks"
+        />
+      </VelmuraButtonBar>
+    </div>
+  );
+}
+
+interface MediaOrbProps {
+  icon: IconName;
+  label: string;
+  busy: boolean;
+  onTap: () => void;
+}
+
+function MediaOrb({ busy, icon, label, onTap }: MediaOrbProps) {
+  return (
+    <TipButton className={styles.orb} label={label} aria-disabled={busy} onClick={onTap}>
+      <GradientIcon name={icon} size={26} />
+    </TipButton>
+  );
+}

@@ -1,0 +1,222 @@
+import { expect, test } from "vitest";
+import { hours, minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say } from "#test/friends.ts";
+import { makeGroup, sendBody } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import { jpegHeader, png } from "#test/pictures.ts";
+import { notPosted } from "./posting.ts";
+import type { StoryItem } from "./story-item.ts";
+
+/** The first has a chat with each of the others, and they with the first. */
+async function circleOf(number: number): Promise<[Phone, ...Phone[]]> {
+  const all = (await phones(number, { registered: true })) as [Phone, ...Phone[]];
+  const [a, ...others] = all;
+  for (const other of others) {
+    await a.app.contacts.addContact("", "", idOf(other));
+    await other.app.contacts.addContact("", "", idOf(a));
+  }
+  await a.clock.settle();
+  return all;
+}
+
+async function post(from: Phone, text: string): Promise<StoryItem> {
+  const problem = await from.app.flashes.posting.postTextStory(text);
+  await from.clock.settle();
+  const item = from.app.flashes.list.myStories.at(-1);
+  if (problem || !item) throw new Error(problem ?? "not listed");
+  return item;
+}
+
+/** What a phone shows of somebody. */
+const seenAt = ({ app }: Phone, author: Phone) =>
+  app.flashes.list.storiesOf(idOf(author)).map(({ body }) => body);
+
+test("a text reaches a friend, whose view, reaction and reply come back and stay under names with commas", async () => {
+  const { a, b, atA } = await friends();
+  await a.app.contacts.renameContact(atA, "Lee, Ann");
+  const posted = await post(a, "  by the sea ");
+  const [item] = b.app.flashes.list.storiesOf(idOf(a));
+  if (!item) throw new Error("it didn't arrive");
+  const { responses } = b.app.flashes;
+  await responses.markStoryViewed(item.id);
+  await responses.reactToStory(item, "👏");
+  await responses.reactToStory(item, "👩‍❤️‍💋‍👩");
+  await responses.replyToStory(item, " lovely ");
+  await b.clock.settle();
+  expect(b.app.flashes.list.hasUnviewedFrom(idOf(a))).toBe(false);
+  for (const phone of [a, b]) await phone.restart();
+  expect(a.app.flashes.list.myStories).toMatchObject([
+    {
+      body: "by the sea",
+      viewers: [":Lee  Ann"],
+      repliers: [":Lee  Ann"],
+      reactions: new Map([[":Lee  Ann", "👩‍❤️‍💋‍👩"]]),
+    },
+  ]);
+  expect(b.app.flashes.list.storiesOf(idOf(a))).toMatchObject([{ id: posted.id, viewed: true }]);
+  const chat = chatOf(a, b);
+  await a.app.chatHistory.loadWindow(chat);
+  expect(chat.messages.map(({ replyToText, replyToWire, text }) => [text, replyToText, replyToWire])).toEqual(
+    ["👏", "👩‍❤️‍💋‍👩", "lovely"].map((text) => [text, "Vazad · by the sea", `story:${posted.id}`]),
+  );
+});
+
+test("what was taken down without a connection goes from every device after a kill, and stays in the history", async () => {
+  const [a, b, c] = (await circleOf(3)) as [Phone, Phone, Phone];
+  const laptop = await b.another();
+  await laptop.app.contacts.addContact("", "", idOf(a));
+  await a.clock.skip(minutes(1));
+  await c.stop();
+  const item = await post(a, "oops");
+  const old = await post(a, "keep");
+  expect([seenAt(b, a), seenAt(laptop, a)]).toEqual([
+    ["oops", "keep"],
+    ["oops", "keep"],
+  ]);
+  // A link that is dead and doesn't know it takes everything, and answers nothing.
+  a.wire.swallow();
+  await a.app.flashes.retracting.removeMyStory(item);
+  await a.kill();
+  a.wire.mend();
+  await a.start();
+  await a.clock.skip(seconds(50));
+  await c.start();
+  await a.clock.skip(seconds(50));
+  for (const phone of [b, laptop, c]) expect(seenAt(phone, a)).toEqual(["keep"]);
+  expect(a.app.flashes.list.myStoryHistory.map(({ body }) => body)).toEqual(["keep", "oops"]);
+  expect(await a.app.messageStore.loadPendingStoryDel()).toEqual([]);
+
+  await a.app.flashes.retracting.deleteMyStory(old);
+  await a.clock.settle();
+  expect([seenAt(b, a), seenAt(c, a)]).toEqual([[], []]);
+  expect(a.app.flashes.list.myStoryHistory).toHaveLength(1);
+});
+
+test("a Vazad that is taken down while it is being posted stays with nobody", async () => {
+  const [a, ...others] = await circleOf(4);
+  const posting = a.app.flashes.posting.postTextStory("oops");
+  await a.app.until(() => a.app.flashes.list.myStories.length > 0);
+  for (const item of a.app.flashes.list.myStories) await a.app.flashes.retracting.removeMyStory(item);
+  await posting;
+  await a.clock.skip(seconds(5));
+  for (const other of others) expect(seenAt(other, a)).toEqual([]);
+});
+
+test("those from whom the user hides get neither envelope nor picture, also after a start", async () => {
+  const [a, b, c, d, e] = (await circleOf(5)) as [Phone, Phone, Phone, Phone, Phone];
+  await a.app.blocks.setBlocked(idOf(e), true);
+  await a.app.avatars.setMyAvatar(png(2, 2));
+  const gid = await makeGroup(a, [b]);
+  await a.clock.skip(seconds(5));
+  const hasPicture = (phone: Phone) => phone.app.avatars.peerAvatarPathFor(idOf(a)) !== undefined;
+  expect([b, c, d, e].map(hasPicture)).toEqual([true, true, true, false]);
+
+  const picks = [`g:${gid}`, chatOf(a, c).contact.id];
+  await a.app.flashes.audience.setFlashAudience({ on: true, mode: "hideOnly", picks });
+  await a.clock.skip(seconds(5));
+  expect([b, c, d, e].map(hasPicture)).toEqual([false, false, true, false]);
+  await a.restart();
+  await a.clock.skip(seconds(5));
+  const before = a.relay.test.received.length;
+  await post(a, "secret");
+  expect(new Set(a.relay.test.received.slice(before).map(({ to }) => to))).toEqual(new Set([idOf(d)]));
+  expect([b, c, d, e].map((phone) => seenAt(phone, a))).toEqual([[], [], ["secret"], []]);
+});
+
+test("an unanswered stranger's Vazad is shown, but they learn nothing until the user replies", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  await a.app.contacts.addContact("", "", idOf(b));
+  await say(a, b, "hello");
+  await post(a, "look");
+  const [item] = b.app.flashes.list.storiesOf(idOf(a));
+  if (!item) throw new Error("it didn't arrive");
+  const before = b.relay.test.received.length;
+  await b.app.flashes.responses.markStoryViewed(item.id);
+  await post(b, "mine");
+  expect(b.relay.test.received.length).toBe(before);
+  await b.app.flashes.responses.replyToStory(item, "who are you?");
+  await b.clock.settle();
+  expect(a.app.flashes.list.myStories).toMatchObject([{ viewers: [], repliers: [expect.any(String)] }]);
+  expect(b.app.requests.isRequest(idOf(a))).toBe(false);
+});
+
+test("after a day nothing of a friend's Vazad is left, while its author keeps it", async () => {
+  const { a, b } = await friends();
+  expect(await a.app.flashes.posting.postVideoStory(new Uint8Array(999))).toBeUndefined();
+  await a.clock.settle();
+  const [item] = b.app.flashes.list.storiesOf(idOf(a));
+  if (!item) throw new Error("it didn't arrive");
+  expect(await b.app.flashes.media.fetchStoryMedia(item)).toHaveLength(999);
+  const scratch = () => b.platform.files.list(b.app.storage.dirFor("tmp"));
+  expect(await scratch()).toHaveLength(1);
+  await a.clock.jump(hours(24));
+  await a.clock.skip(minutes(2));
+  expect([seenAt(b, a), await b.app.messageStore.loadStories(), await scratch()]).toEqual([[], [], []]);
+  expect([a.app.flashes.list.myStories, a.app.flashes.list.myStoryHistory]).toMatchObject([
+    [],
+    [{ id: item.id }],
+  ]);
+});
+
+const day = hours(24);
+
+test("whatever a hostile sender writes, nothing stays beyond a day, leads out of its folder or goes missing", async () => {
+  const { a, b } = await friends();
+  const now = a.clock.now();
+  const media = { kind: "image", blobId: "b", key: "k" };
+  const bodies: object[] = [
+    { id: "far", kind: "text", text: "far", exp: now + 10 * 365 * day, ts: now + day },
+    { id: "words", kind: "text", ts: "x" },
+    { id: "over", kind: "text", exp: now - 1 },
+    { id: "../x", ...media, kind: "video" },
+    { id: "page", ...media, ct: "text/html" },
+    { kind: "text" },
+  ];
+  for (const story of bodies) await sendBody(a, b, { story });
+  const items = b.app.flashes.list.storiesOf(idOf(a));
+  expect(items.map(({ id }) => id)).toEqual(["far", "../x", "page"]);
+  expect(items[0]).toMatchObject({ ts: expect.closeTo(now, -4), expires: expect.closeTo(now + day, -4) });
+  for (const item of items) {
+    expect(await b.app.flashes.media.fetchStoryImage(item)).toBeUndefined();
+    expect(await b.app.flashes.media.fetchStoryMedia(item)).toBeUndefined();
+  }
+  const own = await post(b, "mine");
+  for (const target of [own.id, "nobody's", 7]) await sendBody(a, b, { ctl: { op: "story_del", target } });
+  expect(b.app.flashes.list.myStories).toHaveLength(1);
+  for (let more = 0; more < 120; more++) await sendBody(a, b, { story: { id: `${more}`, kind: "text" } });
+  expect(b.app.flashes.list.storiesOf(idOf(a))).toHaveLength(100);
+  await say(a, b, "still here");
+  expect(chatOf(b, a).messages.map(({ text }) => text)).toEqual(["still here"]);
+});
+
+test("a photo that is no picture, or would unfold to gigabytes, isn't shown", async () => {
+  const { a, b } = await friends();
+  const photos = [png(3, 3), new TextEncoder().encode("<svg/>"), jpegHeader(60_000, 60_000)];
+  for (const photo of photos) await a.app.flashes.posting.postImageStory(photo);
+  await a.clock.settle();
+  const items = b.app.flashes.list.storiesOf(idOf(a));
+  const shown = await Promise.all(items.map((item) => b.app.flashes.media.fetchStoryImage(item)));
+  expect(shown.map((picture) => picture && new Uint8Array(picture))).toEqual([
+    png(3, 3),
+    undefined,
+    undefined,
+  ]);
+});
+
+test("the user is told when a Vazad fails or reaches nobody", async () => {
+  const { a } = await friends();
+  const { posting } = a.app.flashes;
+  a.relay.test.answer("/api/blobs", 500, {}, { times: 1 });
+  expect(await posting.postImageStory(png(2, 2))).toBe(notPosted);
+  a.wire.cut();
+  await a.clock.skip(seconds(5));
+  expect(await posting.postImageStory(png(2, 2))).toBe(notPosted);
+  expect(await posting.postTextStory("anybody?")).toMatch(/reached nobody/);
+  expect(a.app.flashes.list.myStories).toHaveLength(1);
+  a.disk.fill();
+  expect(await posting.postTextStory("lost")).toBe(notPosted);
+  a.disk.free();
+  expect(a.app.flashes.list.myStories).toHaveLength(1);
+  expect(await posting.postAudioStory(new Uint8Array(60_000_000))).toMatch(/^This audio is 60.0MB/);
+});

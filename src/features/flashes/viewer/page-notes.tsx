@@ -1,0 +1,21 @@
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { Text } from "#ui/text/text.tsx";
+import styles from "./page-notes.module.css";
+
+/** In the place of what a page will show. */
+export function Loading() {
+  return (
+    <div className={styles.note}>
+      <ProgressRing size={36} stroke={3} label="Loading…" />
+    </div>
+  );
+}
+
+/** In the place of what it can't. */
+export function CannotLoad() {
+  return (
+    <div className={styles.note}>
+      <Text>Couldn't load this story</Text>
+    </div>
+  );
+}

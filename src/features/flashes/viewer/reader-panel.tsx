@@ -1,0 +1,76 @@
+import { useState } from "react";
+import { showFullEmojiPicker } from "#features/faces/emoji/emoji-sheet.ts";
+import { ReactionChip, ReactionPlus } from "#features/faces/emoji/reaction-buttons.tsx";
+import { useApp } from "#ui/app-scope.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { velmuraPrompt } from "#ui/over/prompt.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { useAction } from "#ui/use-action.ts";
+import type { StoryItem } from "../story-item.ts";
+import styles from "./panels.module.css";
+
+const quickReactions = ["❤️", "😂", "😮", "😢", "👍", "🔥", "🙏", "👏"];
+
+interface PanelProps {
+  item: StoryItem;
+  /** Shows the page anew, with all of its time. */
+  restart: () => void;
+}
+
+/** Below somebody else's: what the user can answer. */
+export function ReaderPanel({ item, restart }: PanelProps) {
+  const here = usePlace();
+  const { responses } = here.app.flashes;
+  const [reacted, setReacted] = useState<{ to: string; emoji: string }>();
+  const canAnswer = useApp(() => responses.canAnswer(item));
+
+  const react = useAction(async (emoji: string) => {
+    setReacted({ to: item.id, emoji });
+    await responses.reactToStory(item, emoji);
+  });
+  const pick = useAction(async () => {
+    const emoji = await showFullEmojiPicker(here);
+    if (emoji && !here.gone) {
+      setReacted({ to: item.id, emoji });
+      await responses.reactToStory(item, emoji);
+    }
+    restart();
+  });
+  const reply = useAction(async () => {
+    const text = await velmuraPrompt(here, {
+      icon: "reply",
+      title: "Reply to Vazad",
+      hint: "Your reply…",
+      confirmLabel: "Send",
+      maxLines: 3,
+      capitalization: "sentences",
+    });
+    if (text && !here.gone && (await responses.replyToStory(item, text)))
+      showVelmuraSnack(here, "Reply sent", { kind: "success" });
+    restart();
+  });
+
+  if (!canAnswer) return null;
+  return (
+    <div className={styles.panel} data-testid="story-answers">
+      <div className={styles.reactions}>
+        <div className={styles.chips}>
+          {quickReactions.map((emoji) => (
+            <ReactionChip
+              key={emoji}
+              emoji={emoji}
+              chosen={reacted?.to === item.id && emoji === reacted.emoji}
+              onTap={() => react.run(emoji)}
+            />
+          ))}
+        </div>
+        <span className={styles.divider} />
+        <ReactionPlus onTap={pick.run} />
+      </div>
+      <VelmuraButtonBar fullWidth>
+        <VelmuraButton label="Reply to Vazad" icon="reply" onPressed={reply.run} testId="story-reply" />
+      </VelmuraButtonBar>
+    </div>
+  );
+}
