@@ -120,7 +120,7 @@ test("those from whom the user hides get neither envelope nor picture, also afte
   await a.clock.skip(seconds(5));
   const before = a.relay.test.received.length;
   await post(a, "secret");
-  expect(new Set(a.relay.test.received.slice(before).map(({ to }) => to))).toEqual(new Set([idOf(d)]));
+  expect(new Set(a.relay.test.received.slice(before).flatMap(({ to }) => to))).toEqual(new Set([idOf(d)]));
   expect([b, c, d, e].map((phone) => seenAt(phone, a))).toEqual([[], [], ["secret"], []]);
 });
 

@@ -32,6 +32,7 @@ export function InsightsSheet({ id }: { id: string }) {
           <button
             key={one}
             type="button"
+            className={styles.tab}
             role="tab"
             aria-selected={one === tab}
             aria-controls={group}

@@ -1,0 +1,148 @@
+import { expect, test } from "vitest";
+import { readPictureHeader } from "#records/picture-header.ts";
+import { atHome, friendOf, holdTimers, inWindow } from "#test/at-home.ts";
+import { samplePath } from "#test/samples.ts";
+import { gone } from "#test/window.ts";
+
+const slow = { timeout: 180_000 };
+const patient = { timeout: 60_000 };
+
+test(
+  "in a window, words, photos and a video are posted, and their author reads who has seen them",
+  slow,
+  async () => {
+    const home = await atHome({ width: 400, height: 800 });
+    const { page } = home;
+    const { app, chat } = await friendOf(home);
+    await holdTimers(page, 1000);
+    const { list, media, responses } = app.flashes;
+    const author = chat.contact.accountId ?? "";
+    const choose = async (item: string) => {
+      await page.getByTestId("header-menu").click();
+      await page.getByTestId(item).click();
+    };
+    await choose("header-menu-flash");
+    await page.getByTestId("flash-text").fill(" by the sea ");
+    await page.getByTestId("flash-it").click();
+    await gone(page.getByTestId("story-composer"));
+    await expect.poll(() => list.storiesOf(author).map(({ body }) => body), patient).toEqual(["by the sea"]);
+
+    await choose("header-menu-flash");
+    await page.getByRole("button", { name: "Photos & videos" }).click();
+    const chooser = page.waitForEvent("filechooser");
+    await page.getByTestId("pick-from-device").click();
+    await (await chooser).setFiles(
+      ["from-camera.jpg", "clip.mp4", "photo.jpg"].map((name) => samplePath(name as "photo.jpg")),
+    );
+    const kinds = () => list.storiesOf(author).map(({ kind }) => kind);
+    await expect.poll(kinds, patient).toEqual(["text", "image", "video", "image"]);
+    const [words, photo, video] = list.storiesOf(author);
+    if (!words || !photo || !video) throw new Error("something is missing");
+    const bytes = await media.fetchStoryImage(photo);
+    expect(bytes && readPictureHeader(bytes)).toMatchObject({
+      type: "image/jpeg",
+      width: 1536,
+      height: 2048,
+    });
+    expect(Buffer.from(bytes ?? []).includes("Taken at home")).toBe(false);
+
+    for (const item of [words, video]) await responses.markStoryViewed(item.id);
+    await responses.reactToStory(words, "👏");
+    await responses.replyToStory(words, "Lovely!");
+    await choose("header-menu-my-flashes");
+    const seen = page.getByTestId("story-seen");
+    await expect.poll(() => seen.textContent(), patient).toBe("Seen by 1 · :Bea\n👏 :Bea");
+    await page.getByTestId("flash-flashbacks").click();
+    await page
+      .getByTestId("flashback")
+      .filter({ hasText: "by the sea" })
+      .getByText("1 view · 1 reply · 1 reaction")
+      .click();
+    await page.getByRole("tab", { name: "Reacted" }).click();
+    await page.getByTestId("vazad-insights").getByText(":Bea").waitFor();
+    await page.keyboard.press("Escape");
+    await gone(page.getByTestId("vazad-insights"));
+    await page.keyboard.press("Escape");
+
+    // The second page is a photo, the third the video, which plays to its end and turns the page.
+    await page.keyboard.press("ArrowRight");
+    await page.getByTestId("story-photo").waitFor();
+    await page.keyboard.press("ArrowRight");
+    await page.getByTestId("story-video").waitFor();
+    await page.getByTestId("story-photo").waitFor();
+    await page.getByTestId("story-remove").click();
+    await page.getByRole("button", { name: "Take it down" }).click();
+    await expect.poll(kinds, patient).toEqual(["text", "image", "video"]);
+  },
+);
+
+test(
+  "in a window, a friend's ring leads to their Flashes, which are held, turned, answered, and quoted in the chat",
+  slow,
+  async () => {
+    const home = await atHome();
+    const { page } = home;
+    const friend = await friendOf(home);
+    const { posting, list } = friend.app.flashes;
+    for (const words of ["one", "two"]) expect(await posting.postTextStory(words)).toBeUndefined();
+    const bubble = page.getByTestId("story-bubble");
+    const shown = page.getByTestId("story-page");
+    const ring = bubble.getByTestId("author-ring");
+    await bubble.click(patient);
+    // Nobody touches it: both pages pass, and it closes.
+    await shown.getByText("one").waitFor();
+    await shown.getByText("two").waitFor();
+    await gone(shown);
+    expect(await ring.getAttribute("data-new")).toBe("false");
+
+    await holdTimers(page, 1000);
+    await bubble.click();
+    await page.keyboard.down("Space");
+    await expect.poll(() => shown.getAttribute("data-held")).toBe("true");
+    await page.keyboard.up("Space");
+    await expect.poll(() => shown.getAttribute("data-held")).toBe("false");
+    const { height = 0, width = 0 } = (await shown.boundingBox()) ?? {};
+    await shown.click({ position: { x: width * 0.8, y: height / 2 } });
+    await shown.getByText("two").waitFor();
+    await shown.click({ position: { x: width * 0.2, y: height / 2 } });
+    await shown.getByText("one").waitFor();
+    await page.getByRole("button", { name: "🔥" }).click();
+    await page.getByTestId("react-plus").click();
+    await page.getByRole("button", { name: "Search emoji", exact: true }).click();
+    await page.keyboard.type("octopus");
+    await page.getByRole("button", { name: "octopus", exact: true }).click();
+    await page.getByTestId("story-reply").click();
+    await page.getByRole("textbox", { name: "Reply to Vazad" }).fill("Where?");
+    await page.getByRole("button", { name: "Send" }).click();
+    await page.getByText("Reply sent").waitFor();
+    await expect
+      .poll(() => friend.chat.messages.map(({ text }) => text), patient)
+      .toEqual(["🔥", "🐙", "Where?"]);
+    const answered = () =>
+      list.myStories.map(({ reactions, repliers, viewers }) => [
+        viewers.length,
+        [...reactions.values()],
+        repliers.length,
+      ]);
+    await expect.poll(answered, patient).toEqual([
+      [1, ["🐙"], 1],
+      [1, [], 0],
+    ]);
+    await page.keyboard.press("Escape");
+    await gone(shown);
+
+    await page.getByTestId(`chat-${friend.chatId}`).click();
+    const quote = page.getByText("Vazad · one").last();
+    await quote.click();
+    await shown.getByText("one").waitFor();
+    // It is taken down while it is looked at: the next takes its place, and with the last the page closes.
+    for (const item of list.myStories) await friend.app.flashes.retracting.removeMyStory(item);
+    await gone(shown);
+    await quote.click();
+    await page.getByText("That Vazad has ended.").waitFor();
+    await inWindow(page, ({ flashes }) => flashes.list.storyAuthors.length).then((left) =>
+      expect(left).toBe(0),
+    );
+    await gone(page.getByTestId("story-strip"));
+  },
+);
