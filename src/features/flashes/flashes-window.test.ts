@@ -146,3 +146,36 @@ test(
     await gone(page.getByTestId("story-strip"));
   },
 );
+
+test(
+  "in a window, the user hides from somebody, who gets nothing more, and stays hidden after a change of the list",
+  slow,
+  async () => {
+    const home = await atHome({ width: 400, height: 800 });
+    const { page } = home;
+    const bea = await friendOf(home);
+    const dan = await friendOf(home, "Dan");
+    await page.getByTestId("header-menu").click();
+    await page.getByTestId("header-menu-settings").click();
+    await page.getByTestId("handle-name").click();
+    await page.getByTestId("flash-audience-door").click();
+    await page.getByTestId("flash-audience-mode").getByRole("button").click();
+    await page.getByTestId("dropdown-option-hideOnly").click();
+    await page.getByTestId(`forward-to-${bea.chatId}`).click();
+    await page.getByTestId("forward-send").click();
+    await page.getByTestId(`flash-audience-pick-${bea.chatId}`).waitFor();
+
+    // Somebody who is blocked isn't offered, and must not see everything once they are let in again.
+    const account = bea.app.relayAccountId ?? "";
+    await inWindow(page, ({ blocks }, account) => blocks.setBlocked(account, true), account);
+    await page.getByTestId("flash-audience-change").click();
+    await page.getByTestId("forward-select-all").waitFor();
+    await gone(page.getByTestId(`forward-to-${bea.chatId}`));
+    await page.getByTestId(`forward-to-${dan.chatId}`).click();
+    await page.getByTestId("forward-send").click();
+    await page.getByTestId(`flash-audience-pick-${dan.chatId}`).waitFor();
+    await inWindow(page, ({ blocks }, account) => blocks.setBlocked(account, false), account);
+    const picks = await inWindow(page, ({ flashes }) => flashes.audience.flashAudience.picks);
+    expect(picks).toEqual([dan.chatId, bea.chatId]);
+  },
+);

@@ -37,9 +37,7 @@ export function FlashAudienceScreen() {
   const { audience } = useAppState().flashes;
   const current = useApp(() => audience.flashAudience);
   const { mode, on, picks } = current;
-  const picked = useApp(({ conversations }) => ({
-    chats: pickedAmong(conversations.chatConversations, picks),
-  }));
+  const chats = useApp(({ conversations }) => pickedAmong(conversations.chatConversations, picks));
 
   const setMode = useAction(async (next: FlashAudienceMode) => {
     if (!isListMode(next)) return audience.setFlashAudience({ ...current, mode: next, picks: [] });
@@ -77,13 +75,13 @@ export function FlashAudienceScreen() {
                 {mode === "showOnly" ? "WHO CAN SEE" : "WHO CANNOT SEE"}
               </Text>
               <ListPanel>
-                {picked.chats.map((chat) => (
+                {chats.map((chat) => (
                   <PickRow key={chat.contact.id} chat={chat} />
                 ))}
                 <PanelRow
                   icon="edit"
                   title="Change the list"
-                  subtitle={`${flashAudienceModeLabels[mode]} · ${picked.chats.length} picked`}
+                  subtitle={`${flashAudienceModeLabels[mode]} · ${chats.length} picked`}
                   onTap={change.run}
                   testId="flash-audience-change"
                 />
@@ -136,7 +134,7 @@ async function pickFlashAudience(
 
 function AudiencePicker({ close, mode, picks }: PickerProps & PageProps<string[]>) {
   const { conversations } = useAppState();
-  const { targets } = useApp(() => ({ targets: conversations.shareInTargets }));
+  const targets = useApp(() => conversations.shareInTargets);
   return (
     <VelmuraTargetPicker
       targets={targets}

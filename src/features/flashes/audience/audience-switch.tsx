@@ -13,6 +13,7 @@ export function FlashAudienceSwitch() {
     <VelmuraSwitchTile
       title="Avatar & Vazad"
       subtitle={audienceSentence(current)}
+      contentPadding={0}
       value={current.on}
       onChanged={change.run}
       secondary={<IconOrb name="autoAwesome" size={42} />}

@@ -181,6 +181,7 @@ function Showing({ author, index, item, items, restart, run, turn }: ShowingProp
           </div>
           {author === "" && (
             <IconButton
+              className={styles.remove}
               icon="visibilityOff"
               size={24}
               label="Remove"
