@@ -48,6 +48,17 @@ export class RsaBssaBlinding {
   }
 }
 
+/**
+ * A key as a server tells it; nothing for one that can't be used. A huge modulus would stop the window with the first message,
+ * and a tiny one could be factored by anybody.
+ */
+export function readRsaKey({ e, n }: { readonly e?: unknown; readonly n?: unknown }): RsaKey | undefined {
+  const isReadable = typeof n === "string" && /^[\w-]{1,1400}={0,2}$/.test(n);
+  const modulus = isReadable ? orNone(() => bytesToNumberBE(unb64u(n))) : undefined;
+  if (!modulus || bitLen(modulus) < 2048 || !Number.isSafeInteger(e) || (e as number) < 3) return undefined;
+  return { n: modulus, e: BigInt(e as number) };
+}
+
 /** Tells keys apart, since what was made under one is worthless under the next. */
 export function keyFingerprint({ n }: RsaKey): string {
   return `${bitLen(n)}:${n.toString(16).slice(-24)}`;

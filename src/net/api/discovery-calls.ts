@@ -1,7 +1,5 @@
-import { bitLen, bytesToNumberBE } from "@noble/curves/utils.js";
 import { asInteger, asObjects, asText } from "#core/json.ts";
-import type { RsaKey } from "#crypto/discovery/blind-rsa.ts";
-import { unb64u } from "#crypto/primitives/encoding.ts";
+import { type RsaKey, readRsaKey } from "#crypto/discovery/blind-rsa.ts";
 import type { Reply } from "../exchange.ts";
 import { call, isStatus } from "./call.ts";
 import { errorCode } from "./refusals.ts";
@@ -75,11 +73,8 @@ function readBeacons({ json, status }: Reply, since: number): BeaconPage {
   };
 }
 
-/** A huge modulus would stop the window with the first number, and a tiny one could be factored by anybody. */
 function readKey({ json, status }: Reply): RsaKey {
-  const [modulus = "", e = 0] = [asText(json?.n), asInteger(json?.e)];
-  const isReadable = status === 200 && /^[\w-]{1,1400}={0,2}$/.test(modulus) && e >= 3;
-  const n = isReadable ? bytesToNumberBE(unb64u(modulus)) : 0n;
-  if (bitLen(n) < 2048) throw new DiscoveryError("no_key");
-  return { n, e: BigInt(e) };
+  const key = status === 200 ? readRsaKey(json ?? {}) : undefined;
+  if (!key) throw new DiscoveryError("no_key");
+  return key;
 }

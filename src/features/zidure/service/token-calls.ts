@@ -1,8 +1,5 @@
-import { bytesToNumberBE } from "@noble/curves/utils.js";
 import { asText } from "#core/json.ts";
-import { orNone } from "#core/or-none.ts";
-import type { RsaKey } from "#crypto/discovery/blind-rsa.ts";
-import { unb64u } from "#crypto/primitives/encoding.ts";
+import { type RsaKey, readRsaKey } from "#crypto/discovery/blind-rsa.ts";
 import { type Asked, asked, exchange } from "./asked.ts";
 import { EchoApiError } from "./echo-api-error.ts";
 
@@ -18,10 +15,7 @@ export const tokenCalls = {
 function keyAt(to: string): Asked<RsaKey | undefined> {
   return async (service) => {
     const { json, status } = await exchange(service, { to, as: "account" });
-    const { e, n } = (status === 200 && json) || {};
-    const modulus = typeof n === "string" ? orNone(() => unb64u(n)) : undefined;
-    if (!modulus?.length || !Number.isSafeInteger(e)) return undefined;
-    return { n: bytesToNumberBE(modulus), e: BigInt(e as number) };
+    return status === 200 ? readRsaKey(json ?? {}) : undefined;
   };
 }
 
