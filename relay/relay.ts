@@ -250,6 +250,6 @@ export class Relay extends RelayBase {
     });
     this.store.shrink();
     this.board.sweep();
-    this.zidure.sweep();
+    await this.zidure.sweep();
   }
 }

@@ -1,3 +1,4 @@
+import { readInteger } from "#core/json.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
 import type { Calls, Fields } from "../server/calls.ts";
 import { Refusal } from "../server/refusal.ts";
@@ -39,11 +40,14 @@ export class Inbox {
       const statement = EchoPublicCrypto.inboxAckMessage(id, today, ids);
       this.zidure.expectSigned(voice.conductor, body.textOrEmpty("sig"), statement);
       let deleted = 0;
-      for (const one of ids)
+      for (const one of ids) {
+        const notice = readInteger(one.slice(1)) ?? 0;
         deleted += this.zidure.store.run(
-          "DELETE FROM notices WHERE voice = ? AND 'n' || id = ?",
-          ...[id, one],
+          "DELETE FROM notices WHERE id = ? AND voice = ?",
+          notice,
+          id,
         ).changes;
+      }
       return { deleted };
     },
   };

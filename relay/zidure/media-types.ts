@@ -20,22 +20,28 @@ export function pictureIn(
 
 type Box = { type: string; body: DataView };
 
+/** Of a whole film. Recorders write some for each second, and 25 MB of empty ones would hold the relay up. */
+const mostBoxes = 50_000;
+
 /**
  * What an MP4 file holds and how long it plays; nothing for any other file. Only the boxes that say so are read.
  */
 export function readMp4(bytes: Uint8Array): { ms: number; tracks: Set<string> } | undefined {
   return orNone(() => {
-    const file = new DataView(bytes.buffer, bytes.byteOffset, bytes.length);
-    const [first, ...rest] = [...boxesIn(file)];
+    const boxesIn = boxReader();
+    const [first, ...rest] = boxesIn(new DataView(bytes.buffer, bytes.byteOffset, bytes.length));
     const movie = rest.find(({ type }) => type === "moov");
     if (first?.type !== "ftyp" || !movie) return undefined;
-    const inMovie = [...boxesIn(movie.body)];
+    const inMovie = boxesIn(movie.body);
     const fragments = rest.filter(({ type }) => type === "moof");
     const tracks = new Set<string>();
     let ms = 0;
     for (const track of inMovie.filter(({ type }) => type === "trak")) {
-      const media = [...boxesIn(boxIn(track.body, "mdia"))];
-      const [header, handler] = ["mdhd", "hdlr"].map((name) => media.find(({ type }) => type === name)?.body);
+      const media = boxesIn(track.body).find(({ type }) => type === "mdia");
+      const inMedia = media ? boxesIn(media.body) : [];
+      const [header, handler] = ["mdhd", "hdlr"].map(
+        (name) => inMedia.find(({ type }) => type === name)?.body,
+      );
       if (!header || !handler) return undefined;
       tracks.add(textAt(handler, 8));
       ms = Math.max(ms, lengthOf(header));
@@ -45,28 +51,29 @@ export function readMp4(bytes: Uint8Array): { ms: number; tracks: Set<string> } 
     const whole = inMovie.find(({ type }) => type === "mvhd")?.body;
     if (!whole) return undefined;
     ms = Math.max(ms, lengthOf(whole));
-    const total = extended && [...boxesIn(extended.body)].find(({ type }) => type === "mehd")?.body;
+    const total = extended && boxesIn(extended.body).find(({ type }) => type === "mehd")?.body;
     if (total) ms = Math.max(ms, (numberAt(total, 4, total.getUint8(0)) / scaleOf(whole)) * 1000);
     return ms > 0 || fragments.length === 0 ? { ms: Math.round(ms), tracks } : undefined;
   });
 }
 
-/** Fails for a box that says that it is longer than what it is in. */
-function* boxesIn(body: DataView): Generator<Box> {
-  for (let at = 0; at + 8 <= body.byteLength; ) {
-    const short = body.getUint32(at);
-    const header = short === 1 ? 16 : 8;
-    const size = short === 1 ? Number(body.getBigUint64(at + 8)) : short || body.byteLength - at;
-    if (size < header || at + size > body.byteLength) throw new Error("a box without an end");
-    const type = textAt(body, at + 4);
-    yield { type, body: new DataView(body.buffer, body.byteOffset + at + header, size - header) };
-    at += size;
-  }
-}
-
-function boxIn(body: DataView, name: string): DataView {
-  for (const { type, body: found } of boxesIn(body)) if (type === name) return found;
-  throw new Error(`no ${name}`);
+/** Reads the boxes of one film. Fails for one that says that it is longer than what it is in, and for too many. */
+function boxReader(): (body: DataView) => Box[] {
+  let left = mostBoxes;
+  return (body) => {
+    const boxes: Box[] = [];
+    for (let at = 0; at + 8 <= body.byteLength; ) {
+      const short = body.getUint32(at);
+      const header = short === 1 ? 16 : 8;
+      const size = short === 1 ? Number(body.getBigUint64(at + 8)) : short || body.byteLength - at;
+      if (size < header || at + size > body.byteLength) throw new Error("a box without an end");
+      if (left-- === 0) throw new Error("too many boxes");
+      const type = textAt(body, at + 4);
+      boxes.push({ type, body: new DataView(body.buffer, body.byteOffset + at + header, size - header) });
+      at += size;
+    }
+    return boxes;
+  };
 }
 
 /** Of a header with version, times, scale and duration. */

@@ -56,14 +56,17 @@ export class Members {
 
   /** Whoever signed this, if they may still act here. */
   #member(call: Call, statement: string): [echo: string, pn: string] {
-    const { shelf, store } = this.zidure;
+    const { marks, shelf, store, tokens } = this.zidure;
     const { id } = this.zidure.echo(call.part(0));
-    this.zidure.tokens.expectAttune(call.headers, id);
+    const token = tokens.expectAttune(call.headers, id);
+    this.zidure.limitWrites(token);
     const pn = call.body.textOrEmpty("pn");
     if (!isKey(pn)) throw new Refusal(403, "forbidden");
     this.zidure.expectSigned(pn, call.body.textOrEmpty("sig"), statement);
     if (store.get("SELECT 1 FROM retired_keys WHERE old = ?", pn)) throw new Refusal(403, "retired");
     if (shelf.member(id, pn)?.muted) throw new Refusal(403, "muted");
+    // Keys cost nothing and photos stay, so a token gives a face to one key. With new words, people get another token.
+    if (!marks.once(token, "face", pn)) throw new Refusal(401, "bad_token");
     return [id, pn];
   }
 }

@@ -71,10 +71,10 @@ export class Moderation {
   /** Doing it twice changes nothing. */
   #decide(op: string, post: PostRow): void {
     const { now, shelf } = this.zidure;
-    if (op === "remove" && post.status !== "removed") shelf.withdraw(post, "removed");
-    if (post.status !== "pending") return;
-    if (op === "approve") shelf.publish(post, now);
-    if (op === "reject") shelf.withdraw(post, "rejected");
+    const waits = post.status === "pending";
+    if (op === "approve" && waits) shelf.publish(post, now);
+    if (op === "reject" && waits) shelf.withdraw(post);
+    if (op === "remove" && (waits || post.status === "live")) shelf.withdraw(post);
   }
 
   #change({ conductor, id }: EchoRow, op: string, target: string): void {

@@ -14,7 +14,7 @@ export function readForm(bytes: Uint8Array, contentType = ""): Map<string, Buffe
   const fields = new Map<string, Buffer>();
   if (!boundary) throw new Refusal(400, "bad_form");
   let at = form.indexOf(mark);
-  while (at >= 0 && fields.size < mostParts) {
+  for (let parts = 0; at >= 0 && parts <= mostParts; parts++) {
     const start = at + mark.length;
     if (form.subarray(start, start + 2).toString() === "--") return fields;
     const headersEnd = form.indexOf("\r\n\r\n", start);

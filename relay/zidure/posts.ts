@@ -220,7 +220,8 @@ function hasBlockedLink(text: string, folder: string): boolean {
   const links = text.match(/https?:\/\/[^\s<>()"'\]]+/gi);
   if (!links) return false;
   const list = orNone(() => readFileSync(join(folder, "blocked-hosts.txt"), "utf8")) ?? "";
-  const blocked = list.split(/\s+/).filter(Boolean);
-  const hosts = links.map((link) => (URL.canParse(link) ? new URL(link).hostname : ""));
+  const blocked = list.toLowerCase().split(/\s+/).filter(Boolean);
+  // A name may end with a dot, and is the same.
+  const hosts = links.map((link) => (URL.canParse(link) ? new URL(link).hostname.replace(/\.$/, "") : ""));
   return hosts.some((host) => blocked.some((one) => host === one || host.endsWith(`.${one}`)));
 }

@@ -162,17 +162,18 @@ export class Shelf {
     }
   }
 
-  /** Leaves a post in its thread, without words and media. */
-  withdraw(post: PostRow, status: "removed" | "rejected"): void {
+  /** Leaves a post in its thread, without words and media. One that nobody has seen yet doesn't get there. */
+  withdraw(post: PostRow): void {
     const { store } = this;
-    if (post.status === "live") {
+    const wasSeen = post.status === "live";
+    if (wasSeen) {
       store.run("UPDATE echoes SET posts = posts - 1 WHERE id = ?", post.echo);
       this.#count(post, -1);
       this.#forgetWords(post);
     }
     this.#endWait(post);
     store.run("DELETE FROM notices WHERE post = ?", post.n);
-    store.run("UPDATE posts SET status = ? WHERE n = ?", status, post.n);
+    store.run("UPDATE posts SET status = ? WHERE n = ?", wasSeen ? "removed" : "rejected", post.n);
     this.#wipe(post);
   }
 
@@ -188,8 +189,8 @@ export class Shelf {
   /** Deletes all that there is of an echo, and what its owner said elsewhere. */
   deleteEcho(echo: EchoRow): void {
     const { store } = this;
-    const elsewhere = "SELECT * FROM posts WHERE pn = ? AND echo <> ? AND status <> 'removed'";
-    for (const post of store.all<PostRow>(elsewhere, echo.conductor, echo.id)) this.withdraw(post, "removed");
+    const elsewhere = "SELECT * FROM posts WHERE pn = ? AND echo <> ? AND status IN ('live', 'pending')";
+    for (const post of store.all<PostRow>(elsewhere, echo.conductor, echo.id)) this.withdraw(post);
     for (const post of store.all<PostRow>(
       "SELECT * FROM posts WHERE echo = ? AND status = 'live'",
       echo.id,

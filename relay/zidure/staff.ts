@@ -74,8 +74,8 @@ async function removePost(folder: string, which: string): Promise<string> {
   return await onShelf(folder, (shelf) => {
     const echo = shelf.echoNamed(handle);
     const post = echo && shelf.post(echo.id, id);
-    if (!post || post.status === "removed") return "There is no such post.";
-    shelf.withdraw(post, "removed");
+    if (!post || !["live", "pending"].includes(post.status)) return "There is no such post.";
+    shelf.withdraw(post);
     return "The post is removed.";
   });
 }

@@ -40,6 +40,9 @@ export class Successions {
       }
       // A profile's key moves with the profile, and not at once.
       if (shelf.voiceOf(link.old)) throw new Refusal(403, "forbidden");
+      // Somebody has new words again before their profile has come to the last ones. They ask until it has.
+      if (store.get("SELECT 1 FROM moves WHERE echo = ? AND new = ?", echo.id, link.old))
+        throw new Refusal(425, "moving");
       if (!shelf.member(echo.id, link.old)) throw new Refusal(404, "no_key");
       if (link.old === echo.conductor)
         store.run("UPDATE echoes SET conductor = ? WHERE id = ?", link.new, echo.id);

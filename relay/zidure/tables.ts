@@ -212,7 +212,14 @@ CREATE TABLE verifications (
 ) STRICT, WITHOUT ROWID;
 `;
 
+/** What is looked up by other columns than those that a table is in the order of. */
+const indexes = `
+CREATE INDEX moderators ON members (echo) WHERE mod;
+CREATE INDEX notices_of_post ON notices (post) WHERE post IS NOT NULL;
+CREATE INDEX reports_of_echo ON reports (echo, post);
+`;
+
 /** The schema's migrations, in order. Add a step for each change. */
-export const zidureSteps: readonly string[] = [tables];
+export const zidureSteps: readonly string[] = [tables, indexes];
 
 export const zidureFile = { name: "zidure.db", shared: true };

@@ -9,6 +9,7 @@ import { EchoPost, WaveCard } from "#records/zidure/public-post.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { PublicUser, rewritten, ticketOf } from "#test/public-user.ts";
 import { relayAlone } from "#test/relay.ts";
+import type { Relay } from "../relay.ts";
 import type { Limits } from "../server/limits.ts";
 import { zidureStaff } from "./staff.ts";
 
@@ -26,6 +27,12 @@ async function publicSide<Names extends string>(limits: Partial<Limits>, ...hand
     users.push(user);
   }
   return { clock, relay, users: users as [PublicUser, PublicUser, PublicUser] };
+}
+
+/** All that the public side has on disk. */
+async function kept({ zidure }: Relay): Promise<string> {
+  const files = ["zidure.db", "zidure.db-wal"].map((name) => readFile(join(zidure.folder, name), "latin1"));
+  return (await Promise.all(files)).join();
 }
 
 const refused = (status: number, error: string) => expect.objectContaining({ status, body: { error } });
@@ -139,6 +146,14 @@ test("one token gives one like, and one ticket one hype", async () => {
   expect(likes).toEqual([1, 1, 1, 1]);
   expect([await like("DELETE", "a"), await like("POST", "a")]).toEqual([0, 1]);
 
+  // Keys cost nothing, and what their photos take stays taken.
+  const show = async (user: PublicUser) => {
+    const sig = user.sign(echo.pnPhotoMessage(ana.id, png));
+    return await eve.in(ana.id, "POST /me/photo", { pn: user.pub, b64: png.toString("base64url"), sig });
+  };
+  expect((await show(eve)).status).toBe(200);
+  expect(await show(eve.withNewWords())).toEqual(refused(401, "bad_token"));
+
   const texts = ["A", "B", "C"].map(
     (nonce) => `velmura-echo-hype-v1:${echo.isoWeek(clock.now())}:${nonce.repeat(22)}`,
   );
@@ -169,6 +184,9 @@ test("whoever is muted or waits for review stays so with new words", async () =>
   expect((await ana.call(queue)).body.posts).toMatchObject([{ id }]);
   await ana.moderate(ana.id, "reject", id);
   expect((await bob.in(ana.id, `GET /posts/${id}/status`)).body).toEqual({ status: "rejected" });
+  const { id: regretted } = (await bob.post(ana.id, { body: "No", parent: top })).body;
+  expect((await bob.moderate(ana.id, "remove", regretted)).status).toBe(200);
+  expect(await eve.thread(ana.id)).toHaveLength(1);
 
   await ana.moderate(ana.id, "appoint", eve.pub);
   expect((await eve.moderate(ana.id, "mute", bob.pub)).status).toBe(200);
@@ -176,19 +194,22 @@ test("whoever is muted or waits for review stays so with new words", async () =>
   expect(await eve.moderate(ana.id, "appoint", bob.pub)).toEqual(refused(403, "forbidden"));
 
   const moved = bob.withNewWords();
-  const succeed = (from: PublicUser, to: PublicUser, more = {}) => {
+  const succeed = (from: PublicUser, to: PublicUser) => {
     const text = echo.successionMessage(ana.id, from.pub, to.pub);
     const signatures = { sig_old: from.sign(text), sig_new: to.sign(text) };
-    return bob.in(ana.id, "POST /succession", { old: from.pub, new: to.pub, ...signatures, ...more });
+    const box = echo.pubB64(x25519Pair());
+    const boxed = { box, box_sig: to.sign(echo.voiceBoxMessage(ana.id, box)) };
+    return bob.in(ana.id, "POST /succession", { old: from.pub, new: to.pub, ...signatures, ...boxed });
   };
   expect((await succeed(bob, moved)).status).toBe(200);
   expect((await succeed(bob, moved)).status).toBe(409);
   expect(await moved.post(ana.id, { body: "Me", parent: top })).toEqual(refused(403, "muted"));
   expect(await bob.post(ana.id, { body: "Me", parent: top })).toEqual(refused(403, "retired"));
 
-  const [heir, box] = [ana.withNewWords(), echo.pubB64(x25519Pair())];
-  const box_sig = heir.sign(echo.voiceBoxMessage(ana.id, box));
-  expect((await succeed(ana, heir, { box, box_sig })).status).toBe(202);
+  const heir = ana.withNewWords();
+  expect((await succeed(ana, heir)).status).toBe(202);
+  // Any status that says "done" would lose the profile to whoever has new words twice in three days.
+  expect(await succeed(heir, heir.withNewWords())).toEqual(refused(425, "moving"));
   const shown = async () => PublicEcho.fromJson((await eve.call(`GET /api/echo/${ana.id}`)).body);
   await clock.jump(hours(72) - minutes(1));
   expect((await shown()).conductor).toBe(ana.pub);
@@ -197,6 +218,7 @@ test("whoever is muted or waits for review stays so with new words", async () =>
   expect(echo.voiceKeyOf(after)).toBe(heir.pub);
   expect(echo.boxKeyIsVoices(after)).toBe(true);
   expect((await eve.thread(ana.id))[0]).toMatchObject({ pn: after.conductor, voice: { handle: "ana" } });
+  expect((await succeed(heir, heir.withNewWords())).status).toBe(202);
 });
 
 test("work is asked for after the token, and counts once", async () => {
@@ -295,32 +317,31 @@ test("followers are named only where both sides show their lists", async () => {
 });
 
 test("a Vazad loses its words after a day, and what no post took goes too", async () => {
-  const { clock, users } = await publicSide({}, "ana", "", "");
+  const { clock, relay, users } = await publicSide({}, "ana", "", "");
   const [ana, eve] = users;
   const { id } = (await ana.upload(ana.id, png)).body;
   const { id: ofToday } = (await ana.upload(ana.id, png)).body;
-  await ana.post(ana.id, { body: "Today", kind: "flash", media: [ofToday] });
+  await ana.post(ana.id, { body: "Only for today", kind: "flash", media: [ofToday] });
   expect((await eve.call("GET /api/echo/feed?form=clip")).body.posts).toEqual([]);
   await clock.jump(hours(24));
   expect(await eve.thread(ana.id)).toMatchObject([{ body: "", media: [], kind: "flash" }]);
   expect((await eve.call(`GET /api/echo/${ana.id}/media/${ofToday}`)).status).toBe(404);
   await clock.skip(hours(1));
   expect((await eve.call(`GET /api/echo/${ana.id}/media/${id}`)).status).toBe(404);
+  expect(await kept(relay)).not.toContain("Only for today");
 });
 
 test("the public side's file names no account, and no token", async () => {
   const { relay, users } = await publicSide({}, "ana", "", "");
   const [ana] = users;
   await ana.post(ana.id, { body: "Hello" });
-  const bytes = await Promise.all(
-    ["zidure.db", "zidure.db-wal"].map((name) => readFile(join(relay.zidure.folder, name), "latin1")),
-  );
-  expect(bytes.join()).toContain("Hello");
+  const bytes = await kept(relay);
+  expect(bytes).toContain("Hello");
   for (const { account, token } of relay.store.all<{ account: string; token: Uint8Array }>(
     "SELECT account, digest AS token FROM tokens",
   ))
     for (const secret of [account, Buffer.from(token).toString("latin1")])
-      expect(bytes.join()).not.toContain(secret);
+      expect(bytes).not.toContain(secret);
 });
 
 test("whoever runs the relay sees reports and requests, and decides while it runs", async () => {

@@ -24,6 +24,8 @@ import { Uploads } from "./uploads.ts";
 import { Verifications } from "./verifications.ts";
 
 const noticesLast = 90 * day;
+/** 64 bytes, as they travel. */
+const signatureLength = 86;
 
 /** A base class, so that the store is there before the groups of calls are built. */
 class ZidureBase {
@@ -102,7 +104,10 @@ export class Zidure extends ZidureBase {
   }
 
   expectSigned(key: string, signature: string, statement: string): void {
-    if (!EchoPublicCrypto.signedBy(key, signature, statement)) throw new Refusal(403, "forbidden");
+    // Signatures are kept, and any padding would count as part of one.
+    const isWhole = signature.length === signatureLength;
+    if (!isWhole || !EchoPublicCrypto.signedBy(key, signature, statement))
+      throw new Refusal(403, "forbidden");
   }
 
   /** Keys cost nothing, so whoever posts much is known by the token, for a minute. */
@@ -117,7 +122,7 @@ export class Zidure extends ZidureBase {
     this.relay.work.expect(typeof proof === "string" ? read(proof) : proof, "pow");
   }
 
-  sweep(): void {
+  async sweep(): Promise<void> {
     this.store.whole(() => {
       const { now } = this;
       this.successions.settle();
@@ -126,6 +131,7 @@ export class Zidure extends ZidureBase {
       this.marks.sweep();
       this.store.run("DELETE FROM notices WHERE at <= ?", now - noticesLast);
     });
+    await this.store.onDisk();
     this.store.shrink();
   }
 
