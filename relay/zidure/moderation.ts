@@ -37,7 +37,7 @@ export class Moderation {
       const isOwn = op === "remove" && post?.pn === by;
       if (role === "other" && !isOwn) throw new Refusal(403, "forbidden");
       if (role === "moderator" && !isOwn && !ofModerators.includes(op)) throw new Refusal(403, "forbidden");
-      if (post) this.#decide(op, post);
+      if (post) this.#decide(op, post, isOwn);
       else this.#change(echo, op, target);
       return {};
     },
@@ -69,12 +69,14 @@ export class Moderation {
   }
 
   /** Doing it twice changes nothing. */
-  #decide(op: string, post: PostRow): void {
-    const { now, shelf } = this.zidure;
+  #decide(op: string, post: PostRow, isOwn: boolean): void {
+    const { now, shelf, store } = this.zidure;
     const waits = post.status === "pending";
     if (op === "approve" && waits) shelf.publish(post, now);
     if (op === "reject" && waits) shelf.withdraw(post);
     if (op === "remove" && (waits || post.status === "live")) shelf.withdraw(post);
+    // Nobody refused it, so nothing may tell its author that somebody has.
+    if (waits && isOwn) store.run("DELETE FROM posts WHERE n = ?", post.n);
   }
 
   #change({ conductor, id }: EchoRow, op: string, target: string): void {

@@ -186,6 +186,7 @@ test("whoever is muted or waits for review stays so with new words", async () =>
   expect((await bob.in(ana.id, `GET /posts/${id}/status`)).body).toEqual({ status: "rejected" });
   const { id: regretted } = (await bob.post(ana.id, { body: "No", parent: top })).body;
   expect((await bob.moderate(ana.id, "remove", regretted)).status).toBe(200);
+  expect((await bob.in(ana.id, `GET /posts/${regretted}/status`)).status).toBe(404);
   expect(await eve.thread(ana.id)).toHaveLength(1);
 
   await ana.moderate(ana.id, "appoint", eve.pub);

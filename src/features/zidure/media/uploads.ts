@@ -116,7 +116,9 @@ export class PublicUploads extends Family {
     onStatus: (status: string) => void,
     options: UploadOptions = {},
   ): Promise<Uploaded> {
-    const { files, pictures, videos } = this.app.program.platform;
+    const { files, videos } = this.app.program.platform;
+    const { publicGate } = this.app.zidure.access;
+    if (publicGate) return { err: publicGate };
     if (!this.#key(echo, options)) return { err: notOnline };
     try {
       const address = await files.addressOf(path, "video/mp4");
@@ -131,16 +133,16 @@ export class PublicUploads extends Family {
       if (clip.length > mostInVideo)
         return { err: "That clip is over 25 MB after transcoding — try a shorter one." };
       onStatus("Drawing the poster…");
-      const poster = await prepareEchoImage(pictures, await videos.poster(address, this.app.ended));
+      const poster = await this.#posterOf(address);
       if (!poster) return { err: noPoster };
       onStatus("Uploading clip…");
       return await this.#upload(echo, clip, options, ofVideo, "video_up", (token, by) =>
         this.app.zidure.access.echoApi.uploadVideo(echo, token, clip, poster, by),
       );
     } catch (error) {
-      const isUnfit = error instanceof PlatformError && ["damaged", "not-available"].includes(error.code);
-      if (!isUnfit) logError(this.app.log, "video_up_fail", error);
-      return { err: isUnfit ? unprepared : ofVideo.broken };
+      if (isUnfit(error)) return { err: unprepared };
+      logError(this.app.log, "video_up_fail", error);
+      return { err: ofVideo.broken };
     }
   }
 
@@ -184,8 +186,23 @@ export class PublicUploads extends Family {
     }
   }
 
+  async #posterOf(address: string): Promise<Uint8Array | undefined> {
+    const { videos } = this.app.program.platform;
+    try {
+      return await this.prepareEchoImage(await videos.poster(address, this.app.ended));
+    } catch (error) {
+      if (isUnfit(error)) return undefined;
+      throw error;
+    }
+  }
+
   #key(echo: string, { asVoice }: UploadOptions) {
     const { keys } = this.app.zidure;
     return asVoice ? keys.voice : keys.in(echo);
   }
+}
+
+/** Whether the file is at fault, or a machine that can't read it. */
+function isUnfit(error: unknown): boolean {
+  return error instanceof PlatformError && ["damaged", "not-available"].includes(error.code);
 }

@@ -91,7 +91,7 @@ export class Hype extends Keeper {
     try {
       const { echoSignApi } = this.app.zidure.access;
       const tokens = await mintHype(echoSignApi, perWeek - this.#minted.value, thisWeek);
-      for (const token of tokens) this.#tickets.value.add(`${thisWeek}|${token}`);
+      this.#tickets.value = new Set([...this.#valid(), ...tokens.map((token) => `${thisWeek}|${token}`)]);
       this.#minted.value = perWeek;
       this.#keep();
       return tokens.length > 0 ? undefined : noAnswer;

@@ -255,8 +255,7 @@ export class MyProfile extends Keeper {
   }
 
   #forget(): void {
-    const { now } = { now: this.app.clock.now() };
-    const isLost = this.#move.value !== undefined && now - this.#move.value.at > longestMove;
+    const isLost = this.#move.value !== undefined && this.app.clock.now() - this.#move.value.at > longestMove;
     const had = this.#voice.value !== undefined;
     this.myVoiceLoaded = true;
     this.#voice.value = undefined;
