@@ -72,7 +72,7 @@ export class Program extends ChangeNotifier {
     this.#accountSlots = accountSlots;
     this.quietSwitch = new QuietSwitch(this, gate);
     this.reachability = new Reachability(platform);
-    this.http = new VelmuraHttp(platform, build, this.reachability);
+    this.http = VelmuraHttp.of(platform, build, this.reachability);
     this.powSolver = new PowSolver(platform);
     this.links = new Links(build);
     this.linkPreviewFetcher = new LinkPreviewFetcher(platform);

@@ -38,7 +38,7 @@ async function signedInAccount(platform: Platform, build: Build) {
   const slot = slots.activeSlot;
   if (!slots.signedIn || slots.leaving.has(slot)) return undefined;
   const lang = new Lang();
-  const http = new VelmuraHttp(platform, build, new Reachability(platform));
+  const http = VelmuraHttp.of(platform, build, new Reachability(platform));
   await new LangStore({ build, http, lang, platform }).restore();
   const secureStore = new SecureStore(platform, build.flavour, slot);
   return { http, lang, platform, push: new PushService(platform, lang), secureStore, slot };

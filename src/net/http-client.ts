@@ -26,15 +26,23 @@ import type { Reachability } from "./health/reachability.ts";
  * "refused", "tls", or "aborted" by the request's `signal`. Bodies are bytes: `utf8(JSON.stringify(…))`.
  */
 export class VelmuraHttp {
-  #dialler: RelayDialler;
   #client: Promise<HttpClient> | undefined;
 
-  constructor(
+  private constructor(
     private readonly platform: Platform,
-    build: Build,
-    reachability: Reachability,
-  ) {
-    this.#dialler = new RelayDialler(platform, build, reachability);
+    private readonly dialler: RelayDialler,
+  ) {}
+
+  static of(platform: Platform, build: Build, reachability: Reachability): VelmuraHttp {
+    return new VelmuraHttp(platform, new RelayDialler(platform, build, reachability));
+  }
+
+  /**
+   * The same way, with connections of its own. For requests that mustn't be known as the account's: over one connection,
+   * the relay would see them beside its token.
+   */
+  apart(): VelmuraHttp {
+    return new VelmuraHttp(this.platform, this.dialler);
   }
 
   /** The whole answer within so many milliseconds. */
@@ -71,11 +79,11 @@ export class VelmuraHttp {
 
   /** Where each host can be reached when its name can't be trusted. Replaces what was known before. */
   applyFrontends(frontends: ReadonlyMap<string, readonly string[]>): void {
-    this.#dialler.applyFrontends(frontends);
+    this.dialler.applyFrontends(frontends);
   }
 
   #shared(): Promise<HttpClient> {
-    this.#client ??= this.platform.http.client({ dial: this.#dialler.dial });
+    this.#client ??= this.platform.http.client({ dial: this.dialler.dial });
     return this.#client;
   }
 }

@@ -1,3 +1,4 @@
+import { asText } from "#core/json.ts";
 import type { RequestClient } from "#net/exchange.ts";
 import type { PowSolution } from "#net/pow-solver.ts";
 import { EchoVerified } from "#records/zidure/verified-marks.ts";
@@ -5,7 +6,7 @@ import { Keeper } from "../state/kept-document.ts";
 import { flag, optional, textOr } from "../state/kept-forms.ts";
 import { type EchoApi, echoApi } from "./echo-api.ts";
 import { EchoApiError } from "./echo-api-error.ts";
-import { movedClient } from "./moved-client.ts";
+import { homeOf, movedClient } from "./moved-client.ts";
 import { switchedOff } from "./refusal-texts.ts";
 
 /** The version of the terms that the user has to have agreed to. */
@@ -25,9 +26,10 @@ export class ZidureAccess extends Keeper {
   readonly #open = this.document.keep("open", flag);
   readonly #origin = this.document.keep("origin", optional(originOf));
 
+  readonly #http = this.app.program.http.apart();
   /** Follows the service when it moves. */
   readonly #client = movedClient(
-    this.app.program.http,
+    this.#http,
     () => this.app.connection.relayUrl,
     (origin) => this.#movedTo(origin),
   );
@@ -105,7 +107,8 @@ export class ZidureAccess extends Keeper {
     const { log, relayChannel } = this.app;
     const said = relayChannel?.joined ? relayChannel.settings : undefined;
     if (said?.echoesPublic === undefined || !this.document.isOpen) return;
-    const { echoesBroadcasts, echoesBusiness, echoesOpen, echoesOrigin, echoesPublic } = said;
+    const { echoesBroadcasts, echoesBusiness, echoesOpen, echoesPublic } = said;
+    const echoesOrigin = originOf(said.echoesOrigin);
     if (echoesBusiness !== this.portalOpen || echoesBroadcasts !== this.broadcastsOpen) {
       this.portalOpen = echoesBusiness;
       this.broadcastsOpen = echoesBroadcasts;
@@ -138,8 +141,9 @@ export class ZidureAccess extends Keeper {
   }
 
   echoPow(): Promise<PowSolution | undefined> {
-    const { http, powSolver } = this.app.program;
-    return powSolver.fetchAndSolve(this.serviceUrl, http, { signal: this.#session.signal });
+    // The task is handed back with the request, so it has to come the same way.
+    const how = { signal: this.#session.signal };
+    return this.app.program.powSolver.fetchAndSolve(this.serviceUrl, this.#http, how);
   }
 
   #api(client: RequestClient, relayUrl: () => string): EchoApi {
@@ -169,8 +173,9 @@ export class ZidureAccess extends Keeper {
   }
 }
 
-function originOf(stored: unknown): string | undefined {
-  return typeof stored === "string" && stored.startsWith("https://") ? stored : undefined;
+/** Paths are appended to it, so it may have none of its own. */
+function originOf(text: unknown): string | undefined {
+  return homeOf(asText(text))?.origin;
 }
 
 function ended(): AbortController {
