@@ -27,9 +27,16 @@ test("a handle is taken, found, followed and answered, its owner hears of it, an
   expect(a.screen.texts).toEqual([expect.stringMatching(/^@ana: .{4} replied to your post$/)]);
   expect(await ana.followLists.followCounts(home)).toMatchObject({ followers: 1 });
 
+  const tokenOf = (call: string) => {
+    const request = `POST /api/echo/${home}/${call} [^]*?x-velmura-attune: (\\S+)`;
+    const heard = [...(b.wire.heard?.values() ?? [])].join("\n");
+    return new RegExp(request).exec(heard)?.[1] ?? expect.fail(`nothing was sent to ${call}`);
+  };
+  // The follow may come with a handle one day, and the reply is their mark's.
+  expect(tokenOf("follow")).not.toBe(tokenOf("posts"));
   for (const { app, wire } of [a, b]) {
-    const sent = [...(wire.heard?.values() ?? [])].flatMap((text) => text.split(/(?=\b[A-Z]+ \/api\/)/));
-    const asked = sent.filter((request) => /^[A-Z]+ \/api\/echo\//.test(request)).join("\n");
+    // Whatever else goes over the same connection would give them away as well.
+    const asked = [...(wire.heard?.values() ?? [])].filter((sent) => sent.includes(" /api/echo/")).join("\n");
     expect(asked).toContain("x-velmura-attune");
     for (const secret of [app.relayAccountId, await app.secureStore.token.read()])
       expect(asked).not.toContain(secret ?? expect.fail("there is no account"));

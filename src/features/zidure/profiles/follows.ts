@@ -39,6 +39,8 @@ export class Follows extends Keeper {
       };
       return refusalText(this.app, error, refusals, (code) => `Could not follow (${code}).`);
     }
+    // The user may have thought better of it meanwhile.
+    if (!this.attuned.has(id)) return undefined;
     posts.readingEnded(id);
     this.document.save();
     this.app.log("echo", "public_attuned");
@@ -111,21 +113,17 @@ export class Follows extends Keeper {
       if (!mark) throw new EchoApiError("no_pn", 0);
       const path = pathOf`/api/echo/${id}/follow`;
       const vote = EchoPublicCrypto.blindToken(mark.pair, `follow:${id}`);
+      // This vote may sooner or later come with the user's handle. Under the token that their mark posts with, the service
+      // could tell that both are the same person.
+      const asVoice = { voice: true };
       if (undo) {
-        const wasSigned = !!v4.followSent.get(id);
-        await tokens.withAttune(id, (token) => access.echoApi.v4Delete(path, { vote }, token), {
-          voice: wasSigned,
-        });
+        await tokens.withAttune(id, (token) => access.echoApi.v4Delete(path, { vote }, token), asVoice);
         v4.markFollowSent(id, undefined);
         return true;
       }
       const as = profile.myVoice && profile.myVoice.id !== id ? this.#signedFollow(id) : undefined;
-      // What says who follows has a token of its own. With that of the user's mark, the two could be linked.
-      await tokens.withAttune(
-        id,
-        (attune) => access.echoApi.v4Post(path, { vote, ...(as && { as }) }, { attune }),
-        { voice: as !== undefined },
-      );
+      const body = { vote, ...(as && { as }) };
+      await tokens.withAttune(id, (attune) => access.echoApi.v4Post(path, body, { attune }), asVoice);
       v4.markFollowSent(id, as?.voice ?? "");
       return true;
     } catch (error) {
