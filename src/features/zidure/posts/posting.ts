@@ -14,7 +14,7 @@ const mostMedia = 10;
 const longestTitle = 120;
 /** In the units of JavaScript. */
 const longestBody = 20_000;
-/** How many unanswered tries are remembered. */
+/** How many failed tries are remembered. */
 const mostTries = 20;
 
 const tooLong = "Too long — 20,000 characters at most.";
@@ -39,11 +39,11 @@ export interface PostOptions {
 export class Posting extends Family {
   /** What the view says once after a post, such as that it waits. */
   afterPostNote: string | undefined;
-  /** The ids of posts that may have arrived though no answer came, by what was in them. */
-  #unanswered = new Map<string, string>();
+  /** The ids of posts that may have arrived though nobody said so, by what is in them. */
+  #tries = new Map<string, string>();
 
   override storeClosed(): void {
-    this.#unanswered = new Map();
+    this.#tries = new Map();
     this.afterPostNote = undefined;
   }
 
@@ -85,7 +85,9 @@ export class Posting extends Family {
     const { access, tokens } = this.app.zidure;
     const { at, body, form, kind, media, parent, ref, tags, title } = content;
     const attempt = shaHex(JSON.stringify([echo, key.pub, content]));
-    const id = this.#unanswered.get(attempt) ?? EchoPublicCrypto.newId();
+    const earlier = this.#tries.get(attempt);
+    const id = earlier ?? EchoPublicCrypto.newId();
+    this.#remember(attempt, id);
     const sig = EchoPublicCrypto.sign(key.pair, EchoPublicCrypto.postStatement({ echo, id, ...content }));
     const og = await this.echoOriginTag(originTag.echoPostHash(echo, id, unb64u(sig)));
     if (!og) throw new EchoApiError("untagged", 0);
@@ -101,35 +103,31 @@ export class Posting extends Family {
       ...(tags.length > 0 && { tags }),
       ...(at.length > 0 && { at }),
     };
-    this.#remember(attempt, id);
-    try {
-      const made = await access.echoProved((proof) =>
-        tokens.withAttune(
-          echo,
-          (token) => access.echoApi.createPost(echo, token, { ...post, ...(proof && { pow: proof }) }),
-          { voice: asVoice },
-        ),
-      );
-      this.#unanswered.delete(attempt);
-      return made;
-    } catch (error) {
-      // With an answer it is certain that nothing was posted.
-      if (error instanceof EchoApiError && error.status < 500) this.#unanswered.delete(attempt);
-      throw error;
-    }
+    const made = await access.echoProved((proof) =>
+      tokens.withAttune(
+        echo,
+        (token) => access.echoApi.createPost(echo, token, { ...post, ...(proof && { pow: proof }) }),
+        { voice: asVoice },
+      ),
+    );
+    // A refusal doesn't end it: an earlier try may have arrived, and this one been refused for coming too soon.
+    this.#tries.delete(attempt);
+    const isGone = made.removed || made.status === "rejected";
+    // The earlier try had arrived, and was taken away again since. This one is a post of its own.
+    return earlier && isGone ? this.#send(echo, key, content, asVoice) : made;
   }
 
   #remember(attempt: string, id: string): void {
-    this.#unanswered.set(attempt, id);
-    const [oldest] = this.#unanswered.keys();
-    if (this.#unanswered.size > mostTries && oldest) this.#unanswered.delete(oldest);
+    this.#tries.set(attempt, id);
+    const [oldest] = this.#tries.keys();
+    if (this.#tries.size > mostTries && oldest) this.#tries.delete(oldest);
   }
 
   #placed(echo: string, post: EchoPost, { parent, ref }: Content, voice: boolean): void {
     const { pending, posts, reposts } = this.app.zidure;
     const waits = post.status === "pending";
     posts.add(echo, post);
-    if (ref && !waits) reposts.bumpResounds(ref.id, 1);
+    if (ref && !waits) reposts.bumpResounds(ref.id);
     if (waits) pending.add(echo, post);
     else for (const one of posts.of(echo)) if (one.id === parent) one.reverbs++;
     this.app.log("echo", parent ? "public_reverb" : "public_resonance", { voice });

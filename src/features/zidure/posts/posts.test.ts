@@ -18,12 +18,25 @@ test("after an answer is lost, trying again makes no second post and spends no s
   const post = () => ana.posting.postPublic(id, "Once", { form: "clip" });
   a.relay.test.withholdReply(`/api/echo/${id}/posts`);
   expect(await givenUp(a, post())).toBe("Could not reach the relay — try again.");
+  a.relay.test.answer(`/api/echo/${id}/posts`, 429, { error: "rate_limited" }, { times: 1 });
+  expect(await post()).toBe("Slow down — try again in a little while.");
+  await ana.posts.refreshOnePublic(id);
   expect(await post()).toBeUndefined();
+  expect(ana.posts.of(id)).toHaveLength(1);
   const [once, ...more] = (await ben.feeds.wavesFeed("clip")).cards;
   expect([once?.post.body, more]).toEqual(["Once", []]);
   // The same words once more are a post of their own.
   expect(await post()).toBeUndefined();
   expect((await ben.feeds.wavesFeed("clip")).cards).toHaveLength(2);
+  // One that had arrived, was seen and was removed doesn't stand for the next.
+  const again = () => ana.posting.postPublic(id, "Again", { form: "clip" });
+  a.relay.test.withholdReply(`/api/echo/${id}/posts`);
+  await givenUp(a, again());
+  await ana.posts.refreshOnePublic(id);
+  const arrived = ana.posts.of(id).at(-1);
+  expect(arrived && (await ana.moderation.removeOwnPublic(id, arrived))).toBeUndefined();
+  expect(await again()).toBeUndefined();
+  expect((await ben.feeds.wavesFeed("clip")).cards[0]?.post.body).toBe("Again");
 
   const amplify = () => ben.hype.amplify(id, once?.post.id ?? "");
   a.relay.test.withholdReply(`/api/echo/${id}/posts/${once?.post.id}/hype`);
