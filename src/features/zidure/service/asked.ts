@@ -17,6 +17,8 @@ export type Asked<Result> = (service: ServiceParts) => Promise<Result>;
 export type Answer = Readonly<Record<string, unknown>>;
 
 const usualLimit = 20_000;
+/** More than any answer of the service has. */
+const mostRecords = 20_000;
 
 interface Asking extends Omit<Question, "limit"> {
   /** The day's token for reading and acting in one echo. */
@@ -30,6 +32,8 @@ interface Asking extends Omit<Question, "limit"> {
   readonly ok?: readonly number[];
   /** The code of a refusal is always `name` and the status, whatever the body says. */
   readonly unread?: boolean;
+  /** An answer without an object is as good as an empty one. Elsewhere it would look as if there were nothing to read. */
+  readonly mayBeEmpty?: boolean;
 }
 
 /** One row of the tables. `name` is the first word in the code of a refusal that brings none. */
@@ -41,7 +45,7 @@ export function asked<Result = void>(
   return async (service) => {
     const reply = await exchange(service, asking);
     if (!(asking.ok ?? [200]).includes(reply.status)) throw refusalOf(name, reply, asking);
-    return read?.(learnt(service, reply), reply) as Result;
+    return read?.(learnt(service, reply, asking), reply) as Result;
   };
 }
 
@@ -55,7 +59,7 @@ export function askedIfThere<Result>(
     const reply = await exchange(service, asking);
     if (reply.status === 404) return undefined;
     if (reply.status !== 200) throw refusalOf(name, reply, asking);
-    return read(learnt(service, reply), reply);
+    return read(learnt(service, reply, asking), reply);
   };
 }
 
@@ -72,9 +76,14 @@ export function told(asking: Asking): Asked<void> {
   return async (service) => void (await exchange(service, asking));
 }
 
-/** Reads a list of records. One that can't be read doesn't take the others along. */
+/**
+ * Reads a list of records, which may be absent. One that can't be read doesn't take the others along. Anything but a list is
+ * a failure, or it would empty what is shown.
+ */
 export function readAll<Record>(list: unknown, read: (value: unknown) => Record | undefined): Record[] {
-  return (Array.isArray(list) ? list : []).flatMap((value) => {
+  const values = list ?? [];
+  if (!Array.isArray(values)) throw new Error("the answer has no list where there should be one");
+  return values.slice(0, mostRecords).flatMap((value) => {
     try {
       return read(value) ?? [];
     } catch {
@@ -104,8 +113,8 @@ export async function exchange(service: ServiceParts, asking: Asking): Promise<R
 }
 
 /** An object is what every call but the downloads answers with. */
-function learnt(service: ServiceParts, { bytes, fields }: Reply): Answer {
-  const answer = bytes.length === 0 ? {} : fields.fields;
+function learnt(service: ServiceParts, reply: Reply, { mayBeEmpty }: Asking): Answer {
+  const answer = mayBeEmpty ? (reply.json ?? {}) : reply.fields.fields;
   service.learn(answer);
   return answer;
 }

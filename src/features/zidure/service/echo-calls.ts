@@ -57,7 +57,10 @@ export const echoCalls = {
   succession: (echo: string, token: string, body: Body) =>
     asked(
       "succession",
-      { to: pathOf`POST /api/echo/${echo}/succession`, token, body, ok: [200, 202, 404, 409] },
+      {
+        to: pathOf`POST /api/echo/${echo}/succession`,
+        ...{ token, body, ok: [200, 202, 404, 409], mayBeEmpty: true },
+      },
       (_, { status }) => status,
     ),
 

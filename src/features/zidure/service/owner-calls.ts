@@ -104,7 +104,7 @@ export const openCalls = {
   v4Post: (path: string, body: object, { attune, ok }: { attune?: string; ok?: readonly number[] } = {}) =>
     asked(
       "v4",
-      { to: `POST ${checked(path)}`, token: attune, body, ok: ok ?? [200, 201] },
+      { to: `POST ${checked(path)}`, token: attune, body, ok: ok ?? [200, 201], mayBeEmpty: true },
       (answer) => answer,
     ),
 

@@ -8,6 +8,9 @@ import { integers } from "../state/kept-forms.ts";
 
 /** For one look at an echo. */
 const mostViews = 50;
+/** What is kept of an echo that nobody has open: an answer has thousands, and the user may follow hundreds. */
+const latestPosts = 300;
+const latestTopLevel = 100;
 
 /** The posts that were fetched, of each echo that the user follows or has open. */
 export class PublicPosts extends Keeper {
@@ -21,6 +24,8 @@ export class PublicPosts extends Keeper {
   #reading = new Map<string, PublicEcho>();
   #readers = new Map<string, number>();
   #fetchedAt = new Map<string, number>();
+  /** Echoes of which only the latest posts are kept. */
+  #shortened = new Set<string>();
   /** The tab's mark asks with each change of anything, and an echo may have thousands of posts. */
   readonly #newCounts = new WeakMap<readonly EchoPost[], { seen: number; count: number }>();
   /** When the newest post that the user has seen was written, by echo. */
@@ -31,6 +36,7 @@ export class PublicPosts extends Keeper {
     this.#reading = new Map();
     this.#readers = new Map();
     this.#fetchedAt = new Map();
+    this.#shortened = new Set();
     this.viewingEcho = undefined;
   }
 
@@ -56,8 +62,9 @@ export class PublicPosts extends Keeper {
     return this.app.zidure.follows.attuned.get(echo) ?? this.#reading.get(echo);
   }
 
+  /** A refresh may have brought it already. */
   add(echo: string, post: EchoPost): void {
-    this.#posts.set(echo, [...this.of(echo), post]);
+    this.#posts.set(echo, [...this.of(echo).filter(({ id }) => id !== post.id), post]);
     this.app.changed();
   }
 
@@ -140,7 +147,7 @@ export class PublicPosts extends Keeper {
     if (follows.attuned.has(echo)) {
       // What is at hand may be older than the link that led here.
       const isThere = postId ? this.find(echo, postId) : this.#posts.has(echo);
-      return isThere ? undefined : this.loadPublicPosts(echo);
+      return isThere && !this.#shortened.has(echo) ? undefined : this.loadPublicPosts(echo);
     }
     if (access.publicGate) return access.publicGate;
     try {
@@ -225,11 +232,23 @@ export class PublicPosts extends Keeper {
   #keep(echo: string, posts: EchoPost[]): void {
     // The lock may have come first.
     if (!this.document.isOpen) return;
-    for (const post of posts) post.liked = this.app.zidure.likes.likedByMe(echo, post.id);
-    this.#posts.set(echo, posts);
+    const kept = this.#readers.has(echo) || this.viewingEcho === echo ? posts : this.#latest(echo, posts);
+    for (const post of kept) post.liked = this.app.zidure.likes.likedByMe(echo, post.id);
+    this.#posts.set(echo, kept);
+    if (kept.length < posts.length) this.#shortened.add(echo);
+    else this.#shortened.delete(echo);
     this.app.zidure.appearance.learnMyPnPhoto(echo, posts);
     this.#fetchedAt.set(echo, this.app.clock.now());
     this.app.changed();
+  }
+
+  /** With all of the user's own and the answers to them, from which their notifications are made. */
+  #latest(echo: string, posts: EchoPost[]): EchoPost[] {
+    if (posts.length <= latestPosts) return posts;
+    const mine = new Set(posts.filter(({ pn }) => this.app.zidure.keys.isMine(echo, pn)).map(({ id }) => id));
+    const topLevel = posts.filter(({ parent }) => !parent).slice(-latestTopLevel);
+    const kept = new Set([...posts.slice(-latestPosts), ...topLevel]);
+    return posts.filter((post) => kept.has(post) || mine.has(post.id) || mine.has(post.parent ?? ""));
   }
 
   async #countViews(echo: string, posts: readonly EchoPost[]): Promise<void> {

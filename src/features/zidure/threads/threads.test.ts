@@ -68,6 +68,30 @@ test("a visit keeps what others still read, finds newer posts, and follows nobod
   expect(await b.app.zidure.followLists.followCounts(id)).toMatchObject({ followers: 0 });
 });
 
+test("of a long thread only the latest is kept in memory, until somebody opens it", async () => {
+  const [a, b] = await publicPhones("ana", "");
+  const { id } = profileOf(a);
+  const { follows, keys, posts } = b.app.zidure;
+  expect(await follows.attunePublic(profileOf(a))).toBeUndefined();
+  const thread = Array.from({ length: 1000 }, (_, at) => ({
+    id: `p${at}`,
+    parent: at > 500 ? "p500" : null,
+  }));
+  const mine = { id: "mine", pn: keys.in(id)?.pub ?? "" };
+  const path = `/api/echo/${id}/posts`;
+  a.relay.test.answer(path, 200, { posts: [mine, { id: "answer", parent: "mine" }, ...thread] });
+  expect(await posts.refreshOnePublic(id)).toBe(true);
+  expect(posts.of(id).map((post) => post.id)).toEqual([
+    ...["mine", "answer"],
+    ...thread.slice(401, 501).map((post) => post.id),
+    ...thread.slice(-300).map((post) => post.id),
+  ]);
+  expect(await posts.readPublicThread(id)).toBeUndefined();
+  expect(posts.of(id)).toHaveLength(1002);
+  a.relay.test.answer(path, 200, { posts: "odd" });
+  expect([await posts.refreshOnePublic(id), posts.of(id).length]).toEqual([false, 1002]);
+});
+
 test("a follow that fails is none, and says why", async () => {
   const [a, b] = await publicPhones("ana", "");
   const voice = profileOf(a);
