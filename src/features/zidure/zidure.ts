@@ -34,6 +34,7 @@ export class Zidure extends Door {
   // They are read before the others look into them.
   readonly publicDocument = new KeptDocument(this.app, "public");
   readonly v4Document = new KeptDocument(this.app, "v4");
+  readonly seenDocument = new KeptDocument(this.app, "seen");
   readonly inboxDocument = new KeptDocument(this.app, "inbox");
 
   readonly access = new ZidureAccess(this.app, this.publicDocument);
@@ -61,7 +62,7 @@ export class Zidure extends Door {
   readonly activity = new PublicActivity(this.app, this.publicDocument);
   readonly inbox = new VoiceInbox(this.app, this.inboxDocument);
   readonly standings = new Standings(this.app);
-  readonly v4 = new EchoesV4(this.app, this.v4Document);
+  readonly v4 = new EchoesV4(this.app, this.v4Document, this.seenDocument);
   readonly holdings = new Holdings(this.app, this.v4Document);
   readonly hype = new Hype(this.app, this.v4Document);
 }

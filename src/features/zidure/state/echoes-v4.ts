@@ -8,7 +8,7 @@ import { pathOf } from "#net/address.ts";
 import { EchoTopics } from "#records/zidure/topics.ts";
 import { refusalText } from "../service/refusal-texts.ts";
 import type { PublicKey } from "./echo-keys.ts";
-import { Keeper, type KeptDocument } from "./kept-document.ts";
+import { Keeper, type Kept, type KeptDocument } from "./kept-document.ts";
 import { mapOf } from "./kept-forms.ts";
 import { allIntegers, allTexts, lastWord, ownChoice } from "./merging-forms.ts";
 
@@ -33,13 +33,15 @@ export class EchoesV4 extends Keeper {
   readonly #topics = this.document.keep<string[]>("topics", {
     empty: () => [],
     take: (stored, present, { document, replace }) => {
-      const topics = Array.isArray(stored) && (replace || present.length === 0) ? asTexts(stored) : present;
+      if (!Array.isArray(stored) || (!replace && present.length > 0)) return present;
+      const topics = asTexts(stored);
       // A choice from before there were all of today's topics would hide the new ones.
       return document.tall === true || topics.length === 0 ? topics : EchoTopics.all.map(({ code }) => code);
     },
     write: (topics) => topics,
   });
-  readonly #seen = this.document.keep("seen", allIntegers);
+  /** In a document of their own: there are thousands, and each other change would write them again. */
+  readonly #seen: Kept<Map<string, number>>;
   readonly #mutedHandles = this.document.keep("muted_h", allTexts());
   readonly #disliked = this.document.keep("disliked", allTexts());
   readonly #notInteresting = this.document.keep("not_int", allTexts());
@@ -47,15 +49,26 @@ export class EchoesV4 extends Keeper {
   readonly #shots = this.document.keep("d_shots", lastWord(true));
   readonly #saves = this.document.keep("d_saves", lastWord(true));
   readonly #dislikes = new SerialByName();
+  /** What the service was told last, by post. */
+  readonly #toldDisliked = new Map<string, boolean>();
 
-  constructor(app: AppState, document: KeptDocument) {
+  constructor(
+    app: AppState,
+    document: KeptDocument,
+    private readonly seenDocument: KeptDocument,
+  ) {
     super(app, document);
+    this.#seen = seenDocument.keep("seen", allIntegers);
     // It tells the next reader that the choice of topics was made among all of today's.
     document.keep("tall", { empty: () => true, take: () => true, write: () => true });
   }
 
   override storeOpened(): void {
     this.#trimSeen();
+  }
+
+  override storeClosed(): void {
+    this.#toldDisliked.clear();
   }
 
   get onboarded(): boolean {
@@ -89,17 +102,18 @@ export class EchoesV4 extends Keeper {
     return this.#followSent.value;
   }
 
-  /** The whole document, for a backup. */
+  /** Both documents in one, for a backup. */
   toJson(): Record<string, unknown> {
-    return { v: 1, ...this.document.toJson() };
+    return { v: 1, ...this.document.toJson(), ...this.seenDocument.toJson() };
   }
 
   /** Adds what a backup or another device has. */
   async merge(document: Readonly<Record<string, unknown>>): Promise<void> {
-    this.document.take(document, { replace: false });
+    const documents = [this.document, this.seenDocument];
+    for (const one of documents) one.take(document, { replace: false });
     this.#trimSeen();
     this.app.changed();
-    await this.document.saved();
+    await Promise.all(documents.map((one) => one.saved()));
   }
 
   /** Whether the user's choice leaves any topic out. */
@@ -149,7 +163,7 @@ export class EchoesV4 extends Keeper {
     seen.set(`${scope}/${post}`, this.app.clock.now());
     const [oldest] = seen.keys();
     if (seen.size > mostSeen && oldest !== undefined) seen.delete(oldest);
-    this.document.saveSoon();
+    this.seenDocument.saveSoon();
   }
 
   toggleMuteHandle(echo: string): void {
@@ -170,21 +184,11 @@ export class EchoesV4 extends Keeper {
   /** Only the author learns how many dislike a post. It goes back when the service doesn't take it. */
   async toggleDislike(scope: string, post: string): Promise<void> {
     const key = `${scope}/${post}`;
+    if (!this.#toldDisliked.has(key)) this.#toldDisliked.set(key, this.isDisliked(scope, post));
     toggle(this.#disliked.value, key);
     this.#keep();
-    const secret = this.app.zidure.keys.echoSecret;
-    if (!secret) return;
-    const undo = !this.isDisliked(scope, post);
-    const vote = b64u(hmacSha256(secret, utf8(`velmura-echo-dislike-v1|${post}`)));
-    try {
-      // One after the other, or the service could end with the opposite.
-      await this.#dislikes.run(key, () => this.#sendDislike(scope, post, vote, undo));
-      this.app.log("echo", undo ? "v4_undislike" : "v4_dislike");
-    } catch (error) {
-      refusalText(this.app, error, {}, String);
-      toggle(this.#disliked.value, key);
-      this.#keep();
-    }
+    // One after the other, or the service could end with the opposite.
+    await this.#dislikes.run(key, () => this.#tellDislike(scope, post, key));
   }
 
   /** A post, or a whole echo. Gives what went wrong, if anything did. */
@@ -197,12 +201,12 @@ export class EchoesV4 extends Keeper {
   ): Promise<string | undefined> {
     const { access, tokens } = this.app.zidure;
     const { fk, plain } = opened;
-    const body = {
-      reason,
-      ...(note.trim() && { note: note.trim() }),
-      ...(fk && plain && { plain: toBase64(plain), fk: toBase64(unb64u(fk)) }),
-    };
     try {
+      const body = {
+        reason,
+        ...(note.trim() && { note: note.trim() }),
+        ...(fk && plain && { plain: toBase64(plain), fk: toBase64(unb64u(fk)) }),
+      };
       const path = post ? pathOf`/api/echo/${scope}/posts/${post}/report` : pathOf`/api/echo/${scope}/report`;
       await tokens.withAttune(scope, (attune) => access.echoApi.v4Post(path, body, { attune }));
       this.app.log("echo", "v4_report", { why: reason });
@@ -242,14 +246,28 @@ export class EchoesV4 extends Keeper {
     this.#keep();
   }
 
-  async #sendDislike(scope: string, post: string, vote: string, undo: boolean): Promise<void> {
-    const { access, tokens } = this.app.zidure;
-    const path = pathOf`/api/echo/${scope}/posts/${post}/dislike`;
-    await tokens.withAttune<unknown>(scope, (attune) =>
-      undo
-        ? access.echoApi.v4Delete(path, { vote }, attune)
-        : access.echoApi.v4Post(path, { vote }, { attune }),
-    );
+  async #tellDislike(scope: string, post: string, key: string): Promise<void> {
+    const { access, keys, tokens } = this.app.zidure;
+    const secret = keys.echoSecret;
+    const disliked = this.isDisliked(scope, post);
+    // Further taps have taken this one back, or the lock has come.
+    if (!secret || disliked === this.#toldDisliked.get(key)) return;
+    const vote = b64u(hmacSha256(secret, utf8(`velmura-echo-dislike-v1|${post}`)));
+    try {
+      const path = pathOf`/api/echo/${scope}/posts/${post}/dislike`;
+      await tokens.withAttune<unknown>(scope, (attune) =>
+        disliked
+          ? access.echoApi.v4Post(path, { vote }, { attune })
+          : access.echoApi.v4Delete(path, { vote }, attune),
+      );
+      this.#toldDisliked.set(key, disliked);
+      this.app.log("echo", disliked ? "v4_dislike" : "v4_undislike");
+    } catch (error) {
+      refusalText(this.app, error, {}, String);
+      if (this.isDisliked(scope, post) !== disliked) return;
+      toggle(this.#disliked.value, key);
+      this.#keep();
+    }
   }
 
   /** In the order in which they were seen, so that the first is always the oldest. */

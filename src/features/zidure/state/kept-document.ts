@@ -161,6 +161,8 @@ export class KeptDocument extends Family {
       );
     } catch (error) {
       this.#isDirty = true;
+      // The lock came meanwhile, and has only this text left for its own try.
+      if (!this.isOpen) this.#last ??= text;
       throw error;
     }
   }

@@ -72,11 +72,6 @@ export class ReadingTokens extends Keeper {
     return minting;
   }
 
-  /** Whether there is one for today, so that using it costs nothing. */
-  has(echo: string): boolean {
-    return this.#known(echo, false) !== undefined;
-  }
-
   /** The user has begun to follow the echo: its token is kept from now on. */
   followed(echo: string): void {
     const looked = this.#looked.get(echo);
