@@ -1,4 +1,5 @@
 import { asObject, asObjects, readTime } from "#core/json.ts";
+import { orNone } from "#core/or-none.ts";
 import { PublicFields } from "./public-fields.ts";
 
 /** One change of a profile's key, signed by both. */
@@ -49,6 +50,7 @@ export interface PublicEcho {
 
 /** One more than a sound line has, so that a longer one is seen to be too long. */
 const mostLinks = 33;
+const longestForms = 4000;
 
 export const PublicEcho = { fromJson, toJson, display, createdAt };
 
@@ -81,7 +83,7 @@ function fromJson(value: unknown): PublicEcho {
     dm: json.flag("dm"),
     mods: json.texts("mods", 1000),
     community: kind === "community" ? { ...json.fields } : undefined,
-    forms: asObject(json.get("forms")),
+    forms: formsOf(json.get("forms")),
   };
 }
 
@@ -126,6 +128,12 @@ function createdAt({ created }: PublicEcho): number | undefined {
 
 export function kindOf(value: unknown): EchoKind {
   return value === "voice" || value === "community" ? value : "echo";
+}
+
+/** It is stored as it came, so it has to be small. One nested a thousand times couldn't even be written. */
+function formsOf(value: unknown): Readonly<Record<string, unknown>> | undefined {
+  const length = orNone(() => JSON.stringify(value))?.length ?? Number.POSITIVE_INFINITY;
+  return length <= longestForms ? asObject(value) : undefined;
 }
 
 function linkOf(link: Record<string, unknown>): KeyLink {

@@ -41,6 +41,10 @@ test("what strangers send can't be too much, or of another kind", () => {
   expect(
     EchoPost.fromJson({ ...stored, ref_post: nested }).refPost?.post.refPost?.post.refPost,
   ).toBeUndefined();
+  // Such a record couldn't be written to the disk, nor anything that lies beside it.
+  let forms: object = {};
+  for (let depth = 0; depth < 1e5; depth++) forms = { forms };
+  expect(PublicEcho.fromJson({ id: "v", handle: "ana", forms }).forms).toBeUndefined();
 });
 
 test("an echo reads back as it was stored", () => {

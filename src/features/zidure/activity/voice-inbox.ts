@@ -11,6 +11,8 @@ const longestId = 64;
 const mostMentions = 100;
 const mostReports = 50;
 const mostAcks = 200;
+/** Taken in without the service having heard of it. It comes in small numbers, and only once it has. */
+const mostUnacked = 1000;
 
 /** What the service keeps for the owner of an @handle: who has named it, and that people have reported something of theirs. */
 export class VoiceInbox extends Keeper {
@@ -100,6 +102,7 @@ export class VoiceInbox extends Keeper {
     for (const notice of notices) {
       const id = asText(notice.id);
       if (!id || id.length > longestId) continue;
+      if (this.#acks.value.size >= mostUnacked) break;
       if (!this.#acks.value.has(id)) this.#file(notice);
       this.#acks.value.add(id);
     }

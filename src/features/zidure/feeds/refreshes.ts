@@ -52,6 +52,7 @@ export class Refreshes extends Family {
     const force = profile.myVoice !== undefined;
     this.app.aside("zidure_profile_fail", profile.loadMyVoice({ force }));
     this.app.aside("zidure_inbox_fail", inbox.fetchVoiceRequests({ force: true }));
+    this.app.aside("zidure_follows_fail", follows.syncFollows());
     const oldest = [...follows.attuned.keys()]
       .sort((one, other) => posts.fetchedAt(one) - posts.fetchedAt(other))
       .slice(0, mostAtOnce);

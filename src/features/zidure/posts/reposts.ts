@@ -42,19 +42,24 @@ export class Reposts extends Family {
     const { post } = carriedBy(card);
     const mine = this.myResoundOf(post.id);
     if (!mine || !profile.myVoice) return undefined;
-    const shown = post.resounds;
+    // Those that are fetched anew meanwhile come with the right count.
+    const copies = new Set([post, ...this.#copiesOf(post.id)]);
     const refusal = await moderation.moderatePublic(profile.myVoice.id, "remove", { target: mine.id });
     if (refusal) return refusal;
     mine.removed = true;
-    this.bumpResounds(post.id, -1);
-    if (post.resounds === shown) post.resounds = Math.max(0, shown - 1);
+    for (const one of copies) one.resounds = Math.max(0, one.resounds - 1);
     this.app.changed();
     return undefined;
   }
 
-  /** Corrects the count on every copy of a post. */
-  bumpResounds(post: string, change: 1 | -1): void {
-    for (const posts of this.app.zidure.posts.publicPosts.values())
-      for (const one of posts) if (one.id === post) one.resounds = Math.max(0, one.resounds + change);
+  /** The post was reposted once more: every copy of it says so. */
+  bumpResounds(post: string): void {
+    for (const one of this.#copiesOf(post)) one.resounds++;
+  }
+
+  #copiesOf(post: string): EchoPost[] {
+    return [...this.app.zidure.posts.publicPosts.values()].flatMap((posts) =>
+      posts.filter(({ id }) => id === post),
+    );
   }
 }

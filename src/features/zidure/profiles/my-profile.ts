@@ -19,6 +19,7 @@ const longestMove = 14 * 86_400_000;
 
 const badHandle = "An @handle is 3–24 lowercase letters, digits or _.";
 const badTitle = "Give your profile a display name.";
+const notAccepted = "The relay did not accept this profile — try again.";
 const badFace = "That avatar is not in the pack.";
 const gone = { no_echo: texts.noProfile, gone: texts.noProfile, not_voice: texts.noProfile };
 
@@ -130,9 +131,11 @@ export class MyProfile extends Keeper {
       );
       if (made.kind !== "voice")
         return "This relay does not carry profiles yet — try again after it is updated.";
+      if (made.id !== voice.id || !keys.isMyVoiceKey(made.conductor)) return notAccepted;
       this.myVoiceLoaded = true;
       this.keepVoice(made);
       this.app.zidure.follows.ownProfileMade(made);
+      this.app.zidure.directory.add(made);
       this.app.log("echo", "voice_created");
       return undefined;
     } catch (error) {
@@ -143,7 +146,7 @@ export class MyProfile extends Keeper {
       const refusals = {
         moving: texts.isMoving,
         taken: "That name is already taken by a profile or a community — pick another.",
-        bad_id: "The relay did not accept this profile — try again.",
+        bad_id: notAccepted,
         bad_handle: badHandle,
         bad_title: badTitle,
         bad_pav: badFace,
@@ -178,7 +181,7 @@ export class MyProfile extends Keeper {
     };
     try {
       const updated = await access.echoApi.voiceProfile(myVoice.id, body);
-      if (updated.kind !== "voice" || updated.id !== myVoice.id)
+      if (!this.isMyVoice(updated) || !keys.isMyVoiceKey(updated.conductor))
         return "Could not save your profile — try again.";
       this.keepVoice(updated);
       this.app.log("echo", "voice_updated");
@@ -255,7 +258,8 @@ export class MyProfile extends Keeper {
   }
 
   #forget(): void {
-    const isLost = this.#move.value !== undefined && this.app.clock.now() - this.#move.value.at > longestMove;
+    const move = this.#move.value;
+    const isLost = move !== undefined && this.app.clock.now() - move.at > longestMove;
     const had = this.#voice.value !== undefined;
     this.myVoiceLoaded = true;
     this.#voice.value = undefined;

@@ -1,4 +1,4 @@
-import { notOnline, slowDown, switchedOff, textFor, unproved } from "./refusal-texts.ts";
+import { notOnline, slowDown, textFor, unproved } from "./refusal-texts.ts";
 
 /** What communities and the wallet say of a refusal, by its code. */
 const sentences = {
@@ -31,7 +31,7 @@ const sentences = {
   pow: unproved,
   rate_limited: slowDown,
   offline: notOnline,
-  echoes_closed: switchedOff,
+  echoes_closed: "Zidure are switched off on this rail right now.",
 };
 
 export function errText(code: string): string {
