@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
 import { groupEngineOf, heardBy, trioInCall, untilHeard } from "#test/group-calls.ts";
-import { makeGroup } from "#test/groups.ts";
+import { groupChat, makeGroup } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 
@@ -115,4 +115,20 @@ test("nobody is recorded unasked: newcomers interrupt a recording, also while it
   await groupEngineOf(a).leave();
   await a.clock.settle();
   expect([b, c, d].map((phone) => groupEngineOf(phone).recordingHeldByOther)).toEqual([false, false, false]);
+});
+
+test("newcomers interrupt a recording also when another member says that it is theirs", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  const tape = recorderOf(a);
+  groupEngineOf(a).requestGroupRecording(tape);
+  await a.clock.settle();
+  for (const phone of [b, c]) await answer(phone, true);
+  for (const kind of ["grec_on", "grec_paused"]) {
+    const ctl = { op: "gcall", cid: groupEngineOf(b).cid, gid, kind };
+    await b.app.controls.sendControl(groupChat(b, gid), ctl);
+  }
+  await groupEngineOf(c).leave();
+  await groupEngineOf(c).join(gid);
+  await untilHeard(c);
+  expect(tape.parts).toEqual(["runs", "new_joiner"]);
 });

@@ -61,8 +61,11 @@ export class GroupRecording {
     },
     grec_withdraw: (from) => this.#withdrawn(from),
     grec_on: (from) => {
+      if (this.#isOurs) return;
+      this.#round.stop();
       this.call.log("peer_grec_on");
       this.call.set({
+        roundOpen: false,
         ...unpaused,
         recorder: from,
         seriesOwner: from,
@@ -72,6 +75,7 @@ export class GroupRecording {
     },
     grec_off: (from) => this.#othersEnded(from),
     grec_paused: (from, { who, why }) => {
+      if (this.#isOurs) return;
       this.call.log("grec_paused_in");
       const pauseWhy = why === "declined" || why === "no_answer" ? why : "new_joiner";
       this.call.set({ paused: true, pausedBy: who, pauseWhy, recorder: undefined, seriesOwner: from });
@@ -96,6 +100,12 @@ export class GroupRecording {
   get peerRecording(): boolean {
     const { recorder } = this.call.state;
     return recorder !== undefined && recorder !== this.call.me;
+  }
+
+  /** This device records, or will go on to. Nobody can take that over by saying so: newcomers would be recorded unasked. */
+  get #isOurs(): boolean {
+    const { paused, recording, seriesOwner } = this.call.state;
+    return recording || this.#isStarting || (paused && seriesOwner === this.call.me);
   }
 
   announcePolicy(): void {
