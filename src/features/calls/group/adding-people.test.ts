@@ -55,6 +55,23 @@ test("the peer of a voice call can't move the user into another call that they s
   expect(b.screen.texts).toEqual([]);
 });
 
+test("a call that moves to a group doesn't open the microphone of a peer who talks to somebody else by then", async () => {
+  const [a, b, c] = await talking();
+  await befriendAll(b, c);
+  const allow = a.rtc.ask();
+  const adding = a.app.calls.people.addToOneToOneCall([idOf(c)]);
+  await b.clock.skip(seconds(3));
+  await ring(c, b);
+  await pickUp(b);
+  allow();
+  await adding;
+  await untilHeard(b);
+  await b.app.calls.engine.hangUp();
+  await untilHeard(b);
+  expect([heardBy(b), b.rtc.open]).toEqual([["-"], []]);
+  expect(b.screen.texts).toEqual([expect.stringContaining("Group call started")]);
+});
+
 test("only one call has the microphone, whichever came first", async () => {
   const [a, b, c] = await talking();
   const gid = await makeGroup(c, [a, b]);

@@ -71,7 +71,10 @@ export class GroupJoining extends Family {
     const moved = this.#moved;
     if (!moved || moved.gid !== group.id || moved.peer !== from) return false;
     this.#moved = undefined;
-    if (this.app.clock.now() > moved.until || !isCallBetween(group, from)) return false;
+    // Who talks to somebody else by now is rung as usual: the microphone mustn't open by itself after that call.
+    const { engine, group: groupEngine } = this.app.calls;
+    const isElsewhere = groupEngine.isLive || (engine.isLive && engine.current?.peer !== from);
+    if (isElsewhere || this.app.clock.now() > moved.until || !isCallBetween(group, from)) return false;
     this.app.aside("moved_join_fail", this.#joinMovedCall(moved));
     return true;
   }
@@ -92,7 +95,8 @@ export class GroupJoining extends Family {
 
   async #joinMovedCall({ camera, gid, muted }: Moved): Promise<void> {
     const { calls, log } = this.app;
-    await this.app.until(() => !calls.engine.isLive);
+    // The call between the two ends in this very turn.
+    await undefined;
     const refusal = await this.joinOrExplain(gid, { muted, openCamera: camera });
     log("gcall", "moved_join", { ok: !refusal });
     if (refusal) calls.group.noteForChat(refusal);
