@@ -79,7 +79,6 @@ export class GroupCallEngine extends Family {
       this.noteForChat(notice);
       void this.leave();
     },
-    handOff: (_, why) => this.#handOff(why),
   };
   /** Also while its media are opening. */
   #call: GroupCall | undefined;
@@ -178,7 +177,7 @@ export class GroupCallEngine extends Family {
 
   /** Without the chat nothing of the others' is heard, so the call can't go on. */
   override chatDeleted({ group }: { group?: Group | undefined }): void {
-    if (group?.id !== undefined && group.id === this.#call?.state.gid) void this.leave();
+    if (group) this.groupForgotten(group.id);
   }
 
   /** Fails when the microphone doesn't open. False when it can't be started, or was left meanwhile. */
@@ -342,7 +341,12 @@ export class GroupCallEngine extends Family {
 
   /** Gives a text for the user when it can't, as `startScreenShare` does. */
   async setCamera(on: boolean): Promise<string | undefined> {
-    return this.#live ? this.#live.media.setCamera(on) : "The camera works once you are on the call.";
+    const call = this.#live;
+    if (!call) return "The camera works once you are on the call.";
+    return call.media.setCamera(on).catch((error) => {
+      if (!call.scope.isOver) throw error;
+      return undefined;
+    });
   }
 
   async flipCamera(): Promise<void> {
@@ -415,7 +419,7 @@ export class GroupCallEngine extends Family {
       const call = known ?? this.#known.add({ gid, cid, video: message.video, of: [], ...startedAt });
       call.participants.add(me);
       call.responded.add(me);
-      if (kind === "join" && isMine && message.jn !== this.#call?.scope.nonce) this.#handOff("sibling_join");
+      if (kind === "join" && isMine && !this.#isPast(message.jn)) this.#handOff();
     }
     log("gcall", "sibling_ctl", { kind });
     this.app.changed();
@@ -462,10 +466,16 @@ export class GroupCallEngine extends Family {
     this.app.changed();
   }
 
+  /** Names this stay in the call, or an earlier one on another device, whose copy came late. */
+  #isPast(nonce: string | undefined): boolean {
+    const own = this.#call?.scope.nonce;
+    return nonce !== undefined && own !== undefined && (nonce === own || isOlderNonce(nonce, own));
+  }
+
   /** The call goes on without this device, on another one of the user. The others keep the account in it. */
-  #handOff(why: "sibling_join" | "newer_session"): void {
+  #handOff(): void {
     if (!this.#call) return;
-    this.#call.scope.log("handed_off", { why });
+    this.#call.scope.log("handed_off", { why: "sibling_join" });
     this.#tearDown();
     this.noteForChat(notices.handedOff);
   }

@@ -104,6 +104,14 @@ test("whoever is taken out of the group is out of its call, and hears nothing mo
   expect([a, b, c].flatMap(({ rtc }) => rtc.open)).toEqual([]);
 });
 
+test("whoever deletes the group's chat is out of its call, and none is left to be joined there", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  await c.app.conversations.deleteConversation(groupChat(c, gid));
+  await untilHeard(a);
+  expect(heardBy(a, b, c)).toEqual(["1", "0", "-"]);
+  expect([c.rtc.open, groupEngineOf(c).infoFor(gid)]).toEqual([[], undefined]);
+});
+
 test("a member can't speak for another group, fill a call with invented people, or break it with a bad offer", async () => {
   const { a, b, c, gid } = await trioInCall();
   const say = async (from: Phone, ctl: object) => {
@@ -119,6 +127,9 @@ test("a member can't speak for another group, fill a call with invented people, 
   await say(c, { kind: "leave", gid: "elsewhere" });
   await say(b, { kind: "offer", to: idOf(a), sdp: { type: "offer", sdp: "{}" } });
   await say(b, { kind: "offer", to: idOf(a), sdp: "none" });
+  // An invented later session would say that the call goes on at another device of theirs.
+  const sdp = { type: "offer", sdp: "{}" };
+  await say(b, { kind: "offer", to: idOf(a), fresh: true, jn: "9999999999999.later", sdp });
   expect(heardBy(a, b, c)).toEqual(["1", "0", "-"]);
   const invented = Array.from({ length: 50 }, (_, n) => `nobody${n}`);
   await say(b, { kind: "here", to: idOf(c), on: [idOf(a), idOf(b), ...invented] });

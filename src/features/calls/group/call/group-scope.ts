@@ -16,7 +16,6 @@ export interface GroupCallHost {
   readonly signals: GroupSignals;
   /** Ends the call here. The others are told unless it goes on on another of the user's devices. */
   leave(call: GroupScope, notice: string): void;
-  handOff(call: GroupScope, why: "sibling_join" | "newer_session"): void;
 }
 
 /**

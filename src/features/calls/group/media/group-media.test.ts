@@ -35,7 +35,7 @@ test("the camera, and the screen in its place, go to all without a new offer, an
   expect(groupEngineOf(b).peerVideoOn(idOf(a))).toBe(false);
 });
 
-test("a call that was left while its microphone or screen was being allowed opens neither", async () => {
+test("a call that was left while its microphone, camera or screen was being allowed opens none of them", async () => {
   const { a, b, c, gid } = await trioInCall();
   for (const phone of [a, c]) await groupEngineOf(phone).leave();
   await untilHeard(a);
@@ -55,10 +55,10 @@ test("a call that was left while its microphone or screen was being allowed open
   a.rtc.ask()();
 
   await groupEngineOf(a).start(gid);
-  const allowScreen = a.rtc.ask();
-  const sharing = groupEngineOf(a).startScreenShare();
+  const allowPictures = a.rtc.ask();
+  const showing = [groupEngineOf(a).startScreenShare(), groupEngineOf(a).setCamera(true)];
   await groupEngineOf(a).leave();
-  allowScreen();
-  await sharing;
-  expect(a.rtc.open).toEqual([]);
+  allowPictures();
+  await a.clock.settle();
+  expect([await Promise.all(showing), a.rtc.open]).toEqual([[undefined, undefined], []]);
 });

@@ -54,11 +54,9 @@ export class Legs {
     return this.#legs;
   }
 
-  /** What they say about connections counts until they leave, and again from their next "join". */
   #hear(member: string, work: () => Promise<void>): Promise<void> {
-    const { departed, state } = this.call;
-    return this.run(member, async () => {
-      if (!departed.has(member) && !state.legs.get(member)?.onServer) await work();
+    return this.#run(member, async () => {
+      if (!this.call.state.legs.get(member)?.onServer) await work();
     });
   }
 
@@ -68,10 +66,10 @@ export class Legs {
     await this.#legOf(member).candidates.take(candidates);
   }
 
-  /** Done when all that was begun before for this member is. */
-  run(member: string, work: () => Promise<unknown>): Promise<void> {
+  /** Runs after all that was begun before for this member. Once they have left, nothing is done until they join again. */
+  #run(member: string, work: () => Promise<unknown>): Promise<void> {
     return this.#turns.run(member, async () => {
-      if (this.call.isOver) return;
+      if (this.call.isOver || this.call.departed.has(member)) return;
       try {
         await work();
       } catch (error) {
@@ -83,12 +81,12 @@ export class Legs {
 
   /** Opens a connection to a member, who answers. */
   connectTo(member: string): Promise<void> {
-    return this.run(member, () => this.#connect(member));
+    return this.#run(member, () => this.#connect(member));
   }
 
   /** Begins anew, on this side or on the other. */
   reconnect(member: string): Promise<void> {
-    return this.run(member, async () => {
+    return this.#run(member, async () => {
       this.#renew(member);
       await this.#connect(member);
     });
@@ -234,11 +232,8 @@ export class Legs {
   async #onOffer(member: string, offer: GroupMessageOf<"offer">): Promise<void> {
     const { call } = this;
     const { fresh, jn, sdp, sn } = offer;
-    if (fresh && jn !== undefined && jn !== call.nonce) {
-      // It is for another device of the user. If that has joined later, the call goes on there.
-      if (nonceMs(call.nonce) >= nonceMs(jn)) return call.log("offer_other_session");
-      return call.host.handOff(call, "newer_session");
-    }
+    // It is for another device of the user. That the call goes on there is for that device to say, or any member could end it here.
+    if (fresh && jn !== undefined && jn !== call.nonce) return call.log("offer_other_session");
     if (this.#isStaleSession(member, sn)) return call.log("offer_stale_session");
     const before = this.#legs.get(member);
     const action = judgeGroupOffer(before, { fresh, keepsOwn: impoliteToward(call.me, member) });
@@ -316,7 +311,7 @@ export class Legs {
   }
 
   #lookAgain(leg: Leg, seconds: number): void {
-    leg.repair.set(seconds, () => this.run(leg.member, () => this.#repair(leg)));
+    leg.repair.set(seconds, () => this.#run(leg.member, () => this.#repair(leg)));
   }
 
   async #repair(leg: Leg): Promise<void> {
