@@ -17,11 +17,11 @@ export class Follows {
       const token = tokens.expectAttune(call.headers, echo.id);
       const vote = call.body.text("vote");
       const voice = this.#signer(call, echo.id);
+      const known = store.get("SELECT 1 FROM follows WHERE echo = ? AND vote = ?", echo.id, vote);
+      if (!known && !marks.once(token, `follow ${echo.id}`, vote)) return {};
       // Somebody with a profile is one follower, also with new words and so another mark.
       if (voice)
         this.#forget("DELETE FROM follows WHERE echo = ? AND voice = ? AND vote <> ?", echo.id, voice, vote);
-      const known = store.get("SELECT 1 FROM follows WHERE echo = ? AND vote = ?", echo.id, vote);
-      if (!known && !marks.once(token, `follow ${echo.id}`, vote)) return {};
       if (!known) store.run("UPDATE echoes SET reach = reach + 1 WHERE id = ?", echo.id);
       store.run(
         `INSERT INTO follows (echo, vote, voice) VALUES (?, ?, ?)

@@ -141,6 +141,7 @@ export class Marks {
     const { now, store } = this.zidure;
     const { body } = call;
     const [reason, note] = [body.text("reason"), body.textOrEmpty("note").slice(0, longestNote)];
+    this.zidure.limitWrites(token);
     if (!this.once(token, `report ${call.part(0)} ${post}`, "")) return false;
     store.run(
       "INSERT INTO reports (echo, post, reason, note, at) VALUES (?, ?, ?, ?, ?)",
