@@ -56,10 +56,10 @@ export class Follows {
     "POST /api/echo/{echo}/graph": ({ body, parts: [id = ""] }) => {
       const { conductor, kind } = this.zidure.echo(id);
       if (kind !== "voice") throw new Refusal(400, "not_voice");
-      const [isPublic, today] = [body.flag("public"), body.textOrEmpty("day")];
-      this.zidure.expectToday(today);
-      const statement = EchoPublicCrypto.graphMessage(id, isPublic, today);
-      this.zidure.expectSigned(conductor, body.textOrEmpty("sig"), statement);
+      const isPublic = body.flag("public");
+      this.zidure.expectSignedToday(conductor, body, (today) =>
+        EchoPublicCrypto.graphMessage(id, isPublic, today),
+      );
       this.zidure.store.run("UPDATE echoes SET lists_hidden = ? WHERE id = ?", Number(!isPublic), id);
       return { public: isPublic };
     },
@@ -69,12 +69,12 @@ export class Follows {
   #signer({ body }: Call, echo: string): string | undefined {
     const given = body.maybeObject("as");
     if (!given) return undefined;
-    const [id, today] = [given.textOrEmpty("voice"), given.textOrEmpty("day")];
+    const id = given.textOrEmpty("voice");
     const voice = this.zidure.shelf.echo(id);
     if (voice?.kind !== "voice" || id === echo) throw new Refusal(403, "forbidden");
-    this.zidure.expectToday(today);
-    const statement = EchoPublicCrypto.followMessage(echo, id, today);
-    this.zidure.expectSigned(voice.conductor, given.textOrEmpty("sig"), statement);
+    this.zidure.expectSignedToday(voice.conductor, given, (today) =>
+      EchoPublicCrypto.followMessage(echo, id, today),
+    );
     return id;
   }
 

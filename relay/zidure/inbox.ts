@@ -22,10 +22,8 @@ export class Inbox {
 
   readonly calls: Calls = {
     "GET /api/echo/{echo}/inbox": ({ parts: [id = ""], query }) => {
-      const [voice, today] = [this.#voice(id), query.get("day") ?? ""];
-      this.zidure.expectToday(today);
-      const statement = EchoPublicCrypto.inboxMessage(id, today);
-      this.zidure.expectSigned(voice.conductor, query.get("sig") ?? "", statement);
+      const { conductor } = this.#voice(id);
+      this.zidure.expectSignedToday(conductor, query, (today) => EchoPublicCrypto.inboxMessage(id, today));
       const notices = this.zidure.store.all<Notice>(
         `SELECT id, kind, post, n, at FROM notices WHERE voice = ? ORDER BY id LIMIT ${mostAtOnce}`,
         id,
@@ -34,11 +32,11 @@ export class Inbox {
     },
 
     "POST /api/echo/{echo}/inbox/ack": ({ body, parts: [id = ""] }) => {
-      const [voice, today] = [this.#voice(id), body.textOrEmpty("day")];
+      const { conductor } = this.#voice(id);
       const ids = body.texts("ids", mostAtOnce, 64);
-      this.zidure.expectToday(today);
-      const statement = EchoPublicCrypto.inboxAckMessage(id, today, ids);
-      this.zidure.expectSigned(voice.conductor, body.textOrEmpty("sig"), statement);
+      this.zidure.expectSignedToday(conductor, body, (today) =>
+        EchoPublicCrypto.inboxAckMessage(id, today, ids),
+      );
       let deleted = 0;
       for (const one of ids) {
         const notice = readInteger(one.slice(1)) ?? 0;

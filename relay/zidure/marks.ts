@@ -57,10 +57,9 @@ export class Marks {
     "GET /api/echo/{echo}/posts/{post}/dislikes": ({ parts: [echo = "", id = ""], query }) => {
       const post = this.zidure.shelf.livePost(echo, id);
       if (!post) throw new Refusal(404, "no_post");
-      const today = query.get("day") ?? "";
-      this.zidure.expectToday(today);
-      const statement = EchoPublicCrypto.dislikesMessage(echo, id, today);
-      this.zidure.expectSigned(post.pn, query.get("sig") ?? "", statement);
+      this.zidure.expectSignedToday(post.pn, query, (today) =>
+        EchoPublicCrypto.dislikesMessage(echo, id, today),
+      );
       return { dislikes: post.dislikes, reports: post.reports };
     },
 

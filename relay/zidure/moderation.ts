@@ -26,12 +26,9 @@ export class Moderation {
   readonly calls: Calls = {
     "POST /api/echo/{echo}/mod": ({ body, parts: [id = ""] }) => {
       const echo = this.zidure.echo(id);
-      const [op, target, by] = ["op", "target", "by"].map((name) => body.textOrEmpty(name)) as [
-        string,
-        string,
-        string,
-      ];
-      this.zidure.expectSigned(by, body.textOrEmpty("sig"), EchoPublicCrypto.modMessage(id, op, target));
+      const text = (name: string) => body.textOrEmpty(name);
+      const [op, target, by] = [text("op"), text("target"), text("by")];
+      this.zidure.expectSigned(by, text("sig"), EchoPublicCrypto.modMessage(id, op, target));
       const role = this.#roleOf(by, echo);
       const post = ["remove", "approve", "reject"].includes(op) ? this.#post(id, target) : undefined;
       const isOwn = op === "remove" && post?.pn === by;
@@ -45,9 +42,8 @@ export class Moderation {
     "GET /api/echo/{echo}/pending": ({ parts: [id = ""], query }) => {
       const { shown, store } = this.zidure;
       const echo = this.zidure.echo(id);
-      const [by, today] = [query.get("by") ?? "", query.get("day") ?? ""];
-      this.zidure.expectToday(today);
-      this.zidure.expectSigned(by, query.get("sig") ?? "", EchoPublicCrypto.pendingMessage(id, today));
+      const by = query.get("by") ?? "";
+      this.zidure.expectSignedToday(by, query, (today) => EchoPublicCrypto.pendingMessage(id, today));
       if (this.#roleOf(by, echo) === "other") throw new Refusal(403, "forbidden");
       const rows = store.all<ShownRow>(
         `${shownPosts} WHERE p.echo = ? AND p.status = 'pending' ORDER BY p.created LIMIT ${mostWaiting}`,

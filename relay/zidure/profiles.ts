@@ -28,17 +28,13 @@ export class Profiles {
     "POST /api/echo": ({ address, body }) => {
       const { now, relay, shelf, shown, store } = this.zidure;
       if (body.textOrEmpty("kind") !== "voice") throw new Refusal(400, "bad_request");
-      const [id, handle, key] = ["id", "handle", "conductor_pub"].map((name) => body.textOrEmpty(name)) as [
-        string,
-        string,
-        string,
-      ];
+      const text = (name: string) => body.textOrEmpty(name);
+      const [id, handle, key] = [text("id"), text("handle"), text("conductor_pub")];
       if (!isKey(key) || voiceId(unb64u(key)) !== id) throw new Refusal(400, "bad_id");
       if (!handleForm.test(handle)) throw new Refusal(400, "bad_handle");
       if (isReservedName(handle)) throw new Refusal(400, "reserved");
       const look = lookOf(body);
-      const signature = body.textOrEmpty("sig");
-      this.zidure.expectSigned(key, signature, EchoPublicCrypto.voiceCreateMessage(id, handle, look));
+      this.zidure.expectSigned(key, text("sig"), EchoPublicCrypto.voiceCreateMessage(id, handle, look));
       this.#expectBox(id, key, look.box, body);
       const known = shelf.echo(id);
       // The answer was lost, and it is asked for again.
@@ -52,7 +48,7 @@ export class Profiles {
       store.run(
         `INSERT INTO echoes (id, kind, handle, title, blurb, conductor, box, box_sig, pav, created)
           VALUES (?, 'voice', ?, ?, ?, ?, ?, ?, ?, ?)`,
-        ...[id, handle, look.title, look.blurb, key, look.box, body.textOrEmpty("box_sig"), look.pav, now],
+        ...[id, handle, look.title, look.blurb, key, look.box, text("box_sig"), look.pav, now],
       );
       return new Answer(201, shown.echo(this.zidure.echo(id)));
     },
@@ -96,10 +92,9 @@ export class Profiles {
       const { shown, store } = this.zidure;
       const { conductor, id } = this.#voice(call.part(0));
       const look = { ...lookOf(body), dm: body.flag("dm") };
-      const today = body.textOrEmpty("day");
-      this.zidure.expectToday(today);
-      const statement = EchoPublicCrypto.voiceProfileMessage(id, look, today);
-      this.zidure.expectSigned(conductor, body.textOrEmpty("sig"), statement);
+      this.zidure.expectSignedToday(conductor, body, (today) =>
+        EchoPublicCrypto.voiceProfileMessage(id, look, today),
+      );
       this.#expectBox(id, conductor, look.box, body);
       store.run(
         "UPDATE echoes SET title = ?, blurb = ?, box = ?, box_sig = ?, pav = ?, dm = ? WHERE id = ?",
@@ -110,10 +105,9 @@ export class Profiles {
 
     "POST /api/echo/{echo}/delete": ({ body, parts: [id = ""] }) => {
       const voice = this.#voice(id);
-      const today = body.textOrEmpty("day");
-      this.zidure.expectToday(today);
-      const statement = EchoPublicCrypto.voiceDeleteMessage(voice.id, today);
-      this.zidure.expectSigned(voice.conductor, body.textOrEmpty("sig"), statement);
+      this.zidure.expectSignedToday(voice.conductor, body, (today) =>
+        EchoPublicCrypto.voiceDeleteMessage(id, today),
+      );
       this.zidure.shelf.deleteEcho(voice);
       return {};
     },
@@ -164,12 +158,8 @@ export class Profiles {
 }
 
 function lookOf(body: Given) {
-  const [title, blurb, box, pav] = ["title", "blurb", "box", "pav"].map((name) => body.textOrEmpty(name)) as [
-    string,
-    string,
-    string,
-    string,
-  ];
+  const text = (name: string) => body.textOrEmpty(name);
+  const [title, blurb, box, pav] = [text("title"), text("blurb"), text("box"), text("pav")];
   if (!title.trim() || title !== title.trim() || !fitsIn(title, longest.title))
     throw new Refusal(400, "bad_title");
   if (!fitsIn(blurb, longest.blurb)) throw new Refusal(400, "bad_blurb");

@@ -13,14 +13,10 @@ export class Verifications {
       const { body } = call;
       const { conductor, id, verified } = this.zidure.echo(call.part(0));
       tokens.expectAttune(call.headers, id);
-      const [kind, proof, today] = ["kind", "proof", "day"].map((name) => body.textOrEmpty(name)) as [
-        string,
-        string,
-        string,
-      ];
-      this.zidure.expectToday(today);
-      const statement = EchoPublicCrypto.verifyAskMessage(id, kind, proof, today);
-      this.zidure.expectSigned(conductor, body.textOrEmpty("sig"), statement);
+      const [kind, proof] = [body.textOrEmpty("kind"), body.textOrEmpty("proof")];
+      this.zidure.expectSignedToday(conductor, body, (today) =>
+        EchoPublicCrypto.verifyAskMessage(id, kind, proof, today),
+      );
       if (!["person", "business"].includes(kind) || !EchoPublicCrypto.verifyProofOk(proof))
         throw new Refusal(400, "bad_request");
       if (verified) throw new Refusal(409, "already");
@@ -33,10 +29,9 @@ export class Verifications {
 
     "GET /api/echo/{echo}/verify": ({ parts: [id = ""], query }) => {
       const { conductor } = this.zidure.echo(id);
-      const today = query.get("day") ?? "";
-      this.zidure.expectToday(today);
-      const statement = EchoPublicCrypto.verifyStatusMessage(id, today);
-      this.zidure.expectSigned(conductor, query.get("sig") ?? "", statement);
+      this.zidure.expectSignedToday(conductor, query, (today) =>
+        EchoPublicCrypto.verifyStatusMessage(id, today),
+      );
       return this.#statusOf(id);
     },
   };

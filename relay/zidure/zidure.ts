@@ -97,10 +97,14 @@ export class Zidure extends ZidureBase {
     return echo;
   }
 
-  expectToday(text: string): void {
+  /** For what holds for a day: the body or the query has that day and the key's signature, and clocks may differ. */
+  expectSignedToday(key: string, from: Given | URLSearchParams, statement: (today: string) => string): void {
     const { now } = this;
-    if (![now, now - day, now + day].some((at) => EchoPublicCrypto.utcDay(at) === text))
+    const text = (name: string) => (from instanceof Given ? from.textOrEmpty(name) : (from.get(name) ?? ""));
+    const today = text("day");
+    if (![now, now - day, now + day].some((at) => EchoPublicCrypto.utcDay(at) === today))
       throw new Refusal(400, "stale");
+    this.expectSigned(key, text("sig"), statement(today));
   }
 
   expectSigned(key: string, signature: string, statement: string): void {
