@@ -14,7 +14,13 @@ const step = 32_768;
 export function archiveMachineIn(files: NodeFiles): ArchiveMachine {
   return {
     open: (path, how) =>
-      orFail(path, () => blockingFile(openSync(files.place(path), how === "read" ? "r" : "w+", 0o600))),
+      orFail(path, () => {
+        const place = files.place(path);
+        if (how === "read") return blockingFile(openSync(place, "r"));
+        // An old file may have a second name, under which it is a backup in the user's folder.
+        rmSync(place, { force: true });
+        return blockingFile(openSync(place, "wx+", 0o600));
+      }),
 
     sizeOf(path) {
       const found = orFail(path, () => lstatSync(files.place(path), { throwIfNoEntry: false }));

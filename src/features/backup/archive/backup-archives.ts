@@ -73,8 +73,10 @@ export class BackupArchives extends Family {
       ...{ ...backup, ...how, root: storage.root, signal: this.untilClosed },
       history: await this.history(),
     });
-    const { bytesOfFiles, chats, files } = written;
-    log("backup", "collected", { chats, media: files, mb: inMb(bytesOfFiles) });
+    const { bytesOfFiles, chats, files, unchanged } = written;
+    const mb = inMb(bytesOfFiles);
+    log("backup", "collected", { chats, media: files, mb });
+    if (!unchanged) log("backup", "export_ok", { files, mb });
     return written;
   }
 

@@ -13,7 +13,8 @@ export async function takeBackupLock({ clock, program, storage }: AppState): Pro
       await files.write(path, new TextEncoder().encode(String(clock.now())), { exclusive: true });
       return true;
     } catch (error) {
-      if (!(error instanceof PlatformError && error.code === "exists")) throw error;
+      // A disk that is full, or any other trouble, will show in the backup itself, which tells the user.
+      if (!(error instanceof PlatformError && error.code === "exists")) return true;
     }
     const age = clock.now() - ((await files.stat(path))?.modifiedAt ?? 0);
     if (age < stale && age > -wrongClock) return false;

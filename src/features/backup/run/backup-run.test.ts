@@ -1,11 +1,14 @@
-import { copyFile } from "node:fs/promises";
+import { copyFile, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
+import { historyNames } from "#storage/history/names.ts";
 import { backsUpToFolder, importFile } from "#test/backups.ts";
 import { hours, minutes } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { armLock } from "#test/media.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { UserHome } from "#test/user-home.ts";
+import type { RemoteBackup } from "../places/destination.ts";
+import type { BackupPlace } from "../places/place.ts";
 
 /** Does something once a run or a restore has come so far. */
 function once({ app }: Phone, isSo: () => boolean, act: () => unknown): Promise<void> {
@@ -100,6 +103,57 @@ test("a place keeps so many chains, but what was there before the words were typ
   await secureStore.backupsSparedBefore.remove();
   await startChain();
   expect(await chains()).toBe(1);
+});
+
+test("a run that is asked for twice is one, and a place keeps what others have there and what it was just sent", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  await backsUpToFolder(b);
+  await b.app.backups.run.backupNow();
+  const [others = ""] = await new UserHome(b).saved();
+  const destination = await backsUpToFolder(a, b);
+  const { backups } = a.app;
+  const keep = (count: number) =>
+    backups.schedule.setBackupPlan({ ...backups.schedule.backupPlan, keep: count });
+  const isOver: boolean[] = [];
+  const runs = [1, 2].map(() =>
+    backups.run.backupNow().finally(() => isOver.push(!backups.run.backupRunning)),
+  );
+  expect(await Promise.all(runs)).toEqual([true, false]);
+  expect(isOver).toEqual([false, true]);
+
+  // Its clock was wrong.
+  const [first] = (await destination.list()).filter(({ name }) => !others.endsWith(name));
+  const path = a.app.backups.run.workFile("early");
+  await destination.download(first as RemoteBackup, path);
+  await destination.upload(path, "velmura-backup-20990101000000-0a1b2c3d.velmura");
+  await keep(1);
+  await backups.chains.forgetChainState(backups.places.backupPlaces[0]?.id ?? "");
+  await a.clock.skip(minutes(1));
+  expect(await backups.run.backupNow()).toBe(true);
+  const left = (await destination.list()).map(({ name }) => name);
+  expect(left).toHaveLength(2);
+  expect(left).toContain(others.replace("Downloads/", ""));
+  expect(left).not.toContain(first?.name);
+  expect(left).not.toContain("velmura-backup-20990101000000-0a1b2c3d.velmura");
+});
+
+test("chats that are lost with a damaged history aren't backed up as deleted", async () => {
+  const { a, b } = await friends();
+  await say(a, b, "hello");
+  const destination = await backsUpToFolder(a);
+  await a.app.backups.schedule.setBackupPlan({ ...a.app.backups.schedule.backupPlan, keep: 1 });
+  await a.app.backups.run.backupNow();
+  const [before] = await destination.list();
+  await a.kill();
+  await writeFile(`${a.folder}/support/${historyNames("").main}`, "no history".repeat(1000));
+  await a.start();
+  await a.clock.skip(minutes(1));
+  const { places, restore, run } = a.app.backups;
+  expect(await run.backupNow()).toBe(true);
+  const there = await places.destinationOf(places.placesOn[0] as BackupPlace);
+  const [, old] = await restore.backupsIn(there);
+  expect(old?.name).toBe(before?.name);
+  expect(old && (await restore.restoreFrom(there, old))).toBe(1);
 });
 
 test("backups from before a reset of the PIN stay, and open when the relay lets them", async () => {

@@ -37,9 +37,10 @@ export class BackupRun extends Family {
 
   /** True when a place has it. One that fails has its reason in its status. */
   async backupNow({ scheduled = false } = {}): Promise<boolean> {
-    if (this.backupRunning || !(await this.#mayRun(scheduled))) return false;
+    if (!(await this.#mayRun(scheduled))) return false;
     const places = this.app.backups.places.placesOn;
-    if (places.length === 0) return false;
+    // Asked after the wait, in which another run or a restore may have begun.
+    if (places.length === 0 || this.backupRunning || this.app.backups.restore.restoring) return false;
     this.backupRunning = true;
     try {
       if (await takeBackupLock(this.app)) return await this.#run(places, scheduled);
@@ -64,7 +65,7 @@ export class BackupRun extends Family {
 
   async #mayRun(scheduled: boolean): Promise<boolean> {
     const { backups, identity, log, media, onboarding, quiet } = this.app;
-    if (quiet.decoyActive || !identity || !onboarding.onboarded || backups.restore.restoring) return false;
+    if (quiet.decoyActive || !identity || !onboarding.onboarded) return false;
     if (!scheduled) return true;
     // Or the empty account would take the place of the backup that the user is being offered.
     if (await this.app.secureStore.restoreOfferDue.read()) return false;
@@ -106,9 +107,11 @@ export class BackupRun extends Family {
     } finally {
       await this.#clearUp();
     }
-    await this.app.backups.places.noteStatuses(statuses);
-    if (reached) await schedule.noteRun(startedAt);
-    else if (scheduled) await schedule.setBackupRetry(hour);
+    // What a full disk doesn't keep counts until the next start.
+    const keep = (saving: Promise<void>) => this.app.aside("backup_status_unsaved", saving);
+    await keep(this.app.backups.places.noteStatuses(statuses));
+    if (reached) await keep(schedule.noteRun(startedAt));
+    else if (scheduled) await keep(schedule.setBackupRetry(hour));
     await schedule.armBackupSchedule();
     return reached;
   }

@@ -32,10 +32,11 @@ export async function sendChainMember(
   const sent = await sendDelta(app, place, destination, run, onProgress);
   if (typeof sent === "number") return sent;
 
-  const { chain, path, size, state } = await built(app, run.base());
-  await destination.upload(path, BackupNames.make(run.startedAt, chain), onProgress);
+  const base = await built(app, run.base());
+  const { size, state } = base;
+  await destination.upload(base.path, BackupNames.make(run.startedAt, base.chain), onProgress);
   await app.program.platform.archives.keepState({ from: state, to: app.backups.chains.pathFor(place.id) });
-  await pruneBackups(app, destination);
+  await pruneBackups(app, destination, base);
   app.log("backup", "place_ok", { kind: place.kind, mode: "base", why: sent, mb: inMb(size) });
   return size;
 }

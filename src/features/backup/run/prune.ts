@@ -1,26 +1,53 @@
 import type { AppState } from "#core/hall.ts";
+import { readBackupKeys } from "#storage/backup-key.ts";
 import { BackupChain, madeAt, newestOf, type RemoteChain } from "../chains/backup-chain.ts";
 import type { BackupDestination } from "../places/destination.ts";
+import type { SealedArchive } from "./chain-member.ts";
 
-/** Deletes the chains that a place needn't keep any longer. The run goes on when that fails. */
-export async function pruneBackups(app: AppState, destination: BackupDestination): Promise<void> {
+/**
+ * Deletes the chains that a place needn't keep any longer, once it shows the one that it has just been sent. The run goes on
+ * when that fails.
+ */
+export async function pruneBackups(
+  app: AppState,
+  destination: BackupDestination,
+  { chain: sent, size }: SealedArchive,
+): Promise<void> {
   const { accountPin, backups, clock, log, secureStore } = app;
+  const { kind } = destination;
   // Until those open again, nobody knows which backups are still needed.
   if (!destination.canList || (accountPin.oldBackupsAt ?? 0) > clock.now()) return;
   const spared = await secureStore.backupsSparedBefore.read();
   try {
     const chains = BackupChain.group(await destination.list());
-    for (const { members } of outdated(chains, backups.schedule.backupPlan.keep, spared))
-      for (const member of members) await destination.delete(member);
+    const arrived = chains.find(({ id }) => id === sent)?.members[0];
+    if (!arrived || (arrived.size > 0 && arrived.size !== size))
+      return log("backup", "prune_fail", { kind, e: "not_arrived" });
+    // It counts as the newest, whatever the clocks said when the others got their names.
+    const others = chains.filter(({ id }) => id !== sent);
+    for (const chain of outdated(others, backups.schedule.backupPlan.keep - 1, spared))
+      if (await isOurs(app, destination, chain))
+        for (const member of chain.members) await destination.delete(member);
   } catch (error) {
-    log("backup", "prune_fail", {
-      kind: destination.kind,
-      e: error instanceof Error ? error.name : "unknown",
-    });
+    log("backup", "prune_fail", { kind, e: error instanceof Error ? error.name : "unknown" });
   }
 }
 
 /** Those that end before `spared` stay: whoever came back with their words may still want one of them. */
-export function outdated(chains: readonly RemoteChain[], keep: number, spared: number): RemoteChain[] {
+function outdated(chains: readonly RemoteChain[], keep: number, spared: number): RemoteChain[] {
   return chains.slice(keep).filter((chain) => madeAt(newestOf(chain)) >= spared);
+}
+
+/** Several accounts may have their backups in one folder, and names don't tell whose they are. Its smallest member does. */
+async function isOurs(app: AppState, destination: BackupDestination, chain: RemoteChain): Promise<boolean> {
+  const { archives, run } = app.backups;
+  const [smallest = newestOf(chain)] = chain.members.toSorted((a, b) => a.size - b.size);
+  const path = run.workFile("outdated.velmura");
+  await destination.download(smallest, path);
+  const { problem } = await app.program.platform.archives.read({
+    ...{ keys: await readBackupKeys(app.secureStore), paths: [path] },
+    ...{ history: await archives.history(), signal: archives.untilClosed },
+  });
+  // "gap" is what a change of a chain is when it is alone.
+  return problem === undefined || problem === "gap";
 }
