@@ -3,7 +3,7 @@ const [openList, closeList, openObject, closeObject] = [0x5b, 0x5d, 0x7b, 0x7d];
 
 const decoder = new TextDecoder("utf-8", { fatal: true, ignoreBOM: true });
 
-/** No single value is larger, but for those that are walked through. */
+/** No single value is larger, but for those that are walked through or skipped. */
 const largestValue = 256 << 20;
 
 /**
@@ -79,26 +79,21 @@ export class JsonWalk {
   /** Valid until the next call. */
   #raw(): Uint8Array {
     this.#kept = this.#at;
-    const length = this.#pass(true);
-    return this.#window.subarray(this.#at - length, this.#at);
+    this.#pass(true);
+    return this.#window.subarray(this.#kept, this.#at);
   }
 
-  /** Goes behind the value that begins here, and gives its length. */
-  #pass(keep = false): number {
-    let length = 0;
+  /** Goes behind the value that begins here. */
+  #pass(keep = false): void {
     let depth = 0;
     do {
       if (!keep) this.#kept = this.#at;
-      const from = this.#at - this.#kept;
       const byte = this.#byte();
       if (byte === quote) this.#passText();
       else if (byte === openObject || byte === openList) depth++;
       else if (byte === closeObject || byte === closeList) depth--;
       else if (depth === 0) this.#passScalar();
-      length += this.#at - this.#kept - from;
-      if (keep && length > largestValue) throw new SyntaxError("a value is too large");
     } while (depth > 0);
-    return length;
   }
 
   #passText(): void {
@@ -159,6 +154,7 @@ export class JsonWalk {
     const kept = this.#window.subarray(this.#kept, this.#end);
     if (this.#end + piece.length > this.#window.length) {
       const needed = kept.length + piece.length;
+      if (needed > largestValue) throw new SyntaxError("a value is too large");
       const window = needed > this.#window.length ? new Uint8Array(needed * 2) : this.#window;
       window.set(kept);
       this.#at -= this.#kept;
@@ -168,6 +164,8 @@ export class JsonWalk {
     }
     this.#window.set(piece, this.#end);
     this.#end += piece.length;
+    // The search for the end of a long text stops here, and needn't go through all of the window for each piece.
+    this.#window[this.#end] = quote;
     return true;
   }
 }
