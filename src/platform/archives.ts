@@ -98,6 +98,8 @@ export type ReadArchives =
       fields: Record<string, Json>;
       /** Its chats, by the ids that they have in it. */
       chats: Map<string, PlacedChat>;
+      /** It is a chat that was exported, and no backup. */
+      ofOneChat: boolean;
       /** The largest numbers in the ids of its messages: of those written on a device, and of those that came to it. */
       largest: { local: number; placed: number };
     };
@@ -122,6 +124,8 @@ export interface RestoredArchives {
   /** Messages that it held, and how many of them weren't here. */
   messages: number;
   added: number;
+  /** Wire ids of those that were still on their way then. */
+  unsent: string[];
   /** Files that were written. */
   files: number;
   /** Pictures of people and groups. Whoever asked deletes those that it has no use for. */

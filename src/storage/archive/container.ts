@@ -2,8 +2,9 @@ import type { ArchiveMachine, BlockingFile } from "./archive-machine.ts";
 
 /** How an archive begins. Four bytes with the length of its sealed header follow, and after that the files. */
 export const magic = "VLMB2\n";
-/** Older backups and single chats: a sealed header alone. */
-export const headerOnly = ["VLMB1\n", "VLMC1\n"];
+/** Of a single chat that was exported. Like an older backup, it is a sealed header alone. */
+const chatMagic = "VLMC1\n";
+const headerOnly = ["VLMB1\n", chatMagic];
 export const headerAt = magic.length + 4;
 /** In bytes. */
 export const longestHeader = 1 << 30;
@@ -45,18 +46,21 @@ export function beginning(length: number): Uint8Array {
 }
 
 /** Which kind of archive it is, and where its sealed header lies. Nothing for one that can't be whole. */
-export function headerIn(file: BlockingFile): { place: SealedPlace; hasFiles: boolean } | undefined {
+export function headerIn(
+  file: BlockingFile,
+): { place: SealedPlace; hasFiles: boolean; ofOneChat: boolean } | undefined {
   const start = file.read(0, headerAt).slice();
   const begins = (text: string) => encoder.encode(text).every((byte, index) => start[index] === byte);
   if (!begins(magic)) {
     const at = headerOnly.some(begins) ? magic.length : 0;
     const length = file.size - at;
-    return length > longestHeader ? undefined : { place: { file, at, length }, hasFiles: false };
+    if (length > longestHeader) return undefined;
+    return { place: { file, at, length }, hasFiles: false, ofOneChat: begins(chatMagic) };
   }
   if (start.length < headerAt) return undefined;
   const length = new DataView(start.buffer).getUint32(magic.length);
   if (length === 0 || length > longestHeader || file.size < headerAt + length) return undefined;
-  return { place: { file, at: headerAt, length }, hasFiles: true };
+  return { place: { file, at: headerAt, length }, hasFiles: true, ofOneChat: false };
 }
 
 const pieceSize = 1 << 18;

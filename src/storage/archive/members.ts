@@ -39,6 +39,8 @@ export interface Member {
   readonly file: BlockingFile;
   readonly place: SealedPlace;
   readonly key: Uint8Array;
+  /** It is a chat that was exported, and no backup. */
+  readonly ofOneChat: boolean;
   /** What its header holds beside messages and files. */
   readonly fields: Map<string, unknown>;
   readonly bodies: Body[];
@@ -67,9 +69,9 @@ async function openMember(machine: ArchiveMachine, path: string, job: ArchivesTo
   try {
     const header = headerIn(file);
     if (!header) throw new ArchiveRefusal("damaged", "no header");
-    const { hasFiles, place } = header;
+    const { hasFiles, ofOneChat, place } = header;
     const key = await keyOf(machine, place, job);
-    const member: Member = { ...{ file, place, key }, fields: new Map(), bodies: [] };
+    const member: Member = { ...{ file, place, key, ofOneChat }, fields: new Map(), bodies: [] };
     try {
       readHeader(machine, member, hasFiles);
     } catch (error) {

@@ -48,7 +48,8 @@ export async function readArchives(
         noteNumber(largest, word === "in" || word === "ss" ? "placed" : "local", number);
         noteNumber(largest, "placed", wire);
       }
-    return { fields, largest, chats: placeChats(db, contactsOf(members)) };
+    const ofOneChat = members.some((member) => member.ofOneChat);
+    return { fields, largest, ofOneChat, chats: placeChats(db, contactsOf(members)) };
   } catch (error) {
     if (error instanceof ArchiveRefusal) return { problem: error.problem, detail: error.message };
     throw error;
@@ -115,7 +116,7 @@ export class ArchiveRestore {
   readonly #bodies = new Map<string, Map<string, Body>>();
   /** By chat, the ids of messages that got another one. */
   readonly #renamed = new Map<string, Map<string, string>>();
-  readonly #restored: RestoredArchives = { messages: 0, added: 0, files: 0, faces: [] };
+  readonly #restored: RestoredArchives = { messages: 0, added: 0, unsent: [], files: 0, faces: [] };
   #places: Places = new Map();
   /** Written, and not yet named by anything. */
   #unsettled: { from: string; to: string }[] = [];
@@ -240,11 +241,17 @@ export class ArchiveRestore {
         );
       });
       this.#restored.files += written.length;
-      this.#restored.added += isKept ? missing.length : 0;
+      if (isKept) this.#countAdded(missing.map(({ message }) => message));
     } finally {
       if (!isKept) this.#takeBack(written);
     }
     await this.#breathe();
+  }
+
+  #countAdded(messages: Message[]): void {
+    this.#restored.added += messages.length;
+    for (const { mine, status, wireId } of messages)
+      if (mine && status === "sending" && wireId) this.#restored.unsent.push(wireId);
   }
 
   /**

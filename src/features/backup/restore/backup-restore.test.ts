@@ -45,13 +45,23 @@ test("a file brings chats and media to a new installation, and nothing twice", a
   ).toBe(true);
 });
 
-test("a single chat that was exported comes back with its timer", async () => {
+test("a single chat that was exported comes back with its timer, and a message that hadn't left can be sent", async () => {
   const { a, b, atA } = await friends();
-  await say(a, b, "hello");
   await a.app.disappearing.put(atA.contact.id, 3600);
-  const fresh = await a.another();
-  expect(await importFile(fresh, await a.app.chatExport.exportChatArchive(atA))).toBe(1);
-  expect(fresh.app.disappearing.disappearForId(chatOf(fresh, b).contact.id)).toBe(3600);
+  a.wire.cut();
+  await a.app.outgoing.sendMessage(atA, "hello");
+  const path = await a.app.chatExport.exportChatArchive(atA);
+  a.wire.mend();
+  const fresh = await a.beside();
+  await fresh.app.recovery.restoreFromPhrase(a.app.onboarding.recoveryPhrase.join(" "));
+  fresh.app.onboarding.completeOnboarding();
+  expect(await importFile(fresh, path)).toBe(1);
+  const { disappearing, outbox, secureStore } = fresh.app;
+  expect(disappearing.disappearForId(chatOf(fresh, b).contact.id)).toBe(3600);
+  // The backups from before are still needed.
+  expect(await secureStore.backupsSparedBefore.read()).toBeGreaterThan(0);
+  const [message] = chatOf(fresh, b).messages;
+  expect(message && outbox.outboxStuck(message)).toBe(true);
 });
 
 test("a chain brings back friends, groups and strangers as they were, and they write on", async () => {

@@ -120,7 +120,7 @@ export class BackupRestore extends Family {
   }
 
   async #import(paths: string[]): Promise<number | undefined> {
-    const { backups, clock, log, outgoing, program, secureStore, storage } = this.app;
+    const { backups, clock, log, outbox, outgoing, program, secureStore, storage } = this.app;
     const keys = await readBackupKeys(secureStore);
     if (keys.length === 0) return undefined;
     const job = {
@@ -135,6 +135,7 @@ export class BackupRestore extends Family {
       log("backup", read.problem === "gap" ? "chain_broken" : "import_fail", { why: read.detail });
       return undefined;
     }
+    if (paths.length > 1) log("backup", "chain_merged", { parts: paths.length });
     // What is written meanwhile must not get the id of a message that is about to come.
     outgoing.numberAbove(read.largest);
     const chats = this.#chatsOf(read);
@@ -144,10 +145,12 @@ export class BackupRestore extends Family {
       root: storage.root,
       now: clock.now(),
     });
+    // Only the device that they were written on would have gone on sending them.
+    if (restored.unsent.length > 0) await outbox.notSent.refuse(...restored.unsent);
     await this.#showRestored();
     await this.#restoreFields(read, chats, false);
     await this.#takeFaces(restored.faces, chats);
-    await secureStore.backupsSparedBefore.remove();
+    if (!read.ofOneChat) await secureStore.backupsSparedBefore.remove();
     this.app.media.downloads.drainHeldMedia();
     // Newer pictures may have been waiting for these chats.
     await this.app.avatars.peers.retryWaiting();

@@ -35,9 +35,9 @@ export class NotSent {
     if (counted.length > 0) this.app.aside("outbox_fails_fail", this.#save());
   }
 
-  /** The relay will never take it. */
-  refuse(wire: string): Promise<void> {
-    this.#fails.set(wire, refused);
+  /** The relay will never take them, or nothing tries to send them any more. */
+  refuse(...wires: readonly string[]): Promise<void> {
+    for (const wire of wires) this.#fails.set(wire, refused);
     return this.#save();
   }
 
