@@ -1,5 +1,5 @@
 import { Family } from "#core/family.ts";
-import { asObject, asText } from "#core/json.ts";
+import { asObject } from "#core/json.ts";
 import type { ArchiveProblem, ReadArchives, RestoredFace } from "#platform/archives.ts";
 import { logError } from "#platform/log-error.ts";
 import { errorText } from "#platform/log-text.ts";
@@ -146,7 +146,7 @@ export class BackupRestore extends Family {
       now: clock.now(),
     });
     // Only the device that they were written on would have gone on sending them.
-    if (restored.unsent.length > 0) await outbox.notSent.refuse(...restored.unsent);
+    if (restored.unsent.length > 0) await outbox.notSent.refuseAll(restored.unsent);
     await this.#showRestored();
     await this.#restoreFields(read, chats, false);
     await this.#takeFaces(restored.faces, chats);
@@ -204,7 +204,7 @@ export class BackupRestore extends Family {
       if (role === "self") isTaken = await avatars.restoreMine(picture);
       else if (role === "peer" && who) isTaken = await avatars.peers.restore(who, picture);
       else if (role === "group" && who)
-        isTaken = await groups.photos.restore(asText(chats.idOf(who))?.slice(2) ?? "", path);
+        isTaken = await groups.photos.restore(chats.idOf(who)?.slice(2) ?? "", path);
       if (isNew && !isTaken) await storage.deleteSealed(path);
     }
   }

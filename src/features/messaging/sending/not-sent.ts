@@ -35,8 +35,13 @@ export class NotSent {
     if (counted.length > 0) this.app.aside("outbox_fails_fail", this.#save());
   }
 
-  /** The relay will never take them, or nothing tries to send them any more. */
-  refuse(...wires: readonly string[]): Promise<void> {
+  /** The relay will never take it. */
+  refuse(wire: string): Promise<void> {
+    return this.refuseAll([wire]);
+  }
+
+  /** The same for those that nothing tries to send any more. */
+  refuseAll(wires: readonly string[]): Promise<void> {
     for (const wire of wires) this.#fails.set(wire, refused);
     return this.#save();
   }
