@@ -9,6 +9,8 @@ import type { Zidure } from "./zidure.ts";
 const pageSize = 50;
 const hashtagsLast = 30 * day;
 const mostWords = 8;
+/** As the index takes a text apart. A quoted text of several words is a phrase, and a long one takes seconds to look for. */
+const word = /[\p{L}\p{N}\p{Co}\p{Mn}\p{Mc}]+/gu;
 const mostEchoes = 20;
 
 /** Posts from everywhere. Each query reads an index in the order that it answers in, however many posts there are. */
@@ -40,7 +42,7 @@ export class Feeds {
 
     "GET /api/echo/search": ({ headers, query }) => {
       const { shelf, shown } = this.zidure;
-      const words = (query.get("q") ?? "").slice(0, 200).match(/[\p{L}\p{M}\p{N}_]+/gu) ?? [];
+      const words = (query.get("q") ?? "").slice(0, 200).match(word) ?? [];
       if (words.length === 0) throw new Refusal(400, "empty");
       this.zidure.expectWork(headers["x-velmura-pow"]?.toString());
       // In quotes, a word is nothing but that.
