@@ -3,6 +3,7 @@ import { toHex } from "#crypto/primitives/encoding.ts";
 import { sha256 } from "#crypto/primitives/primitives.ts";
 import { PackError } from "#crypto/primitives/signed-pack.ts";
 import { type Platform, PlatformError } from "#platform/platform.ts";
+import { Reply } from "./exchange.ts";
 import type { VelmuraHttp } from "./http-client.ts";
 
 /** What an index says of a pack. */
@@ -32,6 +33,9 @@ interface Delivery {
   readonly onReceived?: (bytes: number) => void;
 }
 
+/** An index has some hundred bytes for each pack. Nobody has signed it, so its host could send anything. */
+const largestIndex = 512 << 10;
+
 /** Where one kind of pack is published. What goes wrong on the way there is a `PackError`, in words for the user. */
 export class PackShelf {
   constructor(
@@ -39,17 +43,21 @@ export class PackShelf {
     private readonly shelf: Shelf,
   ) {}
 
-  /** Its JSON, which nobody has signed or checked. */
+  /** Its JSON, which nobody has signed or checked. Nothing when it can't be one. */
   async index(): Promise<Record<string, unknown> | undefined> {
     const { http, platform } = this.program;
     const { name, whenEmpty } = this.shelf;
-    const reply = await http
-      .ask({ method: "GET", url: this.#addressOf("index.json") }, 15_000)
+    const request = { method: "GET", url: this.#addressOf("index.json") };
+    const reply = await platform.clock
+      .within(15_000, async (signal) =>
+        Reply.of(await http.send({ ...request, signal }), { most: largestIndex }),
+      )
       .catch((error) => {
+        if (isTooLong(error)) return undefined;
         platform.log(name, "index_unreachable", { host: this.#host, err: String(error) });
         throw new PackError(`Could not reach ${this.#host}`);
       });
-    if (reply.status === 200) return reply.json;
+    if (!reply || reply.status === 200) return reply?.json;
     platform.log(name, "index_status", { status: reply.status });
     throw new PackError((reply.status === 404 && whenEmpty) || `${this.#host} answered ${reply.status}`);
   }
@@ -74,8 +82,7 @@ export class PackShelf {
       throw new PackError(`${this.#host} answered ${answer.status} for ${mention}`);
     }
     const pack = await answer.bytes({ most: bytes, ...(onReceived && { onReceived }) }).catch((error) => {
-      if (error instanceof PlatformError && error.code === "too-long")
-        throw new PackError(`${title} is larger than the ${this.#list} says — not kept`);
+      if (isTooLong(error)) throw new PackError(`${title} is larger than the ${this.#list} says — not kept`);
       throw error;
     });
     if (pack.length < bytes) {
@@ -101,4 +108,8 @@ export class PackShelf {
     const { name, folder = `${name}/` } = this.shelf;
     return `${webOriginOf(this.program.build)}/downloads/packs/${folder}${file}`;
   }
+}
+
+function isTooLong(error: unknown): boolean {
+  return error instanceof PlatformError && error.code === "too-long";
 }
