@@ -8,8 +8,14 @@ const name = "virtual:licences";
 /** What people know a package by, where that isn't its name. */
 const titles: Record<string, string> = {
   "@fontsource-variable/inter": "Inter",
+  "@infolektuell/noto-color-emoji": "Noto Color Emoji",
   "@mediabunny/aac-encoder": "@mediabunny/aac-encoder, with the AAC encoder of FFmpeg (LGPL-2.1)",
+  "@vladmandic/human":
+    "@vladmandic/human, with TensorFlow.js and the models BlazeFace and FaceMesh of MediaPipe (Apache-2.0)",
 };
+
+/** Of packages that aren't installed, since only some of their data was taken over. The licence lies beside that. */
+const takenOver = [{ name: "emojibase-data", version: "17.0.0", kind: "MIT", file: "assets/emoji/LICENSE" }];
 
 /** Gives the page of licences its list, so that nobody has to keep one by hand. */
 export function licences(): Plugin {
@@ -32,7 +38,7 @@ interface Locked {
   optionalDependencies?: Record<string, string>;
 }
 
-/** Of every package that is installed for the page, the host or the relay. Tools of development aren't among them. */
+/** Of all that the page, the host and the relay have from others. Tools of development aren't among them. */
 function licencesIn(root: string): Licence[] {
   const packages: Record<string, Locked> = readJson(join(root, "package-lock.json")).packages;
   const tools = Object.values(packages).filter(({ dev, devOptional }) => dev || devOptional);
@@ -48,7 +54,11 @@ function licencesIn(root: string): Licence[] {
         path !== "" && !isTool(path, locked) && existsSync(join(root, path, "package.json")),
     )
     .map(([path]) => licenceOf(join(root, path)));
-  const once = new Map(found.map((licence) => [`${licence.name} ${licence.version}`, licence]));
+  const data = takenOver.map(({ file, ...rest }) => ({
+    ...rest,
+    text: readFileSync(join(root, file), "utf8").trim(),
+  }));
+  const once = new Map([...found, ...data].map((licence) => [`${licence.name} ${licence.version}`, licence]));
   return [...once.values()].sort((a, b) => a.name.localeCompare(b.name, "en"));
 }
 

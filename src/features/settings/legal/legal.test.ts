@@ -19,13 +19,15 @@ test("a newcomer reads what they accept, and one document that can't be read lea
   await page.getByRole("dialog").getByText("Restore my account").waitFor();
 });
 
-test("the licences are those of the page, the host and the font, and of no tool", async () => {
+test("the licences are those of the page, the host, the fonts and the emoji, and of no tool", async () => {
   const { page } = await atHome();
   await goToSettings(page, "About Velmura", "Open-source licenses");
   await page.getByText("Inter", { exact: true }).click();
   await page.getByText("SIL OPEN FONT LICENSE").waitFor();
   const names = await page.locator("summary > :first-child").allTextContents();
-  expect(names.filter((name) => /^(react|ws)$|vitest|typescript/.test(name))).toEqual(["react", "ws"]);
+  expect(names.filter((name) => /^(react|ws)$|emoji|vitest|typescript/i.test(name))).toEqual([
+    ...["emojibase-data", "Noto Color Emoji", "react", "ws"],
+  ]);
 });
 
 test("the reminder of the rules leads to the terms, and is gone afterwards", async () => {
