@@ -1,4 +1,13 @@
-import { createContext, type HTMLAttributes, useContext, useEffect, useLayoutEffect, useRef } from "react";
+import {
+  createContext,
+  type HTMLAttributes,
+  type RefObject,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 
 interface ReachProps extends HTMLAttributes<HTMLDivElement> {
   /** Something lies above, and this can't be used until it is gone. */
@@ -13,6 +22,19 @@ const InReach = createContext(true);
 /** Whether this view can be seen: no page and no layer lies over it. */
 export function useInSight(): boolean {
   return useContext(InSight);
+}
+
+/** Whether the user can see this element: nothing lies over its view, and it isn't scrolled out of the window. */
+export function useOnScreen(element: RefObject<Element | null>): boolean {
+  const [scrolledInto, setScrolledInto] = useState(false);
+  useEffect(() => {
+    const observer = new IntersectionObserver((seen) =>
+      setScrolledInto(seen.at(-1)?.isIntersecting ?? false),
+    );
+    if (element.current) observer.observe(element.current);
+    return () => observer.disconnect();
+  }, [element]);
+  return useInSight() && scrolledInto;
 }
 
 /** Whether this view can take the cursor: not even a sheet lies over it. */

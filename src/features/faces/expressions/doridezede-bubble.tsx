@@ -22,7 +22,7 @@ export function DorideZedeBubble({ conversation, message }: BubbleProps) {
   const template = pack?.templates.find(({ id }) => id === ref?.templateId);
   if (ref && pack && template) {
     const sender = message.senderId ?? conversation.contact.accountId;
-    return <Composite {...{ pack, template, ref_: ref, sender: message.mine ? undefined : sender }} />;
+    return <Composite {...{ pack, template, reaction: ref, sender: message.mine ? undefined : sender }} />;
   }
   return ref && !loaded ? <div className={styles.missing} /> : <Missing packId={ref?.packId} />;
 }
@@ -30,14 +30,14 @@ export function DorideZedeBubble({ conversation, message }: BubbleProps) {
 interface CompositeProps {
   pack: MmPack;
   template: MmTemplate;
-  ref_: MmRef;
+  reaction: MmRef;
   /** Of a message that isn't the user's own. */
   sender: string | undefined;
 }
 
-function Composite({ pack, template, ref_, sender }: CompositeProps) {
+function Composite({ pack, template, reaction, sender }: CompositeProps) {
   const lang = useLang();
-  const identity = useIdentity(pack, template, ref_, sender);
+  const identity = useIdentity(pack, template, reaction, sender);
   const isSticker = template.kind === "sticker";
   return (
     <div role="img" aria-label={lang.tx("Reaction: {0}", template.name)} data-testid="reaction-bubble">

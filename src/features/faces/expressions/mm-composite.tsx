@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from "react";
 import { useAppState } from "#ui/app-scope.tsx";
+import { useOnScreen } from "#ui/reach.tsx";
 import { useMedia } from "#ui/use-media.ts";
 import type { MmPack, MmTemplate } from "../packs/mm-pack.ts";
 import styles from "./expressions.module.css";
@@ -38,7 +39,7 @@ export function MmComposite({
   const [still, setStill] = useState<ImageBitmap>();
   const [frames, setFrames] = useState<readonly ImageBitmap[]>();
   const calm = useMedia("(prefers-reduced-motion: reduce)");
-  const moves = useInSight(canvas) && animate && !calm && template.n > 1 && template.fps > 0;
+  const moves = useOnScreen(canvas) && animate && !calm && template.n > 1 && template.fps > 0;
   const side = Math.ceil(size * devicePixelRatio);
 
   useEffect(() => {
@@ -109,16 +110,4 @@ export function MmComposite({
       data-moves={frames !== undefined}
     />
   );
-}
-
-export function useInSight(element: React.RefObject<Element | null>): boolean {
-  const [inSight, setInSight] = useState(false);
-  useEffect(() => {
-    const observer = new IntersectionObserver((entries) =>
-      setInSight(entries.at(-1)?.isIntersecting ?? false),
-    );
-    if (element.current) observer.observe(element.current);
-    return () => observer.disconnect();
-  }, [element]);
-  return inSight;
 }

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { useOnScreen } from "#ui/reach.tsx";
 import { useMedia } from "#ui/use-media.ts";
-import { useInSight } from "../expressions/mm-composite.tsx";
 import { type MmIdentity, pickFace } from "../expressions/mm-identity.ts";
 import { paintLivingFace } from "../rig/paint-living-face.ts";
 import styles from "./mood-avatar.module.css";
@@ -41,7 +41,7 @@ function Face({ identity, template, size }: FaceProps) {
   const { faces } = useAppState();
   const canvas = useRef<HTMLCanvasElement>(null);
   const calm = useMedia("(prefers-reduced-motion: reduce)");
-  const moves = useInSight(canvas) && !calm && template.n > 1 && template.fps > 0;
+  const moves = useOnScreen(canvas) && !calm && template.n > 1 && template.fps > 0;
   const side = Math.ceil(size * devicePixelRatio);
   useEffect(() => {
     const pen = canvas.current?.getContext("2d");
