@@ -137,14 +137,20 @@ export class Packs extends Family {
   }
 
   async #loadInstalled(): Promise<void> {
-    const stored = readJsonObject((await this.app.secureStore.stickerPacks.read()) ?? "") ?? {};
-    for (const id of await finishInstalls(this.#home)) {
-      const name = asObject(stored[id])?.n;
-      // What isn't in the list is either a reaction pack or the rest of one that was removed.
-      await this.#loadPack(id, name === undefined ? undefined : String(name)).catch((error) =>
-        logError(this.app.program.platform.log, "mm_pack_parse_fail", error, { dir: id }),
-      );
+    const { log } = this.app.program.platform;
+    try {
+      const stored = readJsonObject((await this.app.secureStore.stickerPacks.read()) ?? "") ?? {};
+      for (const id of await finishInstalls(this.#home)) {
+        const name = asObject(stored[id])?.n;
+        // What isn't in the list is either a reaction pack or the rest of one that was removed.
+        await this.#loadPack(id, name === undefined ? undefined : String(name)).catch((error) =>
+          logError(log, "mm_pack_parse_fail", error, { dir: id }),
+        );
+      }
+    } catch (error) {
+      logError(log, "mm_installed_scan_fail", error);
     }
+    // Also after a failure, so that reactions whose pack isn't here lead to where it can be had.
     this.loaded = true;
     this.app.changed();
   }

@@ -90,7 +90,6 @@ async function swapIn(
     await finishInstalls({ files, root }).catch(() => {});
     throw error;
   }
-  // What resists is removed at the next start.
   await files.remove(at(outgoing(id))).catch(() => {});
 }
 
@@ -103,7 +102,8 @@ export async function finishInstalls({ files, root }: PackHome): Promise<string[
   for (const name of names) {
     const [, id, state] = /^\.([a-z0-9_]{1,40})\.(new|old)$/.exec(name) ?? [];
     if (id === undefined) continue;
-    if (state === "new" || packs.has(id)) await files.remove(`${folder}/${name}`);
+    // What resists is left for the next start.
+    if (state === "new" || packs.has(id)) await files.remove(`${folder}/${name}`).catch(() => {});
     else {
       await files.rename(`${folder}/${name}`, `${folder}/${id}`);
       packs.add(id);
