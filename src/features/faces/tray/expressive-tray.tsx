@@ -8,6 +8,7 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { GridInSight } from "#ui/lists/grid-in-sight.tsx";
 import { SheetGrabber } from "#ui/over/sheets.tsx";
 import { TipButton } from "#ui/over/tip-button.tsx";
+import { Reach } from "#ui/reach.tsx";
 import { VelmuraSearchField } from "#ui/text/search-field.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { type Paint, Painting } from "#ui/theme/painting.tsx";
@@ -36,53 +37,53 @@ export function ExpressiveTray({ close }: PageProps<TrayAnswer>) {
   const identityOf = ({ pack, template }: MmHit) =>
     faces.get(faceKey(pack, chosen)) ?? faces.get(faceKey(pack, template.character));
 
-  if (open)
-    return (
-      <div className={styles.tray}>
-        <SheetGrabber />
-        <Preview
-          hit={open}
-          identity={identityOf(open)}
-          onSend={() => close(refOf(open, chosen))}
-          onBack={() => setOpen(undefined)}
-        />
-      </div>
-    );
   return (
     <div className={styles.tray}>
       <SheetGrabber />
-      <VelmuraSearchField
-        hint={lang.tx("Search reactions — on this {0} only", device)}
-        value={query}
-        onChange={setQuery}
-      />
-      <div className={styles.header} data-testid="tray-header">
-        <Characters {...{ packs, faces, chosen }} onChoose={setChosen} />
-        <span className={styles.divider} />
-        <Pill label="Reactions" on={kind === "loop"} onTap={() => setKind("loop")} />
-        <Pill label="Stickers" on={kind === "sticker"} onTap={() => setKind("sticker")} />
-      </div>
-      <OldPacksNotice packs={packs} onUpdate={() => close("::get-packs::")} />
-      <div className={styles.results} data-scrolls>
-        {packs.length === 0 ? (
-          <NoPacks device={device} onGet={() => close("::get-packs::")} />
-        ) : (
-          <Results {...{ packs, query, kind, chosen, identityOf }} onOpen={setOpen} />
+      <div className={styles.views}>
+        <Reach className={styles.browsing} covered={open !== undefined}>
+          <VelmuraSearchField
+            hint={lang.tx("Search reactions — on this {0} only", device)}
+            value={query}
+            onChange={setQuery}
+          />
+          <div className={styles.header} data-testid="tray-header">
+            <Characters {...{ packs, faces, chosen }} onChoose={setChosen} />
+            <span className={styles.divider} />
+            <Pill label="Reactions" on={kind === "loop"} onTap={() => setKind("loop")} />
+            <Pill label="Stickers" on={kind === "sticker"} onTap={() => setKind("sticker")} />
+          </div>
+          <OldPacksNotice packs={packs} onUpdate={() => close("::get-packs::")} />
+          <div className={styles.results} data-scrolls>
+            {packs.length === 0 ? (
+              <NoPacks device={device} onGet={() => close("::get-packs::")} />
+            ) : (
+              <Results {...{ packs, query, kind, chosen, identityOf }} onOpen={setOpen} />
+            )}
+          </div>
+          <VelmuraButtonBar
+            fullWidth
+            note={["Drawn on your {0} · nothing fetched, nothing tracked", device]}
+            noteTestId="tray-note"
+          >
+            <VelmuraButton
+              kind="secondary"
+              label="Classic stickers"
+              icon="emojiEmotions"
+              onPressed={() => close("::classic-stickers::")}
+              testId="tray-classic-stickers"
+            />
+          </VelmuraButtonBar>
+        </Reach>
+        {open && (
+          <Preview
+            hit={open}
+            identity={identityOf(open)}
+            onSend={() => close(refOf(open, chosen))}
+            onBack={() => setOpen(undefined)}
+          />
         )}
       </div>
-      <VelmuraButtonBar
-        fullWidth
-        note={["Drawn on your {0} · nothing fetched, nothing tracked", device]}
-        noteTestId="tray-note"
-      >
-        <VelmuraButton
-          kind="secondary"
-          label="Classic stickers"
-          icon="emojiEmotions"
-          onPressed={() => close("::classic-stickers::")}
-          testId="tray-classic-stickers"
-        />
-      </VelmuraButtonBar>
     </div>
   );
 }
@@ -248,7 +249,7 @@ interface PreviewProps {
 
 function Preview({ hit, identity, onSend, onBack }: PreviewProps) {
   return (
-    <div className={styles.preview}>
+    <Reach className={styles.preview} covered={false}>
       <MmComposite {...hit} identity={identity} animate size={240} radius={18} />
       <Text as="strong" verbatim>
         {hit.template.name}
@@ -257,7 +258,7 @@ function Preview({ hit, identity, onSend, onBack }: PreviewProps) {
         <VelmuraButton label="Send" icon="send" onPressed={onSend} testId="tray-send" />
         <TextButton label="Back" onPressed={onBack} />
       </VelmuraButtonBar>
-    </div>
+    </Reach>
   );
 }
 
