@@ -13,7 +13,7 @@ const [red, green, blue, yellow] = [
   [240, 200, 60],
 ] as const;
 
-/** The files of a small pack: two characters, a loop of each, and a sticker. A later version has other colours. */
+/** The files of a small pack: two characters, a loop of each, and two stickers. A later version has other colours. */
 export function reactionPack(version = 1, id = "faces") {
   const shared = {
     w: 96,
@@ -45,6 +45,11 @@ export function reactionPack(version = 1, id = "faces") {
       },
       { id: "wave", kind: "loop", character: "nubix", file: "clap.webp", tags: ["wave"], ...shared },
       { id: "thumbs_up", character: "velmu", file: "thumb.webp", tags: ["thumbs up"], ...still },
+      // So near that the face is far larger than its frame.
+      {
+        ...{ id: "close_up", character: "velmu", file: "thumb.webp", tags: ["close up"], ...still },
+        track: [[48, 48, 1e6, 1e6, 0]],
+      },
     ],
   };
   const frames = version === 1 ? [red, green] : [blue, green];

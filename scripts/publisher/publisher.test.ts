@@ -61,7 +61,7 @@ test("a pack replaces its older version in the index, in its place, and one that
   await expect(publish("cats", 3, { templates: [] })).rejects.toThrow("no templates");
 
   const pack = await readFile(join(to.folder, "downloads/packs", file));
-  const facts = { file, bytes: pack.length, sha256: sha256Hex(pack), loops: 2, stickers: 1 };
+  const facts = { file, bytes: pack.length, sha256: sha256Hex(pack), loops: 2, stickers: 2 };
   const characters = ["Velmu", "Nubix"];
   const index = {
     packs: [{ id: "cats", version: 2, ...facts, characters }, { id: "dogs" }],

@@ -6,6 +6,9 @@ import { type MmIdentity, pickFace } from "./mm-identity.ts";
 /** The face is drawn a little larger than its place, so that no edge shows. */
 const overlap = 1.02;
 
+/** By the side of the frame. A pack may ask for any size, and what lies further from the middle of the face is never in sight. */
+const widestFace = 3;
+
 /** Draws one frame of a reaction, with this face in its place, into a square at the pen's origin. */
 export function paintDorideZede(
   pen: Pen,
@@ -36,7 +39,11 @@ export function paintDorideZede(
   if (rig) {
     const bounds = rig.ovalBounds;
     const scale = Math.max(width / bounds.width, height / bounds.height);
-    paintLivingFace(pen, mesh, { image, rig, expr, scale, width, height, tint: tintFor(identity, template) });
+    const inSight = {
+      width: Math.min(width, widestFace * side),
+      height: Math.min(height, widestFace * side),
+    };
+    paintLivingFace(pen, mesh, { image, rig, expr, scale, ...inSight, tint: tintFor(identity, template) });
   } else if (image.width > 0) {
     const scale = Math.max(width / image.width, height / image.height);
     const [w, h] = [image.width * scale, image.height * scale];

@@ -78,4 +78,21 @@ test("a contact's own face comes into their reaction and onto their avatar, and 
   await sendFace(card);
   await page.getByTestId("mood-avatar").waitFor();
   await expect.poll(async () => (await look()) !== before, patient).toBe(true);
+
+  // However large a pack wants the face, only what can be seen of it is drawn.
+  await send({ mid: "near", mm: { p: "faces", t: "close_up", i: "self" } });
+  const bare = ["0,0,0,0", "40,160,90,255"];
+  const middle = () => bubble.nth(1).locator("canvas").evaluate(middleOf);
+  await expect.poll(async () => bare.includes(await middle()), patient).toBe(false);
+  const largest = await inWindow(page, async ({ faces }) => {
+    const image = await createImageBitmap(new ImageData(1, 1));
+    const nothing = { image, from: [], to: [], edge: 1, width: 1, height: 1, tint: undefined };
+    return faces.mesh.draw(nothing)?.width;
+  });
+  expect(largest).toBeLessThan(1000);
 });
+
+function middleOf(canvas: Element): string {
+  const pen = (canvas as HTMLCanvasElement).getContext("2d");
+  return `${pen?.getImageData(70, 70, 1, 1).data}`;
+}

@@ -58,6 +58,9 @@ test("a pack that isn't what was published is refused, and the installed one wor
     await writeFile(join(folder, entry.file), sent);
     await expect(phone.app.faces.packs.mmGetPack(listed)).rejects.toThrow(problem);
   }
+  await writeFile(join(folder, "index.json"), JSON.stringify({ v: 1, packs: [], more: "x".repeat(1 << 20) }));
+  const index = phone.app.faces.packs.mmFetchIndex({ maxAge: 0 });
+  await expect(index).rejects.toThrow("The pack index could not be read");
   const picked = phone.app.faces.packs.installStickerPack(new Uint8Array(200));
   await expect(picked).rejects.toThrow("Not a Velmura sticker pack");
   expect(template(phone)).toBe("slow_clap");
