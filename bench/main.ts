@@ -18,6 +18,7 @@ import { benchDiagnostics } from "./diagnostics.ts";
 import { benchDiscovery } from "./discovery.ts";
 import { benchFilm } from "./film.ts";
 import { benchFirstLoad } from "./first-load.ts";
+import { benchFlashes } from "./flashes.ts";
 import { benchForwarding } from "./forwarding.ts";
 import { benchGroupCalls } from "./group-calls.ts";
 import { benchGroups } from "./groups.ts";
@@ -80,6 +81,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   wake: ({ relay, browser, machine }) => benchWake(relay, browser, machine),
   conversation: ({ relay, browser, machine }) => benchConversation(relay, browser, machine),
   photos: ({ relay, browser }) => benchPhotos(relay, browser),
+  flashes: ({ relay, browser }) => benchFlashes(relay, browser),
   reactions: ({ relay, browser }) => benchReactions(relay, browser),
   data: ({ relay, browser }) => benchData(relay, browser),
   calls: ({ relay, browser }) => benchCalls(relay, browser),

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { readPictureHeader } from "#records/picture-header.ts";
+import { accessibilityFaults } from "#test/accessibility.ts";
 import { atHome, friendOf, holdTimers, inWindow } from "#test/at-home.ts";
 import { samplePath } from "#test/samples.ts";
 import { gone } from "#test/window.ts";
@@ -52,6 +53,7 @@ test(
     await choose("header-menu-my-flashes");
     const seen = page.getByTestId("story-seen");
     await expect.poll(() => seen.textContent(), patient).toBe("Seen by 1 · :Bea\n👏 :Bea");
+    expect(await accessibilityFaults(page, "[data-testid=story-viewer]")).toEqual([]);
     await page.getByTestId("flash-flashbacks").click();
     await page
       .getByTestId("flashback")
@@ -59,6 +61,7 @@ test(
       .getByText("1 view · 1 reply · 1 reaction")
       .click();
     await page.getByRole("tab", { name: "Reacted" }).click();
+    expect(await accessibilityFaults(page)).toEqual([]);
     await page.getByTestId("vazad-insights").getByText(":Bea").waitFor();
     await page.keyboard.press("Escape");
     await gone(page.getByTestId("vazad-insights"));
@@ -111,6 +114,7 @@ test(
     await page.getByRole("button", { name: "Search emoji", exact: true }).click();
     await page.keyboard.type("octopus");
     await page.getByRole("button", { name: "octopus", exact: true }).click();
+    expect(await accessibilityFaults(page, "[data-testid=story-viewer]")).toEqual([]);
     await page.getByTestId("story-reply").click();
     await page.getByRole("textbox", { name: "Reply to Vazad" }).fill("Where?");
     await page.getByRole("button", { name: "Send" }).click();

@@ -188,6 +188,15 @@ test("whatever a hostile sender writes, nothing stays beyond a day, leads out of
   expect(b.app.flashes.list.storiesOf(idOf(a))).toHaveLength(100);
   await say(a, b, "still here");
   expect(chatOf(b, a).messages.map(({ text }) => text)).toEqual(["still here"]);
+
+  // They go with their chat. Without one, new ones still come, and their author can still take them down.
+  await b.app.conversations.deleteConversation(chatOf(b, a));
+  expect(seenAt(b, a)).toEqual([]);
+  const last = await post(a, "last");
+  expect(seenAt(b, a)).toEqual(["last"]);
+  await a.app.flashes.retracting.removeMyStory(last);
+  await a.clock.settle();
+  expect([seenAt(b, a), b.app.conversations.byAccount(idOf(a))]).toEqual([[], undefined]);
 });
 
 test("a photo that is no picture, or would unfold to gigabytes, isn't shown", async () => {
@@ -216,6 +225,10 @@ test("the user is told when a Vazad fails or reaches nobody", async () => {
   expect(a.app.flashes.list.myStories).toHaveLength(1);
   a.disk.fill();
   expect(await posting.postTextStory("lost")).toBe(notPosted);
+  const { audience } = a.app.flashes;
+  const nobody = { on: false, mode: "everyone", picks: [] } as const;
+  await expect(audience.setFlashAudience(nobody)).rejects.toThrow();
+  expect(audience.flashAudience.on).toBe(true);
   a.disk.free();
   expect(a.app.flashes.list.myStories).toHaveLength(1);
   expect(await posting.postAudioStory(new Uint8Array(60_000_000))).toMatch(/^This audio is 60.0MB/);

@@ -100,7 +100,11 @@ function PickRow({ chat }: { chat: Conversation }) {
   return (
     <PanelRow
       icon="person"
-      leading={<Avatar of={chat} size={36} />}
+      leading={
+        <span className={styles.picture}>
+          <Avatar of={chat} size={36} />
+        </span>
+      }
       title={["{0}", name]}
       subtitle={group ? "Group · every member" : ["{0}", contact.handle]}
       testId={`flash-audience-pick-${contact.id}`}

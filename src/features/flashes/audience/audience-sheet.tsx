@@ -2,6 +2,7 @@ import type { PageProps } from "#core/pages.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
+import styles from "./audience-screen.module.css";
 import { FlashAudienceScreen } from "./audience-screen.tsx";
 import { FlashAudienceSwitch } from "./audience-switch.tsx";
 import { flashAudienceSummaryTitle } from "./audience-texts.ts";
@@ -14,7 +15,7 @@ export function FlashAudienceSheet({ close, opener }: { opener: Place } & PagePr
     opener.app.pages.open(FlashAudienceScreen, {}, { layer: opener.layer });
   }
   return (
-    <>
+    <div className={styles.sheet}>
       <FlashAudienceSwitch />
       <PanelRow
         icon="visibility"
@@ -23,6 +24,6 @@ export function FlashAudienceSheet({ close, opener }: { opener: Place } & PagePr
         onTap={showAll}
         testId="flash-audience-door"
       />
-    </>
+    </div>
   );
 }

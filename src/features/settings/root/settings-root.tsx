@@ -1,8 +1,8 @@
 import { showStoryComposer } from "#features/flashes/composer/show-composer.ts";
 import { openStoryViewer } from "#features/flashes/viewer/open-viewer.ts";
 import { showAddContactSheet } from "#features/people/invites/show-add-contact.ts";
-import { useAppState } from "#ui/app-scope.tsx";
-import { MyAvatar } from "#ui/avatars/avatar.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { InitialsAvatar } from "#ui/avatars/initials-avatar.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { TipButton } from "#ui/over/tip-button.tsx";
@@ -44,12 +44,13 @@ export function SettingsRoot() {
 /** Leads to what the user has posted, or else to a first Vazad. */
 function MyFlashesButton() {
   const here = usePlace();
+  const picture = useApp(({ avatars }) => avatars.myAvatarPath);
   const open = useAction(() =>
     here.app.flashes.list.myStories.length > 0 ? openStoryViewer(here, "") : showStoryComposer(here),
   );
   return (
     <TipButton className={styles.me} label="My Flashes" data-testid="settings-my-flashes" onClick={open.run}>
-      <MyAvatar size={36} />
+      <InitialsAvatar size={36} avatarPath={picture} online />
     </TipButton>
   );
 }
