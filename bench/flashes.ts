@@ -44,6 +44,7 @@ export async function benchFlashes(relay: string, browser: Browser): Promise<voi
   report("a key in the search", [`under ${authors} authors`, many], ["under none", none]);
 
   await page.evaluate(fillStrip, 0);
+  await page.evaluate(fillList, 0);
   await page.evaluate(postPhotos, photos);
   await page.getByTestId("header-menu").first().click();
   await page.getByTestId("header-menu-my-flashes").click();
@@ -72,10 +73,8 @@ async function benchPosting(relay: string): Promise<void> {
     }
   };
   await Promise.all(Array.from({ length: 6 }, meet));
-  const { conversations, flashes, outbox, outgoing, relayAccountId } = ann.app;
-  const chats = conversations.all.filter(
-    ({ contact }) => contact.accountId && contact.accountId !== relayAccountId,
-  );
+  const { conversations, flashes, gate, outbox, outgoing } = ann.app;
+  const chats = conversations.all.filter(({ contact }) => gate.admits(contact.accountId ?? ""));
   const write = () =>
     timed(async () => {
       for (const chat of chats) await outgoing.sendMessage(chat, "See you at eight?");

@@ -58,9 +58,16 @@ export class StoryList extends Family {
 
   /** Other people with something live. Those of whom the user hasn't seen all come first. */
   get storyAuthors(): string[] {
+    const { unviewed, viewed } = this.authorsByNews;
+    return [...unviewed, ...viewed];
+  }
+
+  /** The same, apart from each other. */
+  get authorsByNews(): { unviewed: string[]; viewed: string[] } {
     const others = this.#items.filter((item) => !item.mine && this.isLive(item));
     const unviewed = new Set(others.filter(({ viewed }) => !viewed).map(({ author }) => author));
-    return [...new Set([...unviewed, ...others.map(({ author }) => author)])];
+    const all = new Set(others.map(({ author }) => author));
+    return { unviewed: [...unviewed], viewed: [...all].filter((author) => !unviewed.has(author)) };
   }
 
   /** All of the user's own that are kept, the newest first. */

@@ -20,12 +20,8 @@ export function StatusListScreen() {
   const here = usePlace();
   const showHistory = useAction(() => openStoryHistory(here));
   const { mine, recent, viewed } = useAppData(({ flashes: { list } }) => {
-    const authors = list.storyAuthors;
-    return {
-      mine: list.myStories.length > 0 ? [""] : [],
-      recent: authors.filter((author) => list.hasUnviewedFrom(author)),
-      viewed: authors.filter((author) => !list.hasUnviewedFrom(author)),
-    };
+    const { unviewed: recent, viewed } = list.authorsByNews;
+    return { mine: list.myStories.length > 0 ? [""] : [], recent, viewed };
   });
   const bar = (
     <VelmuraAppBar

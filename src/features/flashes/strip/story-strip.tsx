@@ -1,4 +1,4 @@
-import { memo, useLayoutEffect, useRef } from "react";
+import { memo, type RefObject, type UIEvent, useLayoutEffect, useRef, useState } from "react";
 import { useApp, useAppData } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { GradientIcon } from "#ui/elements/gradient.tsx";
@@ -14,20 +14,30 @@ import styles from "./story-strip.module.css";
 
 const StatusListScreen = lazyView(() => import("./status-list-screen.tsx"), "StatusListScreen");
 
+const drawnAtOnce = 20;
+
 /** Who has posted a Vazad, above the chats. It takes no room when nobody has. */
 export const StoryStrip = memo(function StoryStrip() {
   const here = usePlace();
   const lang = useLang();
   const authors = useAppData(({ flashes }) => flashes.list.storyAuthors);
+  // Hundreds would slow down every change of the list below. More are drawn when the user comes near them.
+  const [drawn, setDrawn] = useState(drawnAtOnce);
   const strip = useRef<HTMLDivElement>(null);
   const showAll = useAction(() => here.app.pages.open(StatusListScreen, {}, { layer: here.layer }).answer);
   useKeptPlace(strip, authors.length > 0);
+
+  function drawMore({ currentTarget }: UIEvent): void {
+    const { clientWidth, scrollLeft, scrollWidth } = currentTarget;
+    if (scrollWidth - Math.abs(scrollLeft) - clientWidth < clientWidth) setDrawn(drawn + drawnAtOnce);
+  }
+
   return (
     <div ref={strip}>
       {authors.length > 0 && (
         <div className={styles.strip} data-testid="story-strip">
-          <ul className={styles.authors} aria-label={lang.tx("Flashes")}>
-            {authors.map((author) => (
+          <ul className={styles.authors} aria-label={lang.tx("Flashes")} onScroll={drawMore}>
+            {authors.slice(0, drawn).map((author) => (
               <li key={author}>
                 <Bubble author={author} />
               </li>
@@ -62,7 +72,7 @@ const Bubble = memo(function Bubble({ author }: { author: string }) {
 });
 
 /** The chats below stay where the user sees them when the strip comes or goes above. */
-function useKeptPlace(strip: React.RefObject<HTMLDivElement | null>, isThere: boolean): void {
+function useKeptPlace(strip: RefObject<HTMLDivElement | null>, isThere: boolean): void {
   const height = useRef(0);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only its coming and going moves the chats
   useLayoutEffect(() => {
