@@ -66,13 +66,13 @@ test(
     await page.keyboard.press("Escape");
     await gone(page.getByTestId("vazad-insights"));
     await page.keyboard.press("Escape");
+    await gone(page.getByTestId("flashback"));
 
     // The second page is a photo, the third the video, which plays to its end and turns the page.
     await page.keyboard.press("ArrowRight");
     await page.getByTestId("story-photo").waitFor();
     await page.keyboard.press("ArrowRight");
-    await page.getByTestId("story-video").waitFor();
-    await page.getByTestId("story-photo").waitFor();
+    await expect.poll(() => page.locator("[data-testid=story-bar][data-past=true]").count(), patient).toBe(3);
     await page.getByTestId("story-remove").click();
     await page.getByRole("button", { name: "Take it down" }).click();
     await expect.poll(kinds, patient).toEqual(["text", "image", "video"]);
@@ -93,13 +93,12 @@ test(
     const ring = bubble.getByTestId("author-ring");
     await bubble.click(patient);
     // Nobody touches it: both pages pass, and it closes.
-    await shown.getByText("one").waitFor();
-    await shown.getByText("two").waitFor();
+    await expect.poll(() => ring.getAttribute("data-new"), patient).toBe("false");
     await gone(shown);
-    expect(await ring.getAttribute("data-new")).toBe("false");
 
     await holdTimers(page, 1000);
     await bubble.click();
+    await shown.getByText("one").waitFor();
     await page.keyboard.down("Space");
     await expect.poll(() => shown.getAttribute("data-held")).toBe("true");
     await page.keyboard.up("Space");

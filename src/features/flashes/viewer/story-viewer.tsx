@@ -1,4 +1,4 @@
-import { type MouseEvent, useEffect, useEffectEvent, useState } from "react";
+import { type MouseEvent, useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useAppData, useAppState, useSelected } from "#ui/app-scope.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
@@ -242,7 +242,8 @@ function useKeys(inReach: boolean, turn: (by: 1 | -1) => void, hold: (on: boolea
   const release = useEffectEvent(({ key }: KeyboardEvent) => {
     if (key === " ") hold(false);
   });
-  useEffect(() => {
+  // At once: a key that follows what the user sees must not be lost.
+  useLayoutEffect(() => {
     if (!inReach) return;
     const over = new AbortController();
     window.addEventListener("keydown", (event) => press(event), { signal: over.signal });
