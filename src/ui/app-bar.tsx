@@ -39,7 +39,10 @@ export function VelmuraAppBar({
   testId,
 }: VelmuraAppBarProps) {
   const { layer, leave } = usePlace();
-  const wayBack = back && leave && <IconButton icon="arrowBack" size={24} label="Back" onClick={leave} />;
+  // Without the event of the tap, which would count as the page's answer.
+  const wayBack = back && leave && (
+    <IconButton icon="arrowBack" size={24} label="Back" onClick={() => leave()} />
+  );
   const first = leading ?? wayBack;
   const Title = title ? "h1" : "span";
   // Only in the main layer: from a layer above it, such as the lock, there must be no way home.
