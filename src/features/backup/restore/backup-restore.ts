@@ -8,7 +8,7 @@ import { isFocus } from "#records/conversation.ts";
 import { readBackupKeys } from "#storage/backup-key.ts";
 import { inMb } from "../archive/backup-archives.ts";
 import { type RestoredChats, sections } from "../archive/sections.ts";
-import { BackupChain, newestOf } from "../chains/backup-chain.ts";
+import { BackupChain, madeAt, newestOf } from "../chains/backup-chain.ts";
 import {
   BackupDestError,
   type BackupDestination,
@@ -38,6 +38,7 @@ export class BackupRestore extends Family {
   async backupsIn(destination: BackupDestination): Promise<RemoteBackup[]> {
     return BackupChain.group(await destination.list()).map((chain) => ({
       ...newestOf(chain),
+      created: madeAt(newestOf(chain)),
       size: chain.members.reduce((sum, { size }) => sum + size, 0),
     }));
   }
