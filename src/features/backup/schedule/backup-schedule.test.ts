@@ -1,4 +1,4 @@
-import { cp, mkdir } from "node:fs/promises";
+import { cp, mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { runAlone } from "#app/program.ts";
@@ -54,6 +54,25 @@ test("a backup that was slept through, locked out or closed out is made up for o
   await alone();
   await alone();
   expect(runsOf(phone)).toBe(4);
+});
+
+test("a clock that was years ahead for a while holds up no later backup", async () => {
+  const [phone] = await phones(1, { registered: true });
+  const { clock } = phone;
+  await clock.jump(hours(30_000));
+  await withPlace(phone);
+  const folder = join(new UserHome(phone).home, "Downloads");
+  await rm(folder, { recursive: true });
+  await writeFile(folder, "in the way");
+  await clock.jump(hours(200));
+  await clock.skip(minutes(1));
+  await rm(folder);
+  expect([runsOf(phone), phone.app.backups.schedule.backupRetryAt]).toEqual([1, expect.any(Number)]);
+  await clock.jump(-hours(30_200));
+  await phone.restart();
+  await clock.skip(minutes(1));
+  expect(runsOf(phone)).toBe(2);
+  expect(phone.app.backups.schedule.nextBackupAt).toBeGreaterThan(clock.now());
 });
 
 test("whoever comes back and starts fresh finds their old backup later, even where only one is kept", async () => {

@@ -33,8 +33,12 @@ export class BackupSchedule extends Family {
 
   get nextBackupAt(): number | undefined {
     if (this.app.backups.places.placesOn.length === 0) return undefined;
-    const next = nextRun(this.backupPlan, this.app.clock.now(), this.lastBackupAt);
-    return next === undefined ? undefined : Math.max(next, this.backupRetryAt ?? 0);
+    const now = this.app.clock.now();
+    // Times that lie too far ahead are from before the clock was set back, and would hold all backups up until then.
+    const last = (this.lastBackupAt ?? 0) > now ? undefined : this.lastBackupAt;
+    const next = nextRun(this.backupPlan, now, last);
+    const retry = this.backupRetryAt ?? 0;
+    return next === undefined || retry > now + hour ? next : Math.max(next, retry);
   }
 
   async setBackupPlan(plan: BackupPlan): Promise<void> {
