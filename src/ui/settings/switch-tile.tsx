@@ -36,6 +36,8 @@ export function OnOffBadge({
 interface VelmuraSwitchTileProps {
   title: Words;
   subtitle?: Words | undefined;
+  /** The subtitle warns. */
+  danger?: boolean;
   /** A further line below the subtitle. */
   note?: Words | undefined;
   value: boolean;
@@ -52,6 +54,7 @@ interface VelmuraSwitchTileProps {
 export function VelmuraSwitchTile({
   title,
   subtitle,
+  danger = false,
   note,
   value,
   onChanged,
@@ -77,7 +80,9 @@ export function VelmuraSwitchTile({
         {secondary && <span className={styles.secondary}>{secondary}</span>}
         <span className={styles.texts}>
           <Text {...worded(title)} id={titleId} className={styles.title} />
-          {subtitle && <Text {...worded(subtitle)} id={subtitleId} className={styles.subtitle} />}
+          {subtitle && (
+            <Text {...worded(subtitle)} id={subtitleId} className={styles.subtitle} data-danger={danger} />
+          )}
           {note && <Text {...worded(note)} className={styles.subtitle} />}
         </span>
         <OnOffBadge on={value} enabled={onChanged !== undefined} />

@@ -40,10 +40,10 @@ export class BackupPlaces extends Family {
     return destinationFor(place, { platform: this.app.program.platform, secret });
   }
 
-  /** Nothing when it passed, else what the user reads. */
-  async checkBackupPlace(destination: BackupDestination): Promise<string | undefined> {
+  /** Nothing when it passed, else what the user reads, also where the settings don't even make a destination. */
+  async checkBackupPlace(build: () => BackupDestination): Promise<string | undefined> {
     try {
-      await destination.check();
+      await build().check();
       return undefined;
     } catch (error) {
       if (error instanceof BackupDestError) return error.message;

@@ -32,9 +32,13 @@ export interface DestinationNeeds {
 const syncedFolder: Omit<PlaceKind, "icon"> = {
   title: ({ label }) => label || "Synced folder",
   detail: ({ path = "" }) => path,
-  setup: ({ label = "Synced folder", path = "" }) => ({
-    title: label,
-    intro: ["Backups go into {0}, and its own app carries them to the cloud: {1}", label, path],
+  setup: ({ label, path = "" }) => ({
+    title: label ?? "Synced folder",
+    intro: [
+      "Backups go into {0}, and its own app carries them to the cloud: {1}",
+      label ?? "this folder",
+      path,
+    ],
   }),
   destination: folderDestination,
 };

@@ -13,14 +13,15 @@ export interface Found {
   readonly backup: RemoteBackup;
 }
 
-/** What one place has answered. Without an answer, it is still being looked in. */
+/** What one place has answered. While it is looked in again, its earlier answer stands. */
 interface Answer {
-  readonly found?: readonly Found[];
+  readonly looking?: boolean;
+  readonly found: readonly Found[];
   /** Why there is nothing of it. */
   readonly note?: Words;
 }
 
-/** Looks in all places at once. What each one answers is there as soon as it comes, and stands until the next time. */
+/** Looks in all places at once. What each one answers is there as soon as it comes. */
 export function useBackupSearch() {
   const here = usePlace();
   const { places, restore } = here.app.backups;
@@ -28,9 +29,13 @@ export function useBackupSearch() {
 
   const lookIn = useCallback(
     async (place: BackupPlace): Promise<void> => {
-      const answer = (given: Answer) => setAnswers((before) => new Map(before).set(place.id, given));
+      const answer = (given: Partial<Answer>) =>
+        setAnswers((before) => {
+          const found = before.get(place.id)?.found ?? [];
+          return new Map(before).set(place.id, { found, ...given });
+        });
       const label = placeTitle(place);
-      answer({});
+      answer({ looking: true });
       try {
         const destination = await places.destinationOf(place);
         if (!destination.canList) return answer({ found: [] });
@@ -45,7 +50,7 @@ export function useBackupSearch() {
           error instanceof BackupDestError
             ? ["{0}: {1}", label, error.message]
             : [`{0} could not be reached (${name}).`, label];
-        answer({ found: [], note });
+        answer({ note });
       }
     },
     [places, restore],
@@ -63,10 +68,10 @@ export function useBackupSearch() {
   }, [lookEverywhere]);
 
   const all = [...answers.values()];
-  const found = all.flatMap((answer) => answer.found ?? []);
+  const found = all.flatMap((answer) => answer.found);
   return {
     found: found.toSorted((a, b) => (b.backup.created ?? 0) - (a.backup.created ?? 0)),
-    looking: all.some((answer) => !answer.found),
+    looking: all.some((answer) => answer.looking),
     notes: all.flatMap(({ note }) => (note ? [note] : [])),
     lookIn,
     lookEverywhere,

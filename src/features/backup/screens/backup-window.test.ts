@@ -92,12 +92,16 @@ test("chats go into a folder, and come back on a new computer with the words", {
   await shown(page, "6-offer");
   expect(await accessibilityFaults(page)).toEqual([]);
   await page.getByTestId("restore-own").click();
+  await button(page, "Back").click();
+  await page.getByTestId("restore-own").click();
   await page.getByTestId("add-folder").click();
   await page.getByTestId("place-pick-folder").click();
   await page.getByText(join(copied.home, "Copied")).waitFor();
   await page.getByTestId("place-add").click();
   const found = page.getByTestId(/^restore-found-This device-/);
   await found.waitFor();
+  // Whoever goes back has added no place, and none is looked in.
+  expect(await page.getByText("Unknown backup place").count()).toBe(0);
   await shown(page, "7-found");
   await found.click();
   await button(page, "Restore").click();

@@ -137,6 +137,7 @@ function BackUpHere({ place }: { place: BackupPlace }) {
     if (backups.places.isFailing(place.id)) return `Last try ${backupWhen(lastTry, now)}: ${err}`;
     return lastOk === undefined ? "No backup here yet" : `Last backup ${backupWhen(lastOk, now)}`;
   });
+  const failing = useApp(({ backups }) => backups.places.isFailing(place.id));
   const turn = useAction((on: boolean) => here.app.backups.places.setBackupPlaceOn(place.id, on));
   return (
     <VelmuraSwitchTile
@@ -144,6 +145,7 @@ function BackUpHere({ place }: { place: BackupPlace }) {
       contentPadding={0}
       title="Back up here"
       subtitle={status}
+      danger={failing}
       value={place.on}
       onChanged={turn.run}
     />

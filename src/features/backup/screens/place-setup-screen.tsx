@@ -36,9 +36,10 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
 
   const add = useAction(async () => {
     setError(undefined);
-    if (!settings.path) return setError("Choose a folder first.");
-    const probe = destinationFor({ id: "probe", kind, on: true, s: settings }, { platform });
-    const problem = await backups.places.checkBackupPlace(probe);
+    if (choosesFolder && !settings.path) return setError("Choose a folder first.");
+    const problem = await backups.places.checkBackupPlace(() =>
+      destinationFor({ id: "probe", kind, on: true, s: settings }, { platform }),
+    );
     if (problem !== undefined) return setError(problem);
     const place = await backups.places.addBackupPlace(kind, settings);
     const { backupPlan } = backups.schedule;
