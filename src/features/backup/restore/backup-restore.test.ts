@@ -10,6 +10,7 @@ import { digestOf, filesAt, noise, receiveMedia, uploaded } from "#test/media.ts
 import { type Phone, phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
+import { BackupNames } from "../places/backup-names.ts";
 
 const textsAt = async (phone: Phone, other: Phone) =>
   (await storedAt(phone, other)).map(({ text }) => text).sort();
@@ -95,6 +96,8 @@ test("a chain brings back friends, groups and strangers as they were, and they w
   const { restore } = fresh.app.backups;
   const [found, ...others] = await restore.backupsIn(destination);
   expect(others).toEqual([]);
+  // Not when it was copied into this folder.
+  expect(found?.created).toBe(BackupNames.timeOf(found?.name ?? ""));
   expect(found && (await restore.restoreFrom(destination, found))).toBeGreaterThan(5);
   await fresh.clock.skip(minutes(2));
   // Whoever isn't a friend hears neither of their message nor of the user's name.
