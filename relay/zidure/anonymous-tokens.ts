@@ -60,9 +60,9 @@ export class AnonymousTokens {
   expectHype(message: string, signature: string): Uint8Array {
     const text = this.#signed(this.#hype, message, signature);
     const week = /^velmura-echo-hype-v1:(\d{4}-W\d\d):[\w-]{22}$/.exec(text ?? "")?.[1];
-    const now = this.relay.clock.now();
-    if (!text || ![now, now - 7 * day].some((at) => EchoPublicCrypto.isoWeek(at) === week))
-      throw new Refusal(401, "bad_token");
+    // Last week's hold too, and a client whose clock is ahead begins the next one early.
+    const weeks = [...this.#near(day), this.relay.clock.now() - 7 * day].map(EchoPublicCrypto.isoWeek);
+    if (!text || !week || !weeks.includes(week)) throw new Refusal(401, "bad_token");
     return sha256(utf8(text));
   }
 

@@ -16,6 +16,8 @@ export interface ShownRow extends PostRow {
   voice_verified: string | null;
 }
 
+type VoiceRow = Pick<EchoRow, "id" | "handle" | "title" | "pav" | "avatar" | "verified">;
+
 /** Begins each query for posts that are shown. `p` is the post. */
 export const shownPosts = `SELECT p.*, m.posts AS live, m.pav, m.pph, v.id AS voice_id, v.handle AS voice_handle,
   v.title AS voice_title, v.pav AS voice_pav, v.avatar AS voice_avatar, v.verified AS voice_verified
@@ -87,7 +89,8 @@ export class Shown {
     };
   }
 
-  voice({ avatar, handle, id, pav, title, verified }: EchoRow): Fields {
+  /** The owner of a profile, as posts and lists name them. */
+  voice({ avatar, handle, id, pav, title, verified }: VoiceRow): Fields {
     return { id, handle, title, ver: verified, ...(pav && { pav }), ...(avatar && { avatar }) };
   }
 
@@ -136,12 +139,10 @@ export class Shown {
   }
 
   #posterOf(row: ShownRow, id: string): Fields {
-    const [pav, avatar] = [row.voice_pav, row.voice_avatar];
-    return {
-      ...{ id, handle: row.voice_handle, title: row.voice_title, ver: row.voice_verified },
-      ...(pav && { pav }),
-      ...(avatar && { avatar }),
-    };
+    return this.voice({
+      ...{ id, handle: row.voice_handle, title: row.voice_title, verified: row.voice_verified },
+      ...{ pav: row.voice_pav, avatar: row.voice_avatar },
+    });
   }
 
   #ofCard(id: string): Fields | undefined {
