@@ -75,8 +75,8 @@ export class MyProfile extends Keeper {
 
   /** The account is moving to new words, and its handle with it. */
   async beginVoiceMove(): Promise<void> {
-    const { value } = this.#voice;
-    if (value) this.#move.value = { voice: value, at: this.app.clock.now() };
+    const voice = this.#voice.value ?? this.voiceMove;
+    if (voice) this.#move.value = { voice, at: this.app.clock.now() };
     this.myVoiceLoaded = false;
     await this.document.saved();
   }

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { hours, minutes } from "#test/clock.ts";
+import type { Phone } from "#test/phone.ts";
 import { profileOf, publicPhones } from "#test/public-phones.ts";
 import { echoSuccessionTimes } from "./successions.ts";
 
@@ -44,4 +45,28 @@ test("with new words, somebody keeps their handle, and stays muted where they we
   await b.clock.jump(hours(72));
   expect(await moved.profile.loadMyVoice({ force: true })).toMatchObject({ handle: "bob", id: his.id });
   expect(await moved.posting.postPublic(his.id, "It's me")).toBeUndefined();
+});
+
+test("whoever has new words twice in three days still gets their handle", async () => {
+  // One user, before and after each change.
+  const [first, second, third] = await publicPhones("bob", "", "");
+  const { id } = profileOf(first);
+  const move = async (from: Phone, to: Phone) => {
+    const [old, next] = [from.app.identity, to.app.identity];
+    if (!old || !next) throw new Error("no identity");
+    const { publicDocument, successions } = from.app.zidure;
+    await successions.queueEchoSuccessions(old, next);
+    to.app.zidure.publicDocument.take(publicDocument.toJson(), { replace: true });
+    await from.clock.jump(minutes(1));
+    await from.app.until(() => from.app.relayChannel?.joined === true);
+    await successions.sendEchoSuccessions();
+    return JSON.parse((await from.app.secureStore.echoSuccessions.read()) ?? "[]");
+  };
+  expect(await move(first, second)).toEqual([]);
+  expect(await move(second, third)).toMatchObject([{ echo: id }]);
+  await second.clock.jump(hours(72));
+  await second.app.until(() => second.app.relayChannel?.joined === true);
+  await second.app.zidure.successions.sendEchoSuccessions();
+  await second.clock.jump(hours(72));
+  expect(await third.app.zidure.profile.loadMyVoice({ force: true })).toMatchObject({ id, handle: "bob" });
 });

@@ -55,16 +55,19 @@ export class Successions extends Family {
   /** The user's @handle goes first, and takes the key of its inbox along. */
   async queueVoiceMove(old: VelmuraIdentity, next: VelmuraIdentity): Promise<void> {
     const { clock, log, zidure } = this.app;
-    const { myVoice } = zidure.profile;
-    if (!myVoice) return;
+    const { myVoice, voiceMove } = zidure.profile;
+    const voice = myVoice ?? voiceMove;
+    if (!voice) return;
     try {
       const [from, to] = [voiceKeyPair(old.echoKey()), voiceKeyPair(next.echoKey())];
-      const link = succession(myVoice.id, from, to);
-      if (link.old !== myVoice.conductor || link.new === link.old) return;
+      const link = succession(voice.id, from, to);
+      // One that is still on its way to the old words goes on from there.
+      const isTheirs = !myVoice || link.old === myVoice.conductor;
+      if (!isTheirs || link.new === link.old) return;
       const box = EchoPublicCrypto.pubB64(voiceBoxKeyPair(next.echoKey()));
-      const box_sig = EchoPublicCrypto.sign(to, EchoPublicCrypto.voiceBoxMessage(myVoice.id, box));
+      const box_sig = EchoPublicCrypto.sign(to, EchoPublicCrypto.voiceBoxMessage(voice.id, box));
       const entry = { ...link, box, box_sig, at: clock.now() + minute };
-      await this.#change((queue) => [entry, ...queue]);
+      await this.#change((queue) => (myVoice ? [entry, ...queue] : [...queue, entry]));
       await zidure.profile.beginVoiceMove();
       log("echo", "voice_move_queued");
     } catch (error) {
