@@ -1,5 +1,15 @@
+import {
+  AddTrackRequest,
+  MuteTrackRequest,
+  type ParticipantInfo,
+  ParticipantInfo_State,
+  SignalRequest,
+  SignalResponse,
+  TrackType,
+} from "@livekit/protocol";
 import { expect, test } from "vitest";
 import { RtpHeader, RtpPacket } from "werift";
+import { WebSocket } from "ws";
 import { minutes, TestClock } from "#test/clock.ts";
 import { emptyFolder } from "#test/folder.ts";
 import { PlainDevice } from "#test/plain-device.ts";
@@ -50,6 +60,45 @@ test("a relay names its call server only to those who can reach it, and only whi
   await relay.callServer.stop();
   expect(relay.callServer.offerTo(false)).toEqual({});
   expect((await device.call("GET /api/call/ticket")).status).toBe(503);
+});
+
+/** Enters a room by hand, and notes what the server says there. */
+function guest(relay: string, token: string) {
+  const socket = new WebSocket(`${relay.replace("http", "ws")}/rtc?access_token=${token}`);
+  const heard: SignalResponse["message"][] = [];
+  socket.on("message", (data: Buffer) => heard.push(SignalResponse.fromBinary(new Uint8Array(data)).message));
+  return {
+    heard,
+    told: (): ParticipantInfo[] =>
+      heard.flatMap(({ case: what, value }) => (what === "update" ? value.participants : [])),
+    say: (message: SignalRequest["message"]) => socket.send(new SignalRequest({ message }).toBinary()),
+  };
+}
+
+test("a guest holds one seat however often it comes, and can't flood the others", async () => {
+  const relay = await startRelay({ folder: await emptyFolder(), callServer: { from: 3, port: 0 } });
+  const device = await new PlainDevice(relay.url).signUp();
+  const token = async (): Promise<string> =>
+    (await device.call(`GET /api/call/server?room=${room}`)).body.token;
+  const watcher = guest(relay.url, await token());
+  await expect.poll(() => watcher.heard.length).toBeGreaterThan(0);
+
+  const seat = await token();
+  const { ACTIVE, DISCONNECTED } = ParticipantInfo_State;
+  guest(relay.url, seat);
+  await expect.poll(() => watcher.told().length).toBe(1);
+  const back = guest(relay.url, seat);
+  await expect.poll(() => watcher.told().map(({ state }) => state)).toEqual([ACTIVE, DISCONNECTED, ACTIVE]);
+
+  back.say({ case: "addTrack", value: new AddTrackRequest({ cid: "mic", type: TrackType.AUDIO }) });
+  const published = () => back.heard.find(({ case: what }) => what === "trackPublished")?.value;
+  await expect.poll(published).toBeDefined();
+  const { sid } = (published() as { track: { sid: string } }).track;
+  for (let i = 0; i < 2000; i++)
+    back.say({ case: "mute", value: new MuteTrackRequest({ sid, muted: i % 2 === 0 }) });
+  back.say({ case: "ping", value: 1n });
+  await expect.poll(() => back.heard.some(({ case: what }) => what === "pong")).toBe(true);
+  expect(watcher.told().length).toBeLessThan(100);
 });
 
 /** A piece of VP8 with a picture id and a TL0 index, as browsers send it. */

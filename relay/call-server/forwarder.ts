@@ -21,10 +21,10 @@ export class Forwarder {
   }
 
   welcome(socket: WebSocket, { room: name, identity }: Grant, isReturning: boolean): Guest {
-    const { clock, limits } = this.relay;
-    const room =
-      this.#rooms.get(name) ?? new Room(name, clock, this.#address, () => this.#rooms.delete(name));
-    this.#rooms.set(name, room);
+    const { limits } = this.relay;
+    // A token is good for one seat. Whoever comes back with it may be here still, on a connection that is dead.
+    for (const old of this.#rooms.get(name)?.guests ?? []) if (old.identity === identity) old.dismiss();
+    const room = this.#rooms.get(name) ?? this.#open(name);
     const guest = new Guest(socket, identity, room, this.#address);
     // A connection that was cut isn't taken up again: the client starts afresh.
     if (isReturning) guest.restart();
@@ -35,6 +35,14 @@ export class Forwarder {
 
   stop(): void {
     for (const room of this.#rooms.values()) for (const guest of [...room.guests]) guest.dismiss();
+  }
+
+  #open(name: string): Room {
+    const room = new Room(name, this.relay.clock, this.#address, () => {
+      if (this.#rooms.get(name) === room) this.#rooms.delete(name);
+    });
+    this.#rooms.set(name, room);
+    return room;
   }
 
   get #guests(): number {

@@ -32,6 +32,12 @@ const pingInterval = 5;
 const pingTimeout = 15;
 /** A microphone, a camera and a screen, each of which may be published anew before the old one is withdrawn. */
 const mostTracks = 8;
+/** What a client says of a track goes to everybody in the room. */
+const longestTrack = 4000;
+/** A description has one for each track that there ever was, and each takes time. Whoever needs more joins anew. */
+const mostSections = 500;
+/** Of a client that doesn't read. */
+const mostUnread = 8_000_000;
 
 /** One member of a call, as the call server knows it: a name that says nothing, and what it sends and gets. */
 export class Guest extends WatchedSocket {
@@ -63,10 +69,16 @@ export class Guest extends WatchedSocket {
     const watch = room.clock.every(1000, () => {
       if (room.clock.steady() - this.#heardAt > pingTimeout * 1000) socket.terminate();
     });
-    // One after the other: a description has to be applied before the next one comes.
+    // One after the other: a description has to be applied before the next one comes. Meanwhile nothing is read.
     socket.on("message", (data) => {
-      this.#heardAt = room.clock.steady();
-      this.#work = this.#work.then(() => this.#take(data as Buffer)).catch(() => this.dismiss());
+      socket.pause();
+      this.#work = this.#work
+        .then(() => this.#take(data as Buffer))
+        .catch(() => this.dismiss())
+        .finally(() => {
+          this.#heardAt = room.clock.steady();
+          socket.resume();
+        });
     });
     socket.once("close", () => {
       rate.stop();
@@ -112,13 +124,18 @@ export class Guest extends WatchedSocket {
   }
 
   tell(message: SignalResponse["message"]): void {
-    if (this.open) this.socket.send(new SignalResponse({ message }).toBinary());
+    if (this.socket.bufferedAmount > mostUnread) this.socket.terminate();
+    else if (this.open) this.socket.send(new SignalResponse({ message }).toBinary());
   }
 
   /** Begins to send it what somebody else publishes, once that has begun to arrive. */
   forward(from: Guest, publication: Publication): void {
     const { sid } = publication.info;
     if (!publication.isLive || this.#forwarded.has(sid)) return;
+    if (this.#subscriber.getTransceivers().length >= mostSections) {
+      this.dismiss();
+      return;
+    }
     this.#forwarded.set(sid, new Forwarding(this.#subscriber, from.sid, publication));
     this.#offer();
   }
@@ -141,9 +158,11 @@ export class Guest extends WatchedSocket {
   #end(reason: DisconnectReason, action: LeaveRequest_Action): void {
     this.tell({ case: "leave", value: new LeaveRequest({ reason, action }) });
     this.close();
+    this.room.leave(this);
   }
 
   async #take(data: Buffer): Promise<void> {
+    if (!this.open) return;
     const { message } = SignalRequest.fromBinary(new Uint8Array(data));
     switch (message.case) {
       case "offer":
@@ -151,7 +170,7 @@ export class Guest extends WatchedSocket {
       case "answer":
         return this.#settle(message.value);
       case "addTrack":
-        return this.#publish(message.value);
+        return data.length > longestTrack ? this.dismiss() : this.#publish(message.value);
       case "mute":
         return this.#mute(message.value.sid, message.value.muted);
       case "trackSetting": {
@@ -220,13 +239,14 @@ export class Guest extends WatchedSocket {
     const publication = this.published.get(sid);
     if (!publication) return;
     publication.info.muted = muted;
-    this.room.describe(this);
+    this.room.describeSoon(this);
   }
 
   async #answer({ sdp, id }: SessionDescription): Promise<void> {
+    const sections = sectionsOf(sdp);
+    if (sections.length > mostSections) return this.dismiss();
     await this.#publisher.setRemoteDescription({ type: "offer", sdp });
     await this.#publisher.setLocalDescription(await this.#publisher.createAnswer());
-    const sections = sectionsOf(sdp);
     for (const publication of this.published.values()) {
       const section = sections.find(({ sends, track }) => sends && track === publication.cid);
       const lane = this.#publisher.getTransceivers().find(({ mid }) => mid && mid === section?.mid);
@@ -268,6 +288,8 @@ export class Guest extends WatchedSocket {
 
   async #settle({ sdp, id }: SessionDescription): Promise<void> {
     if (!this.#isOffering || (id && id !== this.#offerId)) return;
+    // One for each track, and one for data.
+    if (sectionsOf(sdp).length > this.#subscriber.getTransceivers().length + 1) return this.dismiss();
     await this.#subscriber.setRemoteDescription({ type: "answer", sdp });
     this.#isOffering = false;
     if (this.#wantsOffer) this.#offer();

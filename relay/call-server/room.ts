@@ -13,6 +13,7 @@ export class Room {
   readonly sid = newId("RM");
   readonly guests = new Set<Guest>();
   #speaking = new Set<Guest>();
+  readonly #changed = new Set<Guest>();
   readonly #listening;
 
   constructor(
@@ -21,7 +22,11 @@ export class Room {
     private readonly address: MediaAddress,
     private readonly onEmpty: () => void,
   ) {
-    this.#listening = clock.every(listenEvery, () => this.#listen());
+    this.#listening = clock.every(listenEvery, () => {
+      this.#listen();
+      for (const guest of this.#changed) this.describe(guest);
+      this.#changed.clear();
+    });
   }
 
   enter(guest: Guest): void {
@@ -31,10 +36,12 @@ export class Room {
     this.describe(guest);
   }
 
+  /** Also for a guest who was refused, since the room may have been opened for them. */
   leave(guest: Guest): void {
-    if (!this.guests.delete(guest)) return;
-    for (const publication of guest.published.values()) this.withdraw(guest, publication, false);
-    this.#tellOthers(guest, new ParticipantUpdate({ participants: [guest.farewell] }));
+    if (this.guests.delete(guest)) {
+      for (const publication of guest.published.values()) this.withdraw(guest, publication, false);
+      this.#tellOthers(guest, new ParticipantUpdate({ participants: [guest.farewell] }));
+    }
     if (this.guests.size > 0) return;
     this.#listening.stop();
     this.onEmpty();
@@ -42,6 +49,7 @@ export class Room {
 
   /** Something that a guest publishes has begun to arrive. */
   offer(from: Guest, publication: Publication): void {
+    if (!this.guests.has(from)) return;
     this.describe(from);
     for (const guest of this.guests) if (guest !== from) guest.forward(from, publication);
   }
@@ -52,7 +60,13 @@ export class Room {
   }
 
   describe(guest: Guest): void {
-    this.#tellOthers(guest, new ParticipantUpdate({ participants: [guest.info] }));
+    if (this.guests.has(guest))
+      this.#tellOthers(guest, new ParticipantUpdate({ participants: [guest.info] }));
+  }
+
+  /** The same a little later, however often it has changed until then: each time costs a message to everybody. */
+  describeSoon(guest: Guest): void {
+    this.#changed.add(guest);
   }
 
   /** A description names the machine's own address, which callers may know under another. */

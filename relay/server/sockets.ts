@@ -14,6 +14,9 @@ const largestFrame = 32 * 1024 * 1024;
 /** Anybody may open a wake line, and has nothing to say on it but a token. */
 const largestWakeFrame = 1024;
 const wakePath = "/push/websocket";
+/** The description of a call with very many tracks. */
+const largestCallFrame = 4_000_000;
+const callPath = "/rtc";
 const lookEvery = 30_000;
 /** How long the closing handshake may take. */
 const farewellMs = 300;
@@ -22,6 +25,7 @@ const farewellMs = 300;
 export class Sockets {
   #server = serverFor(largestFrame);
   #wakeServer = serverFor(largestWakeFrame);
+  #callServer = serverFor(largestCallFrame);
   #open = new Map<WebSocket, WatchedSocket>();
   #looks;
 
@@ -40,8 +44,7 @@ export class Sockets {
       raw.end(`HTTP/1.1 ${speak} Refused\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`);
       return;
     }
-    const server = url.pathname === wakePath ? this.#wakeServer : this.#server;
-    server.handleUpgrade(request, raw, head, (socket) => {
+    this.#serverFor(url.pathname).handleUpgrade(request, raw, head, (socket) => {
       this.#open.set(socket, speak(socket));
       socket.once("close", () => this.#open.delete(socket));
     });
@@ -65,6 +68,11 @@ export class Sockets {
     await Promise.all(closed);
   }
 
+  #serverFor(pathname: string): WebSocketServer {
+    if (pathname === wakePath) return this.#wakeServer;
+    return pathname === callPath ? this.#callServer : this.#server;
+  }
+
   /** What speaks on the new connection, or the status that refuses it. */
   #admit(
     { pathname, searchParams }: URL,
@@ -75,7 +83,7 @@ export class Sockets {
     if (staged) return staged.status;
     if (pathname === "/sealed/websocket") return (socket) => new SealedLane(relay, socket);
     if (pathname === wakePath) return (socket) => new WakeLine(relay, socket);
-    if (pathname === "/rtc") return relay.callServer.admit(searchParams);
+    if (pathname === callPath) return relay.callServer.admit(searchParams);
     if (pathname !== "/socket/websocket") return 404;
     const caller = relay.tokens.find(searchParams.get("token") ?? "");
     if (!caller) return 401;
