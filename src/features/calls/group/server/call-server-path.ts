@@ -104,15 +104,15 @@ export class CallServerPath implements ServerPath {
     this.#keys.delete(member);
     // They may stay in the room, and their old key still opens what they send.
     const { audio } = this.#seats.tracksOf(member);
-    if (audio) audio.enabled = false;
+    if (audio && !this.#seats.isShared(member)) audio.enabled = false;
     if (this.#seats.forget(member)) void this.#rosterChanged();
   }
 
-  /** A member is heard over one way at a time. */
+  /** A member is heard over one way at a time. Nobody can silence another by taking their name. */
   directChanged(member: string): void {
     const { audio } = this.#seats.tracksOf(member);
     const state = this.call.state.legs.get(member);
-    if (audio) audio.enabled = !state?.up || state.onServer;
+    if (audio) audio.enabled = !state?.up || state.onServer || this.#seats.isShared(member);
   }
 
   setMuted(muted: boolean): void {
@@ -186,7 +186,7 @@ export class CallServerPath implements ServerPath {
     return {
       onPeerIn: whileOn((name) => {
         this.#seats.come(name);
-        this.#cross(this.#seats.memberOf(name));
+        for (const member of this.#seats.membersOf(name)) this.#cross(member);
       }),
       onPeerOut: whileOn((name) => this.#peerOut(name)),
       onTrack: whileOn((name, kind, track) => this.#trackChanged(name, kind, track)),
@@ -282,33 +282,34 @@ export class CallServerPath implements ServerPath {
 
   #trackChanged(name: string, kind: ServerTrackKind, track: RtcTrack | undefined): void {
     this.#seats.setTrack(name, kind, track);
-    const member = this.#seats.memberOf(name);
     // Heard once its member has said that this is their name.
     if (track && kind === "audio") track.enabled = false;
-    if (member === undefined) return;
-    if (kind === "screen") {
-      const { screenPeers } = this.call.state;
-      if (track) screenPeers.add(member);
-      else screenPeers.delete(member);
+    for (const member of this.#seats.membersOf(name)) {
+      if (kind === "screen") {
+        const { screenPeers } = this.call.state;
+        if (track) screenPeers.add(member);
+        else screenPeers.delete(member);
+      }
+      if (kind !== "audio") this.#showVideo(member);
+      else if (track) this.#cross(member);
     }
-    if (kind !== "audio") this.#showVideo(member);
-    else if (track) this.#cross(member);
   }
 
   #peerOut(name: string): void {
-    const member = this.#seats.memberOf(name);
     this.#seats.go(name);
-    if (member === undefined || !this.call.state.legs.get(member)?.onServer) return;
-    this.#showVideo(member);
-    this.legs.setUp(member, false);
-    this.liveness.arm(member);
-    this.call.log("server_peer_down");
+    for (const member of this.#seats.membersOf(name)) {
+      if (!this.call.state.legs.get(member)?.onServer) continue;
+      this.#showVideo(member);
+      this.legs.setUp(member, false);
+      this.liveness.arm(member);
+      this.call.log("server_peer_down");
+    }
   }
 
   /** Moves a member's sound to the server, once it comes from there and this device's own is there too. */
-  #cross(member: string | undefined): void {
+  #cross(member: string): void {
     const { call, legs, liveness } = this;
-    if (member === undefined || !this.#link) return;
+    if (!this.#link) return;
     const { audio } = this.#seats.tracksOf(member);
     if (!audio) return;
     this.directChanged(member);

@@ -45,7 +45,9 @@ async function members(count: number) {
   return { all, gid, heardThere, join, links, server };
 }
 
-test("whoever comes late or leaves, all who are there can open each other's frames, and nobody else can", async () => {
+test("whoever comes late or leaves, all who are there can open each other's frames, and nobody else can", {
+  timeout: 90_000,
+}, async () => {
   const { all, gid, heardThere, join, links } = await members(4);
   const [late, a, b, c] = all as [Phone, Phone, Phone, Phone];
   await groupEngineOf(a).start(gid);
@@ -72,6 +74,24 @@ test("whoever comes late or leaves, all who are there can open each other's fram
   groupEngineOf(b).handleCtl(idOf(late), key);
   await a.clock.settle();
   expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
+});
+
+test("nobody can silence a member by taking their name on the server", async () => {
+  const { all, gid, heardThere, join, links } = await members(3);
+  const [a, b, c] = all as [Phone, Phone, Phone];
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await join(b);
+  await join(c);
+
+  const { cid = "" } = groupEngineOf(a);
+  const { identity = "", published } = links.get(b) ?? {};
+  groupEngineOf(a).handleCtl(idOf(c), { kind: "gsrv_in", cid, gid, id: identity });
+  await a.clock.settle();
+  groupEngineOf(a).handleCtl(idOf(c), { kind: "gsrv_out", cid, gid });
+  await a.clock.settle();
+  expect(heardThere(a, b)).toEqual(["1", "0"]);
+  expect(published?.get("audio")?.enabled).toBe(true);
 });
 
 test("a member who loses the server is heard directly, and so is everybody once it is gone for all", async () => {

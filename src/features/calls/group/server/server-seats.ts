@@ -19,8 +19,15 @@ export class ServerSeats {
     return this.#names.has(member);
   }
 
-  memberOf(name: string): string | undefined {
-    return this.members.find((member) => this.#names.get(member) === name);
+  /** Whoever says that the name is theirs. Two may do so, and nobody can tell who is right. */
+  membersOf(name: string): string[] {
+    return this.members.filter((member) => this.#names.get(member) === name);
+  }
+
+  /** Whether another member says that they have this one's name. */
+  isShared(member: string): boolean {
+    const name = this.#names.get(member);
+    return name !== undefined && this.membersOf(name).length > 1;
   }
 
   /** Gives whether it is another name than before. */
@@ -33,7 +40,7 @@ export class ServerSeats {
 
   /** Gives whether they were there. */
   forget(member: string): boolean {
-    this.#tracks.delete(this.#names.get(member) ?? "");
+    if (!this.isShared(member)) this.#tracks.delete(this.#names.get(member) ?? "");
     return this.#names.delete(member);
   }
 
