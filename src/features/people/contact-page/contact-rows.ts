@@ -15,6 +15,8 @@ export interface Partner {
   /** The same, but none for the official account either. */
   person: string | undefined;
   official: boolean;
+  /** A person, or a group that hasn't ended. */
+  canBeCalled: boolean;
 }
 
 /** A button or a row of the page. A tap closes the page with its key, and the conversation does the rest. */
@@ -33,8 +35,8 @@ type Offer = (partner: Partner) => ContactRow | false | "" | undefined;
 
 /** The buttons below the name. */
 const actions: Offer[] = [
-  ({ person }) => person && { key: "call_audio", icon: "call", title: "Audio" },
-  ({ person }) => person && { key: "call_video", icon: "videocam", title: "Video" },
+  ({ canBeCalled }) => canBeCalled && { key: "call_audio", icon: "call", title: "Audio" },
+  ({ canBeCalled }) => canBeCalled && { key: "call_video", icon: "videocam", title: "Video" },
   ({ app, person }) =>
     person && app.cards.payments.upiOffered && { key: "pay", icon: "currencyRupee", title: "Request" },
   () => ({ key: "data", icon: "folder", title: "Data" }),
@@ -137,7 +139,9 @@ export function contactRows(app: AppState, conversation: Conversation) {
   const { contact } = conversation;
   const account = isGroup(contact) ? undefined : contact.accountId;
   const official = app.contacts.isOfficial(account);
-  const partner = { app, conversation, account, official, person: official ? undefined : account };
+  const person = official ? undefined : account;
+  const canBeCalled = isGroup(contact) ? conversation.group?.ended === false : person !== undefined;
+  const partner = { app, conversation, account, official, person, canBeCalled };
   const offered = (offers: Offer[]) => offers.flatMap((offer) => offer(partner) || []);
   return { actions: offered(actions), settings: offered(settings), dangers: offered(dangers) };
 }
