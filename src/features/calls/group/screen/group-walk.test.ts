@@ -70,12 +70,16 @@ test("three people talk, see each other and a screen, and go elsewhere meanwhile
   await hearEachOther(ada, bea, cleo);
   await ada.page.getByTestId("docked-call-return").click();
 
+  // A window that is closed has time for no more than this.
+  await cleo.page.evaluate(() => {
+    for (const connection of window.probe.connections) connection.deref()?.close();
+  });
+  for (const { page } of [ada, bea]) await gone(page.getByTestId(`gcall-tile-${cleo.account}`));
+  await hearEachOther(ada, bea);
   await tap(ada.page, "End call");
   await gone(screen(ada.page));
-  await hearEachOther(bea, cleo);
-  await tap(bea.page, "End call");
-  await cleo.page.getByText("Everyone left the call").waitFor();
-  for (const { page } of members) {
+  await bea.page.getByText("Everyone left the call").waitFor();
+  for (const { page } of [ada, bea]) {
     await page.getByRole("button", { name: "Voice call" }).waitFor();
     expect(await liveTracks(page)).toBe(0);
   }

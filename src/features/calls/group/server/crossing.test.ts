@@ -1,9 +1,40 @@
 import { expect, test } from "vitest";
+import type { AppState } from "#core/hall.ts";
+import type { CallServerJoin } from "#platform/server-link.ts";
 import { inWindow } from "#test/at-home.ts";
 import { heard } from "#test/call-probe.ts";
 import { threeWindows } from "#test/call-windows.ts";
+import { callServerRoomFor } from "./server-join.ts";
 
-test("a call moves to the server and back without anybody dropping out", { timeout: 240_000 }, async () => {
+/** Comes into a room of the call server with a good token, but without the key of those who are there. */
+async function comeWithoutKey({ program, relay }: AppState, room: string) {
+  const nothing = () => {};
+  const events = {
+    onPeerIn: nothing,
+    onPeerOut: nothing,
+    onTrack: nothing,
+    onTrackGone: nothing,
+    onLost: nothing,
+  };
+  const join = (await relay.callServerJoin(room)) as unknown as CallServerJoin;
+  const link = await program.platform.rtc.openServerLink(join, events);
+  const published = await link.publishMic(false).then(
+    () => "published",
+    (error) => String(error),
+  );
+  const reports = [...((await window.probe.connections.at(-1)?.deref()?.getStats())?.values() ?? [])];
+  const sound = reports.filter(({ type, kind }) => type === "inbound-rtp" && kind === "audio");
+  await link.close();
+  return {
+    published,
+    packets: sound.reduce((sum, { packetsReceived = 0 }) => sum + packetsReceived, 0),
+    energy: sound.reduce((sum, { totalAudioEnergy = 0 }) => sum + totalAudioEnergy, 0),
+  };
+}
+
+test("a call moves to the server and back without anybody dropping out, and opens to nobody without its key", {
+  timeout: 240_000,
+}, async () => {
   const { ada, bea, cleo, gid, relay } = await threeWindows(undefined, { from: 3, port: 0 });
   const members = [ada, bea, cleo];
   const hums = members.map(({ pitch }) => pitch);
@@ -30,6 +61,11 @@ test("a call moves to the server and back without anybody dropping out", { timeo
   for (const member of members)
     await expect.poll(() => onServer(member), { timeout: 60_000 }).toEqual([true, true]);
   await hearEachOther(...members);
+
+  const cid = (await inWindow(ada.page, ({ calls }) => calls.group.cid)) ?? "";
+  const stranger = await inWindow(ada.page, comeWithoutKey, callServerRoomFor(cid));
+  expect(stranger).toMatchObject({ published: "NotSealed: NotSealed(mic)", energy: 0 });
+  expect(stranger.packets).toBeGreaterThan(20);
 
   await inWindow(cleo.page, ({ calls }) => calls.group.leave());
   await hearEachOther(ada, bea);
