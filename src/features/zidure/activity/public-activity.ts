@@ -20,8 +20,16 @@ export interface CountItem {
   readonly unread: boolean;
 }
 
+/** The user's posts in an echo, and what others replied to them. */
+interface Mine {
+  readonly posts: readonly EchoPost[];
+  readonly replies: readonly Omit<ReplyItem, "echo">[];
+}
+
 /** What others did with the user's posts, as far as the posts at hand tell, and how much of it the user has seen. */
 export class PublicActivity extends Keeper {
+  /** The bell's dot asks with each change of anything, and there may be thousands of posts. */
+  readonly #found = new WeakMap<readonly EchoPost[], Mine>();
   readonly #repliesSeen = this.document.keep("replies_seen", time);
   readonly #repostsSeen = this.document.keep("rp_seen", integers);
   readonly #likesSeen = this.document.keep("amp_seen", integers);
@@ -63,23 +71,19 @@ export class PublicActivity extends Keeper {
 
   /** Replies of others to the user's posts, the newest first. */
   repliesToMe(): ReplyItem[] {
-    const items = this.#echoes().flatMap(([echo, posts]) => {
-      const mine = new Map(posts.filter((post) => this.#isMine(echo, post)).map((post) => [post.id, post]));
-      return posts.flatMap((reply) => {
-        const answered = mine.get(reply.parent ?? "");
-        return answered && isLive(reply) && !this.#isMine(echo, reply) ? { echo, mine: answered, reply } : [];
-      });
-    });
+    const items = this.#mine().flatMap(([echo, { replies }]) =>
+      replies.filter(({ reply }) => isLive(reply)).map((one) => ({ echo, ...one })),
+    );
     return items.sort((one, other) => other.reply.created - one.reply.created);
   }
 
   /** The user's posts that were reposted: first those of which the user doesn't know. */
   repostsOfMine(): CountItem[] {
     const found = new Map<string, CountItem>();
-    for (const [echo, posts] of this.#echoes())
+    for (const [echo, { posts }] of this.#mine())
       for (const post of posts) {
         const counts = isLive(post) && !post.parent && !EchoPost.isResound(post) && post.resounds > 0;
-        if (!counts || found.has(post.id) || !this.#isMine(echo, post)) continue;
+        if (!counts || found.has(post.id)) continue;
         const unread = post.resounds > (this.#repostsSeen.value.get(post.id) ?? 0);
         found.set(post.id, { echo, post, count: post.resounds, unread });
       }
@@ -90,10 +94,10 @@ export class PublicActivity extends Keeper {
 
   /** The user's posts with many likes, those with most first. */
   ampMilestones(): CountItem[] {
-    const items = this.#echoes().flatMap(([echo, posts]) =>
+    const items = this.#mine().flatMap(([echo, { posts }]) =>
       posts.flatMap((post) => {
         const count = milestoneOf(post.amp);
-        if (!count || !isLive(post) || !this.#isMine(echo, post)) return [];
+        if (!count || !isLive(post)) return [];
         return { echo, post, count, unread: count > (this.#likesSeen.value.get(post.id) ?? 0) };
       }),
     );
@@ -174,13 +178,26 @@ export class PublicActivity extends Keeper {
     return this.isConductorOf(echo) || echo.mods.includes(this.app.zidure.keys.in(echo.id)?.pub ?? "");
   }
 
-  #echoes(): [PublicEcho, readonly EchoPost[]][] {
+  #mine(): [PublicEcho, Mine][] {
     const { follows, posts } = this.app.zidure;
-    return Array.from(follows.attuned.values(), (echo) => [echo, posts.of(echo.id)]);
+    return Array.from(follows.attuned.values(), (echo) => [
+      echo,
+      this.#mineAmong(echo.id, posts.of(echo.id)),
+    ]);
   }
 
-  #isMine(echo: PublicEcho, post: EchoPost): boolean {
-    return this.app.zidure.keys.isMine(echo.id, post.pn);
+  #mineAmong(echo: string, posts: readonly EchoPost[]): Mine {
+    const known = this.#found.get(posts);
+    if (known) return known;
+    const isMine = ({ pn }: EchoPost) => this.app.zidure.keys.isMine(echo, pn);
+    const mine = new Map(posts.filter(isMine).map((post) => [post.id, post]));
+    const replies = posts.flatMap((reply) => {
+      const answered = mine.get(reply.parent ?? "");
+      return answered && !isMine(reply) ? { mine: answered, reply } : [];
+    });
+    const found = { posts: [...mine.values()], replies };
+    this.#found.set(posts, found);
+    return found;
   }
 
   #markCounts(items: readonly CountItem[], seen: Map<string, number>): void {

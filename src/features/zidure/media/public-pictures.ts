@@ -29,7 +29,8 @@ export class PublicPictures extends Family {
   }
 
   /** Nothing when there is none, or what comes is neither a picture nor a clip. */
-  fetch(address: string): Promise<PublicFile | undefined> {
+  fetch(address: string | undefined): Promise<PublicFile | undefined> {
+    if (!address) return Promise.resolve(undefined);
     const cached = this.#cached.get(address);
     if (cached) {
       this.#cached.delete(address);
@@ -41,7 +42,7 @@ export class PublicPictures extends Family {
     return loading;
   }
 
-  async picture(address: string): Promise<Picture | undefined> {
+  async picture(address: string | undefined): Promise<Picture | undefined> {
     const file = await this.fetch(address);
     return file?.type === "video/mp4" ? undefined : file?.bytes;
   }

@@ -86,7 +86,7 @@ export class ShareCards extends Family {
   }
 
   /** A card is of use without its picture. */
-  async #image(address: string, draw: Drawing): Promise<Picture | undefined> {
+  async #image(address: string | undefined, draw: Drawing): Promise<Picture | undefined> {
     const { clock, program, zidure } = this.app;
     try {
       const picture = await clock.within(picturePatience, () => zidure.pictures.picture(address));

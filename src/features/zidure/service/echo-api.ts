@@ -1,3 +1,4 @@
+import { orNone } from "#core/or-none.ts";
 import { pathOf } from "#net/address.ts";
 import { type ApiOf, apiOf } from "#net/api/call.ts";
 import type { PnPhoto } from "#records/zidure/public-post.ts";
@@ -23,12 +24,18 @@ export function echoApi(service: ServiceParts): EchoApi {
   return apiOf(calls, service);
 }
 
-/** Where pictures lie, for the one loader that fetches them. A version changes with its picture. */
+/**
+ * Where pictures lie, for the one loader that fetches them. A version changes with its picture. Views ask while they are
+ * drawn, so an id that can't be part of an address gives none.
+ */
 export const addresses = {
-  avatar: (echo: string, version: string) => versioned(pathOf`/api/echo/${echo}/avatar`, version),
-  media: (echo: string, media: string) => pathOf`/api/echo/${echo}/media/${media}`,
-  banner: (echo: string, version: string) => versioned(pathOf`/api/echo/${echo}/banner`, version),
-  pnPhoto: ({ echo, pn, pph }: PnPhoto) => versioned(pathOf`/api/echo/${echo}/pn/${pn}/photo`, pph),
+  avatar: (echo: string, version: string) =>
+    orNone(() => versioned(pathOf`/api/echo/${echo}/avatar`, version)),
+  media: (echo: string, media: string) => orNone(() => pathOf`/api/echo/${echo}/media/${media}`),
+  banner: (echo: string, version: string) =>
+    orNone(() => versioned(pathOf`/api/echo/${echo}/banner`, version)),
+  pnPhoto: ({ echo, pn, pph }: PnPhoto) =>
+    orNone(() => versioned(pathOf`/api/echo/${echo}/pn/${pn}/photo`, pph)),
 };
 
 /** What the id of a file says of it. */
