@@ -16,6 +16,8 @@ const longestTitle = 120;
 const longestBody = 20_000;
 /** How many failed tries are remembered. */
 const mostTries = 20;
+/** After that, the same words are meant as another post. */
+const longestTry = 3_600_000;
 
 const tooLong = "Too long — 20,000 characters at most.";
 const tooLongForForm = "This is longer than this kind of post holds. Shorten it and try again.";
@@ -40,10 +42,10 @@ export class Posting extends Family {
   /** What the view says once after a post, such as that it waits. */
   afterPostNote: string | undefined;
   /** The ids of posts that may have arrived though nobody said so, by what is in them. */
-  #tries = new Map<string, string>();
+  readonly #tries = new Map<string, { readonly id: string; readonly at: number }>();
 
   override storeClosed(): void {
-    this.#tries = new Map();
+    this.#tries.clear();
     this.afterPostNote = undefined;
   }
 
@@ -85,9 +87,9 @@ export class Posting extends Family {
     const { access, tokens } = this.app.zidure;
     const { at, body, form, kind, media, parent, ref, tags, title } = content;
     const attempt = shaHex(JSON.stringify([echo, key.pub, content]));
-    const earlier = this.#tries.get(attempt);
+    const earlier = this.#earlier(attempt);
     const id = earlier ?? EchoPublicCrypto.newId();
-    this.#remember(attempt, id);
+    if (!earlier) this.#remember(attempt, id);
     const sig = EchoPublicCrypto.sign(key.pair, EchoPublicCrypto.postStatement({ echo, id, ...content }));
     const og = await this.echoOriginTag(originTag.echoPostHash(echo, id, unb64u(sig)));
     if (!og) throw new EchoApiError("untagged", 0);
@@ -117,8 +119,14 @@ export class Posting extends Family {
     return earlier && isGone ? this.#send(echo, key, content, asVoice) : made;
   }
 
+  #earlier(attempt: string): string | undefined {
+    const known = this.#tries.get(attempt);
+    return known && this.app.clock.now() - known.at < longestTry ? known.id : undefined;
+  }
+
   #remember(attempt: string, id: string): void {
-    this.#tries.set(attempt, id);
+    this.#tries.delete(attempt);
+    this.#tries.set(attempt, { id, at: this.app.clock.now() });
     const [oldest] = this.#tries.keys();
     if (this.#tries.size > mostTries && oldest) this.#tries.delete(oldest);
   }

@@ -61,7 +61,7 @@ export class FollowLists extends Family {
     const voice = profile.myVoice?.id;
     if (!voice || !keys.voice) return "Make an @handle first.";
     const day = EchoPublicCrypto.utcDay(this.app.clock.now());
-    const text = `velmura-voice-graph-v1|${voice}|${shown ? 1 : 0}|${day}`;
+    const text = EchoPublicCrypto.graphMessage(voice, shown, day);
     try {
       const sig = EchoPublicCrypto.sign(keys.voice.pair, text);
       await access.echoApi.v4Post(pathOf`/api/echo/${voice}/graph`, { public: shown, day, sig });

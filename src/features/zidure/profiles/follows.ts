@@ -11,14 +11,22 @@ import { recordsOf } from "../state/kept-forms.ts";
 /** What the user follows. Only this device knows the list; an @handle is told that somebody follows it. */
 export class Follows extends Keeper {
   #syncing = false;
+  readonly #following = new Map<string, Promise<string | undefined>>();
   readonly #attuned = this.document.keep("attuned", recordsOf(PublicEcho.fromJson, PublicEcho.toJson));
 
   get attuned(): ReadonlyMap<string, PublicEcho> {
     return this.#attuned.value;
   }
 
-  /** Gives what went wrong, if anything did; then it isn't followed. */
-  async attunePublic(echo: PublicEcho): Promise<string | undefined> {
+  /** Gives what went wrong, if anything did; then it isn't followed. Two quick likes of one author's posts share it. */
+  attunePublic(echo: PublicEcho): Promise<string | undefined> {
+    const following =
+      this.#following.get(echo.id) ?? this.#follow(echo).finally(() => this.#following.delete(echo.id));
+    this.#following.set(echo.id, following);
+    return following;
+  }
+
+  async #follow(echo: PublicEcho): Promise<string | undefined> {
     const { access, posts, tokens } = this.app.zidure;
     const { id } = echo;
     if (access.publicGate) return access.publicGate;
@@ -158,7 +166,7 @@ export class Follows extends Keeper {
     return {
       voice,
       day,
-      sig: EchoPublicCrypto.sign(keys.voice.pair, `velmura-follow-v1|${id}|${voice}|${day}`),
+      sig: EchoPublicCrypto.sign(keys.voice.pair, EchoPublicCrypto.followMessage(id, voice, day)),
     };
   }
 
@@ -166,6 +174,7 @@ export class Follows extends Keeper {
     const { posts, tokens } = this.app.zidure;
     const echo = this.attuned.get(id);
     this.#attuned.value.delete(id);
+    this.#following.delete(id);
     posts.unfollowed(id, echo);
     tokens.forget(id);
     this.document.save();

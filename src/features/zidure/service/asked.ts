@@ -3,6 +3,7 @@ import { errorCode } from "#net/api/refusals.ts";
 import { ask as exchangeWithin, type Reply, until } from "#net/exchange.ts";
 import { PacedHttp } from "#net/paced-http.ts";
 import type { PowSolution } from "#net/pow-solver.ts";
+import { entriesOf } from "../state/kept-forms.ts";
 import { EchoApiError } from "./echo-api-error.ts";
 import { formOf, type Part } from "./form.ts";
 
@@ -83,13 +84,7 @@ export function told(asking: Asking): Asked<void> {
 export function readAll<Record>(list: unknown, read: (value: unknown) => Record | undefined): Record[] {
   const values = list ?? [];
   if (!Array.isArray(values)) throw new Error("the answer has no list where there should be one");
-  return values.slice(0, mostRecords).flatMap((value) => {
-    try {
-      return read(value) ?? [];
-    } catch {
-      return [];
-    }
-  });
+  return entriesOf(values.slice(0, mostRecords), read);
 }
 
 /** Sends it, and gives any answer. */

@@ -19,7 +19,12 @@ const photoDigest = /^[\da-f]{64}$/;
 /** Profiles and communities, which share one space of handles, and what somebody looks like inside one. */
 export const echoCalls = {
   show: (echo: string) =>
-    askedIfThere("show", { to: pathOf`GET /api/echo/${echo}`, unread: true }, PublicEcho.fromJson),
+    askedIfThere("show", { to: pathOf`GET /api/echo/${echo}`, unread: true }, (answer) => {
+      const found = PublicEcho.fromJson(answer);
+      // The user may be about to follow it, and to sign that with their handle.
+      if (found.id !== echo) throw new Error("the answer is about another echo");
+      return found;
+    }),
 
   voice: (handle: string, cursor?: string) =>
     askedIfThere<VoicePage>(

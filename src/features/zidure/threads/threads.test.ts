@@ -98,12 +98,14 @@ test("a follow that fails is none, and says why", async () => {
   const { follows } = b.app.zidure;
   const cases = [
     [`/api/echo/${voice.id}`, 404, {}, "This is no longer available."],
+    [`/api/echo/${voice.id}`, 200, { id: "other", handle: "ana" }, "Could not reach the relay — try again."],
     [`/api/echo/${voice.id}/posts`, 500, { error: "odd" }, "Could not follow (odd)."],
     ["/api/echo_attune/sign", 429, {}, "Today's follow allowance is used up — try again tomorrow."],
   ] as const;
   for (const [path, status, body, text] of cases) {
     a.relay.test.answer(path, status, body, { times: 1 });
-    expect(await follows.attunePublic(voice)).toBe(text);
+    const both = [follows.attunePublic(voice), follows.attunePublic(voice)];
+    expect(await Promise.all(both)).toEqual([text, text]);
     expect(follows.attuned.size).toBe(0);
   }
   expect(await b.app.zidure.followLists.followCounts(voice.id)).toMatchObject({ followers: 0 });
