@@ -1,4 +1,5 @@
 import { asObject } from "#core/json.ts";
+import { packIdPattern } from "./mm-pack.ts";
 
 /** What the index says of a published reaction pack. */
 export interface MmPackIndexEntry {
@@ -17,7 +18,7 @@ export interface MmPackIndexEntry {
 export const mostPackBytes = 24 << 20;
 
 const patterns = {
-  id: /^[a-z0-9_]{1,40}$/,
+  id: packIdPattern,
   name: /^.{1,40}$/s,
   file: /^[a-z0-9_.-]{1,64}\.vlmpack$/,
   sha256: /^[0-9a-f]{64}$/,
