@@ -1,6 +1,3 @@
-const mostFiles = 24;
-const mostBytes = 48 << 20;
-
 /** The plain bytes of the files that were opened last. They are only ever in memory. */
 export class OpenedFiles {
   /** Counts invalidations. A read that began before this changed may have stale bytes, and must not be cached. */
@@ -8,6 +5,11 @@ export class OpenedFiles {
   /** The one that was used last comes last. */
   #files = new Map<string, { key: string; bytes: Uint8Array }>();
   #size = 0;
+
+  constructor(
+    private readonly mostFiles = 24,
+    private readonly mostBytes = 48 << 20,
+  ) {}
 
   /** The key has to match too, since a file that was written anew has another one. */
   get(path: string, key: string): Uint8Array | undefined {
@@ -19,12 +21,12 @@ export class OpenedFiles {
   }
 
   put(path: string, key: string, bytes: Uint8Array): void {
-    if (bytes.length > mostBytes) return;
+    if (bytes.length > this.mostBytes) return;
     this.#drop(path);
     this.#files.set(path, { key, bytes });
     this.#size += bytes.length;
     for (const oldest of this.#files.keys()) {
-      if (this.#files.size <= mostFiles && this.#size <= mostBytes) break;
+      if (this.#files.size <= this.mostFiles && this.#size <= this.mostBytes) break;
       this.#drop(oldest);
     }
   }
