@@ -35,7 +35,7 @@ function guard(object, names, check) {
 // Files
 
 const { open } = fs.promises;
-const { renameSync, writeSync } = fs;
+const { closeSync, openSync, renameSync, writeSync } = fs;
 const pathsByDescriptor = new Map();
 
 guard(fs.promises, ["writeFile", "appendFile", "link"], failIfNoRoom);
@@ -50,6 +50,18 @@ fs.promises.open = async (path, flags = "r", mode) => {
   guard(file, ["write", "writev", "writeFile", "appendFile"], () => failIfNoRoom(path));
   guard(file, ["truncate"], () => failIfFrozen(path));
   return file;
+};
+
+fs.openSync = (path, flags = "r", mode) => {
+  if (flags !== "r") failIfFrozen(path);
+  const fd = openSync(path, flags, mode);
+  pathsByDescriptor.set(fd, path);
+  return fd;
+};
+
+fs.closeSync = (fd) => {
+  pathsByDescriptor.delete(fd);
+  closeSync(fd);
 };
 
 fs.writeSync = (fd, ...rest) => {

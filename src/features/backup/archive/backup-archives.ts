@@ -50,8 +50,11 @@ export class BackupArchives extends Family {
     }
   }
 
+  /** Fails behind the lock and before the chats are loaded: whatever isn't there would count as deleted. */
   async collectBackup(media: boolean): Promise<CollectedBackup> {
-    const { clock, conversations } = this.app;
+    const { clock, conversations, storeBoot } = this.app;
+    const opening = this.untilClosed;
+    if (!storeBoot.isOpen) throw closed();
     const contacts = conversations.all.map(({ contact: { accountId, handle, id, nickname } }) => ({
       ...{ id, nickname, handle },
       ...(accountId && { account: accountId }),
@@ -60,7 +63,9 @@ export class BackupArchives extends Family {
     for (const { collect } of sections)
       for (const [name, value] of Object.entries(await collect(this.app)))
         if (value !== undefined && !isEmpty(value)) fields[name] = value;
-    return { fields, files: media ? await this.#ownFiles(fields) : [], media };
+    const files = media ? await this.#ownFiles(fields) : [];
+    if (opening.aborted) throw closed();
+    return { fields, files, media };
   }
 
   /** Fails when anything of it can't be read, or the lock closes the history. */
@@ -82,7 +87,7 @@ export class BackupArchives extends Family {
 
   async history(): Promise<ArchiveToWrite["history"]> {
     const key = await this.app.storeBoot.dbKeyFor();
-    if (!key || !this.app.storeBoot.isOpen) throw new Error("the history is closed");
+    if (!key || !this.app.storeBoot.isOpen) throw closed();
     return { slot: this.app.slot, key };
   }
 
@@ -109,6 +114,10 @@ export class BackupArchives extends Family {
             files.push({ cat, path: `${storage.dirFor(cat)}/${one}` });
     return files;
   }
+}
+
+function closed(): Error {
+  return new Error("the history is closed");
 }
 
 export function inMb(bytes: number): string {

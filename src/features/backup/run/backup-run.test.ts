@@ -137,6 +137,17 @@ test("a run that is asked for twice is one, and a place keeps what others have t
   expect(left).not.toContain("velmura-backup-20990101000000-0a1b2c3d.velmura");
 });
 
+test("a run for which the computer has no room says so, also when it is full before it begins", async () => {
+  const [a] = await phones(1, { registered: true });
+  await backsUpToFolder(a);
+  const { places, run } = a.app.backups;
+  a.disk.fill();
+  expect(await run.backupNow()).toBe(false);
+  expect([...places.placeStatus.values()]).toMatchObject([{ code: "build" }]);
+  a.disk.free();
+  expect(await run.backupNow()).toBe(true);
+});
+
 test("chats that are lost with a damaged history aren't backed up as deleted", async () => {
   const { a, b } = await friends();
   await say(a, b, "hello");
