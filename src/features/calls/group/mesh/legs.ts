@@ -247,10 +247,13 @@ export class Legs {
       leg.hasRemote = true;
       leg.offerPending = false;
       if (isNew) await this.#addLanes(leg);
-      await leg.candidates.release();
       const key = mediaE2eeAllowed(call.app) ? decodeMediaKey(offer.mk) : undefined;
-      const encrypts = key && leg.e2ee && !leg.e2ee.runs && !leg.state.e2eeOff && (await leg.e2ee.start(key));
-      const answer = await leg.step(leg.connection.answer());
+      const isKeyWanted = key && !leg.e2ee?.runs && !leg.state.e2eeOff;
+      // Nothing flows before the answer has arrived, so the key may be prepared beside it.
+      const [encrypts, answer] = await Promise.all([
+        isKeyWanted && leg.e2ee?.start(key),
+        leg.candidates.release().then(() => leg.step(leg.connection.answer())),
+      ]);
       call.send({ kind: "answer", to: member, sdp: answer, sn: call.nonce, ...(encrypts && { mk: true }) });
       call.info?.participants.add(member);
       call.info?.responded.add(member);
