@@ -45,11 +45,12 @@ export class Gossip {
     const call = this.known.get(gid, cid);
     if (!call || this.isInCallOf(gid)) return;
     const group = this.app.groups.groupOf(gid);
-    const there = new Set([from, ...(on ?? call.participants)].filter((one) => isMember(group, one)));
+    const named = [from, ...(on ?? call.participants)];
+    const there = new Set(named.flatMap((one) => (one !== undefined && isMember(group, one) ? one : [])));
     call.participants.clear();
     for (const one of there) {
-      call.participants.add(one as string);
-      call.responded.add(one as string);
+      call.participants.add(one);
+      call.responded.add(one);
     }
     for (const one of pending ?? []) if (!there.has(one)) pending?.delete(one);
     this.app.changed();

@@ -75,7 +75,7 @@ export class GroupCallEngine extends Family {
     app: this.app,
     known: this.#known,
     signals: this.#signals,
-    leave: (_, notice) => {
+    leave: (notice) => {
       this.noteForChat(notice);
       void this.leave();
     },
@@ -410,13 +410,12 @@ export class GroupCallEngine extends Family {
     const { cid, gid, kind } = message;
     const isInOther = this.#call?.state.gid === gid && this.#call.state.cid !== cid;
     if (isInOther || (kind !== "invite" && kind !== "join" && kind !== "leave")) return;
-    const startedAt = relayAt === undefined ? undefined : { startedAt: Math.trunc(relayAt / 1000) };
     const known = this.#known.get(gid, cid);
     const isMine = this.#call?.state.cid === cid;
     if (kind === "leave") {
       if (known && !isMine) this.#known.leave(known, me, message.end);
     } else {
-      const call = known ?? this.#known.add({ gid, cid, video: message.video, of: [], ...startedAt });
+      const call = known ?? this.#known.add({ gid, cid, video: message.video, of: [], relayAt });
       call.participants.add(me);
       call.responded.add(me);
       if (kind === "join" && isMine && !this.#isPast(message.jn)) this.#handOff();
@@ -514,8 +513,7 @@ export class GroupCallEngine extends Family {
         this.app.aside("gcall_glare_fail", this.#giveWay(own, { gid, cid, video, of: [from] }));
       return;
     }
-    const startedAt = relayAt === undefined ? undefined : { startedAt: Math.trunc(relayAt / 1000) };
-    const call = this.#known.get(gid, cid) ?? this.#known.add({ gid, cid, video, of: [from], ...startedAt });
+    const call = this.#known.get(gid, cid) ?? this.#known.add({ gid, cid, video, of: [from], relayAt });
     if (jn) call.nonces.set(from, jn);
     this.app.log("gcall", "invite_in", { call: shortCallId(cid), video });
   }

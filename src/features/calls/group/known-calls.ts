@@ -41,12 +41,12 @@ export class KnownCalls {
   }
 
   add(
-    call: Pick<GroupCallInfo, "gid" | "cid" | "video"> & { of: string[]; startedAt?: number },
+    call: Pick<GroupCallInfo, "gid" | "cid" | "video"> & { of: string[]; relayAt?: number | undefined },
   ): GroupCallInfo {
-    const { of, startedAt = Math.trunc(this.app.clock.now() / 1000), ...named } = call;
+    const { of, relayAt = this.app.clock.now(), ...named } = call;
     const info = {
       ...named,
-      startedAt,
+      startedAt: Math.trunc(relayAt / 1000),
       participants: new Set(of),
       responded: new Set(of),
       nonces: new Map<string, string>(),

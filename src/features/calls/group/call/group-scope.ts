@@ -15,7 +15,7 @@ export interface GroupCallHost {
   readonly known: KnownCalls;
   readonly signals: GroupSignals;
   /** Ends the call here. The others are told unless it goes on on another of the user's devices. */
-  leave(call: GroupScope, notice: string): void;
+  leave(notice: string): void;
 }
 
 /**
@@ -85,7 +85,7 @@ export class GroupScope extends Lifetime {
   leaveIfAlone(why: string, notice = "Everyone left the call"): void {
     if (this.isOver || this.isEntering || !this.isAlone) return;
     this.log("auto_leave_alone", { why });
-    this.host.leave(this, notice);
+    this.host.leave(notice);
   }
 
   end(): void {

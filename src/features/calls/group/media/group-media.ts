@@ -17,7 +17,7 @@ export class GroupMedia implements ScreenLane {
   constructor(
     private readonly call: GroupScope,
     private readonly legs: Legs,
-    private readonly server: () => ServerPath | undefined,
+    private readonly server: () => ServerPath,
   ) {
     call.onEnd(() => {
       call.tracks.microphone?.stop();
@@ -56,7 +56,7 @@ export class GroupMedia implements ScreenLane {
     if (on) {
       const people = call.info?.participants.size ?? call.state.legs.size + 1;
       const hasServer = call.app.relayChannel?.settings.callServerFrom !== undefined;
-      const cap = server()?.isOpen ? capacityFor(video, hasServer) : capacityFor(true, false);
+      const cap = server().isOpen ? capacityFor(video, hasServer) : capacityFor(true, false);
       if (people > cap) {
         call.log("cam_refused", { n: people, cap });
         return `Video works with up to ${cap} people on this call.`;
@@ -64,7 +64,7 @@ export class GroupMedia implements ScreenLane {
       if (!(await this.#openCamera())) return "Could not open the camera.";
     } else this.#releaseCamera();
     const sent = await legs.sendVideo();
-    server()?.sendCamera(call.state.localVideoTrack);
+    server().sendCamera(call.state.localVideoTrack);
     this.tellCamera();
     call.log("cam", { on, legs: sent });
     return undefined;
@@ -82,7 +82,7 @@ export class GroupMedia implements ScreenLane {
       camera.stop();
       call.set({ localVideoTrack: next, frontCamera: !call.state.frontCamera });
       await this.legs.sendVideo();
-      this.server()?.sendCamera(next);
+      this.server().sendCamera(next);
       call.log("camera_flip", { front: call.state.frontCamera });
     });
     if (!call.isOver) call.set({ cameraBusy: false });
@@ -93,7 +93,7 @@ export class GroupMedia implements ScreenLane {
     if (!microphone) return;
     const muted = !this.call.state.muted;
     microphone.enabled = !muted;
-    this.server()?.setMuted(muted);
+    this.server().setMuted(muted);
     this.call.set({ muted });
     this.tellMute();
   }
@@ -113,12 +113,12 @@ export class GroupMedia implements ScreenLane {
   async show(screen: Parameters<ScreenLane["show"]>[0]): Promise<void> {
     this.call.tracks.screen = screen;
     await this.legs.sendVideo();
-    this.server()?.sendScreen(screen);
+    this.server().sendScreen(screen);
   }
 
   async framesEncoded(): Promise<number> {
     const legs = [...this.legs.all.values()].map(async (leg) => videoFramesEncoded(await leg.stats()));
-    const counts = await Promise.all([...legs, this.server()?.framesEncoded() ?? 0]);
+    const counts = await Promise.all([...legs, this.server().framesEncoded()]);
     return counts.reduce((sum, count) => sum + count, 0);
   }
 

@@ -30,7 +30,7 @@ export class Legs {
     private readonly call: GroupScope,
     private readonly liveness: Liveness,
     private readonly parts: {
-      server(): ServerPath | undefined;
+      server(): ServerPath;
       /** A member can be heard soon. */
       reached(member: string): void;
       /** The member has gone without a word, as a window that is closed does. */
@@ -140,7 +140,7 @@ export class Legs {
     if (state.up === up) return;
     state.up = up;
     call.log(up ? "leg_up" : "leg_down", { n: call.state.legs.size });
-    this.parts.server()?.directChanged(member);
+    this.parts.server().directChanged(member);
     call.app.changed();
   }
 
@@ -297,7 +297,7 @@ export class Legs {
       leg.repairAttempts = 0;
       leg.repair.stop();
     }
-    if (parts.server()?.isCrossing(member)) return;
+    if (parts.server().isCrossing(member)) return;
     if (state === "disconnected") this.#scheduleRepair(leg, patience.disconnected);
     else if (state === "failed") {
       liveness.arm(member);
@@ -321,7 +321,7 @@ export class Legs {
     const { call, liveness, parts } = this;
     const { member } = leg;
     if (leg.isOver || !leg.hasConnection || call.state.legs.get(member)?.up) return;
-    if (parts.server()?.isCrossing(member)) return;
+    if (parts.server().isCrossing(member)) return;
     const attempt = leg.repairAttempts++;
     const step = recoveryStep(attempt, leg);
     leg.log("leg_repair", { step, attempt });
