@@ -198,7 +198,6 @@ export class GroupCallEngine extends Family {
     const { cid } = call.state;
     this.#known.add({ gid, cid, video, of: [me] });
     this.#begin(call, true);
-    call.scope.clock.after(noAnswerSeconds * 1000, () => this.#noAnswer(call));
     const ts = Math.trunc(clock.now() / 1000);
     call.scope.send({ kind: "invite", jn: call.scope.nonce, ...(video && { video }), ts }, "call");
     call.scope.log("start", { video });
@@ -456,6 +455,8 @@ export class GroupCallEngine extends Family {
   #begin(call: GroupCall, startedByMe: boolean): void {
     this.#startedByMe = startedByMe;
     call.begin();
+    // Also for who joins: the user's other device may have called the group, and nobody has answered yet.
+    call.scope.clock.after(noAnswerSeconds * 1000, () => this.#noAnswer(call));
     this.#events.emit("phase", "active", call.state);
   }
 
@@ -500,7 +501,9 @@ export class GroupCallEngine extends Family {
     if (!someoneAnswered && state.legs.size === 0) scope.leaveIfAlone("no_answer", notices.noAnswer);
   }
 
-  #invited(from: string, { cid, gid, jn, to, video }: GroupMessageOf<"invite">, relayAt?: number): void {
+  #invited(from: string, invite: GroupMessageOf<"invite">, relayAt?: number): void {
+    this.#noteLost(from, invite);
+    const { cid, gid, jn, to, video } = invite;
     const own = this.#live;
     if (own?.state.gid === gid && own.state.cid !== cid) {
       this.app.log("gcall", "invite_other_call", { call: shortCallId(cid) });
@@ -516,6 +519,15 @@ export class GroupCallEngine extends Family {
     const call = this.#known.get(gid, cid) ?? this.#known.add({ gid, cid, video, of: [from], relayAt });
     if (jn) call.nonces.set(from, jn);
     this.app.log("gcall", "invite_in", { call: shortCallId(cid), video });
+  }
+
+  /** Who calls the group anew isn't in its call any more: after a crash they may be back before anybody has missed them. */
+  #noteLost(from: string, { cid, gid, jn }: GroupMessageOf<"invite">): void {
+    const own = this.#live;
+    const { nonces, participants } = own?.scope.info ?? {};
+    if (own?.state.gid !== gid || own.state.cid === cid || !participants?.has(from)) return;
+    const known = nonces?.get(from);
+    if (jn === undefined || known === undefined || !isOlderNonce(jn, known)) own.left(from);
   }
 
   async #giveWay({ scope, state }: GroupCall, theirs: Parameters<KnownCalls["add"]>[0]): Promise<void> {

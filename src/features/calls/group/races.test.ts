@@ -36,16 +36,21 @@ test("two who call the group in the same moment meet in one call", async () => {
   expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
-test("whoever calls a group without knowing that it talks already is led into that call", async () => {
-  const { a, b, c, gid } = await trioInCall();
-  await groupEngineOf(b).leave();
-  await b.restart();
-  expect(groupEngineOf(b).infoFor(gid)).toBeUndefined();
-  await groupEngineOf(b).start(gid);
-  await untilHeard(a);
-  expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
-  expect(b.app.calls.groupSurface.wantsGroupCallScreen(gid)).toBe(true);
-});
+test.each([
+  ["has left it", (phone: Phone) => phone.restart()],
+  ["has crashed in it", (phone: Phone) => phone.kill().then(() => phone.start())],
+])(
+  "whoever calls a group without knowing that it talks already is led into that call, also who %s",
+  async (_, comeBack) => {
+    const { a, b, c, gid } = await trioInCall();
+    await comeBack(b);
+    expect(groupEngineOf(b).infoFor(gid)).toBeUndefined();
+    await groupEngineOf(b).start(gid);
+    await untilHeard(a);
+    expect(heardBy(a, b, c)).toEqual(["12", "02", "01"]);
+    expect(b.app.calls.groupSurface.wantsGroupCallScreen(gid)).toBe(true);
+  },
+);
 
 test("the call goes on at the device that the user joins last, and the others lose nobody", async () => {
   const [a, b, c] = await phones(3, { registered: true });
@@ -66,6 +71,25 @@ test("the call goes on at the device that the user joins last, and the others lo
     "The call continued on your other device",
   ]);
   expect([participants(a, gid), ...[a, b, tablet, c].map(openConnections)]).toEqual([3, 2, 0, 2, 2]);
+});
+
+test("when two devices of a user join at once, the call stays at one of them", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const tablet = await b.another();
+  const gid = await makeGroup(a, [b]);
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  // Neither hears of the other before both are in.
+  const release = a.relay.test.hold(idOf(b));
+  await groupEngineOf(b).join(gid);
+  await b.clock.jump(40);
+  await groupEngineOf(tablet).join(gid);
+  await release();
+  await untilHeard(a);
+  expect([heardBy(a, tablet), heardBy(a, b)]).toEqual([
+    ["1", "0"],
+    ["1", "-"],
+  ]);
 });
 
 test("a member who is gone without a word loses their place, and one who only lost the way comes back", async () => {

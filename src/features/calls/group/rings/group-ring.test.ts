@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
 import { minutes, seconds } from "#test/clock.ts";
 import { groupEngineOf, heardBy, untilHeard } from "#test/group-calls.ts";
-import { noticesAt, trio } from "#test/groups.ts";
+import { makeGroup, noticesAt, trio } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
-import type { Phone } from "#test/phone.ts";
+import { type Phone, phones } from "#test/phone.ts";
 
 /** `a` calls the group of three, whose members have no window in front of them. */
 async function calling(video = false) {
@@ -69,6 +69,20 @@ test("a call that nobody joins ends after a minute, and says so", async () => {
     "No one joined the call",
   ]);
   expect(groupEngineOf(a).infoFor(gid)).toBeUndefined();
+});
+
+test("a call that nobody joins ends also at the user's other device, which has taken it over", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const tablet = await a.another();
+  const gid = await makeGroup(a, [b]);
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  expect(await tablet.app.calls.joining.joinOrExplain(gid)).toBeUndefined();
+  await a.clock.skip(seconds(1));
+  expect([a, tablet].map((phone) => groupEngineOf(phone).phase)).toEqual(["idle", "active"]);
+  await a.clock.skip(seconds(60));
+  expect([groupEngineOf(tablet).phase, tablet.rtc.open]).toEqual(["idle", []]);
+  expect(groupEngineOf(tablet).takeEndNotice()).toBe("No one joined the call");
 });
 
 test("an invitation that comes late doesn't ring, and the call can be joined once more is heard of it", async () => {
