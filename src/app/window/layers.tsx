@@ -21,11 +21,10 @@ const gates = () => import("#features/security/gates/service-gates.tsx");
 const callHost = () => import("#features/calls/screen/call-host.tsx");
 const lockedScreens = () => import("#features/calls/ringing/locked-screens.tsx");
 
-const DockedGroupCall = lazyView(
-  () => import("#features/calls/group/screen/docked-group-call.tsx"),
-  "DockedGroupCall",
-);
+const groupCallBars = () => import("#features/calls/group/screen/docked-group-call.tsx");
 const DockedCall = lazyView(callHost, "DockedCall");
+const DockedGroupCall = lazyView(groupCallBars, "DockedGroupCall");
+const RingingGroupCall = lazyView(groupCallBars, "RingingGroupCall");
 
 /** A feature adds its screen here. `layer-rules.ts` says when it is shown, and `layer-order.ts` where. */
 const screens: Partial<Record<LayerName, ComponentType>> = {
@@ -105,22 +104,30 @@ function ShownLayers() {
 
 function MainBackground({ children }: { children: ReactNode }) {
   const still = useMedia("(prefers-reduced-motion: reduce)");
-  const { calm, docked, groupDocked, spares } = useApp(({ calls, power, settings }) => ({
+  const { calm, Bar, spares } = useApp(({ calls, power, settings }) => ({
     calm: settings.calmMode,
-    groupDocked: calls.groupSurface.isDocked,
-    docked: calls.screen.isDocked,
+    Bar: barOf(calls),
     spares: power.lowPowerEffective || calls.screen.isOnScreen,
   }));
   return (
     <AmbientBackground still={still || calm || spares} calm={calm}>
       <div className={styles.main}>
-        {(docked || groupDocked) && (
-          <div className={styles.dock}>{docked ? <DockedCall /> : <DockedGroupCall />}</div>
+        {Bar && (
+          <div className={styles.dock}>
+            <Bar />
+          </div>
         )}
         <div className={styles.pages}>{children}</div>
       </div>
     </AmbientBackground>
   );
+}
+
+/** Stands above the pages while a call goes on behind them, or rings where no chat would show it. */
+function barOf({ groupRing, groupSurface, screen }: AppState["calls"]): ComponentType | undefined {
+  if (screen.isDocked) return DockedCall;
+  if (groupSurface.isDocked) return DockedGroupCall;
+  return groupRing.unlisted && RingingGroupCall;
 }
 
 /** Whether something above this layer takes the whole window. */

@@ -42,6 +42,15 @@ export class GroupRing extends Family {
     return this.#invites.has(gid);
   }
 
+  /** A call to which the user was added. Its chat is in no list, so the window itself shows that it rings. */
+  get unlisted(): { gid: string; cid: string; video: boolean } | undefined {
+    const { calls, groups } = this.app;
+    if (calls.engine.isLive || calls.group.isLive) return undefined;
+    for (const [gid, { cid, video }] of this.#invites)
+      if (isUnlisted(groups.groupOf(gid))) return { gid, cid: callCid(cid), video };
+    return undefined;
+  }
+
   /** The history is about to close, and what rings is missed. */
   override hangUp(): void {
     for (const [gid, { cid }] of this.#invites) this.#over(gid, cid, "noAnswer");
@@ -142,7 +151,8 @@ export class GroupRing extends Family {
   #raise(conversation: Conversation, cid: string, video: boolean): void {
     const { calls, contacts, log, notices, program, settings } = this.app;
     const { lang } = program;
-    if (calls.engine.isLive || calls.group.isLive || program.platform.front.inFront) {
+    const isSeenInChat = program.platform.front.inFront && !isUnlisted(conversation.group);
+    if (calls.engine.isLive || calls.group.isLive || isSeenInChat) {
       const text = video
         ? "🎥 Group call started — join from the chat"
         : "📞 Group call started — join from the chat";
@@ -199,4 +209,8 @@ export class GroupRing extends Family {
     this.app.calls.ring.silence(callCid(invite.cid));
     this.app.changed();
   }
+}
+
+function isUnlisted(group: Group | undefined): boolean {
+  return group !== undefined && (group.flags & callOnly) !== 0;
 }

@@ -1,10 +1,47 @@
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
+import { Icon } from "#ui/elements/icon.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
+import styles from "../../screen/elements/docked-call-banner.module.css";
 import { DockedCallBanner } from "../../screen/elements/docked-call-banner.tsx";
 import { useElapsed } from "../../screen/elements/elapsed.ts";
 import { openGroupCall } from "./call-flows.ts";
 import { callTitle } from "./shown-call.ts";
+
+/** A call to which the user was added, until they answer. */
+export function RingingGroupCall() {
+  const here = usePlace();
+  const { calls } = useAppState();
+  const lang = useLang();
+  const { cid, title, video } = useApp((app) => {
+    const { cid, gid = "", video = false } = app.calls.groupRing.unlisted ?? {};
+    return { cid, video, title: callTitle(app, gid) };
+  });
+  if (cid === undefined) return null;
+  const choose = (answer: boolean) => () => attempt(here, () => calls.groupRing.ringAction(answer, cid));
+  return (
+    <section
+      className={styles.bar}
+      role="alert"
+      aria-label={lang.tx("Incoming call")}
+      data-testid="ringing-group-call"
+    >
+      <Icon name={video ? "videocam" : "call"} size={20} />
+      <span className={styles.title}>
+        <Text maxLines={1} slots={[title]}>
+          {video ? "Incoming video call · {0}" : "Incoming call · {0}"}
+        </Text>
+      </span>
+      <button type="button" className={styles.back} onClick={choose(true)}>
+        <Text>Join</Text>
+      </button>
+      <IconButton icon="callEnd" label="Decline" className={styles.end} onClick={choose(false)} />
+    </section>
+  );
+}
 
 /** The group call while it is minimised. */
 export function DockedGroupCall() {
