@@ -237,9 +237,10 @@ export class GroupCallEngine extends Family {
   async leave(): Promise<void> {
     const call = this.#call;
     if (!call) return;
+    const { info } = call.scope;
     if (call.scope.isEntering) call.scope.log("leave_while_entering");
     else {
-      const { info, nonce, otherParticipants } = call.scope;
+      const { nonce, otherParticipants } = call.scope;
       const end = otherParticipants.length === 0;
       const age = Math.trunc(this.app.clock.now() / 1000) - (info?.startedAt ?? 0);
       const ringing = end && age <= ringSeconds;
@@ -248,7 +249,7 @@ export class GroupCallEngine extends Family {
       call.scope.log("leave");
       if (!end) this.app.clock.after(2000, () => this.verifyGossip(call.state.gid, { force: true }));
     }
-    this.#tearDown();
+    this.#tearDown(info);
     await this.#signals.sent();
   }
 
@@ -480,13 +481,14 @@ export class GroupCallEngine extends Family {
     this.noteForChat(notices.handedOff);
   }
 
-  #tearDown(): void {
+  /** The last one out has forgotten the call by now, but not who was in it. */
+  #tearDown(info = this.#call?.scope.info): void {
     const call = this.#call;
     if (!call) return;
     const { scope, state } = call;
     const { cid, gid, joinedAt, video } = state;
     const { isEntering, me } = scope;
-    const answered = [...(scope.info?.responded ?? [])].some((member) => member !== me);
+    const answered = [...(info?.responded ?? [])].some((member) => member !== me);
     this.#call = undefined;
     scope.end();
     const durationSec = Math.trunc((this.app.clock.now() - joinedAt) / 1000);

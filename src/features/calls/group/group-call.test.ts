@@ -24,4 +24,6 @@ test("everybody in a group's call hears everybody, and the last one is told that
     "Everyone left the call",
   ]);
   expect([a, b, c].flatMap(({ rtc }) => rtc.open)).toEqual([]);
+  const logged = [a, b, c].map(({ app }) => app.calls.log.entries.map(({ connected }) => connected));
+  expect(logged).toEqual([[true], [true], [true]]);
 });
