@@ -11,6 +11,7 @@ const every = 180_000;
 /** Keeps what the user follows up to date, and so learns of replies and likes. */
 export class Refreshes extends Family {
   #refreshedAt: number | undefined;
+  #running = 0;
 
   override storeClosed(): void {
     this.#refreshedAt = undefined;
@@ -35,14 +36,20 @@ export class Refreshes extends Family {
     const now = this.app.clock.now();
     const since = now - (this.#refreshedAt ?? Number.NEGATIVE_INFINITY);
     if (follows.attuned.size === 0 || !access.publicEchoesAvailable || !this.app.identity) return;
-    if (!force && since >= 0 && since < pause) return;
+    // On a slow line, whoever follows many isn't done when the next one is due.
+    if (!force && (this.#running > 0 || (since >= 0 && since < pause))) return;
     this.#refreshedAt = now;
-    this.app.aside("zidure_inbox_fail", inbox.fetchVoiceRequests());
-    for (const id of [...follows.attuned.keys()]) {
-      if (!this.app.identity) return;
-      if (follows.attuned.has(id)) await posts.refreshOnePublic(id);
+    this.#running++;
+    try {
+      this.app.aside("zidure_inbox_fail", inbox.fetchVoiceRequests());
+      for (const id of [...follows.attuned.keys()]) {
+        if (!this.app.identity) return;
+        if (follows.attuned.has(id)) await posts.refreshOnePublic(id);
+      }
+      this.app.changed();
+    } finally {
+      this.#running--;
     }
-    this.app.changed();
   }
 
   /** For the user who looks at the home feed. Gives what went wrong, if anything did. */
