@@ -8,7 +8,7 @@ import { useAppData, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons.tsx";
 import { Icon } from "#ui/elements/icon.tsx";
 import type { Words } from "#ui/language/lang.ts";
-import type { Place } from "#ui/over/place.ts";
+import { Place } from "#ui/over/place.ts";
 import { showVelmuraModal, showVelmuraSheet } from "#ui/over/sheets.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { Text, worded } from "#ui/text/text.tsx";
@@ -70,14 +70,15 @@ async function showAddHandlesToCall(here: Place, { add, present, video, without 
   if (!picked) return;
   const accounts = picked.flatMap(({ contact }) => contact.accountId ?? []);
   const failure = await add(accounts);
-  // The screen of a call between two is gone by now, when it has become one of several.
-  const where = here.gone ? undefined : here;
-  if (failure) return void (where && showVelmuraSnack(where, failure, { kind: "error" }));
+  // The screen of a call between two closes with it, and a failure afterwards must still be told.
+  const where = here.gone ? new Place(app) : here;
+  if (where.gone) return;
+  if (failure) return showVelmuraSnack(where, failure, { kind: "error" });
   const [first, second] = picked;
   const rung: Words = second
     ? ["Ringing {0} people…", picked.length]
     : ["Ringing {0}…", first ? app.contacts.contactDisplay(first.contact) : ""];
-  if (where) showVelmuraSnack(where, rung, { kind: "success" });
+  showVelmuraSnack(where, rung, { kind: "success" });
 }
 
 function HandlePicker({
