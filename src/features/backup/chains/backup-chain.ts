@@ -29,8 +29,10 @@ export const BackupChain = {
     const alone: RemoteChain[] = [];
     for (const backup of backups) {
       const id = BackupChain.chainOf(backup.name);
+      const members = id === undefined ? undefined : chains.get(id);
       if (id === undefined) alone.push({ id, members: [backup] });
-      else chains.set(id, [...(chains.get(id) ?? []), backup]);
+      else if (members) members.push(backup);
+      else chains.set(id, [backup]);
     }
     const sorted = Array.from(chains, ([id, members]) => ({ id, members: members.sort(oldestFirst) }));
     return [...alone, ...sorted].sort((a, b) => oldestFirst(newestOf(b), newestOf(a)));
