@@ -78,6 +78,7 @@ export class PublicPosts extends Keeper {
     this.#posts.delete(echo);
     this.#reading.delete(echo);
     this.#fetchedAt.delete(echo);
+    this.#shortened.delete(echo);
   }
 
   /** Fetches an echo and its posts anew. Gives what went wrong, if anything did. */
