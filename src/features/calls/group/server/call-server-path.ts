@@ -203,6 +203,8 @@ export class CallServerPath implements ServerPath {
       if (!this.#link || (members.length === 0 && !this.#inForce)) return;
       if (this.#keyholder !== call.me) return this.#applyKey();
       const key = randomBytes(keyLength);
+      // A member may have used up the numbers. The keyholder's latest key counts whatever its number.
+      if (this.#highest >= Number.MAX_SAFE_INTEGER) this.#highest = 0;
       const generation = ++this.#highest;
       this.#keys.set(call.me, { from: call.me, generation, key, order: ++this.#order });
       await this.#applyKey();

@@ -76,7 +76,7 @@ test("whoever comes late or leaves, all who are there can open each other's fram
   expect(heardThere(a, b, c)).toEqual(["12", "02", "01"]);
 });
 
-test("nobody can silence a member by taking their name on the server", async () => {
+test("a member can neither silence another by taking their name on the server, nor hold on to the key", async () => {
   const { all, gid, heardThere, join, links } = await members(3);
   const [a, b, c] = all as [Phone, Phone, Phone];
   await groupEngineOf(a).start(gid);
@@ -85,6 +85,9 @@ test("nobody can silence a member by taking their name on the server", async () 
   await join(c);
 
   const { cid = "" } = groupEngineOf(a);
+  const last = { k: toBase64(new Uint8Array(32)), g: Number.MAX_SAFE_INTEGER };
+  for (const phone of [a, b])
+    groupEngineOf(phone).handleCtl(idOf(c), { kind: "gkey", cid, gid, to: idOf(phone), ...last });
   const { identity = "", published } = links.get(b) ?? {};
   groupEngineOf(a).handleCtl(idOf(c), { kind: "gsrv_in", cid, gid, id: identity });
   await a.clock.settle();
@@ -92,6 +95,12 @@ test("nobody can silence a member by taking their name on the server", async () 
   await a.clock.settle();
   expect(heardThere(a, b)).toEqual(["1", "0"]);
   expect(published?.get("audio")?.enabled).toBe(true);
+
+  const gone = links.get(c) as ScriptedLink;
+  await groupEngineOf(c).leave();
+  await a.clock.settle();
+  expect(heardThere(a, b)).toEqual(["1", "0"]);
+  expect([a, b].filter((phone) => links.get(phone)?.isReadBy(gone))).toEqual([]);
 });
 
 test("a member who loses the server is heard directly, and so is everybody once it is gone for all", async () => {
