@@ -45,6 +45,9 @@ export async function benchGroups(relay: string): Promise<void> {
   };
   const drain = async (chat: Conversation, writePortion: (count: number) => Promise<number>) => {
     await bob.clock.sleep(8000);
+    // Ann would send again what she thinks hasn't arrived, and bob would read that among what is measured.
+    while ((await ann.messageStore.loadUndelivered(0)).some(([chat]) => chat === ofTwo.contact.id))
+      await ann.clock.sleep(100);
     bob.connection.disconnect();
     const writing: number[] = [];
     for (let portion = 0; portion < 5; portion++) writing.push(await writePortion(waiting / 5));
