@@ -135,6 +135,16 @@ test("a run that is asked for twice is one, and a place keeps what others have t
   expect(left).toContain(others.replace("Downloads/", ""));
   expect(left).not.toContain(first?.name);
   expect(left).not.toContain("velmura-backup-20990101000000-0a1b2c3d.velmura");
+
+  // What others add takes no room from the account's own.
+  const foreign = (await destination.list()).find(({ name }) => others.endsWith(name));
+  await destination.download(foreign as RemoteBackup, path);
+  await destination.upload(path, "velmura-backup-20990101000000-0a1b2c3d.velmura");
+  await keep(2);
+  await backups.chains.forgetChainState(backups.places.backupPlaces[0]?.id ?? "");
+  await a.clock.skip(minutes(1));
+  expect(await backups.run.backupNow()).toBe(true);
+  expect((await destination.list()).map(({ name }) => name)).toEqual(expect.arrayContaining(left));
 });
 
 test("a run for which the computer has no room says so, also when it is full before it begins", async () => {

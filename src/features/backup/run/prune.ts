@@ -25,17 +25,20 @@ export async function pruneBackups(
       return log("backup", "prune_fail", { kind, e: "not_arrived" });
     // It counts as the newest, whatever the clocks said when the others got their names.
     const others = chains.filter(({ id }) => id !== sent);
-    for (const chain of outdated(others, backups.schedule.backupPlan.keep - 1, spared))
-      if (await isOurs(app, destination, chain))
-        for (const member of chain.members) await destination.delete(member);
+    let room = backups.schedule.backupPlan.keep - 1;
+    if (others.length <= room) return;
+    for (const chain of others) {
+      if (!(await isOurs(app, destination, chain)) || room-- > 0 || isSpared(chain, spared)) continue;
+      for (const member of chain.members) await destination.delete(member);
+    }
   } catch (error) {
     log("backup", "prune_fail", { kind, e: error instanceof Error ? error.name : "unknown" });
   }
 }
 
-/** Those that end before `spared` stay: whoever came back with their words may still want one of them. */
-function outdated(chains: readonly RemoteChain[], keep: number, spared: number): RemoteChain[] {
-  return chains.slice(keep).filter((chain) => madeAt(newestOf(chain)) >= spared);
+/** Whoever came back with their words may still want a chain that was there before. */
+function isSpared(chain: RemoteChain, before: number): boolean {
+  return madeAt(newestOf(chain)) < before;
 }
 
 /** Several accounts may have their backups in one folder, and names don't tell whose they are. Its smallest member does. */
