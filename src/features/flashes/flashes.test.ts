@@ -62,6 +62,17 @@ test("a text reaches a friend, whose view, reaction and reply come back and stay
   );
 });
 
+test("somebody who answers again and again under new names stays one person", async () => {
+  const { a, b } = await friends();
+  const { id: target } = await post(a, "by the sea");
+  for (const h of ["Ann", "Bob", "Cy"])
+    for (const ctl of [{ op: "story_view" }, { op: "story_react", emoji: "👍" }, { op: "story_reply" }])
+      await sendBody(b, a, { h, ctl: { ...ctl, target } });
+  expect(a.app.flashes.list.myStories).toMatchObject([
+    { viewers: [":Ann"], reactions: new Map([[":Ann", "👍"]]), repliers: [":Ann"] },
+  ]);
+});
+
 test("what was taken down without a connection goes from every device after a kill, and stays in the history", async () => {
   const [a, b, c] = (await circleOf(3)) as [Phone, Phone, Phone];
   const laptop = await b.another();

@@ -83,14 +83,18 @@ export class Posting extends Family {
   /** Gives for how many it was due, and how many times the relay has taken it. It ends when the Vazad is taken down. */
   async #sendToAll(id: string, body: Json): Promise<{ due: number; to: number }> {
     const { flashes, outgoing } = this.app;
-    const isWanted = () => flashes.list.liveById(id) !== undefined;
+    // The user may take it down, or hide from somebody, while it is on its way.
+    const isWantedFor = (peer: string) =>
+      flashes.list.liveById(id) !== undefined && flashes.audience.flashAudienceAllows(peer);
     const bytes = bodyBytes(body);
     const due = this.#audience();
     const waiting = due.values();
     let to = 0;
     const serve = async () => {
-      for (const peer of waiting)
+      for (const peer of waiting) {
+        const isWanted = () => isWantedFor(peer);
         if (isWanted() && (await outgoing.sealFanOut(peer, bytes, { isWanted }))) to++;
+      }
     };
     await Promise.all(Array.from({ length: atOnce }, serve));
     return { due: due.length, to };

@@ -35,6 +35,13 @@ const storyBody = v.object({
 
 /** What people tell each other about their Flashes: that there is one, that it was seen, and what was answered. */
 export class Responses extends Family {
+  /** By Vazad and account. Somebody who answers again under another name must not count as another person. */
+  readonly #names = new Map<string, string>();
+
+  override storeClosed(): void {
+    this.#names.clear();
+  }
+
   /** Done once it is on the disk. Its media are fetched when it is shown. */
   async handleIncomingStory(from: string, story: unknown): Promise<void> {
     const { clock, flashes, log, relayAccountId } = this.app;
@@ -91,8 +98,9 @@ export class Responses extends Family {
 
   async noteViewed(contact: Contact, target: string): Promise<void> {
     const item = this.#own(target);
-    const name = this.#nameOf(contact);
-    if (!item || item.viewers.includes(name)) return;
+    if (!item) return;
+    const name = this.#nameOf(contact, target);
+    if (item.viewers.includes(name)) return;
     const viewers = [...item.viewers, name];
     this.app.flashes.list.change(target, { viewers });
     await this.app.messageStore.setStoryViewers(target, namesText(viewers));
@@ -102,7 +110,7 @@ export class Responses extends Family {
   async noteReaction(contact: Contact, target: string, emoji: string): Promise<void> {
     const item = this.#own(target);
     if (!item) return;
-    const reactions = new Map(item.reactions).set(this.#nameOf(contact), emoji);
+    const reactions = new Map(item.reactions).set(this.#nameOf(contact, target), emoji);
     this.app.flashes.list.change(target, { reactions });
     await this.app.messageStore.setStoryReactions(target, reactionsText(reactions));
     this.app.log("story", "react_recv", { from: shortId(contact.accountId) });
@@ -110,8 +118,9 @@ export class Responses extends Family {
 
   async noteReplied(contact: Contact, target: string): Promise<void> {
     const item = this.#own(target);
-    const name = this.#nameOf(contact);
-    if (!item || item.repliers.includes(name)) return;
+    if (!item) return;
+    const name = this.#nameOf(contact, target);
+    if (item.repliers.includes(name)) return;
     const repliers = [...item.repliers, name];
     this.app.flashes.list.change(target, { repliers });
     await this.app.messageStore.setStoryRepliers(target, namesText(repliers));
@@ -123,8 +132,11 @@ export class Responses extends Family {
     return item?.mine ? item : undefined;
   }
 
-  #nameOf(contact: Contact): string {
-    return recordedName(this.app.contacts.contactDisplay(contact));
+  #nameOf(contact: Contact, target: string): string {
+    const key = `${target} ${contact.accountId}`;
+    const name = this.#names.get(key) ?? recordedName(this.app.contacts.contactDisplay(contact));
+    this.#names.set(key, name);
+    return name;
   }
 
   /** Writes to the author, which also lets a stranger in. */

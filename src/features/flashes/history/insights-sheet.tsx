@@ -63,7 +63,7 @@ function Names({ emoji, none, of }: NamesProps) {
       {of.map((name) => (
         <li key={name}>
           {!emoji && <Icon name="person" size={20} />}
-          <Text verbatim maxLines={1}>
+          <Text verbatim maxLines={1} className={styles.name}>
             {name}
           </Text>
           {emoji && <EmojiGlyph emoji={emoji.get(name) ?? ""} size={20} />}
