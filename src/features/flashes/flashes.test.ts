@@ -104,6 +104,20 @@ test("what was taken down without a connection goes from every device after a ki
   expect(a.app.flashes.list.myStoryHistory).toHaveLength(1);
 });
 
+test("it is taken down also for somebody whose chat was deleted meanwhile", async () => {
+  const { a, b, atA } = await friends();
+  const item = await post(a, "oops");
+  await a.app.conversations.deleteConversation(atA);
+  await a.restart();
+  await a.app.flashes.retracting.removeMyStory(item);
+  await a.clock.skip(seconds(50));
+  expect(seenAt(b, a)).toEqual([]);
+  expect(a.app.conversations.byAccount(idOf(b))).toBeUndefined();
+  await a.clock.jump(hours(24));
+  await a.clock.skip(minutes(2));
+  expect(a.app.rows.storyReaders.all.size).toBe(0);
+});
+
 test("a Vazad that is taken down while it is being posted stays with nobody", async () => {
   const [a, ...others] = await circleOf(4);
   const posting = a.app.flashes.posting.postTextStory("oops");

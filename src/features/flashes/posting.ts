@@ -4,7 +4,7 @@ import { randomLetters } from "#crypto/primitives/primitives.ts";
 import { bodyBytes } from "#features/messaging/sending/wire-body.ts";
 import { logError } from "#platform/log-error.ts";
 import type { Json } from "#records/message.ts";
-import { newStory, storyLasts } from "./story-item.ts";
+import { newStory, type StoryItem, storyLasts } from "./story-item.ts";
 
 export const notPosted = "Could not post that Vazad";
 const reachedNobody = "That Vazad has reached nobody. Post it again when you are online.";
@@ -73,7 +73,7 @@ export class Posting extends Family {
       logError(this.app.log, "story_post_fail", error, { kind });
       return notPosted;
     }
-    const sending = this.#sendToAll(id, { story: { ...fields, id, ts, exp: expires } });
+    const sending = this.#sendToAll(item, { story: { ...fields, id, ts, exp: expires } });
     this.#running.set(id, sending);
     const { due, to } = await sending.finally(() => this.#running.delete(id));
     this.app.log("story", "posted", { kind, to });
@@ -81,7 +81,10 @@ export class Posting extends Family {
   }
 
   /** Gives for how many it was due, and how many times the relay has taken it. It ends when the Vazad is taken down. */
-  async #sendToAll(id: string, body: Json): Promise<{ due: number; to: number }> {
+  async #sendToAll(
+    { expires, id }: Pick<StoryItem, "expires" | "id">,
+    body: Json,
+  ): Promise<{ due: number; to: number }> {
     const { flashes, outgoing } = this.app;
     // The user may take it down, or hide from somebody, while it is on its way.
     const isWantedFor = (peer: string) =>
@@ -93,7 +96,9 @@ export class Posting extends Family {
     const serve = async () => {
       for (const peer of waiting) {
         const isWanted = () => isWantedFor(peer);
-        if (isWanted() && (await outgoing.sealFanOut(peer, bytes, { isWanted }))) to++;
+        if (!isWanted()) continue;
+        flashes.retracting.noteReader(peer, expires);
+        if (await outgoing.sealFanOut(peer, bytes, { isWanted })) to++;
       }
     };
     await Promise.all(Array.from({ length: atOnce }, serve));

@@ -27,10 +27,17 @@ export class Retracting extends Family {
     this.app.log("story", "deleted_mine");
   }
 
+  /** Somebody is about to get one that ends then. They are told of its end also when their chat is deleted by now. */
+  noteReader(account: string, until: number): void {
+    this.app.rows.storyReaders.set(account, until);
+  }
+
   /** After each join, and from time to time while there is a connection. */
   async redriveStoryDeletes(): Promise<void> {
-    const { blocks, clock, connection, log, messageStore, storeBoot } = this.app;
+    const { blocks, clock, connection, log, messageStore, rows, storeBoot } = this.app;
     if (!connection.channelJoined || !storeBoot.isOpen) return;
+    for (const [account, until] of rows.storyReaders.all)
+      if (until < clock.now()) rows.storyReaders.delete(account);
     await messageStore.purgeStalePendingStoryDel(clock.now());
     const pending = await messageStore.loadPendingStoryDel();
     // The rows of people who are blocked now are kept: they may be let in again.
@@ -41,12 +48,9 @@ export class Retracting extends Family {
 
   /** Done once it is on the disk, with those who have to be told. They hear of it after that. */
   async #retract({ id }: StoryItem, end: number | undefined): Promise<void> {
-    const { conversations, flashes, gate, log, messageStore, storeBoot } = this.app;
+    const { flashes, log, messageStore, storeBoot } = this.app;
     const live = flashes.list.liveById(id);
-    // Also those whom the audience leaves out by now.
-    const all = conversations.all.flatMap(({ contact: { accountId = "" } }) =>
-      live && accountId && gate.admits(accountId) ? accountId : [],
-    );
+    const all = live ? this.#everybody() : [];
     if (!storeBoot.isOpen) throw new Error("the history is closed");
     await messageStore.retractStory(id, end, all, live?.expires ?? 0);
     if (!live) return;
@@ -55,6 +59,16 @@ export class Retracting extends Family {
       "story_retract_fail",
       told.then((to) => log("story", "retracted", { to, pending: all.length - to })),
     );
+  }
+
+  /** Also those whom the audience leaves out by now. */
+  #everybody(): string[] {
+    const { blocks, conversations, gate, rows } = this.app;
+    const contacts = conversations.all.flatMap(({ contact: { accountId = "" } }) =>
+      accountId && gate.admits(accountId) ? accountId : [],
+    );
+    const readers = [...rows.storyReaders.all.keys()].filter((account) => !blocks.isBlocked(account));
+    return [...new Set([...contacts, ...readers])];
   }
 
   /** Gives how many the relay has taken. */

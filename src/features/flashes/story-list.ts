@@ -15,8 +15,10 @@ export class StoryList extends Family {
     const { clock, messageStore, storeBoot } = this.app;
     await messageStore.purgeExpiredStories(clock.now());
     const rows = await messageStore.loadStories();
-    // The lock may have closed meanwhile.
-    if (storeBoot.isOpen) this.#set(rows.map(storyFromRow));
+    const kept = rows.map(storyFromRow);
+    const ids = new Set(kept.map(({ id }) => id));
+    // The lock may have closed meanwhile, or something have been posted.
+    if (storeBoot.isOpen) this.#set([...kept, ...this.#items.filter(({ id }) => !ids.has(id))]);
   }
 
   override storeClosed(): void {

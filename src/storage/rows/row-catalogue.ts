@@ -113,6 +113,9 @@ export abstract class RowCatalogue extends Family {
   /** How many ephemeral words of presence they were sent since the last one that the relay keeps. */
   readonly presenceSent = this.byPerson("velmura.presence_sent", integer, "nothing");
 
+  /** Until when they may have one of the user's Flashes. */
+  readonly storyReaders = this.byPerson("velmura.story_readers", integer, "nothing");
+
   /** The address book and what was learnt by it, under four names. Their readers check them. */
   readonly discovery = this.large<unknown>("velmura.discovery", { read: (json) => json });
 
