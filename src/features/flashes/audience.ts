@@ -1,4 +1,5 @@
 import { Family } from "#core/family.ts";
+import type { Conversation } from "#records/conversation.ts";
 import { FlashAudience } from "#records/flash-audience.ts";
 import { type Group, groupConversationId } from "#records/group.ts";
 
@@ -8,6 +9,11 @@ export class Audience extends Family {
   override groupChanged({ id, members }: Group, before: Group | undefined): void {
     const isPicked = this.flashAudience.picks.includes(groupConversationId(id));
     if (isPicked && members.join() !== before?.members.join()) this.app.profile.profileChanged();
+  }
+
+  /** Without a picked group, its members may lose the picture, or get it. */
+  override chatDeleted({ contact }: Conversation): void {
+    if (this.flashAudience.picks.includes(contact.id)) this.app.profile.profileChanged();
   }
 
   get flashAudience(): FlashAudience {

@@ -5,6 +5,7 @@ import { makeGroup, sendBody } from "#test/groups.ts";
 import { idOf } from "#test/letters.ts";
 import { type Phone, phones } from "#test/phone.ts";
 import { jpegHeader, png } from "#test/pictures.ts";
+import { flashMany } from "./composer/post-all.ts";
 import { notPosted } from "./posting.ts";
 import type { StoryItem } from "./story-item.ts";
 
@@ -126,6 +127,24 @@ test("a Vazad that is taken down while it is being posted stays with nobody", as
   await posting;
   await a.clock.skip(seconds(5));
   for (const other of others) expect(seenAt(other, a)).toEqual([]);
+});
+
+test("what the lock cuts off is told, and what waits behind it is posted afterwards", async () => {
+  const { a, b } = await friends();
+  const { appLock, flashes, snacks } = a.app;
+  await appLock.setAppPin("314159");
+  await appLock.setAppLockEnabled(true);
+  const posts = ["cut off", "later"].map((text) => () => flashes.posting.postTextStory(text));
+  const posting = flashMany(a.app, posts);
+  await a.app.until(() => flashes.list.myStories.length > 0);
+  await appLock.lockNow();
+  await a.clock.skip(minutes(1));
+  expect([flashes.list.myStories, snacks.shown]).toEqual([[], undefined]);
+  await appLock.unlock();
+  await posting;
+  await a.clock.settle();
+  expect(snacks.shown?.message).toMatch(/reached nobody/);
+  expect(seenAt(b, a)).toEqual(["later"]);
 });
 
 test("those from whom the user hides get neither envelope nor picture, also after a start", async () => {

@@ -62,7 +62,9 @@ export class Posting extends Family {
   }
 
   async #post(fields: { kind: string; text?: string; blobId?: string; key?: string; ct?: string }) {
-    const { clock, flashes } = this.app;
+    const { clock, flashes, storeBoot } = this.app;
+    // At once: behind the lock it would be nobody's turn, as if there were no contacts.
+    const due = this.#audience();
     const ts = clock.now();
     const [id, expires] = [randomLetters("0123456789abcdef", 16), ts + storyLasts];
     const { blobId, ct: contentType, key: blobKey, kind, text: body } = fields;
@@ -73,24 +75,25 @@ export class Posting extends Family {
       logError(this.app.log, "story_post_fail", error, { kind });
       return notPosted;
     }
-    const sending = this.#sendToAll(item, { story: { ...fields, id, ts, exp: expires } });
+    const sending = this.#sendToAll(due, item, { story: { ...fields, id, ts, exp: expires } });
     this.#running.set(id, sending);
-    const { due, to } = await sending.finally(() => this.#running.delete(id));
+    const to = await sending.finally(() => this.#running.delete(id));
     this.app.log("story", "posted", { kind, to });
-    return due > 0 && to === 0 ? reachedNobody : undefined;
+    const isTakenDown = storeBoot.isOpen && !flashes.list.liveById(id);
+    return due.length > 0 && to === 0 && !isTakenDown ? reachedNobody : undefined;
   }
 
-  /** Gives for how many it was due, and how many times the relay has taken it. It ends when the Vazad is taken down. */
+  /** Gives how many times the relay has taken it. It ends when the Vazad is taken down. */
   async #sendToAll(
+    due: readonly string[],
     { expires, id }: Pick<StoryItem, "expires" | "id">,
     body: Json,
-  ): Promise<{ due: number; to: number }> {
+  ): Promise<number> {
     const { flashes, outgoing } = this.app;
     // The user may take it down, or hide from somebody, while it is on its way.
     const isWantedFor = (peer: string) =>
       flashes.list.liveById(id) !== undefined && flashes.audience.flashAudienceAllows(peer);
     const bytes = bodyBytes(body);
-    const due = this.#audience();
     const waiting = due.values();
     let to = 0;
     const serve = async () => {
@@ -102,7 +105,7 @@ export class Posting extends Family {
       }
     };
     await Promise.all(Array.from({ length: atOnce }, serve));
-    return { due: due.length, to };
+    return to;
   }
 
   #audience(): string[] {

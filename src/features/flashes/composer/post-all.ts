@@ -2,6 +2,9 @@ import type { AppState } from "#core/hall.ts";
 import { logError } from "#platform/log-error.ts";
 import { notPosted } from "../posting.ts";
 
+/** Milliseconds. */
+const reconnectingLasts = 10_000;
+
 /** Gives the reason for the user if it fails. */
 export type Post = () => Promise<string | undefined>;
 
@@ -9,8 +12,7 @@ export type Post = () => Promise<string | undefined>;
 export async function flashMany(app: AppState, posts: readonly Post[]): Promise<void> {
   const problems = new Set<string>();
   for (const post of posts) {
-    // Nothing is posted behind the lock.
-    await app.until(() => app.ended.aborted || app.storeBoot.isOpen);
+    await whenOpen(app);
     if (app.ended.aborted) return;
     const problem = await post().catch((error) => {
       logError(app.log, "story_post_fail", error);
@@ -20,5 +22,16 @@ export async function flashMany(app: AppState, posts: readonly Post[]): Promise<
   }
   // The first is the one that the user can do something about: the rest often follows from it.
   const [problem] = problems;
-  if (problem) app.snacks.showVelmuraSnack(problem, { kind: "error" });
+  if (!problem) return;
+  await whenOpen(app);
+  app.snacks.showVelmuraSnack(problem, { kind: "error" });
+}
+
+/** Nothing is posted or told behind the lock. After it, the connection needs a moment to come back. */
+async function whenOpen(app: AppState): Promise<void> {
+  const { clock, connection, ended, storeBoot } = app;
+  if (storeBoot.isOpen) return;
+  await app.until(() => ended.aborted || storeBoot.isOpen);
+  const joining = () => app.until(() => ended.aborted || connection.channelJoined);
+  await clock.within(reconnectingLasts, joining).catch(() => {});
 }
