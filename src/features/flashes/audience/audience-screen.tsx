@@ -148,8 +148,10 @@ function AudiencePicker({ close, mode, picks }: PickerProps & PageProps<string[]
       initialPicks={new Set(picks)}
       onSend={(chosen) => {
         const offered = new Set(targets.map(({ contact }) => contact.id));
-        const kept = picks.filter((pick) => !offered.has(pick) && conversations.byId(pick));
-        close([...chosen.map(({ contact }) => contact.id), ...kept]);
+        const kept = picks.filter((pick) => !offered.has(pick));
+        const all = [...chosen.map(({ contact }) => contact.id), ...kept];
+        // Chats that are gone may come back under the same id, but a list of nothing else is empty.
+        close(all.some((pick) => conversations.byId(pick)) ? all : []);
       }}
       testId="flash-audience-picker"
     />

@@ -239,15 +239,17 @@ function useKeys(inReach: boolean, turn: (by: 1 | -1) => void, hold: (on: boolea
     else if (!repeat) hold(true);
     event.preventDefault();
   });
-  const release = useEffectEvent(({ key }: KeyboardEvent) => {
-    if (key === " ") hold(false);
-  });
+  const release = useEffectEvent(() => hold(false));
   // At once: a key that follows what the user sees must not be lost.
   useLayoutEffect(() => {
     if (!inReach) return;
     const over = new AbortController();
     window.addEventListener("keydown", (event) => press(event), { signal: over.signal });
-    window.addEventListener("keyup", (event) => release(event), { signal: over.signal });
+    window.addEventListener("keyup", ({ key }) => key === " " && release(), {
+      signal: over.signal,
+    });
+    // The key may be lifted over another window.
+    window.addEventListener("blur", () => release(), { signal: over.signal });
     return () => over.abort();
   }, [inReach]);
 }
