@@ -57,6 +57,7 @@ export async function benchFlashes(relay: string, browser: Browser): Promise<voi
       await page.waitForFunction(isNext, last);
     }
   }, [await pagesOf(browser)]);
+  // Nearly all of it is the browser's cache of decoded pictures, which it empties when memory is short.
   console.log(`watching ${photos} photos: the page grows by ${grown} MB`);
   await velmura.stop();
 }

@@ -152,7 +152,7 @@ function Showing({ author, index, item, items, restart, run, turn }: ShowingProp
         />
       </div>
       <div className={styles.top}>
-        <div className={styles.bars} aria-hidden>
+        <div className={styles.bars} aria-hidden data-many={items.length > 30}>
           {items.map(({ id }, at) => (
             <span key={id} className={styles.bar} data-testid="story-bar" data-past={at < index}>
               {at === index &&
