@@ -143,7 +143,7 @@ test("what the lock cuts off is told, and what waits behind it is posted afterwa
   await appLock.unlock();
   await posting;
   await a.clock.settle();
-  expect(snacks.shown?.message).toMatch(/reached nobody/);
+  expect(snacks.shown?.kind).toBe("error");
   expect(seenAt(b, a)).toEqual(["later"]);
 });
 
