@@ -104,7 +104,9 @@ for (const [name, measure] of Object.entries(measurements)) {
 async function withRig(measure: (rig: Rig) => Promise<void>): Promise<void> {
   const folder = await mkdtemp(join(tmpdir(), "velmura-bench-"));
   const machine = await NodePlatform.open({ folder, eventLog: await openEventLog(folder, build) });
-  const relay = await Relay.start({ port: 0, folder: join(folder, "relay") });
+  // No group writes 300,000 envelopes a minute but this one, and waiting for the next minute is no measurement.
+  const limits = { envelopesPerMinute: 1e9 };
+  const relay = await Relay.start({ port: 0, folder: join(folder, "relay"), limits });
   const browser = await chromium.launch(chromiumOptions());
   try {
     await measure({ relay: relay.url, browser, machine });
