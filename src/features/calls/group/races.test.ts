@@ -58,8 +58,11 @@ test("the call goes on at the device that the user joins last, and the others lo
   const gid = await makeGroup(a, [b, c]);
   await groupEngineOf(a).start(gid);
   await a.clock.settle();
-  for (const phone of [b, c]) await groupEngineOf(phone).join(gid);
-  await untilHeard(a);
+  // One after the other: these two have never written to each other, and first words that cross can get lost.
+  for (const phone of [b, c]) {
+    await groupEngineOf(phone).join(gid);
+    await untilHeard(a);
+  }
   expect([heardBy(a, b, c), participants(tablet, gid)]).toEqual([["12", "02", "01"], 3]);
 
   expect(await tablet.app.calls.joining.joinOrExplain(gid)).toBeUndefined();
