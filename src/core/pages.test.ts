@@ -25,3 +25,21 @@ test("the log tells where the user went", async () => {
     'close  {"s":"InfoSheet","to":"lock"}',
   ]);
 });
+
+test("going back leads through the area in front, and leaves what waits in the others", async () => {
+  const [phone] = await phones(1);
+  const { pages } = phone.app;
+  const left = (name: string) => pages.inArea(name).length;
+  pages.open(ChatPage, {}, { area: "left" });
+  pages.open(ChatPage, {}, { area: "right" });
+  pages.bringToFront("left");
+  pages.open(InfoSheet, {}, { over: true });
+  expect(pages.depth).toBe(2);
+  pages.back();
+  expect([left("left"), pages.stack.length]).toEqual([1, 0]);
+  pages.back();
+  expect([left("left"), left("right"), pages.back()]).toEqual([0, 1, false]);
+  pages.bringToFront("right");
+  pages.back();
+  expect(left("right")).toBe(0);
+});

@@ -10,6 +10,10 @@ export interface PageProps<Answer = void> {
 export interface PageOptions {
   /** The layer whose screen it covers. */
   layer?: LayerName;
+  /** The part of that screen that it covers, in place of the whole: a tab of the public side. */
+  area?: string | undefined;
+  /** Belongs to the public side, and keeps the window in its colours. */
+  isPublic?: boolean;
   /** A sheet or a question: what lies below stays in sight. */
   over?: boolean;
   /** Stays when the user goes back: only its own choices close it. */
@@ -18,7 +22,7 @@ export interface PageOptions {
   frame?: (page: ReactNode, close: () => void) => ReactNode;
 }
 
-export interface Page extends Required<PageOptions> {
+export interface Page extends Required<Omit<PageOptions, "area">>, Pick<PageOptions, "area"> {
   readonly id: number;
   readonly View: ComponentType<PageProps<unknown>>;
   readonly props: object;
@@ -30,6 +34,7 @@ export interface Page extends Required<PageOptions> {
 interface Step {
   readonly id: number;
   readonly layer: LayerName;
+  readonly area: string | undefined;
   /** Without it, the way back does nothing for as long as the state lasts. */
   readonly undo: (() => void) | undefined;
 }
@@ -39,27 +44,55 @@ interface Step {
  * gets a promise that settles once: with the answer, or with nothing when it was left in any other way.
  */
 export class Pages extends Family {
+  /** Those that cover the window. */
   stack: readonly Page[] = [];
+  /** The area that is in front. The way back leads through its pages, and leaves those of the others as they are. */
+  area: string | undefined;
+  #all: readonly Page[] = [];
   #steps: readonly Step[] = [];
   #lastId = 0;
 
   /** How often the user can go back. */
   get depth(): number {
-    return this.stack.length + this.#steps.length;
+    return this.stack.length + this.inArea(this.area).length + this.#reachedSteps.length;
   }
 
   /** What the way back would end. */
   get top(): Page | Step | undefined {
-    const [page, step] = [this.stack.at(-1), this.#steps.at(-1)];
+    const [page, step] = [this.stack.at(-1) ?? this.inArea(this.area).at(-1), this.#reachedSteps.at(-1)];
     if (!page || !step) return page ?? step;
     const above = layerOrder.indexOf(step.layer) - layerOrder.indexOf(page.layer);
     return (above === 0 ? step.id > page.id : above > 0) ? step : page;
   }
 
+  /** The pages that cover this area, the topmost last. */
+  inArea(area: string | undefined): readonly Page[] {
+    return area === undefined ? [] : this.#all.filter((page) => page.area === area);
+  }
+
+  /** Nothing but the public side is on the screen of the main layer, whatever asks or tells something above it. */
+  get isPublicOnly(): boolean {
+    return this.stack.every(({ layer, over, isPublic }) => layer !== "main" || over || isPublic);
+  }
+
+  /** Says which area the user has in front of them, if any. */
+  bringToFront(area: string | undefined): void {
+    if (area === this.area) return;
+    this.area = area;
+    this.app.changed();
+  }
+
   open<Props extends object, Answer = void>(
     View: ComponentType<Props & PageProps<Answer>>,
     props: Props,
-    { layer = "main", over = false, holds = false, frame = (page) => page }: PageOptions = {},
+    {
+      layer = "main",
+      area,
+      isPublic = false,
+      over = false,
+      holds = false,
+      frame = (page) => page,
+    }: PageOptions = {},
   ): { id: number; answer: Promise<Answer | undefined> } {
     const id = ++this.#lastId;
     const answer = new Promise<Answer | undefined>((resolve) => {
@@ -67,33 +100,33 @@ export class Pages extends Family {
       if (this.app.ended.aborted) return resolve(undefined);
       const settle = (given?: unknown) => resolve(given as Answer | undefined);
       const close = (given?: unknown) => this.close(id, given);
-      const how = { layer, over, holds, frame };
+      const how = { layer, area, isPublic, over, holds, frame };
       const page = { id, View: View as unknown as Page["View"], props, ...how, close, settle };
       const height = layerOrder.indexOf(layer);
-      this.#log("open", page, this.stack);
-      const above = this.stack.findIndex((one) => layerOrder.indexOf(one.layer) > height);
-      this.#set(this.stack.toSpliced(above < 0 ? this.stack.length : above, 0, page));
+      this.#log("open", page, this.#all);
+      const above = this.#all.findIndex((one) => layerOrder.indexOf(one.layer) > height);
+      this.#set(this.#all.toSpliced(above < 0 ? this.#all.length : above, 0, page));
     });
     return { id, answer };
   }
 
   isOpen(View: unknown): boolean {
-    return this.stack.some((page) => page.View === View);
+    return this.#all.some((page) => page.View === View);
   }
 
   /** Closes this page wherever it lies; the ones above it stay. */
   close(id: number, answer?: unknown): void {
-    const page = this.stack.find((one) => one.id === id);
+    const page = this.#all.find((one) => one.id === id);
     if (!page) return;
-    const left = this.stack.filter((one) => one !== page);
-    if (page === topOf(page.layer, this.stack)) this.#log("close", page, left);
+    const left = this.#all.filter((one) => one !== page);
+    if (page === topOf(page.layer, this.#all)) this.#log("close", page, left);
     this.#set(left);
     page.settle(answer);
   }
 
   /** Adds a state, such as a selection, that going back undoes. Returns a function that removes it again. */
-  stepIn(layer: LayerName, undo: Step["undo"]): () => void {
-    const step = { id: ++this.#lastId, layer, undo };
+  stepIn({ layer, area }: Pick<Step, "layer" | "area">, undo: Step["undo"]): () => void {
+    const step = { id: ++this.#lastId, layer, area, undo };
     this.#steps = [...this.#steps, step];
     this.app.changed();
     return () => this.#stepOut(step);
@@ -117,7 +150,11 @@ export class Pages extends Family {
   }
 
   closeAll(): void {
-    this.#leave(this.stack);
+    this.#leave(this.#all);
+  }
+
+  closeArea(area: string): void {
+    this.#leave(this.inArea(area));
   }
 
   /** Closes all pages of a layer that is no longer shown. */
@@ -138,12 +175,17 @@ export class Pages extends Family {
 
   #leave(pages: readonly Page[]): void {
     if (pages.length === 0) return;
-    this.#set(this.stack.filter((page) => !pages.includes(page)));
+    this.#set(this.#all.filter((page) => !pages.includes(page)));
     for (const page of pages) page.settle();
   }
 
-  #set(stack: readonly Page[]): void {
-    this.stack = stack;
+  get #reachedSteps(): readonly Step[] {
+    return this.#steps.filter(({ area }) => area === undefined || area === this.area);
+  }
+
+  #set(pages: readonly Page[]): void {
+    this.#all = pages;
+    this.stack = pages.filter(({ area }) => area === undefined);
     this.app.changed();
   }
 }

@@ -1,6 +1,7 @@
 import {
   createContext,
   type HTMLAttributes,
+  type ReactNode,
   type RefObject,
   useContext,
   useEffect,
@@ -35,6 +36,12 @@ export function useOnScreen(element: RefObject<Element | null>): boolean {
     return () => observer.disconnect();
   }, [element]);
   return useInSight() && scrolledInto;
+}
+
+/** Around one of several views in the same place, of which only one is `shown`. */
+export function SightScope({ shown, children }: { shown: boolean; children: ReactNode }) {
+  const around = useInSight();
+  return <InSight value={around && shown}>{children}</InSight>;
 }
 
 /** Whether this view can take the cursor: not even a sheet lies over it. */

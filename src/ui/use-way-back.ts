@@ -3,13 +3,19 @@ import { usePlace } from "./over/place-scope.tsx";
 
 /** While a view is in such a state, the user's way back ends that, and only the next time leaves the page. */
 export function useWayBack(active: boolean, undo: () => void): void {
-  const { app, layer } = usePlace();
+  const { app, layer, area } = usePlace();
   const end = useEffectEvent(undo);
-  useEffect(() => (active ? app.pages.stepIn(layer, () => end()) : undefined), [active, app, layer]);
+  useEffect(
+    () => (active ? app.pages.stepIn({ layer, area }, () => end()) : undefined),
+    [active, app, layer, area],
+  );
 }
 
 /** While it is active, the user's way back does nothing. */
 export function useNoWayBack(active: boolean): void {
-  const { app, layer } = usePlace();
-  useEffect(() => (active ? app.pages.stepIn(layer, undefined) : undefined), [active, app, layer]);
+  const { app, layer, area } = usePlace();
+  useEffect(
+    () => (active ? app.pages.stepIn({ layer, area }, undefined) : undefined),
+    [active, app, layer, area],
+  );
 }

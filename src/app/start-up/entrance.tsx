@@ -2,6 +2,7 @@ import { type ReactNode, useCallback, useEffect, useRef, useState, useSyncExtern
 import { MoodAvatar } from "#features/faces/mood/mood-avatar.tsx";
 import { answerPinAsks } from "#features/security/pin/pin-ask-page.tsx";
 import { DuressTouchLayer } from "#features/security/quiet/touch-layer.tsx";
+import { publicTheme } from "#features/zidure/front/public-theme.ts";
 import { logError } from "#platform/log-error.ts";
 import { type Apart, arrive, tryAgain } from "#platform/page/arrival.ts";
 import { AppScope, useApp } from "#ui/app-scope.tsx";
@@ -99,11 +100,10 @@ function hangUpOnClosing(app: AppState): () => void {
   return () => window.removeEventListener("pagehide", hangUp);
 }
 
-/** Applies the theme that the user has chosen. */
+/** Applies the theme that the user has chosen; the public side has its own. */
 function Look({ children }: { children: ReactNode }) {
-  const look = useApp(({ appearance: { appTheme, chatSkin, surfaceSkin }, settings }) => ({
-    ...{ chatSkin, surfaceSkin },
-    spec: appTheme,
+  const look = useApp(({ appearance: { appTheme, chatSkin, surfaceSkin }, settings, zidure }) => ({
+    ...(zidure.front.echoesFront ? { spec: publicTheme } : { spec: appTheme, chatSkin, surfaceSkin }),
     mode: settings.themeMode,
   }));
   return <AppTheme {...look}>{children}</AppTheme>;

@@ -1,10 +1,10 @@
+import { V4HomeMark } from "#features/zidure/elements/home-mark.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
 import { TipButton } from "#ui/over/tip-button.tsx";
 import { HeaderAvatarMenu } from "./header-avatar-menu.tsx";
 import type { Tab } from "./home.ts";
 import styles from "./home-rail.module.css";
-import { BackToChats } from "./tabs/back-to-chats.tsx";
 import { tabItem } from "./tabs/tab-pages.tsx";
 
 interface HomeRailProps {
@@ -25,7 +25,7 @@ export function HomeRail({ tab, back, hidden }: HomeRailProps) {
       ))}
       <div className={styles.foot}>
         {back ? (
-          <BackToChats size={32} testId="rail-to-chats" />
+          <V4HomeMark size={32} testId="rail-to-chats" />
         ) : (
           <HeaderAvatarMenu testId="rail-menu">
             <VelmuraLogo size={32} />

@@ -50,7 +50,7 @@ test("the layout follows the width, and the list stays as the user left it", asy
   await page.getByTestId("home-tab-2").click();
   await page.getByTestId("tab-bar").waitFor({ state: "detached" });
   expect(await page.getByTestId("home-rail").isVisible()).toBe(false);
-  await page.getByTestId("v4-back-to-chats").click();
+  await page.getByTestId("v4-onboard-exit").click();
   await staysAsItWas();
 });
 

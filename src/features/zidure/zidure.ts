@@ -5,6 +5,7 @@ import { VoiceInbox } from "./activity/voice-inbox.ts";
 import { EchoDirectory } from "./feeds/directory.ts";
 import { Feeds } from "./feeds/feeds.ts";
 import { Refreshes } from "./feeds/refreshes.ts";
+import { ZidureFront } from "./front/zidure-front.ts";
 import { PostFiles } from "./media/post-files.ts";
 import { PublicPictures } from "./media/public-pictures.ts";
 import { PublicUploads } from "./media/uploads.ts";
@@ -65,4 +66,5 @@ export class Zidure extends Door {
   readonly v4 = new EchoesV4(this.app, this.v4Document, this.seenDocument);
   readonly holdings = new Holdings(this.app, this.v4Document);
   readonly hype = new Hype(this.app, this.v4Document);
+  readonly front = new ZidureFront(this.app);
 }

@@ -1,5 +1,8 @@
 import { asObject } from "#core/json.ts";
 
+/** A post is short, or long and with sections. */
+export type V4Form = "clip" | "chapter";
+
 /** How much one form of post may hold. */
 export interface EchoFormLimits {
   /** As people count characters. */

@@ -2,7 +2,7 @@ import { asObject } from "#core/json.ts";
 import { orNone } from "#core/or-none.ts";
 import { echoTagFromPub } from "#crypto/identity/identity-codes.ts";
 import { unb64u } from "#crypto/primitives/encoding.ts";
-import { longestPost } from "./form-limits.ts";
+import { longestPost, type V4Form } from "./form-limits.ts";
 import { kindOf, PublicEcho } from "./public-echo.ts";
 import { PublicFields } from "./public-fields.ts";
 
@@ -62,7 +62,7 @@ export interface EchoPost {
   /** "post", or "flash" for one that goes after a day. */
   readonly kind: string;
   readonly expiresMs: number | undefined;
-  readonly form: "clip" | "chapter";
+  readonly form: V4Form;
   /** Whether the user likes it. The service isn't told who does, so this never comes from outside. */
   liked: boolean;
 }

@@ -10,6 +10,8 @@ export { default as forumOutlined } from "@material-design-icons/svg/outlined/fo
 export { default as infoOutlined } from "@material-design-icons/svg/outlined/info.svg?raw";
 export { default as localFireDepartmentOutlined } from "@material-design-icons/svg/outlined/local_fire_department.svg?raw";
 export { default as lockOutlined } from "@material-design-icons/svg/outlined/lock.svg?raw";
+export { default as menuBookOutlined } from "@material-design-icons/svg/outlined/menu_book.svg?raw";
+export { default as movieCreationOutlined } from "@material-design-icons/svg/outlined/movie_creation.svg?raw";
 export { default as notificationsActiveOutlined } from "@material-design-icons/svg/outlined/notifications_active.svg?raw";
 export { default as personRemoveOutlined } from "@material-design-icons/svg/outlined/person_remove.svg?raw";
 export { default as pushPinOutlined } from "@material-design-icons/svg/outlined/push_pin.svg?raw";
@@ -184,12 +186,14 @@ export { default as login } from "@material-design-icons/svg/round/login.svg?raw
 export { default as logout } from "@material-design-icons/svg/round/logout.svg?raw";
 export { default as manageSearch } from "@material-design-icons/svg/round/manage_search.svg?raw";
 export { default as markChatUnread } from "@material-design-icons/svg/round/mark_chat_unread.svg?raw";
+export { default as menuBook } from "@material-design-icons/svg/round/menu_book.svg?raw";
 export { default as mic } from "@material-design-icons/svg/round/mic.svg?raw";
 export { default as micOff } from "@material-design-icons/svg/round/mic_off.svg?raw";
 export { default as missedVideoCall } from "@material-design-icons/svg/round/missed_video_call.svg?raw";
 export { default as moreVert } from "@material-design-icons/svg/round/more_vert.svg?raw";
 export { default as moveToInbox } from "@material-design-icons/svg/round/move_to_inbox.svg?raw";
 export { default as movie } from "@material-design-icons/svg/round/movie.svg?raw";
+export { default as movieCreation } from "@material-design-icons/svg/round/movie_creation.svg?raw";
 export { default as musicNote } from "@material-design-icons/svg/round/music_note.svg?raw";
 export { default as networkCheck } from "@material-design-icons/svg/round/network_check.svg?raw";
 export { default as noPhotography } from "@material-design-icons/svg/round/no_photography.svg?raw";
@@ -197,6 +201,7 @@ export { default as northEast } from "@material-design-icons/svg/round/north_eas
 export { default as notes } from "@material-design-icons/svg/round/notes.svg?raw";
 export { default as notifications } from "@material-design-icons/svg/round/notifications.svg?raw";
 export { default as notificationsActive } from "@material-design-icons/svg/round/notifications_active.svg?raw";
+export { default as notificationsNone } from "@material-design-icons/svg/round/notifications_none.svg?raw";
 export { default as notificationsOff } from "@material-design-icons/svg/round/notifications_off.svg?raw";
 export { default as openInFull } from "@material-design-icons/svg/round/open_in_full.svg?raw";
 export { default as openInNew } from "@material-design-icons/svg/round/open_in_new.svg?raw";
@@ -209,6 +214,7 @@ export { default as permMedia } from "@material-design-icons/svg/round/perm_medi
 export { default as person } from "@material-design-icons/svg/round/person.svg?raw";
 export { default as personAdd } from "@material-design-icons/svg/round/person_add.svg?raw";
 export { default as personOff } from "@material-design-icons/svg/round/person_off.svg?raw";
+export { default as personOutline } from "@material-design-icons/svg/round/person_outline.svg?raw";
 export { default as personPin } from "@material-design-icons/svg/round/person_pin.svg?raw";
 export { default as personSearch } from "@material-design-icons/svg/round/person_search.svg?raw";
 export { default as phoneLocked } from "@material-design-icons/svg/round/phone_locked.svg?raw";

@@ -1,5 +1,5 @@
 import { type ComponentType, useState } from "react";
-import { PageStack } from "#app/window/page-stack.tsx";
+import { PageStack } from "../over/page-stack.tsx";
 import { appThemes } from "../theme/palettes.ts";
 import { AppTheme, type ThemeMode } from "../theme/themed.tsx";
 import styles from "./kit.module.css";

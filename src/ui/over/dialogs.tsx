@@ -110,7 +110,7 @@ export async function showBusy<T>({ app, layer }: Place, work: Promise<T>): Prom
 
 /** Opens a view on the surface of the dialogs. */
 export function openDialog<Props extends object, Answer = void>(
-  { app, layer }: Place,
+  { app, layer, isPublic }: Place,
   View: ComponentType<Props & PageProps<Answer>>,
   props: Props,
 ): Promise<Answer | undefined> {
@@ -120,7 +120,7 @@ export function openDialog<Props extends object, Answer = void>(
       <ChromeDialog>{page}</ChromeDialog>
     </>
   );
-  return app.pages.open(View, props, { layer, over: true, frame }).answer;
+  return app.pages.open(View, props, { layer, isPublic, over: true, frame }).answer;
 }
 
 function VelmuraDialog<Answer>({

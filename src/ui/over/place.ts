@@ -16,6 +16,10 @@ export class Place {
     public sheets: "floating" | "popup" | "nested" = "floating",
     /** Closes the page that all this is on; there is no way out of the first one. */
     readonly leave?: () => void,
+    /** The part of the layer's screen that pages of the same kind cover. What has to be answered covers the window. */
+    readonly area?: string,
+    /** Stands on the public side. */
+    readonly isPublic = false,
   ) {}
 
   /** Check it after each `await`: when it is true, nobody sees the result any more. */

@@ -42,7 +42,7 @@ export function showVelmuraSheet<Props extends object, Answer = void>(
 }
 
 function openSheet<Props extends object, Answer>(
-  { app, layer, sheets }: Place,
+  { app, layer, sheets, isPublic }: Place,
   View: ComponentType<Props & PageProps<Answer>>,
   props: Props,
   { isDismissible, ...look }: Required<SheetOptions> & Pick<SheetFrameProps, "cornerClose">,
@@ -53,7 +53,7 @@ function openSheet<Props extends object, Answer>(
     if (sheets === "floating") return <FloatingSheet {...how} />;
     return <DesktopSheetFrame nested={sheets === "nested"} {...how} />;
   };
-  return app.pages.open(View, props, { layer, over: true, frame }).answer;
+  return app.pages.open(View, props, { layer, isPublic, over: true, frame }).answer;
 }
 
 /** Opens a page of the settings above the one where its row stands. */

@@ -9,6 +9,8 @@ export interface ThemePalette extends PaletteColours {
   readonly brightness: "light" | "dark";
   /** What the user has painted over it. */
   readonly surfaceSkin: SurfaceSkin;
+  /** The lines between rows, where they aren't the border. */
+  readonly divider?: Colour;
 }
 
 interface PaletteColours {

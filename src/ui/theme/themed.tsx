@@ -15,7 +15,7 @@ import bubble from "./bubble-scope.module.css";
 import { type BubbleSide, type ChatSkin, plainChats } from "./chat-skin.ts";
 import { type Colour, css } from "./colour.ts";
 import { type AppThemeSpec, withSurfaces } from "./palettes.ts";
-import { plainSurfaces, type SurfaceSkin } from "./surface-skin.ts";
+import type { SurfaceSkin } from "./surface-skin.ts";
 import { themeOf, type VelmuraTheme } from "./theme.ts";
 import { themeVariables, tokenVariables } from "./theme-variables.ts";
 import styles from "./themed.module.css";
@@ -35,26 +35,21 @@ export function useTheme(): VelmuraTheme {
 interface AppThemeProps {
   spec: AppThemeSpec;
   mode: ThemeMode;
-  surfaceSkin?: SurfaceSkin;
-  chatSkin?: ChatSkin;
+  /** Without one, the theme has its own. */
+  surfaceSkin?: SurfaceSkin | undefined;
+  chatSkin?: ChatSkin | undefined;
   children: ReactNode;
 }
 
 /** Gives the whole window the look that the user has chosen. */
-export function AppTheme({
-  spec,
-  mode,
-  surfaceSkin = plainSurfaces,
-  chatSkin = plainChats,
-  children,
-}: AppThemeProps) {
+export function AppTheme({ spec, mode, surfaceSkin, chatSkin = plainChats, children }: AppThemeProps) {
   const systemIsDark = useMedia("(prefers-color-scheme: dark)");
   const dark = mode === "system" ? systemIsDark : mode === "dark";
   const theme = useFaded(
-    useMemo(
-      () => themeOf(withSurfaces(dark ? spec.dark : spec.light, surfaceSkin), chatSkin),
-      [spec, dark, surfaceSkin, chatSkin],
-    ),
+    useMemo(() => {
+      const palette = dark ? spec.dark : spec.light;
+      return themeOf(surfaceSkin ? withSurfaces(palette, surfaceSkin) : palette, chatSkin);
+    }, [spec, dark, surfaceSkin, chatSkin]),
   );
   useLayoutEffect(() => {
     const { style } = document.documentElement;

@@ -44,12 +44,25 @@ interface Given {
 }
 
 export function tokensOf(palette: ThemePalette, chrome: VelmuraChrome): VelmuraTokens {
-  const { page, surface, surface2, ink, ink2, muted, border, accent, danger, outBubble, inBubble, inInk } =
-    palette;
+  const {
+    divider = palette.border,
+    page,
+    surface,
+    surface2,
+    ink,
+    ink2,
+    muted,
+    border,
+    accent,
+    danger,
+    outBubble,
+    inBubble,
+    inInk,
+  } = palette;
   const light = palette.brightness === "light";
   return derive({
     palette,
-    divider: border,
+    divider,
     edge: chrome.edgeColor,
     menuInk: chrome.menuInk,
     menuInk2: chrome.menuInk2,

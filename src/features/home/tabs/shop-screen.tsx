@@ -1,7 +1,6 @@
 import { VelmuraLogo } from "#ui/brand/velmura-logo.tsx";
 import { Text } from "#ui/text/text.tsx";
-import styles from "./empty-tabs.module.css";
-import { NotAvailable } from "./empty-tabs.tsx";
+import styles from "./shop-screen.module.css";
 
 /** Announces a store that sells nothing yet. */
 export function ShopScreen() {
@@ -12,7 +11,7 @@ export function ShopScreen() {
       <Text as="p">
         Our store will open here. It is being built properly rather than quickly; nothing is sold in it yet.
       </Text>
-      <NotAvailable />
+      <Text className={styles.capsule}>Not available in this build</Text>
     </main>
   );
 }

@@ -3,15 +3,16 @@ import { Icon, type IconName } from "#ui/elements/icon.tsx";
 import type { VelmuraTabItem } from "#ui/elements/tab-bar.tsx";
 import { type TextKey, tr } from "#ui/language/tr.ts";
 import { lazyView } from "#ui/lazy-view.tsx";
+import { SightScope } from "#ui/reach.tsx";
 import { ChatsScreen } from "../chats/chats-screen.tsx";
 import { type Tab, tabs } from "../home.ts";
 import { CallsTabMark } from "./calls-tab-mark.tsx";
 import { DottedEchoesMark } from "./dotted-echoes-mark.tsx";
-import { EchoesShell } from "./empty-tabs.tsx";
 import { ShopScreen } from "./shop-screen.tsx";
 import styles from "./tab-pages.module.css";
 
 const CallsScreen = lazyView(() => import("#features/calls/log/calls-screen.tsx"), "CallsScreen");
+const EchoesShell = lazyView(() => import("#features/zidure/front/echoes-shell.tsx"), "EchoesShell");
 const FilesScreen = lazyView(() => import("#features/media/data/files-screen.tsx"), "FilesScreen");
 
 interface TabPage {
@@ -52,7 +53,7 @@ export const TabPages = memo(function TabPages({ shown }: { shown: Tab }) {
         const { Page } = pages[tab];
         return (
           <div key={tab} className={styles.page} data-shown={tab === shown}>
-            {opened.includes(tab) && <Page />}
+            <SightScope shown={tab === shown}>{opened.includes(tab) && <Page />}</SightScope>
           </div>
         );
       })}

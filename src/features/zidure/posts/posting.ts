@@ -3,7 +3,7 @@ import { unb64u } from "#crypto/primitives/encoding.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { originTag } from "#crypto/sessions/origin-tag.ts";
 import { EchoPublicCrypto } from "#crypto/zidure/public-statements.ts";
-import { fitsIn } from "#records/zidure/form-limits.ts";
+import { fitsIn, type V4Form } from "#records/zidure/form-limits.ts";
 import { EchoText } from "#records/zidure/post-text.ts";
 import type { EchoPost, EchoRef } from "#records/zidure/public-post.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
@@ -27,7 +27,7 @@ export interface PostOptions {
   readonly title?: string;
   /** What was uploaded for it. */
   readonly media?: readonly string[];
-  readonly form?: "clip" | "chapter" | undefined;
+  readonly form?: V4Form | undefined;
   /** The post that it replies to. */
   readonly parent?: string | undefined;
   readonly ref?: EchoRef | undefined;

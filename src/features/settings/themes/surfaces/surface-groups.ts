@@ -22,7 +22,7 @@ export interface SurfaceGroup {
 type Drawn = {
   [Name in keyof Look]: Look[Name] extends Colour ? Name : never;
 }[keyof Look];
-type Look = ThemePalette & VelmuraChrome;
+type Look = Required<ThemePalette> & VelmuraChrome;
 
 export interface SurfaceRow {
   readonly part: SurfacePart;
@@ -144,7 +144,7 @@ export function withoutGroup(skin: SurfaceSkin, group: SurfaceGroup): SurfaceSki
 /** What a row shows: the colour that it would have without the user's choice, and whether that choice is hard to read. */
 export function lookOfRow(palette: ThemePalette, skin: SurfaceSkin, { part, usual, ground }: SurfaceRow) {
   const unchosen = withSurfaces(palette, withoutSurfaces(skin, [part]));
-  const look: Look = { ...unchosen, ...chromeOf(unchosen) };
+  const look: Look = { divider: unchosen.border, ...unchosen, ...chromeOf(unchosen) };
   const code = skin.colours.get(part);
   return { code, themeColour: look[usual], poor: ground && poorContrast(code, look[ground[0]], ground[1]) };
 }

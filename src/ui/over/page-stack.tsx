@@ -1,21 +1,48 @@
-import { type AnimationEvent, type ComponentType, useEffect, useState } from "react";
+import { type AnimationEvent, type ComponentType, type ReactNode, useEffect, useState } from "react";
 import type { LayerName } from "#core/layer-order.ts";
 import type { Page } from "#core/pages.ts";
-import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { showFailure } from "#ui/attempt.ts";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
-import { Place } from "#ui/over/place.ts";
-import { PlaceScope } from "#ui/over/place-scope.tsx";
-import { SnackPlace } from "#ui/over/snack-place.tsx";
-import { Reach } from "#ui/reach.tsx";
+import { useApp, useAppState } from "../app-scope.tsx";
+import { showFailure } from "../attempt.ts";
+import { VelmuraButton } from "../elements/buttons.tsx";
+import { Reach } from "../reach.tsx";
 import { FaultBoundary } from "./fault-boundary.tsx";
 import styles from "./page-stack.module.css";
+import { PlaceScope, usePlace } from "./place-scope.tsx";
+import { SnackPlace } from "./snack-place.tsx";
 
-/** The screen of a layer and the pages above it. Covered ones stay as they were, out of reach. */
+/** The screen of a layer and the pages above it. */
 export function PageStack({ layer, Screen }: { layer: LayerName; Screen: ComponentType }) {
   const app = useAppState();
   const stack = useApp(({ pages }) => pages.stack).filter((page) => page.layer === layer);
   useEffect(() => () => app.pages.closeLayer(layer), [app, layer]);
+  return (
+    <PlaceScope layer={layer}>
+      <StackedPages stack={stack}>
+        <Screen />
+      </StackedPages>
+      <SnackPlace layer={layer} />
+    </PlaceScope>
+  );
+}
+
+/**
+ * A part of a screen with pages of its own: those that are opened with its name cover nothing else, and wait there while
+ * another area is in front.
+ */
+export function PageArea({ name, children }: { name: string; children: ReactNode }) {
+  const app = useAppState();
+  const stack = useApp(({ pages }) => pages.inArea(name));
+  useEffect(() => () => app.pages.closeArea(name), [app, name]);
+  return (
+    <PlaceScope area={name}>
+      <StackedPages stack={stack}>{children}</StackedPages>
+    </PlaceScope>
+  );
+}
+
+/** What lies on top of each other. Covered ones stay as they were, out of reach. */
+function StackedPages({ stack, children }: { stack: readonly Page[]; children: ReactNode }) {
+  const here = usePlace();
   // A page that was closed is still seen while it fades.
   const [drawn, draw] = useState<readonly Page[]>(stack);
   const opened = stack.filter((page) => !drawn.includes(page));
@@ -34,16 +61,16 @@ export function PageStack({ layer, Screen }: { layer: LayerName; Screen: Compone
       if (target === currentTarget) draw((last) => last.filter((one) => one !== page));
     },
   });
-  const onFault = (error: unknown) => showFailure(new Place(app, layer), "react", error);
+  const onFault = (error: unknown) => showFailure(here, "react", error);
   return (
-    <PlaceScope layer={layer}>
+    <>
       <Reach {...under(drawn)}>
         <FaultBoundary onFault={onFault} instead={tryAgain}>
-          <Screen />
+          {children}
         </FaultBoundary>
       </Reach>
       {drawn.map((page, index) => {
-        const { id, over, frame, View, props, close } = page;
+        const { id, over, isPublic, frame, View, props, close } = page;
         const place = { ...under(drawn.slice(index + 1)), ...(!stack.includes(page) && leaving(page)) };
         const giveUp = (error: unknown) => {
           onFault(error);
@@ -52,13 +79,14 @@ export function PageStack({ layer, Screen }: { layer: LayerName; Screen: Compone
         return (
           <Reach key={id} data-over={over} {...place}>
             <FaultBoundary onFault={giveUp}>
-              <PlaceScope leave={close}>{frame(<View {...props} close={close} />, close)}</PlaceScope>
+              <PlaceScope leave={close} isPublic={isPublic}>
+                {frame(<View {...props} close={close} />, close)}
+              </PlaceScope>
             </FaultBoundary>
           </Reach>
         );
       })}
-      <SnackPlace layer={layer} />
-    </PlaceScope>
+    </>
   );
 }
 

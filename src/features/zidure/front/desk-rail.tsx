@@ -1,0 +1,50 @@
+import { Icon } from "#ui/elements/icon.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { V4AmberDot } from "../elements/amber-dot.tsx";
+import { EchoesMark } from "../elements/echoes-mark.tsx";
+import styles from "./desk-rail.module.css";
+import { publicPages } from "./public-pages.tsx";
+import { type PublicTab, publicTabs } from "./zidure-front.ts";
+
+interface V4DeskRailProps {
+  tab: PublicTab;
+  /** Has room for the names of its entries. */
+  expanded: boolean;
+  /** Something new is among the notifications. */
+  unread: boolean;
+  onSelect: (tab: PublicTab) => void;
+}
+
+/** The tabs of the public side beside a wide window. */
+export function V4DeskRail({ tab, expanded, unread, onSelect }: V4DeskRailProps) {
+  const lang = useLang();
+  const named = (label: string) => ({
+    "aria-label": lang.tx(label),
+    "data-tip": expanded ? undefined : lang.tx(label),
+  });
+  return (
+    <nav className={styles.rail} data-expanded={expanded} data-testid="v4-rail">
+      <span className={styles.mark} data-tip={lang.tx("Zidure")} data-testid="v4-rail-mark">
+        <EchoesMark size={40} logo />
+      </span>
+      {[...publicPages].map(([one, { label, icons }]) => {
+        const icon = <Icon name={icons[one === tab ? 1 : 0]} size={26} />;
+        return (
+          <button
+            key={one}
+            type="button"
+            className={styles.entry}
+            aria-current={one === tab ? "page" : undefined}
+            data-testid={`v4-rail-${one}`}
+            onClick={() => onSelect(one)}
+            {...named(label)}
+          >
+            {one === publicTabs.notifications && unread ? <V4AmberDot on={icon} /> : icon}
+            {expanded && <Text maxLines={1}>{label}</Text>}
+          </button>
+        );
+      })}
+    </nav>
+  );
+}

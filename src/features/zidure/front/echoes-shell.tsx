@@ -1,0 +1,42 @@
+import { useApp } from "#ui/app-scope.tsx";
+import type { Words } from "#ui/language/lang.ts";
+import { PlaceScope } from "#ui/over/place-scope.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { V4Empty } from "../elements/v4-empty.tsx";
+import { V4Header } from "../elements/v4-header.tsx";
+import { V4Onboarding } from "./onboarding/onboarding.tsx";
+import { PublicHome } from "./public-home.tsx";
+
+/** The tab of the home with the public side, or what stands before it. */
+export function EchoesShell() {
+  return (
+    <PlaceScope isPublic>
+      <Gates />
+    </PlaceScope>
+  );
+}
+
+function Gates() {
+  const { consented, open, onboarded } = useApp(({ zidure: { access, v4 } }) => ({
+    consented: access.echoConsented,
+    open: access.echoOpen,
+    onboarded: v4.onboarded,
+  }));
+  if (!consented) return <V4Onboarding consentOnly={onboarded || !open} />;
+  if (!open)
+    return (
+      <Closed
+        title="Zidure is not open here yet"
+        text="Zidure opens on this rail from the Ops console. Your chats are untouched."
+      />
+    );
+  return onboarded ? <PublicHome /> : <V4Onboarding />;
+}
+
+function Closed({ title, text }: { title: Words; text: Words }) {
+  return (
+    <PageScaffold appBar={<V4Header />}>
+      <V4Empty icon="graphicEq" title={title} text={text} />
+    </PageScaffold>
+  );
+}

@@ -1,0 +1,104 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from "react";
+import { tabs } from "#features/home/home.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { VelmuraTabBar } from "#ui/elements/tab-bar.tsx";
+import { PlaceScope, PopupSheets } from "#ui/over/place-scope.tsx";
+import { useTwoPane } from "#ui/two-pane.tsx";
+import { V4AmberDot } from "../elements/amber-dot.tsx";
+import { DeskContext } from "./desk.ts";
+import { V4DeskRail } from "./desk-rail.tsx";
+import { V4DeskTab } from "./desk-tab.tsx";
+import styles from "./public-home.module.css";
+import { publicPages } from "./public-pages.tsx";
+import { useShownWidth } from "./use-shown-width.ts";
+import { areaOf, type PublicTab, publicTabs } from "./zidure-front.ts";
+
+const narrowestDesk = 600;
+const narrowestLabels = 888;
+/** A rail with labels, a column and a panel. */
+const narrowestSides = 1184;
+
+/**
+ * The tabs of the public side, above a bar or beside a rail. They keep their position in the element tree in both layouts,
+ * or React would reset their state.
+ */
+export function PublicHome() {
+  const app = useAppState();
+  const { front } = app.zidure;
+  const ground = useRef<HTMLDivElement>(null);
+  const { tab, shown, unread, covered } = useApp(({ home, pages, zidure }) => ({
+    tab: zidure.front.tab,
+    shown: home.tab === tabs.echoes,
+    unread: zidure.activity.bellDot && zidure.front.tab !== publicTabs.notifications,
+    covered: pages.inArea(areaOf(zidure.front.tab)).length > 0,
+  }));
+  const width = useShownWidth(ground, shown);
+  const wide = useTwoPane() !== undefined && width >= narrowestDesk;
+  const [opened, setOpened] = useState<readonly PublicTab[]>([tab]);
+  if (!opened.includes(tab)) setOpened([...opened, tab]);
+
+  useEffect(() => front.start(), [front]);
+  useEffect(() => {
+    app.pages.bringToFront(shown ? areaOf(tab) : undefined);
+    return () => app.pages.bringToFront(undefined);
+  }, [app, shown, tab]);
+  useEffect(() => {
+    if (!wide && publicPages.get(tab)?.onlyWide) front.select(publicTabs.clips);
+  }, [front, tab, wide]);
+
+  const toTop = useCallback(() => {
+    const scroller = ground.current?.querySelector("[data-shown=true] [data-scrolls]");
+    scroller?.scrollTo({ top: 0, behavior: "smooth" });
+  }, []);
+  const select = (next: PublicTab) => {
+    if (next !== tab) return front.select(next);
+    app.pages.closeArea(areaOf(tab));
+    toTop();
+  };
+  const sides = wide && width >= narrowestSides;
+  const desk = useMemo(() => ({ wide, sides, toTop }), [wide, sides, toTop]);
+
+  const inBar = [...publicPages].filter(([, { onlyWide }]) => !onlyWide);
+  return (
+    <DeskContext value={desk}>
+      <PopupSheets when={wide}>
+        <div
+          ref={ground}
+          className={styles.home}
+          // While another tab of the home is in front, its column would be too narrow for what is laid out here.
+          style={{ width: shown ? undefined : width }}
+          data-wide={wide}
+          data-testid={wide ? "v4-desk" : "v4-phone"}
+        >
+          {wide && (
+            <PlaceScope area={areaOf(tab)}>
+              <V4DeskRail tab={tab} expanded={width >= narrowestLabels} unread={unread} onSelect={select} />
+            </PlaceScope>
+          )}
+          <div className={styles.tabs}>
+            {[...publicPages].map(
+              ([one, page]) =>
+                opened.includes(one) && (
+                  <V4DeskTab key={one} tab={one} shown={one === tab} {...{ page, wide, sides }} />
+                ),
+            )}
+          </div>
+          {!wide && !covered && (
+            <VelmuraTabBar
+              selected={inBar.findIndex(([one]) => one === tab)}
+              onSelect={(index) => select(inBar[index]?.[0] ?? publicTabs.clips)}
+              items={inBar.map(([one, { label, icons }]) => ({
+                label,
+                testId: `v4-tab-${one}`,
+                glyph: (selected) => <Icon name={icons[selected ? 1 : 0]} />,
+                badge: (icon) =>
+                  one === publicTabs.notifications && unread ? <V4AmberDot on={icon} /> : icon,
+              }))}
+            />
+          )}
+        </div>
+      </PopupSheets>
+    </DeskContext>
+  );
+}

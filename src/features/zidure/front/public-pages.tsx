@@ -1,0 +1,43 @@
+import type { ComponentType } from "react";
+import type { IconName } from "#ui/elements/icon.tsx";
+import { HomeTab } from "../home/home-tab.tsx";
+import { NothingYet } from "./nothing-yet.tsx";
+import { type PublicTab, publicTabs } from "./zidure-front.ts";
+
+interface PublicPage {
+  label: string;
+  icons: readonly [idle: IconName, selected: IconName];
+  Page: ComponentType;
+  /** What stands beside its column where there is room. */
+  Beside?: ComponentType;
+  /** Takes the whole width of a wide window. */
+  full?: boolean;
+  /** Has no place in the bar of a narrow window. */
+  onlyWide?: boolean;
+}
+
+/** The tabs in the order of the rail. */
+export const publicPages: ReadonlyMap<PublicTab, PublicPage> = new Map<PublicTab, PublicPage>([
+  [
+    publicTabs.clips,
+    {
+      label: "Clips",
+      icons: ["movieCreationOutlined", "movieCreation"],
+      Page: () => <HomeTab form="clip" />,
+    },
+  ],
+  [
+    publicTabs.chapters,
+    {
+      label: "Chapters",
+      icons: ["menuBookOutlined", "menuBook"],
+      Page: () => <HomeTab form="chapter" />,
+    },
+  ],
+  [publicTabs.search, { label: "Search", icons: ["search", "manageSearch"], Page: NothingYet }],
+  [
+    publicTabs.notifications,
+    { label: "Notifications", icons: ["notificationsNone", "notifications"], Page: NothingYet },
+  ],
+  [publicTabs.profile, { label: "Profile", icons: ["personOutline", "person"], Page: NothingYet }],
+]);

@@ -1,0 +1,75 @@
+import { Family } from "#core/family.ts";
+import { tabs } from "#features/home/home.ts";
+import type { V4Form } from "#records/zidure/form-limits.ts";
+
+/** The tabs of the public side, by the order in which they were made. */
+export const publicTabs = {
+  clips: 0,
+  chapters: 1,
+  search: 2,
+  notifications: 3,
+  profile: 4,
+  communities: 5,
+} as const;
+export type PublicTab = (typeof publicTabs)[keyof typeof publicTabs];
+
+/** The name by which pages cover one tab and leave the others alone. */
+export function areaOf(tab: PublicTab): string {
+  return `zidure-${tab}`;
+}
+
+/** Where the user is on the public side. It outlives its screen, so that they find their place after the lock. */
+export class ZidureFront extends Family {
+  tab: PublicTab = publicTabs.clips;
+  /** What stands in the search field. */
+  query = "";
+  /** The search that was asked for last: each is a new object, also for the same words. */
+  search: { readonly text: string; readonly form: V4Form | undefined } | undefined;
+  /** The emblem is still to be shown, once in each run. */
+  echoesLoaderDue = true;
+  #started = false;
+
+  override storeClosed(): void {
+    this.query = "";
+    this.search = undefined;
+  }
+
+  /** The public side is all that is on the screen, and the window has its colours. */
+  get echoesFront(): boolean {
+    return this.app.home.tab === tabs.echoes && this.app.pages.isPublicOnly;
+  }
+
+  /** Looks after the user's own profile, once they are past the gates. */
+  start(): void {
+    if (this.#started) return;
+    this.#started = true;
+    this.app.aside("zidure_start_fail", this.app.zidure.profile.loadMyVoice());
+  }
+
+  select(tab: PublicTab): void {
+    const { activity } = this.app.zidure;
+    if (tab === this.tab) return;
+    if (tab === publicTabs.notifications || this.tab === publicTabs.notifications) activity.markBellSeen();
+    this.tab = tab;
+    this.app.changed();
+  }
+
+  write(query: string): void {
+    this.query = query;
+    this.app.changed();
+  }
+
+  /** Shows what is found for these words. */
+  searchFor(text: string, { form }: { form?: V4Form } = {}): void {
+    this.query = text;
+    this.search = { text, form };
+    this.app.pages.closeArea(areaOf(publicTabs.search));
+    this.select(publicTabs.search);
+    this.app.changed();
+  }
+
+  loaderEnded(): void {
+    this.echoesLoaderDue = false;
+    this.app.changed();
+  }
+}
