@@ -1,9 +1,9 @@
 import type { Platform } from "#platform/platform.ts";
 import type { IconName } from "#ui/elements/icon.tsx";
-import type { Words } from "#ui/language/lang.ts";
 import { BackupDestError, type BackupDestination } from "./destination.ts";
 import { FolderDestination } from "./folder-destination.ts";
 import type { BackupPlace, PlaceSettings } from "./place.ts";
+import type { PlaceSetup } from "./place-form.ts";
 
 /** One way of keeping backups. Whatever differs between the kinds of places stands in its row. */
 export interface PlaceKind {
@@ -14,18 +14,15 @@ export interface PlaceKind {
   destination(place: BackupPlace, given: DestinationNeeds): BackupDestination;
 }
 
-/** What the form says that adds one. */
-export interface PlaceSetup {
-  readonly title: string;
-  readonly intro: Words;
-  readonly choosesFolder?: boolean;
-}
-
 /** What a destination may be built from, besides the place's settings. */
 export interface DestinationNeeds {
   readonly platform: Platform;
   /** The place's own, such as a password. */
   readonly secret?: string | undefined;
+  /** Makes the keys by which the account's own cloud knows it. Only a device with the words has it. */
+  readonly cloudSeed?: Uint8Array | undefined;
+  /** Asks the user whether they know the server that has this key. Without it no new server is trusted. */
+  readonly trustHostKey?: ((fingerprint: string) => Promise<boolean>) | undefined;
 }
 
 /** A folder that another program keeps in step with a cloud. */

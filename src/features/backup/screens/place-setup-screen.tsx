@@ -3,14 +3,19 @@ import type { PageProps } from "#core/pages.ts";
 import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
 import { GlassCard } from "#ui/elements/cards.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
+import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import type { BackupPlace, PlaceSettings } from "../places/place.ts";
+import { emptyForm, filledIn, missingFrom } from "../places/place-form.ts";
 import { destinationFor, placeIcon, placeSetup } from "../places/place-kinds.ts";
 import styles from "./backup.module.css";
 
@@ -25,8 +30,11 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
   const here = usePlace();
   const { backups, media, program } = here.app;
   const { platform } = program;
-  const { choosesFolder, intro, title } = placeSetup(kind, preset, platform.device.word);
+  const setup = placeSetup(kind, preset, platform.device.word);
+  const { choosesFolder, fields = [], intro, switches = [], title } = setup;
   const [settings, setSettings] = useState(preset);
+  const [entries, setEntries] = useState(() => emptyForm(setup, preset));
+  const enter = (key: string, text: string) => setEntries((last) => ({ ...last, [key]: text }));
   const [error, setError] = useState<string>();
 
   const pickFolder = useAction(async () => {
@@ -37,11 +45,22 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
   const add = useAction(async () => {
     setError(undefined);
     if (choosesFolder && !settings.path) return setError("Choose a folder first.");
+    const missing = missingFrom(setup, entries);
+    if (missing.length > 0) return setError(`Fill in: ${missing.join(", ")}.`);
+    const { secret, settings: filled } = filledIn(setup, entries);
+    const s = { ...settings, ...filled };
+    let trusted: string | undefined;
+    const trustHostKey = async (fingerprint: string) => {
+      if (!(await isTrusted(here, s.host ?? "", fingerprint))) return false;
+      trusted = fingerprint;
+      return true;
+    };
+    const given = { platform, secret, trustHostKey };
     const problem = await backups.places.checkBackupPlace(() =>
-      destinationFor({ id: "probe", kind, on: true, s: settings }, { platform }),
+      destinationFor({ id: "probe", kind, on: true, s }, given),
     );
     if (problem !== undefined) return setError(problem);
-    const place = await backups.places.addBackupPlace(kind, settings);
+    const place = await backups.places.addBackupPlace(kind, trusted ? { ...s, hostkey: trusted } : s, secret);
     const { backupPlan } = backups.schedule;
     if (backupPlan.freq === "off") await backups.schedule.setBackupPlan({ ...backupPlan, freq: "weekly" });
     if (!here.gone)
@@ -68,6 +87,38 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
           />
         </ListPanel>
       )}
+      {fields.map(({ key, label, hint, secret = false, keyboard, lines = 1 }) => (
+        <div key={key} className={styles.field}>
+          <Text>{label}</Text>
+          <TextField
+            name={label}
+            hint={hint}
+            value={entries[key] ?? ""}
+            onChange={(text) => enter(key, text)}
+            disabled={add.busy}
+            obscure={secret && lines === 1}
+            plain
+            minLines={lines}
+            keyboardType={keyboard}
+            testId={`place-field-${key}`}
+          />
+        </div>
+      ))}
+      {switches.map(({ key, title, subtitle, warnsOff = false }) => {
+        const on = entries[key] === "1";
+        return (
+          <ListPanel key={key}>
+            <VelmuraSwitchTile
+              secondary={<IconOrb name="lock" size={42} />}
+              title={title}
+              subtitle={subtitle(on)}
+              danger={warnsOff && !on}
+              value={on}
+              onChanged={(next) => add.busy || enter(key, next ? "1" : "0")}
+            />
+          </ListPanel>
+        );
+      })}
       {error !== undefined && (
         <Text as="p" role="alert" className={styles.problem} data-testid="place-setup-error">
           {error}
@@ -84,4 +135,19 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
       </VelmuraButtonBar>
     </SettingsFrame>
   );
+}
+
+/** Nobody else can say whether it is the right server. */
+async function isTrusted(here: Place, host: string, fingerprint: string): Promise<boolean> {
+  if (here.gone) return false;
+  return velmuraConfirm(here, {
+    icon: "fingerprint",
+    title: "Trust this server?",
+    body: [
+      "This is the first time Velmura meets {0}. Its key is:\n\n{1}\n\nIf it matches the key your server shows, trust it. Velmura will refuse to send a backup if it ever changes.",
+      host,
+      fingerprint,
+    ],
+    confirmLabel: "Trust it",
+  });
 }
