@@ -7,6 +7,7 @@ import { Backups } from "#features/backup/backups.ts";
 import { Calls } from "#features/calls/calls.ts";
 import { Cards } from "#features/cards/cards.ts";
 import { Devices } from "#features/devices/devices.ts";
+import { Linking } from "#features/devices/linking.ts";
 import { SelfSync } from "#features/devices/self-sync.ts";
 import { Faces } from "#features/faces/faces.ts";
 import { Flashes } from "#features/flashes/flashes.ts";
@@ -203,6 +204,7 @@ export class AppState extends AppStateBase {
   readonly sealing = new Sealing(this);
   readonly devices = new Devices(this);
   readonly selfSync = new SelfSync(this);
+  readonly linking = new Linking(this);
   readonly contacts = new Contacts(this);
   readonly contactsFile = new ContactsFile(this);
   readonly discovery = new Discovery(this);

@@ -21,6 +21,12 @@ interface LetterKind {
 /** The first one that fits takes a letter. Whoever has to fetch something does that beside it: others wait. */
 const letterKinds: readonly LetterKind[] = [
   { key: "ss", own: true, despiteBlock: true, take: takeOwnCopy },
+  {
+    key: "xf",
+    own: true,
+    despiteBlock: true,
+    take: ({ linking }, letter) => linking.signals.handleTransfer(letter),
+  },
   // Blocking somebody's messages spares the groups that the user shares with them.
   {
     key: "grp",

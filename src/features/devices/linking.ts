@@ -1,0 +1,7 @@
+import { Door } from "#core/family.ts";
+import { DeviceSignals } from "./signals.ts";
+
+/** How another device comes into the account, and gets what the others have. */
+export class Linking extends Door {
+  readonly signals = new DeviceSignals(this.app);
+}
