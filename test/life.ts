@@ -43,6 +43,7 @@ export class Life {
       secrets: this.#untilEnd(machine.secrets),
       http: this.#untilEnd(machine.http),
       net: this.#untilEnd(machine.net),
+      servers: this.#untilEnd(machine.servers),
       tasks: this.#untilEnd(machine.tasks),
       background: this.#untilEnd(machine.background),
       installer: this.#untilEnd(machine.installer),

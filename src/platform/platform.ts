@@ -29,6 +29,7 @@ export interface Platform {
   readonly biometrics: Biometrics;
   readonly http: Http;
   readonly net: Net;
+  readonly servers: OwnServers;
   readonly jobs: Jobs;
   readonly archives: Archives;
   readonly tasks: Tasks;
@@ -103,7 +104,7 @@ export class PlatformError extends Error {
   constructor(
     readonly code: PlatformErrorCode,
     message: string,
-    /** The HTTP status that refused a WebSocket. */
+    /** What the server said: the HTTP status that refused a WebSocket, or the number of another refusal. */
     readonly status?: number,
   ) {
     super(message);
@@ -124,6 +125,9 @@ export type PlatformErrorCode =
   | "reset"
   | "refused"
   | "tls"
+  | "denied"
+  | "untrusted"
+  | "answered"
   | "gone"
   | "failed";
 
@@ -290,6 +294,8 @@ export interface HttpRequest {
 /** Milliseconds; what isn't given isn't limited. */
 export interface HttpLimits {
   connect?: number;
+  /** Between two pieces of the request that the connection takes. */
+  sending?: number;
   /** From the last byte of the request to the head of the answer. */
   answer?: number;
   /** Between two pieces of the answer. */
@@ -356,7 +362,70 @@ export interface Socket {
   /** The next piece; nothing at the end. */
   read(): Promise<Uint8Array | undefined>;
   write(data: Uint8Array): Promise<void>;
+  /** Goes on with TLS, and checks the certificate against `serverName`. Fails when anything was sent too early. */
+  secure(serverName: string, limits?: { handshake?: number }): Promise<void>;
+  /** Sends one of Velmura's files, and says that nothing comes after it. Done when the other side has taken it all. */
+  sendFile(path: string, how?: FileTransfer): Promise<void>;
+  /** Writes all that still comes into one of Velmura's files, and gives its length. */
+  saveTo(path: string, how?: FileTransfer): Promise<number>;
   close(): Promise<void>;
+}
+
+export interface FileTransfer {
+  /** Milliseconds for which nothing may move. */
+  silence?: number;
+  onProgress?: (bytes: number) => void;
+}
+
+/** Protocols of servers that a page can't speak. Whoever the server is, it gets nothing before it has shown itself. */
+export interface OwnServers {
+  /** Signs in to an SSH server, and opens its files. */
+  sftp(to: SftpLogin): Promise<SftpSession>;
+  /** Sends one e-mail, or nothing where the connection can't be encrypted. */
+  mail(letter: MailLetter): Promise<void>;
+}
+
+export interface SftpLogin {
+  readonly host: string;
+  readonly port: number;
+  readonly user: string;
+  readonly password?: string | undefined;
+  /** As the text of a key file. */
+  readonly privateKey?: string | undefined;
+  readonly passphrase?: string | undefined;
+  /** Asked with the server's key, as its type and "SHA256:…", before anything is said of the user. */
+  readonly trusts: (type: string, fingerprint: string) => Promise<boolean>;
+  readonly limits: { connect: number; signIn: number };
+}
+
+export interface SftpSession {
+  exists(path: string): Promise<boolean>;
+  makeFolder(path: string): Promise<void>;
+  list(path: string): Promise<{ name: string; size: number; modifiedAt?: number }[]>;
+  /** From a file of Velmura's. */
+  send(from: string, path: string, how?: FileTransfer): Promise<void>;
+  /** Into a file of Velmura's. Gives its length. */
+  fetch(path: string, to: string, how?: FileTransfer): Promise<number>;
+  rename(from: string, to: string): Promise<void>;
+  remove(path: string): Promise<void>;
+  close(): Promise<void>;
+}
+
+export interface MailLetter {
+  readonly host: string;
+  readonly port: number;
+  /** TLS from the first byte, in place of one that begins later. */
+  readonly ssl: boolean;
+  readonly user: string;
+  readonly password: string;
+  readonly from: string;
+  readonly to: string;
+  readonly subject: string;
+  readonly text: string;
+  /** One of Velmura's files, and its name in the letter. */
+  readonly attachment?: { path: string; name: string };
+  /** Milliseconds for all of it. */
+  readonly limit: number;
 }
 
 /** Long work, done in threads beside the files. */

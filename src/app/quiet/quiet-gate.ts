@@ -18,6 +18,7 @@ const parts = {
   biometrics: "same",
   http: "replaced",
   net: "replaced",
+  servers: "replaced",
   jobs: "replaced",
   archives: "replaced",
   tasks: "replaced",

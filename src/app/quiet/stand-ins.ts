@@ -38,6 +38,7 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
     vault: { put: async () => false, peek: async () => undefined, clear: nothing },
     http: { send: offline, webSocket: offline, client: async (how) => gate.clientWith(how) },
     net: { dial: offline, lookUp: offline, connect: offline, interfaces: async () => [] },
+    servers: { sftp: offline, mail: offline },
     rtc: {
       available: rtc.available,
       capture: (wanted) => rtc.capture(wanted),

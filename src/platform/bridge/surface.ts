@@ -19,8 +19,10 @@ import type {
   OpenFile,
   OpenSocket,
   OpenStream,
+  OwnServers,
   Remote,
   Secrets,
+  SftpSession,
   Socket,
   Streams,
   Tasks,
@@ -40,6 +42,7 @@ type ObjectKind =
   | "httpAnswer"
   | "webSocket"
   | "socket"
+  | "sftpSession"
   | "messageStore"
   | "rowFile";
 export interface MessageStores {
@@ -113,7 +116,26 @@ export const surface = {
   } satisfies Every<HttpAnswer>,
   webSocket: { send: "data", close: "data", closed: "last" } satisfies Every<OpenSocket>,
   net: { dial: "socket", lookUp: "data", connect: "socket", interfaces: "data" } satisfies Every<Net>,
-  socket: { remoteAddress: "fact", read: "data", write: "data", close: "last" } satisfies Every<Socket>,
+  socket: {
+    remoteAddress: "fact",
+    read: "data",
+    write: "data",
+    secure: "data",
+    sendFile: "data",
+    saveTo: "data",
+    close: "last",
+  } satisfies Every<Socket>,
+  servers: { sftp: "sftpSession", mail: "data" } satisfies Every<OwnServers>,
+  sftpSession: {
+    exists: "data",
+    makeFolder: "data",
+    list: "data",
+    send: "data",
+    fetch: "data",
+    rename: "data",
+    remove: "data",
+    close: "last",
+  } satisfies Every<SftpSession>,
   jobs: {
     sealFile: "data",
     openFile: "data",

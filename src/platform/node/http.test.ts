@@ -15,7 +15,7 @@ async function serve(answer: RequestListener) {
   const clock = new TestClock();
   const files = new NodeFiles(await emptyFolder());
   await files.prepare();
-  const net = new NodeNet(clock, { "relay.invalid": { address: "127.0.0.1", port } });
+  const net = new NodeNet(clock, { "relay.invalid": { address: "127.0.0.1", port } }, files);
   const http = new NodeHttp({ clock, files, net });
   onTestFinished(async () => {
     await http.close();

@@ -86,7 +86,7 @@ export class NodeHttp implements Http, HttpClient {
   async #exchange(request: HttpRequest): Promise<NodeAnswer> {
     const url = httpUrl(request.url);
     const { clock, files } = this.parts;
-    const { connect, answer, silence } = request.limits ?? {};
+    const { connect, sending, answer, silence } = request.limits ?? {};
     const { signal } = request;
     const body = await bodyOf(request, files);
     if (this.#closed) throw networkClosed();
@@ -110,9 +110,11 @@ export class NodeHttp implements Http, HttpClient {
         end();
       };
       const watch = new Watch(clock, stop);
+      const leaving = new Watch(clock, stop);
       const abort = () => stop(new PlatformError("aborted", "aborted"));
       const end = () => {
         watch.allow(undefined);
+        leaving.allow(undefined);
         signal?.removeEventListener("abort", abort);
         this.#exchanges.delete(stop);
       };
@@ -120,11 +122,17 @@ export class NodeHttp implements Http, HttpClient {
       signal?.addEventListener("abort", abort);
       watch.allow(connect, "connection timed out");
       exchange.once("socket", () => watch.allow(undefined));
+      const sent = (bytes: number) => {
+        leaving.allow(sending, "the upload stopped");
+        request.onSent?.(bytes);
+      };
       exchange.once("finish", () => {
+        leaving.allow(undefined);
         if (!response) watch.allow(answer, "the answer timed out");
       });
       exchange.once("response", (given) => {
         response = given;
+        leaving.allow(undefined);
         // A server that answers before the upload is complete won't read the rest of it.
         given.once("end", () => exchange.writableFinished || exchange.destroy());
         watch.allow(undefined);
@@ -134,8 +142,7 @@ export class NodeHttp implements Http, HttpClient {
       exchange.on("error", (error) => fail(platformError(error, url.host)));
       exchange.once("close", end);
       if (signal?.aborted) abort();
-      else if (body)
-        sendBody(exchange, body.pieces, request.onSent).catch((error) => stop(platformError(error)));
+      else if (body) sendBody(exchange, body.pieces, sent).catch((error) => stop(platformError(error)));
       else exchange.end();
     });
   }

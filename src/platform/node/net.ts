@@ -1,13 +1,25 @@
 import type { LookupAddress } from "node:dns";
 import { lookup } from "node:dns/promises";
+import { once } from "node:events";
 import * as net from "node:net";
 import { networkInterfaces } from "node:os";
 import * as tls from "node:tls";
 import type { DiallerTable } from "#build";
 import type { Clock } from "../clock.ts";
-import { type Dial, type Net, PlatformError, type Socket } from "../platform.ts";
+import {
+  type Dial,
+  type FileTransfer,
+  type Net,
+  type OpenFile,
+  PlatformError,
+  type Socket,
+} from "../platform.ts";
 import { platformError } from "./errors.ts";
+import type { NodeFiles } from "./files.ts";
 import { inOwnNetwork, lookUpOutside, ownNetwork } from "./own-network.ts";
+
+/** Files travel in pieces of this size. */
+const pieceSize = 65_536;
 
 export class NodeNet implements Net {
   #open = new Set<net.Socket>();
@@ -17,6 +29,7 @@ export class NodeNet implements Net {
   constructor(
     private readonly clock: Clock,
     private readonly table: DiallerTable,
+    private readonly files: NodeFiles,
   ) {}
 
   async lookUp(host: string): Promise<{ address: string; family: 4 | 6 }[]> {
@@ -80,7 +93,7 @@ export class NodeNet implements Net {
       });
       raw.once(serverName === undefined ? "connect" : "secureConnect", () => {
         settle();
-        resolve(new NodeSocket(raw));
+        resolve(new NodeSocket(raw, this));
       });
     });
   }
@@ -96,6 +109,72 @@ export class NodeNet implements Net {
     this.#stopped = true;
     for (const giveUp of this.#lookUps) giveUp(networkClosed());
     for (const raw of this.#open) raw.destroy(networkClosed());
+  }
+
+  /** Goes on with TLS on a connection that is open already. */
+  async secured(plain: net.Socket, serverName: string, limit?: number): Promise<tls.TLSSocket> {
+    const raw = this.#secure({ socket: plain }, serverName);
+    this.#open.add(raw);
+    raw.once("close", () => this.#open.delete(raw));
+    const late = () => raw.destroy(new PlatformError("timeout", "the secure connection timed out"));
+    const timer = limit === undefined ? undefined : this.clock.after(limit, late);
+    try {
+      await once(raw, "secureConnect");
+      return raw;
+    } catch (error) {
+      raw.destroy();
+      throw platformError(error, serverName);
+    } finally {
+      timer?.stop();
+    }
+  }
+
+  /** Moves pieces for as long as they keep coming. */
+  async move<Piece extends { readonly length: number }>(
+    pieces: AsyncIterable<Piece>,
+    take: (piece: Piece, at: number) => Promise<unknown>,
+    { silence, onProgress }: FileTransfer,
+    raw: net.Socket,
+  ): Promise<number> {
+    let moved = 0;
+    let timer: { stop(): void } | undefined;
+    const watch = () => {
+      timer?.stop();
+      const late = () => raw.destroy(new PlatformError("timeout", "the transfer timed out"));
+      timer = silence === undefined ? undefined : this.clock.after(silence, late);
+    };
+    try {
+      watch();
+      for await (const piece of pieces) {
+        await take(piece, moved);
+        moved += piece.length;
+        onProgress?.(moved);
+        watch();
+      }
+      return moved;
+    } finally {
+      timer?.stop();
+    }
+  }
+
+  /** A piece of a file at a time, so that none is held whole. */
+  async *piecesOf(path: string, length = pieceSize): AsyncGenerator<Uint8Array> {
+    const file = await this.files.open(path, "read");
+    try {
+      for (let at = 0; at < file.size; at += length)
+        yield await file.read(at, Math.min(length, file.size - at));
+    } finally {
+      await file.close();
+    }
+  }
+
+  /** The certificates that this build trusts for a host, besides the computer's own. */
+  authorityOf(host: string): string | undefined {
+    return this.#known(host)?.ca;
+  }
+
+  toFill(path: string): Promise<OpenFile> {
+    return this.files.open(path, "write");
   }
 
   /** A look-up can't be cancelled, so `stop` only rejects the wait for it. */
@@ -117,11 +196,11 @@ export class NodeNet implements Net {
     return Object.hasOwn(this.table, host) ? this.table[host] : undefined;
   }
 
-  #secure(to: net.TcpNetConnectOpts, serverName: string): tls.TLSSocket {
+  #secure(to: net.TcpNetConnectOpts | { socket: net.Socket }, serverName: string): tls.TLSSocket {
     const known = this.#known(serverName);
     return tls.connect({
       ...to,
-      port: known?.port ?? to.port,
+      ...("port" in to && known && { port: known.port }),
       ...(known?.ca && { ca: known.ca }),
       ...(!net.isIP(serverName) && { servername: serverName }),
       checkServerIdentity: (_, certificate) => tls.checkServerIdentity(serverName, certificate),
@@ -135,32 +214,104 @@ export function networkClosed(): PlatformError {
 
 export class NodeSocket implements Socket {
   readonly remoteAddress: string;
-  #pieces: AsyncIterator<Buffer> | undefined;
+  #raw: net.Socket;
 
-  constructor(readonly raw: net.Socket) {
+  constructor(
+    raw: net.Socket,
+    private readonly net: NodeNet,
+  ) {
+    this.#raw = raw;
     this.remoteAddress = raw.remoteAddress ?? "";
-    // Reads and writes report errors themselves. Without a listener, an error of an idle socket would end the process.
-    raw.on("error", () => {});
+    this.#heed();
   }
 
+  get raw(): net.Socket {
+    return this.#raw;
+  }
+
+  /** Not by the stream's own iterator, which would end the connection when it is left for TLS. */
   async read(): Promise<Uint8Array | undefined> {
-    this.#pieces ??= this.raw[Symbol.asyncIterator]();
-    try {
-      const { value, done } = await this.#pieces.next();
-      return done ? undefined : new Uint8Array(value);
-    } catch (error) {
-      throw platformError(error, this.remoteAddress);
+    for (;;) {
+      const piece: Buffer | null = this.#raw.read();
+      if (piece) return new Uint8Array(piece);
+      if (this.#raw.errored) throw platformError(this.#raw.errored, this.remoteAddress);
+      if (this.#raw.readableEnded) return undefined;
+      if (this.#raw.destroyed) throw this.#reset();
+      await this.#change();
     }
   }
 
   write(data: Uint8Array): Promise<void> {
     return new Promise((resolve, reject) => {
-      this.raw.write(data, (error) => (error ? reject(platformError(error, this.remoteAddress)) : resolve()));
+      this.#raw.write(data, (error) =>
+        error ? reject(platformError(error, this.remoteAddress)) : resolve(),
+      );
     });
   }
 
+  async secure(serverName: string, { handshake }: { handshake?: number } = {}): Promise<void> {
+    // Somebody in between could have put them there, and they would count as said by the server.
+    if (this.#raw.readableLength > 0) {
+      this.#raw.destroy();
+      throw new PlatformError("tls", "something came before the connection was secure");
+    }
+    this.#raw = await this.net.secured(this.#raw, serverName, handshake);
+    this.#heed();
+  }
+
+  async sendFile(path: string, how: FileTransfer = {}): Promise<void> {
+    await this.net.move(this.net.piecesOf(path), (piece) => this.write(piece), how, this.#raw);
+    // What is still on its way would be lost if the connection were closed now. Some servers close it without a word.
+    this.#raw.end();
+    await this.net
+      .move(this.#rest(), async () => {}, { ...how, onProgress: () => {} }, this.#raw)
+      .catch((error) => {
+        if (error.code !== "reset") throw error;
+      });
+  }
+
+  async saveTo(path: string, how: FileTransfer = {}): Promise<number> {
+    const file = await this.net.toFill(path);
+    try {
+      const length = await this.net.move(this.#rest(), (piece, at) => file.write(at, piece), how, this.#raw);
+      await file.flush();
+      return length;
+    } finally {
+      await file.close();
+    }
+  }
+
   async close(): Promise<void> {
-    this.raw.destroy();
+    this.#raw.destroy();
+  }
+
+  async *#rest(): AsyncGenerator<Uint8Array> {
+    for (;;) {
+      const piece = await this.read();
+      if (!piece) return;
+      yield piece;
+    }
+  }
+
+  #change(): Promise<void> {
+    const raw = this.#raw;
+    const changes = ["readable", "end", "error", "close"] as const;
+    return new Promise((resolve) => {
+      const settle = () => {
+        for (const change of changes) raw.off(change, settle);
+        resolve();
+      };
+      for (const change of changes) raw.on(change, settle);
+    });
+  }
+
+  #reset(): PlatformError {
+    return new PlatformError("reset", `connection reset: ${this.remoteAddress}`);
+  }
+
+  /** Reads and writes report errors themselves. Without a listener, an error of an idle socket would end the process. */
+  #heed(): void {
+    this.#raw.on("error", () => {});
   }
 }
 

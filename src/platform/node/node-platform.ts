@@ -42,6 +42,7 @@ import { hasKeyRing, machineKey } from "./machine-key.ts";
 import { MediaStreams } from "./media-streams.ts";
 import { NodeNet } from "./net.ts";
 import { NodeSecrets } from "./secrets.ts";
+import { NodeServers } from "./servers/own-servers.ts";
 import { NodeTasks } from "./tasks.ts";
 import { Thread } from "./thread.ts";
 import { keyRingVault, noVault } from "./vault.ts";
@@ -102,6 +103,7 @@ export class NodePlatform implements Platform {
   readonly device: Device = thisComputer();
   readonly http: NodeHttp;
   readonly net: NodeNet;
+  readonly servers: NodeServers;
   readonly jobs: JobThreads;
   readonly archives: ArchiveThreads;
   readonly installer: Installer;
@@ -174,7 +176,8 @@ export class NodePlatform implements Platform {
     this.background = nodeBackground(files, async () => options.notices?.isServed() ?? false);
     this.eventLog = options.eventLog;
     this.log = this.eventLog.log;
-    this.net = new NodeNet(clock, options.dialler ?? {});
+    this.net = new NodeNet(clock, options.dialler ?? {}, files);
+    this.servers = new NodeServers(clock, this.net, files);
     this.http = new NodeHttp({ clock, files, net: this.net });
     const desktop = options.desktop ?? Desktop.within(join(files.root, "home"));
     this.exports = new NodeExports(files, desktop);

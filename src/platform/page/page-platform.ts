@@ -59,6 +59,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     biometrics: pageBiometrics,
     http: bridge.remote("http"),
     net: bridge.remote("net"),
+    servers: bridge.remote("servers"),
     jobs: bridge.remote("jobs"),
     archives: bridge.remote("archives"),
     tasks: bridge.remote("tasks"),

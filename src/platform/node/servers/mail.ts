@@ -1,0 +1,60 @@
+import { Readable } from "node:stream";
+import nodemailer from "nodemailer";
+import { type MailLetter, PlatformError } from "../../platform.ts";
+import { platformError } from "../errors.ts";
+import type { NodeSocket } from "../net.ts";
+import type { ServerParts } from "./own-servers.ts";
+
+export async function sendMail(
+  { clock, net }: ServerParts,
+  { host, port, ssl, user, password, from, to, subject, text, attachment, limit }: MailLetter,
+): Promise<void> {
+  let socket: NodeSocket | undefined;
+  let isLate = false;
+  const timer = clock.after(limit, () => {
+    isLate = true;
+    socket?.raw.destroy();
+  });
+  try {
+    socket = await net.dial({ host, port, secure: ssl, limit });
+    const transport = nodemailer.createTransport({
+      ...{ host, port, secure: ssl, requireTLS: !ssl, auth: { user, pass: password } },
+      ...{ connection: socket.raw, secured: ssl },
+      tls: { servername: host, ca: net.authorityOf(host) },
+      // Nothing in a letter may name a file or an address to fetch.
+      ...{ disableFileAccess: true, disableUrlAccess: true },
+    });
+    await transport.sendMail({
+      ...{ subject, text },
+      // As objects, since a text could hold several addresses.
+      from: { name: "", address: from },
+      to: { name: "", address: to },
+      ...(attachment && {
+        attachments: [{ filename: attachment.name, content: Readable.from(net.piecesOf(attachment.path)) }],
+      }),
+    });
+  } catch (error) {
+    throw isLate ? new PlatformError("timeout", "the mail server took too long") : failureOf(error);
+  } finally {
+    timer.stop();
+    await socket?.close();
+  }
+}
+
+function failureOf(error: unknown): PlatformError {
+  if (error instanceof PlatformError) return error;
+  const { code, message, response, responseCode } = error as {
+    code?: string;
+    message: string;
+    response?: string;
+    responseCode?: number;
+  };
+  if (code === "EAUTH") return new PlatformError("denied", "the server did not let this user in");
+  if (code === "ETLS") return new PlatformError("not-available", "the server offers no secure connection");
+  if (code === "ESOCKET" || code === "ECONNECTION") {
+    const isTls = /certificate|ssl|tls/i.test(message);
+    return isTls ? new PlatformError("tls", message) : platformError(new PlatformError("reset", message));
+  }
+  if (code?.startsWith("E")) return new PlatformError("answered", response ?? message, responseCode);
+  return platformError(error);
+}
