@@ -209,7 +209,7 @@ export function GradientOutlineButton({
   );
 }
 
-interface ButtonProps {
+export interface ButtonProps {
   className: string | undefined;
   onTap: (() => void) | undefined;
   busy?: boolean | undefined;
@@ -220,7 +220,7 @@ interface ButtonProps {
 }
 
 /** While it is busy it keeps the focus, so that whoever works with the keyboard goes on from there. */
-function Button({
+export function Button({
   className,
   onTap,
   busy = false,

@@ -1,0 +1,94 @@
+import type { CSSProperties } from "react";
+import { Text } from "#ui/text/text.tsx";
+import styles from "./choosers.module.css";
+
+interface V4TabsProps {
+  labels: readonly string[];
+  selected: number;
+  onSelect: (index: number) => void;
+  /** Each tab's own has its index after it. */
+  testId: string;
+}
+
+/** The tabs of a page: the chosen one is underlined. */
+export function V4Tabs({ labels, selected, onSelect, testId }: V4TabsProps) {
+  return (
+    <div className={styles.tabs}>
+      {labels.map((label, index) => (
+        <button
+          key={label}
+          type="button"
+          aria-pressed={index === selected}
+          data-testid={`${testId}-${index}`}
+          onClick={() => onSelect(index)}
+        >
+          <Text maxLines={1}>{label}</Text>
+        </button>
+      ))}
+    </div>
+  );
+}
+
+interface V4SegmentedProps {
+  labels: readonly string[];
+  selected: number;
+  onChange: (index: number) => void;
+  /** How many there are behind each label. */
+  counts?: readonly number[];
+  testIds?: readonly string[];
+}
+
+/** One of a few, in a single piece. */
+export function V4Segmented({ labels, selected, onChange, counts = [], testIds = [] }: V4SegmentedProps) {
+  const layout = { "--count": labels.length, "--selected": selected } as CSSProperties;
+  return (
+    <div className={styles.segmented} style={layout}>
+      <span className={styles.thumb} />
+      {labels.map((label, index) => (
+        <button
+          key={label}
+          type="button"
+          aria-pressed={index === selected}
+          data-testid={testIds[index]}
+          onClick={() => onChange(index)}
+        >
+          <Text maxLines={1}>{label}</Text>
+          {(counts[index] ?? 0) > 0 && <V4Count count={counts[index] ?? 0} />}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+interface V4FilterCapsuleProps {
+  label: string;
+  selected: boolean;
+  onTap: () => void;
+  radius?: number;
+  testId?: string;
+}
+
+/** One filter among others. */
+export function V4FilterCapsule({ label, selected, onTap, radius = 18, testId }: V4FilterCapsuleProps) {
+  return (
+    <button
+      type="button"
+      className={styles.filter}
+      style={{ borderRadius: radius }}
+      aria-pressed={selected}
+      data-testid={testId}
+      onClick={onTap}
+    >
+      <Text maxLines={1}>{label}</Text>
+    </button>
+  );
+}
+
+/** How many there are of something that waits for the user. */
+export function V4Count({ count }: { count: number }) {
+  return (
+    <Text verbatim className={styles.count}>
+      {count > 99 ? "99+" : String(count)}
+    </Text>
+  );
+}

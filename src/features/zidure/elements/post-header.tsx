@@ -1,0 +1,70 @@
+import type { ReactNode } from "react";
+import { Text } from "#ui/text/text.tsx";
+import styles from "./post-header.module.css";
+
+interface V4PostHeaderProps {
+  avatar: ReactNode;
+  name: string;
+  /** As CSS writes it. */
+  nameColour?: string | undefined;
+  handle?: string | undefined;
+  age?: string | undefined;
+  /** A further line below the name. */
+  second?: ReactNode;
+  onName?: (() => void) | undefined;
+  nameTestId?: string;
+  /** The badge of a verified @handle. */
+  badge?: ReactNode;
+  /** The size of the handle and the age. */
+  metaSize?: number;
+  /** What stands at the end: marks, a button, a menu. */
+  children?: ReactNode;
+}
+
+/** Who wrote a post, and when. */
+export function V4PostHeader({
+  avatar,
+  name,
+  nameColour,
+  handle,
+  age,
+  second,
+  onName,
+  nameTestId,
+  badge,
+  metaSize = 15,
+  children,
+}: V4PostHeaderProps) {
+  const shown = (
+    <Text verbatim maxLines={1} style={{ color: nameColour }}>
+      {name}
+    </Text>
+  );
+  const meta = [handle, age].filter(Boolean).join(" · ");
+  return (
+    <div className={styles.header}>
+      {avatar}
+      <div className={styles.texts}>
+        <div className={styles.line}>
+          {onName ? (
+            <button type="button" className={styles.name} data-testid={nameTestId} onClick={onName}>
+              {shown}
+            </button>
+          ) : (
+            <span className={styles.name} data-testid={nameTestId}>
+              {shown}
+            </span>
+          )}
+          {badge}
+          {meta && (
+            <Text verbatim maxLines={1} className={styles.meta} style={{ fontSize: metaSize }}>
+              {meta}
+            </Text>
+          )}
+        </div>
+        {second}
+      </div>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,19 @@
+import type { PageProps } from "#core/pages.ts";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { V4ProfileSetup } from "./profile-setup.tsx";
+import styles from "./profile-setup-page.module.css";
+
+/** The @handle on a page of its own. */
+export function V4ProfileSetupPage({ close }: PageProps<void>) {
+  const bar = (
+    <header className={styles.bar}>
+      <IconButton icon="arrowBack" size={24} label="Back" onClick={() => close()} />
+    </header>
+  );
+  return (
+    <PageScaffold appBar={bar}>
+      <V4ProfileSetup onDone={close} />
+    </PageScaffold>
+  );
+}

@@ -1,0 +1,158 @@
+import { type ReactNode, useId, useState } from "react";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { TextButton } from "#ui/elements/buttons.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { V4PrimaryButton } from "../elements/v4-buttons.tsx";
+import { HandleStatus } from "./handle-status.tsx";
+import styles from "./profile-setup.module.css";
+import { useHandleCheck } from "./use-handle-check.ts";
+
+const unlisted = "Search does not list it until your first public post.";
+
+/** Makes the user's @handle, or changes the name that stands beside it: a form, and a card to look it over. */
+export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
+  const here = usePlace();
+  const { profile } = here.app.zidure;
+  const voice = useApp(({ zidure }) => zidure.profile.myVoice);
+  const [name, setName] = useState(voice?.title ?? "");
+  const [asked, setAsked] = useState({ handle: voice?.handle ?? "" });
+  const [dm, setDm] = useState(voice?.dm ?? false);
+  const [isSummary, setSummary] = useState(voice !== undefined);
+  const [error, setError] = useState<string>();
+  const check = useHandleCheck(voice || isSummary ? undefined : asked);
+  const { handle } = asked;
+  const isComplete =
+    name.trim() !== "" && (voice !== undefined || check.state === "free" || check.state === "unknown");
+
+  function write(text: string): void {
+    setAsked({ handle: text.toLowerCase().replace(/[^a-z0-9_]/g, "") });
+    setError(undefined);
+  }
+
+  const next = useAction(async () => {
+    setError(undefined);
+    const refusal = await save();
+    if (here.gone) return;
+    if (refusal === undefined) return onDone();
+    setError(refusal);
+    setSummary(false);
+    setAsked({ handle });
+  });
+
+  async function save(): Promise<string | undefined> {
+    const mine = profile.myVoice;
+    if (!mine) {
+      const refusal = await profile.createVoice(handle, name, "", "paw:0");
+      return refusal ?? (dm ? profile.updateVoice(true) : undefined);
+    }
+    const isChanged = name.trim() !== mine.title || dm !== (mine.dm ?? false);
+    return isChanged ? profile.updateVoice(dm, { title: name }) : undefined;
+  }
+
+  return (
+    <div className={styles.setup}>
+      <div className={styles.list} data-scrolls>
+        {isSummary ? (
+          <>
+            <Text as="h1">{voice ? "Your profile is reserved" : "Your profile"}</Text>
+            <Text as="p" className={styles.help}>
+              {voice ? unlisted : `Check it, then Next reserves your @handle. ${unlisted}`}
+            </Text>
+            <div className={styles.card} data-testid="v4-profile-summary">
+              <div className={styles.who}>
+                <Text verbatim as="strong">
+                  {name.trim()}
+                </Text>
+                <Text verbatim>{PublicEcho.display({ kind: "voice", handle })}</Text>
+              </div>
+              <TextButton
+                label="Edit"
+                onPressed={next.busy ? undefined : () => setSummary(false)}
+                testId="v4-profile-edit"
+              />
+            </div>
+          </>
+        ) : (
+          <>
+            <Text as="h1">Create your profile</Text>
+            <Text as="p" className={styles.help}>
+              {`Your public name in Zidure. ${unlisted}`}
+            </Text>
+            <Labelled label="Display name">
+              <TextField
+                name="Display name"
+                hint="Mira Solen"
+                value={name}
+                onChange={setName}
+                maxLength={48}
+                capitalization="words"
+                testId="v4-profile-name"
+              />
+            </Labelled>
+            <Labelled label="@handle">
+              <TextField
+                name="@handle"
+                hint="mirasolen"
+                leading={<Text verbatim>@</Text>}
+                value={handle}
+                onChange={write}
+                maxLength={24}
+                plain
+                disabled={voice !== undefined}
+                testId="v4-profile-handle"
+              />
+            </Labelled>
+            {voice ? (
+              <Text as="p" className={styles.note}>
+                Your @handle is reserved and cannot change.
+              </Text>
+            ) : (
+              handle && <HandleStatus {...{ handle, check }} onPick={write} />
+            )}
+            <VelmuraSwitchTile
+              title="Message requests"
+              subtitle="People who follow you can ask to talk in Velmura. Each request waits in Notifications for you to choose."
+              value={dm}
+              onChanged={setDm}
+              contentPadding="8px 0"
+              testId="v4-profile-dm"
+            />
+          </>
+        )}
+      </div>
+      <div className={styles.end}>
+        {error && (
+          <Text as="p" role="alert" className={styles.error} data-testid="v4-profile-err">
+            {error}
+          </Text>
+        )}
+        {isSummary ? (
+          <V4PrimaryButton label="Next" onPressed={next.run} busy={next.busy} testId="v4-profile-next" />
+        ) : (
+          <V4PrimaryButton
+            label="Save"
+            onPressed={isComplete ? () => setSummary(true) : undefined}
+            testId="v4-profile-save"
+          />
+        )}
+      </div>
+    </div>
+  );
+}
+
+function Labelled({ label, children }: { label: string; children: ReactNode }) {
+  const id = useId();
+  return (
+    <div className={styles.labelled}>
+      <Text id={id} className={styles.label} aria-hidden="true">
+        {label}
+      </Text>
+      {children}
+    </div>
+  );
+}
