@@ -27,6 +27,7 @@ import { EchoesV4 } from "./state/echoes-v4.ts";
 import { Holdings } from "./state/holdings.ts";
 import { KeptDocument } from "./state/kept-document.ts";
 import { ReadingTokens } from "./state/reading-tokens.ts";
+import { PostTexts } from "./text/post-texts.ts";
 import { PendingPosts } from "./threads/pending-posts.ts";
 import { PublicPosts } from "./threads/public-posts.ts";
 
@@ -60,6 +61,7 @@ export class Zidure extends Door {
   readonly pictures = new PublicPictures(this.app);
   readonly uploads = new PublicUploads(this.app);
   readonly files = new PostFiles(this.app);
+  readonly texts = new PostTexts(this.app);
   readonly activity = new PublicActivity(this.app, this.publicDocument);
   readonly inbox = new VoiceInbox(this.app, this.inboxDocument);
   readonly standings = new Standings(this.app);

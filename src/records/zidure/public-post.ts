@@ -155,7 +155,7 @@ export const EchoPost = {
   },
 
   /** The short tag under which its poster is known: four letters and a digit. */
-  tag({ pn }: EchoPost): string {
+  tag({ pn }: Pick<EchoPost, "pn">): string {
     return echoTagFromPub(orNone(() => unb64u(pn)) ?? new Uint8Array());
   },
 

@@ -137,6 +137,7 @@ export { default as extension } from "@material-design-icons/svg/round/extension
 export { default as factCheck } from "@material-design-icons/svg/round/fact_check.svg?raw";
 export { default as fastForward } from "@material-design-icons/svg/round/fast_forward.svg?raw";
 export { default as favorite } from "@material-design-icons/svg/round/favorite.svg?raw";
+export { default as favoriteBorder } from "@material-design-icons/svg/round/favorite_border.svg?raw";
 export { default as fiberManualRecord } from "@material-design-icons/svg/round/fiber_manual_record.svg?raw";
 export { default as filterAlt } from "@material-design-icons/svg/round/filter_alt.svg?raw";
 export { default as filterAltOff } from "@material-design-icons/svg/round/filter_alt_off.svg?raw";
@@ -197,7 +198,9 @@ export { default as memory } from "@material-design-icons/svg/round/memory.svg?r
 export { default as menuBook } from "@material-design-icons/svg/round/menu_book.svg?raw";
 export { default as mic } from "@material-design-icons/svg/round/mic.svg?raw";
 export { default as micOff } from "@material-design-icons/svg/round/mic_off.svg?raw";
+export { default as militaryTech } from "@material-design-icons/svg/round/military_tech.svg?raw";
 export { default as missedVideoCall } from "@material-design-icons/svg/round/missed_video_call.svg?raw";
+export { default as moreHoriz } from "@material-design-icons/svg/round/more_horiz.svg?raw";
 export { default as moreVert } from "@material-design-icons/svg/round/more_vert.svg?raw";
 export { default as moveToInbox } from "@material-design-icons/svg/round/move_to_inbox.svg?raw";
 export { default as movie } from "@material-design-icons/svg/round/movie.svg?raw";
@@ -304,6 +307,8 @@ export { default as taskAlt } from "@material-design-icons/svg/round/task_alt.sv
 export { default as texture } from "@material-design-icons/svg/round/texture.svg?raw";
 export { default as theaterComedy } from "@material-design-icons/svg/round/theater_comedy.svg?raw";
 export { default as thermostat } from "@material-design-icons/svg/round/thermostat.svg?raw";
+export { default as thumbDown } from "@material-design-icons/svg/round/thumb_down.svg?raw";
+export { default as thumbDownOffAlt } from "@material-design-icons/svg/round/thumb_down_off_alt.svg?raw";
 export { default as timer } from "@material-design-icons/svg/round/timer.svg?raw";
 export { default as title } from "@material-design-icons/svg/round/title.svg?raw";
 export { default as today } from "@material-design-icons/svg/round/today.svg?raw";
@@ -331,5 +336,6 @@ export { default as webAsset } from "@material-design-icons/svg/round/web_asset.
 export { default as wifi } from "@material-design-icons/svg/round/wifi.svg?raw";
 export { default as wifiOff } from "@material-design-icons/svg/round/wifi_off.svg?raw";
 export { default as workOutline } from "@material-design-icons/svg/round/work_outline.svg?raw";
+export { default as workspacePremium } from "@material-design-icons/svg/round/workspace_premium.svg?raw";
 export { default as workspaces } from "@material-design-icons/svg/round/workspaces.svg?raw";
 export { default as yard } from "@material-design-icons/svg/round/yard.svg?raw";

@@ -1,5 +1,7 @@
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { Text } from "#ui/text/text.tsx";
+import { EchoAvatar } from "../avatars/echo-avatar.tsx";
+import { EchoMarkdown } from "../text/echo-markdown.tsx";
 import styles from "./public-post.module.css";
 
 interface V4PublicPostProps {
@@ -16,10 +18,9 @@ interface V4PublicPostProps {
 export function V4PublicPost({ card: { echo, post } }: V4PublicPostProps) {
   return (
     <article className={styles.post} data-testid={`v4p-${echo.id}-${post.id}`}>
+      <EchoAvatar echo={echo} size={40} />
       <Text verbatim as="strong">{`@${echo.handle}`}</Text>
-      <Text verbatim as="p">
-        {post.body}
-      </Text>
+      <EchoMarkdown text={post.body} size={15.5} linkify />
     </article>
   );
 }

@@ -1,0 +1,16 @@
+import type { Lang } from "#ui/language/lang.ts";
+import { formatTime } from "#ui/language/time-labels.ts";
+
+const minute = 60_000;
+const hour = 60 * minute;
+const day = 24 * hour;
+
+/** How old a post is: "now", "5m", "3h", "6d", and then its date. */
+export function v4Ago(at: number, now: number, lang: Lang): string {
+  const age = now - at;
+  if (age < minute) return lang.tx("now");
+  if (age < hour) return `${Math.floor(age / minute)}m`;
+  if (age < day) return `${Math.floor(age / hour)}h`;
+  if (age < 7 * day) return `${Math.floor(age / day)}d`;
+  return formatTime(at, now, lang);
+}

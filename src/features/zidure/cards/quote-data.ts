@@ -1,0 +1,41 @@
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { EchoPost, VoiceRef } from "#records/zidure/public-post.ts";
+import { addresses, mediaIds } from "../service/echo-api.ts";
+
+/** What a card shows of a post that another one quotes. */
+export interface EchoQuoteData {
+  readonly echoId: string;
+  readonly postId: string;
+  readonly echoName: string;
+  readonly author: string;
+  readonly title: string;
+  readonly body: string;
+  /** There is more of it. */
+  readonly cut: boolean;
+  /** Where its picture lies. */
+  readonly image: string | undefined;
+  /** Only its ids are known. */
+  readonly missing: boolean;
+}
+
+/** Nothing for a post that carries no other. */
+export function quoteDataOf({ ref, refCut, refPost }: EchoPost): EchoQuoteData | undefined {
+  if (!ref) return undefined;
+  if (!refPost) {
+    const nothing = { echoName: "", author: "", title: "", body: "", cut: false, image: undefined };
+    return { ...nothing, echoId: ref.echo, postId: ref.id, missing: true };
+  }
+  const { echo, post } = refPost;
+  const shown = post.media.find((id) => !mediaIds.isAudio(id));
+  return {
+    echoId: echo.id,
+    postId: post.id,
+    echoName: PublicEcho.display(echo),
+    author: post.voice ? VoiceRef.display(post.voice) : EchoPost.tag(post).slice(0, 4),
+    title: post.title ?? "",
+    body: post.body,
+    cut: refCut,
+    image: shown && addresses.media(echo.id, mediaIds.isVideo(shown) ? mediaIds.posterOf(shown) : shown),
+    missing: false,
+  };
+}

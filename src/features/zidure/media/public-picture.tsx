@@ -1,0 +1,50 @@
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import type { Picture } from "#records/picture.ts";
+import { useAppState } from "#ui/app-scope.tsx";
+import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
+import styles from "./public-picture.module.css";
+import { useNearSight } from "./use-near-sight.ts";
+
+interface PublicPictureProps {
+  /** As `addresses` gives it. */
+  address: string | undefined;
+  /** "contain" shows all of it; by default it is cropped. */
+  fit?: "cover" | "contain";
+  /** Stands in its place while it is fetched. */
+  waiting?: ReactNode;
+  /** Stands in its place when there is none. */
+  broken?: ReactNode;
+  /** Frames the picture, but not what stands in its place. */
+  around?: (picture: ReactNode) => ReactNode;
+}
+
+/** A picture of the public side. It fills what it lies in, and is fetched when that is about to be seen. */
+export function PublicPicture({ address, fit = "cover", waiting, broken, around }: PublicPictureProps) {
+  const { zidure } = useAppState();
+  const place = useRef<HTMLSpanElement>(null);
+  const near = useNearSight(place);
+  const [found, setFound] = useState<{ address: string | undefined; picture: Picture | undefined }>();
+
+  useEffect(() => {
+    // What was scrolled far away is let go, or a long feed would keep all of its pictures.
+    if (!near) {
+      setFound(undefined);
+      return;
+    }
+    let left = false;
+    void zidure.pictures.picture(address).then((picture) => left || setFound({ address, picture }));
+    return () => {
+      left = true;
+    };
+  }, [zidure, address, near]);
+
+  // The picture before stays until the next one is there.
+  const bytes = found?.picture;
+  const picture = bytes && <BytesPicture bytes={bytes} fit={fit} broken={broken} />;
+  return (
+    <span ref={place} className={styles.place}>
+      {!found && waiting}
+      {found && (picture ? (around?.(picture) ?? picture) : broken)}
+    </span>
+  );
+}

@@ -1,0 +1,21 @@
+import { Family } from "#core/family.ts";
+import { RecentMap } from "#core/recent-map.ts";
+import { type Piece, readMarkdown } from "./markdown.ts";
+
+const mostKept = 300;
+
+/** The texts of posts as they were read last, since lists draw the same ones over and over. */
+export class PostTexts extends Family {
+  readonly #read = new RecentMap<readonly Piece[]>(mostKept);
+
+  override storeClosed(): void {
+    this.#read.clear();
+  }
+
+  read(text: string, linkify: boolean): readonly Piece[] {
+    const key = (linkify ? "+" : "-") + text;
+    const pieces = this.#read.get(key) ?? readMarkdown(text, { linkify });
+    this.#read.set(key, pieces);
+    return pieces;
+  }
+}
