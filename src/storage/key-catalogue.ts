@@ -218,11 +218,6 @@ export abstract class KeyCatalogue implements Texts {
   readonly backupFolder = this.value("velmura.backup_folder", filledText, "nothing");
 
   // Calls
-  readonly callAttachments = this.value("velmura.call_attachments", text, "nothing");
-  readonly callNotes = this.value("velmura.call_notes", text, "nothing");
-  readonly transcripts = this.value("velmura.transcripts", text, "nothing");
-  readonly recIndex = this.value("velmura.rec_index", text, "nothing");
-  readonly callSchedules = this.value("velmura.call_schedules", text, "nothing");
   readonly scheduleReminderMin = this.value("velmura.schedule_reminder_min", integerOr(5), "same");
   readonly callsSeenAt = this.value("velmura.calls_seen_at", integer, "nothing");
   readonly callerTune = this.value("velmura.caller_tune", text, "nothing");

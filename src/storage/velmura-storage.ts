@@ -21,8 +21,6 @@ const folders = [
 ] as const;
 export type StorageFolder = (typeof folders)[number];
 
-type Index = Map<string, Record<string, unknown>>;
-
 /** Anything larger is only ever opened into a file. */
 const mostInMemory = 64 << 20;
 
@@ -40,9 +38,6 @@ export class VelmuraStorage {
   readonly root: string;
   /** The keys of the user's own picture and of the photos of groups, by the names of their files. */
   readonly avatarKeys = new Map<string, string>();
-  readonly recordingIndex: Index = new Map();
-  readonly callNotes: Index = new Map();
-  readonly transcriptIndex: Index = new Map();
   /** Why files couldn't be opened in this run; each reason is logged once. */
   readonly sealedReadFailures = new Set<string>();
   #opened = new OpenedFiles();

@@ -1,5 +1,8 @@
 import { Family } from "#core/family.ts";
 import { asInteger, asObject, asText } from "#core/json.ts";
+import { callAttachmentsFromJson, callAttachmentsToJson } from "#records/call-attachment.ts";
+import { callNoteFromJson } from "#records/call-note.ts";
+import { scheduleFromJson, scheduleToJson } from "#records/call-schedule.ts";
 import {
   type AwaitedPicture,
   type ChatPicture,
@@ -135,6 +138,23 @@ export abstract class RowCatalogue extends Family {
   /** When each admin last wrote there. Their messages may have disappeared since. */
   readonly adminsHeard = this.byChat("velmura.group_admins_heard", mapOf(asInteger), "nothing");
   readonly groupLeaves = this.byChat("velmura.group_leaves", { read: groupLeavesFromJson }, "nothing");
+
+  // Calls
+  /** By the names of their sealed files, as are transcripts. */
+  readonly recordings = this.byPerson("velmura.rec_index", { read: asObject }, "nothing");
+  readonly transcripts = this.byPerson("velmura.transcripts", { read: asObject }, "nothing");
+  readonly callNotes = this.byPerson("velmura.call_notes", { read: callNoteFromJson }, "nothing");
+  /** By the ids of calls, which peers choose. */
+  readonly callAttachments = this.byPerson(
+    "velmura.call_attachments",
+    { read: callAttachmentsFromJson, write: callAttachmentsToJson },
+    "nothing",
+  );
+  readonly callSchedules = this.byPerson(
+    "velmura.call_schedules",
+    { read: scheduleFromJson, write: scheduleToJson },
+    "nothing",
+  );
 
   // What other programs have handed over, by the ids of the items, until it is sent or discarded.
   readonly sharedItems = this.byPerson("velmura.shared_items", { read: readSharedItem }, "nothing");

@@ -1,7 +1,8 @@
 import type { AppState } from "#core/hall.ts";
-import { asInteger, asMap, asObject, asText, asTexts, readJsonObject } from "#core/json.ts";
+import { asInteger, asMap, asObject, asText, asTexts } from "#core/json.ts";
 import type { Json } from "#platform/platform.ts";
 import { circleFromJson, circleToJson } from "#records/circle.ts";
+import type { Rows } from "#storage/rows/rows.ts";
 import { safeName } from "#storage/velmura-storage.ts";
 import { groupFromBackup, groupToBackup } from "./group-record.ts";
 
@@ -136,31 +137,28 @@ export const sections: readonly Section[] = [
       if (document) await zidure.v4.merge(document);
     },
   },
-  callSection("recording_index", "recIndex", "recordings"),
-  callSection("transcript_index", "transcripts", "transcripts"),
-  callSection("call_notes", "callNotes"),
+  callSection("recording_index", ({ recordings }) => recordings, "recordings"),
+  callSection("transcript_index", ({ transcripts }) => transcripts, "transcripts"),
+  callSection("call_notes", ({ callNotes }) => callNotes),
 ];
 
-/** An index of what was kept of calls, by the names of files in this folder. */
-function callSection(
+/** What was kept of calls. The rows of recordings and transcripts have the names of their files in this folder. */
+function callSection<Value>(
   name: string,
-  key: "recIndex" | "transcripts" | "callNotes",
+  rowsOf: (rows: AppState["rows"]) => Rows<Value>,
   folder?: "recordings" | "transcripts",
 ): Section {
   return {
-    collect: async ({ secureStore }) => ({
-      [name]: readJsonObject((await secureStore[key].read()) ?? "") as Json | undefined,
-    }),
-    async restore({ secureStore, storage }, fields) {
-      const kept = new Map(Object.entries(readJsonObject((await secureStore[key].read()) ?? "") ?? {}));
-      const before = kept.size;
-      for (const [id, record] of asMap(fields[name], asObject)) {
-        if (kept.has(id)) continue;
+    collect: ({ rows }) => ({ [name]: Object.fromEntries(rowsOf(rows).all) as Json }),
+    async restore({ rows, storage }, fields) {
+      const here = rowsOf(rows);
+      for (const [id, record] of asMap(fields[name], here.form.read)) {
+        if (here.has(id)) continue;
         const isThere =
           !folder || (id === safeName(id) && (await storage.hasSealed(`${storage.dirFor(folder)}/${id}`)));
-        if (isThere) kept.set(id, record);
+        if (isThere) here.set(id, record);
       }
-      if (kept.size > before) await secureStore[key].save(JSON.stringify(Object.fromEntries(kept)));
+      await rows.saved();
     },
   };
 }

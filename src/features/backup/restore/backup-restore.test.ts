@@ -173,7 +173,7 @@ test("pictures, recordings and notebooks come back, and none of them replaces wh
   const notebook = await a.app.reruv.createFocus("Ideas");
   await a.app.reruv.addToFocus(notebook?.contact.id ?? "", atA, sent);
   const recordings = { "one.m4a": { at: 1 }, "two.m4a": { at: 2 }, "gone.m4a": { at: 3 } };
-  await a.app.secureStore.recIndex.save(JSON.stringify(recordings));
+  for (const [name, record] of Object.entries(recordings)) a.app.rows.recordings.set(name, record);
   const pathOf = ({ app }: Phone, name: string) => app.storage.sealedBlobPath("recordings", name);
   for (const name of ["one.m4a", "two.m4a"]) await a.platform.files.write(pathOf(a, name), utf8(name));
   const path = await a.app.backups.archives.exportBackupToFile();
@@ -182,12 +182,12 @@ test("pictures, recordings and notebooks come back, and none of them replaces wh
   await fresh.platform.files.write(pathOf(fresh, "two.m4a"), utf8("another"));
   await importFile(fresh, path);
   await fresh.clock.settle();
-  const { avatars, reruv, secureStore } = fresh.app;
+  const { avatars, reruv, rows } = fresh.app;
   const picture = avatars.peerAvatarPathFor(idOf(b)) ?? "";
   expect((await avatars.files.read(picture))?.length).toBeGreaterThan(0);
   const ideas = fresh.app.conversations.all.find(({ contact }) => contact.nickname === "Ideas");
   expect(ideas && (await reruv.entriesOf(ideas)).map(({ text }) => text)).toEqual(["keep this"]);
-  expect(JSON.parse((await secureStore.recIndex.read()) ?? "")).toEqual({
+  expect(Object.fromEntries(rows.recordings.all)).toEqual({
     "one.m4a": { at: 1 },
     "two.m4a": { at: 2 },
   });
