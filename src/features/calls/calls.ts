@@ -10,6 +10,7 @@ import { IceServers } from "./ice-servers.ts";
 import { CallLog } from "./log/call-log.ts";
 import { CallPreferences } from "./preferences/call-preferences.ts";
 import { RingQuestion } from "./preferences/ring-question.ts";
+import { Recordings } from "./records/recordings.ts";
 import { Answering } from "./ringing/answering.ts";
 import { Keyguard } from "./ringing/keyguard.ts";
 import { LateOffers } from "./ringing/late-offers.ts";
@@ -36,4 +37,5 @@ export class Calls extends Door {
   readonly joining = new GroupJoining(this.app, this.engine);
   readonly groupSurface = new GroupSurface(this.app, this.group);
   readonly people = new AddingPeople(this.app);
+  readonly recordings = new Recordings(this.app);
 }

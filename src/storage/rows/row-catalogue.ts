@@ -2,6 +2,7 @@ import { Family } from "#core/family.ts";
 import { asInteger, asObject, asText } from "#core/json.ts";
 import { callAttachmentsFromJson, callAttachmentsToJson } from "#records/call-attachment.ts";
 import { callNoteFromJson } from "#records/call-note.ts";
+import { callRecordingFromJson, callRecordingToJson } from "#records/call-recording.ts";
 import { scheduleFromJson, scheduleToJson } from "#records/call-schedule.ts";
 import {
   type AwaitedPicture,
@@ -141,7 +142,11 @@ export abstract class RowCatalogue extends Family {
 
   // Calls
   /** By the names of their sealed files, as are transcripts. */
-  readonly recordings = this.byPerson("velmura.rec_index", { read: asObject }, "nothing");
+  readonly recordings = this.byPerson(
+    "velmura.rec_index",
+    { read: callRecordingFromJson, write: callRecordingToJson },
+    "nothing",
+  );
   readonly transcripts = this.byPerson("velmura.transcripts", { read: asObject }, "nothing");
   readonly callNotes = this.byPerson("velmura.call_notes", { read: callNoteFromJson }, "nothing");
   /** By the ids of calls, which peers choose. */

@@ -149,7 +149,11 @@ function callSection<Value>(
   folder?: "recordings" | "transcripts",
 ): Section {
   return {
-    collect: ({ rows }) => ({ [name]: Object.fromEntries(rowsOf(rows).all) as Json }),
+    collect: ({ rows }) => {
+      const { all, form } = rowsOf(rows);
+      const kept = [...all].map(([id, value]) => [id, form.write?.(value) ?? value]);
+      return { [name]: Object.fromEntries(kept) as Json };
+    },
     async restore({ rows, storage }, fields) {
       const here = rowsOf(rows);
       for (const [id, record] of asMap(fields[name], here.form.read)) {

@@ -172,8 +172,9 @@ test("pictures, recordings and notebooks come back, and none of them replaces wh
   const sent = await say(a, b, "keep this");
   const notebook = await a.app.reruv.createFocus("Ideas");
   await a.app.reruv.addToFocus(notebook?.contact.id ?? "", atA, sent);
-  const recordings = { "one.m4a": { at: 1 }, "two.m4a": { at: 2 }, "gone.m4a": { at: 3 } };
-  for (const [name, record] of Object.entries(recordings)) a.app.rows.recordings.set(name, record);
+  const recording = { key: "k", ms: 1, video: false, noExport: true };
+  for (const [at, name] of ["one.m4a", "two.m4a", "gone.m4a"].entries())
+    await a.app.calls.recordings.add(name, { ...recording, ts: at + 1 });
   const pathOf = ({ app }: Phone, name: string) => app.storage.sealedBlobPath("recordings", name);
   for (const name of ["one.m4a", "two.m4a"]) await a.platform.files.write(pathOf(a, name), utf8(name));
   const path = await a.app.backups.archives.exportBackupToFile();
@@ -182,15 +183,13 @@ test("pictures, recordings and notebooks come back, and none of them replaces wh
   await fresh.platform.files.write(pathOf(fresh, "two.m4a"), utf8("another"));
   await importFile(fresh, path);
   await fresh.clock.settle();
-  const { avatars, reruv, rows } = fresh.app;
+  const { avatars, calls, reruv } = fresh.app;
   const picture = avatars.peerAvatarPathFor(idOf(b)) ?? "";
   expect((await avatars.files.read(picture))?.length).toBeGreaterThan(0);
   const ideas = fresh.app.conversations.all.find(({ contact }) => contact.nickname === "Ideas");
   expect(ideas && (await reruv.entriesOf(ideas)).map(({ text }) => text)).toEqual(["keep this"]);
-  expect(Object.fromEntries(rows.recordings.all)).toEqual({
-    "one.m4a": { at: 1 },
-    "two.m4a": { at: 2 },
-  });
+  expect(calls.recordings.names).toEqual(["two.m4a", "one.m4a"]);
+  expect(calls.recordings.get("one.m4a")).toMatchObject({ ...recording, ts: 1 });
   const read = async (name: string) => fromUtf8(await fresh.platform.files.read(pathOf(fresh, name)));
   expect([await read("one.m4a"), await read("two.m4a")]).toEqual(["one.m4a", "another"]);
 });

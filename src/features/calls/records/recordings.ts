@@ -1,0 +1,81 @@
+import { Family } from "#core/family.ts";
+import type { CallRecording } from "#records/call-recording.ts";
+
+/** The recorded calls that this device keeps, by the names of their sealed files. */
+export class Recordings extends Family {
+  /** The newest first. */
+  get names(): string[] {
+    const { all } = this.app.rows.recordings;
+    return [...all.keys()].sort((a, b) => (all.get(b)?.ts ?? 0) - (all.get(a)?.ts ?? 0));
+  }
+
+  get(name: string): CallRecording | undefined {
+    return this.app.rows.recordings.get(name);
+  }
+
+  /** The name may come from a backup. */
+  pathOf(name: string): string {
+    return this.app.storage.sealedBlobPath("recordings", name);
+  }
+
+  /** Lists a recording whose file has been sealed. It is done once that is on the disk. */
+  async add(name: string, recording: CallRecording): Promise<void> {
+    const { rows } = this.app;
+    rows.recordings.set(name, recording);
+    await rows.saved();
+    this.app.changed();
+  }
+
+  /** An empty label takes the user's own name off it. */
+  async rename(name: string, label: string): Promise<void> {
+    const { log, rows } = this.app;
+    const recording = this.get(name);
+    if (!recording) return;
+    rows.recordings.set(name, { ...recording, label: label.trim() || undefined });
+    this.app.changed();
+    await rows.saved();
+    log("call", "rec_renamed");
+  }
+
+  /** Its notes stay. */
+  async delete(name: string): Promise<void> {
+    const { log, rows, storage } = this.app;
+    const { thumb } = this.get(name) ?? {};
+    // The row first: one without a file would lead nowhere.
+    rows.recordings.delete(name);
+    this.app.changed();
+    await rows.saved();
+    for (const one of [name, thumb?.name]) if (one) await storage.deleteSealed(this.pathOf(one));
+    log("call", "rec_deleted");
+  }
+
+  /** Whoever asks disposes of it with `storage.disposeTmp`. With `toShare` there is none of one that mustn't leave Velmura. */
+  async plainCopy(name: string, { toShare = false } = {}): Promise<string | undefined> {
+    const recording = this.get(name);
+    if (!recording) return undefined;
+    if (toShare && recording.noExport) {
+      this.app.log("call", "rec_export_refused");
+      return undefined;
+    }
+    return this.app.storage.tmpPlainCopy(this.pathOf(name), recording.key, copyNameOf(recording));
+  }
+
+  async thumbOf(name: string): Promise<Uint8Array | undefined> {
+    const { thumb } = this.get(name) ?? {};
+    return thumb && this.app.storage.readSealed(this.pathOf(thumb.name), thumb.key);
+  }
+}
+
+export function isVideo({ contentType }: CallRecording): boolean {
+  return contentType === "video/mp4";
+}
+
+/** What players take it for. */
+export function typeOf({ contentType }: CallRecording): string {
+  return contentType ?? "audio/mp4";
+}
+
+function copyNameOf({ contentType }: CallRecording): string {
+  if (contentType === "video/mp4") return "call.mp4";
+  return contentType === "audio/wav" ? "call.wav" : "call.m4a";
+}
