@@ -21,6 +21,7 @@ import { Follows } from "./profiles/follows.ts";
 import { MyProfile } from "./profiles/my-profile.ts";
 import { Successions } from "./profiles/successions.ts";
 import { Verification } from "./profiles/verification.ts";
+import { Collections } from "./saved/collections.ts";
 import { ZidureAccess } from "./service/zidure-access.ts";
 import { EchoKeys } from "./state/echo-keys.ts";
 import { EchoesV4 } from "./state/echoes-v4.ts";
@@ -67,6 +68,7 @@ export class Zidure extends Door {
   readonly standings = new Standings(this.app);
   readonly v4 = new EchoesV4(this.app, this.v4Document, this.seenDocument);
   readonly holdings = new Holdings(this.app, this.v4Document);
+  readonly collections = new Collections(this.app);
   readonly hype = new Hype(this.app, this.v4Document);
   readonly front = new ZidureFront(this.app);
 }

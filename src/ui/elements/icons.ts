@@ -35,6 +35,7 @@ export { default as arrowDownward } from "@material-design-icons/svg/round/arrow
 export { default as arrowDropDownCircle } from "@material-design-icons/svg/round/arrow_drop_down_circle.svg?raw";
 export { default as arrowForward } from "@material-design-icons/svg/round/arrow_forward.svg?raw";
 export { default as arrowUpward } from "@material-design-icons/svg/round/arrow_upward.svg?raw";
+export { default as article } from "@material-design-icons/svg/round/article.svg?raw";
 export { default as attachFile } from "@material-design-icons/svg/round/attach_file.svg?raw";
 export { default as attachMoney } from "@material-design-icons/svg/round/attach_money.svg?raw";
 export { default as audiotrack } from "@material-design-icons/svg/round/audiotrack.svg?raw";
@@ -67,6 +68,7 @@ export { default as callReceived } from "@material-design-icons/svg/round/call_r
 export { default as cameraswitch } from "@material-design-icons/svg/round/cameraswitch.svg?raw";
 export { default as cancel } from "@material-design-icons/svg/round/cancel.svg?raw";
 export { default as centerFocusStrong } from "@material-design-icons/svg/round/center_focus_strong.svg?raw";
+export { default as centerFocusWeak } from "@material-design-icons/svg/round/center_focus_weak.svg?raw";
 export { default as chatBubble } from "@material-design-icons/svg/round/chat_bubble.svg?raw";
 export { default as chatBubbleOutline } from "@material-design-icons/svg/round/chat_bubble_outline.svg?raw";
 export { default as check } from "@material-design-icons/svg/round/check.svg?raw";
@@ -165,6 +167,7 @@ export { default as groupAdd } from "@material-design-icons/svg/round/group_add.
 export { default as groupRemove } from "@material-design-icons/svg/round/group_remove.svg?raw";
 export { default as groups } from "@material-design-icons/svg/round/groups.svg?raw";
 export { default as hd } from "@material-design-icons/svg/round/hd.svg?raw";
+export { default as headphones } from "@material-design-icons/svg/round/headphones.svg?raw";
 export { default as headset } from "@material-design-icons/svg/round/headset.svg?raw";
 export { default as healthAndSafety } from "@material-design-icons/svg/round/health_and_safety.svg?raw";
 export { default as help } from "@material-design-icons/svg/round/help.svg?raw";
@@ -209,6 +212,7 @@ export { default as musicNote } from "@material-design-icons/svg/round/music_not
 export { default as networkCheck } from "@material-design-icons/svg/round/network_check.svg?raw";
 export { default as noPhotography } from "@material-design-icons/svg/round/no_photography.svg?raw";
 export { default as northEast } from "@material-design-icons/svg/round/north_east.svg?raw";
+export { default as northWest } from "@material-design-icons/svg/round/north_west.svg?raw";
 export { default as notes } from "@material-design-icons/svg/round/notes.svg?raw";
 export { default as notifications } from "@material-design-icons/svg/round/notifications.svg?raw";
 export { default as notificationsActive } from "@material-design-icons/svg/round/notifications_active.svg?raw";
@@ -311,6 +315,7 @@ export { default as thumbDown } from "@material-design-icons/svg/round/thumb_dow
 export { default as thumbDownOffAlt } from "@material-design-icons/svg/round/thumb_down_off_alt.svg?raw";
 export { default as timer } from "@material-design-icons/svg/round/timer.svg?raw";
 export { default as title } from "@material-design-icons/svg/round/title.svg?raw";
+export { default as toc } from "@material-design-icons/svg/round/toc.svg?raw";
 export { default as today } from "@material-design-icons/svg/round/today.svg?raw";
 export { default as toggleOff } from "@material-design-icons/svg/round/toggle_off.svg?raw";
 export { default as touchApp } from "@material-design-icons/svg/round/touch_app.svg?raw";

@@ -1,0 +1,59 @@
+import { expect, test } from "vitest";
+import { EchoSection, insertSection } from "./sections.ts";
+
+test("headings are found as writers mean them, and none in code", () => {
+  const text = [
+    "# One **bold** word #",
+    "   ## Two\t##  ",
+    "#### too deep",
+    "#untitled",
+    "    # code",
+    "# ***",
+    "```",
+    "# code",
+    "~~~",
+    "### C#",
+    "# from Windows\r",
+  ].join("\n");
+  const sections = EchoSection.of(text);
+  expect(sections.map(({ level, title }) => [level, title])).toEqual([
+    [1, "One bold word"],
+    [2, "Two"],
+    [3, "C"],
+  ]);
+  expect(sections.map(({ offset }) => text.slice(offset).trimStart()[0])).toEqual(["#", "#", "#"]);
+});
+
+test("a line of spaces that somebody wrote to freeze the readers costs nothing", () => {
+  const line = `# a${" ".repeat(100_000)}b`;
+  const begun = performance.now();
+  expect(EchoSection.of(line)).toHaveLength(1);
+  // A pattern took hours.
+  expect(performance.now() - begun).toBeLessThan(5000);
+});
+
+const family = "👨‍👩‍👧";
+test.each([
+  ["all of it, where it fits", family.repeat(600), false, family.repeat(600)],
+  ["whole characters", family.repeat(601), true, `${family.repeat(600)}…`],
+  ["up to a paragraph", `${"a".repeat(400)}\n\n${"b ".repeat(200)}`, true, `${"a".repeat(400)}…`],
+  ["up to a word", `${"a".repeat(500)} ${"b".repeat(200)}`, true, `${"a".repeat(500)}…`],
+  [
+    "a block of code that it closes",
+    `\`\`\`\n${"a".repeat(700)}`,
+    true,
+    `\`\`\`\n${"a".repeat(596)}\n\`\`\``,
+  ],
+])("a card shows %s", (_, text, cut, shown) => {
+  expect(EchoSection.preview(`${text}\n `)).toEqual({ cut, shown });
+});
+
+test.each([
+  ["", 0, "## |"],
+  ["abc", 2, "ab\n\n## |\nc"],
+  ["a\n\nb", 3, "a\n\n## |\nb"],
+  ["a\n", -1, "a\n\n## |"],
+])("in %j at %i, a new section stands on a line of its own", (text, at, wanted) => {
+  const made = insertSection(text, { start: at, end: at });
+  expect(`${made.text.slice(0, made.cursor)}|${made.text.slice(made.cursor)}`).toBe(wanted);
+});

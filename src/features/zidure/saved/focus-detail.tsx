@@ -1,0 +1,99 @@
+import type { KeyboardEvent } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { EchoTopics } from "#records/zidure/topics.ts";
+import { VelmuraAppBar } from "#ui/app-bar.tsx";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { Swipeable } from "#ui/gestures/swipeable.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { V4HomeMark } from "../elements/home-mark.tsx";
+import { V4Empty } from "../elements/v4-empty.tsx";
+import type { SavedPost } from "../state/v4-records.ts";
+import { FiledPost } from "./filed-post.tsx";
+import { focusMenu } from "./focus-menu.tsx";
+import styles from "./saved.module.css";
+import { topicOf } from "./words.ts";
+
+interface V4FocusDetailProps {
+  /** A collection, or else the saved posts about this topic. */
+  id?: string;
+  topic?: string;
+}
+
+/** The posts of one collection, or about one topic. */
+export function V4FocusDetail({ id = "", topic = "" }: V4FocusDetailProps & PageProps) {
+  const here = usePlace();
+  const { collections } = useAppState().zidure;
+  const { collection, saved } = useApp(() => ({ collection: collections.get(id), saved: collections.saved }));
+  const posts = collection
+    ? collections.postsOf(collection)
+    : saved.filter((post) => topic !== "" && topicOf(post)?.code === topic);
+  const menu = collection && (
+    <IconButton
+      icon="moreVert"
+      size={24}
+      label="More"
+      data-testid="v4-focus-detail-menu"
+      onClick={() => focusMenu(here, collection)}
+    />
+  );
+  const title = collection ? (["{0}", collection.name] as const) : EchoTopics.byCode(topic)?.label;
+  const bar = (
+    <VelmuraAppBar
+      {...(title && { title })}
+      home={false}
+      actions={
+        <>
+          {menu}
+          <V4HomeMark />
+        </>
+      }
+    />
+  );
+  return (
+    <PageScaffold appBar={bar}>
+      {posts.length === 0 && (
+        <V4Empty
+          icon="centerFocusStrong"
+          title="Nothing here yet"
+          text="Tap the Reruv button under a post to file it here."
+        />
+      )}
+      {posts.map((post) =>
+        collection ? (
+          <Removable
+            key={post.key}
+            post={post}
+            remove={() =>
+              collections.toggleInFocus(collection.id, post.key, post.card, { community: post.c })
+            }
+          />
+        ) : (
+          <FiledPost key={post.key} post={post} />
+        ),
+      )}
+    </PageScaffold>
+  );
+}
+
+/** Taken out by a pull to the left, or by the Delete key. */
+function Removable({ post, remove }: { post: SavedPost; remove: () => void }) {
+  const hint = (
+    <div className={styles.remove}>
+      <Icon name="delete" />
+    </div>
+  );
+  const press = ({ key, target }: KeyboardEvent) => {
+    if (key === "Delete" && !(target instanceof HTMLInputElement)) remove();
+  };
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the key works from each button of the post
+    <div onKeyDown={press}>
+      <Swipeable toLeft={{ hint, onSwipe: remove }} testId={`v4-focus-item-${post.key}`}>
+        <FiledPost post={post} />
+      </Swipeable>
+    </div>
+  );
+}
