@@ -1,5 +1,7 @@
 import { useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
+import type { WaveCard } from "#records/zidure/public-post.ts";
+import { useApp } from "#ui/app-scope.tsx";
 import { TextButton } from "#ui/elements/buttons.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
@@ -7,6 +9,9 @@ import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { useNoWayBack } from "#ui/use-way-back.ts";
+import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
+import { EchoQuoteCard } from "../cards/quote-card.tsx";
+import { quoteDataOf } from "../cards/quote-data.ts";
 import { BodyField } from "./body-field.tsx";
 import styles from "./composer.module.css";
 import { V4FormNote } from "./form-note.tsx";
@@ -20,17 +25,31 @@ export function V4PublicComposer({ close, form, quote }: PublicDraftOptions & Pa
   const field = useRef<HTMLTextAreaElement>(null);
   const [draft] = useState(() => new PublicDraft(here, { form, quote }));
   const { becomes, isKept } = useDraft(draft, ({ form, isKept }) => ({ becomes: form, isKept }));
+  const me = useApp(({ zidure }) => {
+    const { avatar, id, pav } = zidure.profile.myVoice ?? {};
+    return id ? { id, avatar, pav } : undefined;
+  });
   // Nothing is saved, and a stray Escape would lose all of it.
   useNoWayBack(isKept);
   const bar = <ComposerBar draft={draft} close={close} />;
   return (
     <PageScaffold appBar={bar} bottomBar={<ToolRow draft={draft} field={field} />}>
       <div className={styles.content}>
-        <BodyField draft={draft} field={field} />
+        <div className={styles.writing}>
+          {me && <VoiceAvatar {...me} size={38} />}
+          <BodyField draft={draft} field={field} />
+        </div>
         {!form && becomes === "chapter" && <V4FormNote />}
+        {quote && <Quoted card={quote} />}
       </div>
     </PageScaffold>
   );
+}
+
+function Quoted({ card }: { card: WaveCard }) {
+  const ref = { kind: "quote", echo: card.echo.id, id: card.post.id } as const;
+  const quote = quoteDataOf({ ...card.post, ref, refPost: card, refCut: false });
+  return <div data-testid="v4-post-quoted">{quote && <EchoQuoteCard quote={quote} />}</div>;
 }
 
 function ComposerBar({ close, draft }: { draft: PublicDraft } & PageProps<boolean>) {
