@@ -2,8 +2,8 @@ import { readdir, symlink, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { utf8 } from "#crypto/primitives/encoding.ts";
+import { keepsItsPromises } from "#test/destination-promises.ts";
 import { phones } from "#test/phone.ts";
-import { UserHome } from "#test/user-home.ts";
 import { destinationFor } from "./place-kinds.ts";
 
 const first = "velmura-backup-20260105093000-1a2b3c4d.velmura";
@@ -16,39 +16,33 @@ async function folder() {
   const destination = destinationFor({ id: "p1", kind: "folder", on: true, s }, phone);
   const archive = `${files.support}/archive`;
   await files.write(archive, utf8("sealed"));
-  return { archive, destination, files, home: new UserHome(phone), path: s.path, phone };
+  return { archive, destination, path: s.path, phone };
 }
 
-test("a folder gives back what it was given, and never shows or deletes the user's own files", async () => {
-  const { archive, destination, files, home, path } = await folder();
-  await writeFile(join(path, "holiday.velmura"), "");
+keepsItsPromises("a folder", async () => {
+  const { destination, path, phone } = await folder();
+  return {
+    phone,
+    destination: () => destination,
+    stored: async () => (await readdir(path)).sort(),
+    leave: (name) => writeFile(join(path, name), ""),
+    cut: () => phone.disk.fill(),
+    mend: () => phone.disk.free(),
+    atOnce: true,
+  };
+});
+
+test("a folder lists no links, and loses what was cut off long ago", async () => {
+  const { archive, destination, path } = await folder();
   await symlink(join(path, "nowhere"), join(path, "velmura-backup-20260107093000.velmura"));
   // Half of a backup that was cut off long ago, and one that another computer may still be writing.
   await writeFile(join(path, `.${first}.part`), "");
   await writeFile(join(path, `.${second}.part`), "");
   await utimes(join(path, `.${first}.part`), 0, 0);
-  const seen: number[][] = [];
-  await destination.check();
   await destination.upload(archive, second);
-  await destination.upload(archive, first, (done, total) => seen.push([done, total]));
-  expect(seen.at(-1)).toEqual([6, 6]);
-  const kept = await destination.list();
-  expect(kept.map(({ name, size }) => [name, size]).sort()).toEqual([
-    [first, 6],
-    [second, 6],
-  ]);
-
-  const back = `${files.support}/back`;
-  await destination.download({ name: first, size: 6 }, back);
-  expect(await files.read(back)).toEqual(utf8("sealed"));
-  for (const name of [first, first, "holiday.velmura", "../x"]) await destination.delete({ name, size: 0 });
-  expect((await home.saved()).map((file) => file.replace("Downloads/", ""))).toEqual([
-    "holiday.velmura",
-    second,
-  ]);
-  await expect(destination.download({ name: first, size: 6 }, back)).rejects.toMatchObject({
-    code: "not_found",
-  });
+  expect((await destination.list()).map(({ name }) => name)).toEqual([second]);
+  expect(await readdir(path)).not.toContain(`.${first}.part`);
+  await destination.delete({ name: "../x", size: 0 });
 });
 
 test("a folder that can't be used says why, and keeps no half backup", async () => {

@@ -1,5 +1,6 @@
 import type { Platform } from "#platform/platform.ts";
 import type { IconName } from "#ui/elements/icon.tsx";
+import type { Words } from "#ui/language/lang.ts";
 import { BackupDestError, type BackupDestination } from "./destination.ts";
 import { FolderDestination } from "./folder-destination.ts";
 import type { BackupPlace, PlaceSettings } from "./place.ts";
@@ -12,6 +13,17 @@ export interface PlaceKind {
   detail(settings: PlaceSettings): string;
   setup(preset: PlaceSettings, device: string): PlaceSetup;
   destination(place: BackupPlace, given: DestinationNeeds): BackupDestination;
+  /** Nobody can look there for backups, as in a mailbox. */
+  readonly unlisted?: boolean;
+  /** Its row where the user chooses a kind. Those without one are offered in another way, or not at all. */
+  readonly offer?: KindOffer;
+}
+
+/** "server" is one of the user's own. */
+export interface KindOffer {
+  readonly section: "server" | "mail";
+  readonly title: string;
+  readonly subtitle: Words;
 }
 
 /** What a destination may be built from, besides the place's settings. */
@@ -64,6 +76,17 @@ const placeKinds = new Map<string, PlaceKind>([
 /** The icon of a kind that only another build knows is that of backups. */
 export function placeIcon(kind: string): IconName {
   return placeKinds.get(kind)?.icon ?? "backup";
+}
+
+/** In the order of the table. */
+export function offeredKinds(section: KindOffer["section"]): { kind: string; offer: KindOffer }[] {
+  return Array.from(placeKinds).flatMap(([kind, { offer }]) =>
+    offer?.section === section ? [{ kind, offer }] : [],
+  );
+}
+
+export function showsBackups(kind: string): boolean {
+  return !placeKinds.get(kind)?.unlisted;
 }
 
 export function placeTitle({ kind, s }: BackupPlace): string {

@@ -8,7 +8,7 @@ import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import type { BackupPlace, PlaceSettings } from "../places/place.ts";
-import { placeIcon } from "../places/place-kinds.ts";
+import { type KindOffer, offeredKinds, placeIcon } from "../places/place-kinds.ts";
 import { PlaceSetupScreen } from "./place-setup-screen.tsx";
 
 const apps = { icloud: "iCloud Drive", gdrive: "Google Drive", onedrive: "OneDrive", dropbox: "Dropbox" };
@@ -28,6 +28,28 @@ export function AddPlaceScreen({ close }: PageProps<BackupPlace>) {
       }),
     );
   }
+
+  const section = (name: KindOffer["section"], label: string) => {
+    const kinds = offeredKinds(name);
+    if (kinds.length === 0) return null;
+    return (
+      <>
+        <SettingsLabel as="h2" text={label} />
+        <ListPanel>
+          {kinds.map(({ kind, offer }) => (
+            <PanelRow
+              key={kind}
+              icon={placeIcon(kind)}
+              title={offer.title}
+              subtitle={offer.subtitle}
+              onTap={() => setUp(kind)}
+              testId={`add-${kind}`}
+            />
+          ))}
+        </ListPanel>
+      </>
+    );
+  };
 
   return (
     <SettingsFrame title="Add a place">
@@ -51,6 +73,8 @@ export function AddPlaceScreen({ close }: PageProps<BackupPlace>) {
           testId="add-folder"
         />
       </ListPanel>
+      {section("server", "YOUR OWN SERVER")}
+      {section("mail", "EMAIL")}
     </SettingsFrame>
   );
 }

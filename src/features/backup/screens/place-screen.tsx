@@ -18,7 +18,7 @@ import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { BackupDestError, type RemoteBackup } from "../places/destination.ts";
 import type { BackupPlace } from "../places/place.ts";
-import { placeDetail, placeIcon, placeTitle } from "../places/place-kinds.ts";
+import { placeDetail, placeIcon, placeTitle, showsBackups } from "../places/place-kinds.ts";
 import styles from "./backup.module.css";
 import { backupWhen, bytesLabel } from "./labels.ts";
 
@@ -33,10 +33,12 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
   const here = usePlace();
   const { places, restore } = here.app.backups;
   const title = placeTitle(place);
+  const canList = showsBackups(place.kind);
   const [backups, setBackups] = useState<readonly RemoteBackup[]>();
   const [error, setError] = useState<Words>();
 
   const look = useAction(async () => {
+    if (!canList) return;
     setError(undefined);
     try {
       setBackups(await restore.backupsIn(await places.destinationOf(place)));
@@ -86,7 +88,7 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
         <PanelRow icon={placeIcon(place.kind)} title={title} subtitle={placeDetail(place)} />
         <BackUpHere place={place} />
       </ListPanel>
-      <SettingsLabel as="h2" text="BACKUPS KEPT HERE" />
+      {canList && <SettingsLabel as="h2" text="BACKUPS KEPT HERE" />}
       {look.busy && (
         <div className={styles.looking}>
           <ProgressRing size={28} label="Loading…" />
@@ -118,12 +120,14 @@ function Place({ place, close }: { place: BackupPlace } & PageProps) {
           onPressed={remove.run}
           testId="place-remove"
         />
-        <VelmuraButton
-          kind="secondary"
-          icon="refresh"
-          label="Look again"
-          onPressed={look.busy ? undefined : look.run}
-        />
+        {canList && (
+          <VelmuraButton
+            kind="secondary"
+            icon="refresh"
+            label="Look again"
+            onPressed={look.busy ? undefined : look.run}
+          />
+        )}
       </VelmuraButtonBar>
     </SettingsFrame>
   );
