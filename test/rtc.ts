@@ -2,6 +2,7 @@ import { PlatformError } from "#platform/platform.ts";
 import type {
   AudioOutput,
   Capture,
+  DataChannel,
   FrameKey,
   FrameReport,
   IceServer,
@@ -150,6 +151,12 @@ export class ScriptedTrack implements RtcTrack {
   }
 }
 
+interface Described {
+  search: number;
+  lanes: TrackKind[];
+  channel?: number;
+}
+
 /**
  * It connects once an offer is answered and a candidate of that search has come. Like a browser's, it refuses descriptions
  * and candidates that come out of turn.
@@ -167,8 +174,10 @@ export class ScriptedConnection implements RtcConnection {
   #frames = 0;
   /** Counts the searches for a path: the first one, and each restart. */
   #search = 0;
-  #theirs: { search: number; lanes: TrackKind[] } | undefined;
+  #theirs: Described | undefined;
   #pathOfSearch: number | undefined;
+  /** Its own, or that of the other side. */
+  #channel: ScriptedChannel | undefined;
   #gathered: number | undefined;
 
   constructor(
@@ -182,6 +191,7 @@ export class ScriptedConnection implements RtcConnection {
     if (this.state === "closed" || this.state === state) return;
     this.state = state;
     if (state !== "connected") this.#pathOfSearch = undefined;
+    else this.#channel?.open();
     this.listener.state(state);
   }
 
@@ -207,12 +217,20 @@ export class ScriptedConnection implements RtcConnection {
   }
 
   async applyRemote({ sdp, type }: RtcDescription): Promise<void> {
-    const theirs: { search: number; lanes: TrackKind[] } = JSON.parse(sdp);
+    const theirs: Described = JSON.parse(sdp);
     if (type === "offer") this.#turn(["stable", "own offer"], "their offer");
     else this.#turn(["own offer"], "stable");
     for (const kind of theirs.lanes.filter((lane) => !this.#theirs?.lanes.includes(lane)))
       this.listener.track(new ScriptedTrack(kind === "audio" ? "microphone" : "camera"));
     this.#theirs = theirs;
+    if (this.#channel || theirs.channel === undefined) return;
+    this.#channel = ScriptedChannel.otherEndOf(theirs.channel);
+    if (this.#channel) this.listener.channel?.(this.#channel);
+  }
+
+  openChannel(): DataChannel {
+    this.#channel = new ScriptedChannel();
+    return this.#channel;
   }
 
   async addCandidate(candidate: RtcCandidate): Promise<void> {
@@ -241,8 +259,10 @@ export class ScriptedConnection implements RtcConnection {
     this.frameKey = undefined;
   }
 
+  /** What is on its way is lost. */
   close(): void {
     this.state = "closed";
+    this.#channel?.cut();
   }
 
   #turn(from: ScriptedConnection["signalling"][], to: ScriptedConnection["signalling"]): void {
@@ -257,7 +277,10 @@ export class ScriptedConnection implements RtcConnection {
       this.listener.candidate({ candidate: candidateOf(search), sdpMid: "0", sdpMLineIndex: 0 });
     this.#gathered = search;
     this.#connect();
-    return { type, sdp: JSON.stringify({ search, lanes: [...this.sending.keys()] }) };
+    return {
+      type,
+      sdp: JSON.stringify({ search, lanes: [...this.sending.keys()], channel: this.#channel?.id }),
+    };
   }
 
   #connect(): void {
@@ -268,4 +291,68 @@ export class ScriptedConnection implements RtcConnection {
 
 function candidateOf(search: number): string {
   return `candidate:${search} 1 udp 1 127.0.0.1 9 typ host`;
+}
+
+/** One end of a channel. What is sent arrives in a later turn, as on a real one. */
+class ScriptedChannel implements DataChannel {
+  static readonly #offered = new Map<number, ScriptedChannel>();
+  static #count = 0;
+  readonly id = ++ScriptedChannel.#count;
+  readonly frames: ReadableStream<string | Uint8Array>;
+  readonly opened: Promise<void>;
+  open = () => {};
+  #fail = (_: Error) => {};
+  incoming: ReadableStreamDefaultController<string | Uint8Array> | undefined;
+  other: ScriptedChannel | undefined;
+
+  constructor() {
+    this.frames = new ReadableStream({
+      start: (incoming) => {
+        this.incoming = incoming;
+      },
+    });
+    this.opened = new Promise((resolve, reject) => {
+      this.open = resolve;
+      this.#fail = reject;
+    });
+    this.opened.catch(() => {});
+    ScriptedChannel.#offered.set(this.id, this);
+  }
+
+  static otherEndOf(id: number): ScriptedChannel | undefined {
+    const offered = ScriptedChannel.#offered.get(id);
+    ScriptedChannel.#offered.delete(id);
+    if (!offered) return undefined;
+    const end = new ScriptedChannel();
+    ScriptedChannel.#offered.delete(end.id);
+    end.other = offered;
+    offered.other = end;
+    return end;
+  }
+
+  async send(frame: string | Uint8Array): Promise<void> {
+    if (!this.incoming) throw new PlatformError("failed", "InvalidStateError");
+    const copy = typeof frame === "string" ? frame : frame.slice();
+    setImmediate(() => this.other?.incoming?.enqueue(copy));
+    // As slow as the other side is.
+    while ((this.other?.incoming?.desiredSize ?? 1) < -32) await new Promise(setImmediate);
+  }
+
+  async close(): Promise<void> {
+    this.end();
+    await new Promise(setImmediate);
+    this.other?.end();
+  }
+
+  cut(): void {
+    this.end();
+    this.other?.end();
+  }
+
+  end(): void {
+    ScriptedChannel.#offered.delete(this.id);
+    this.#fail(new PlatformError("reset", "closed"));
+    this.incoming?.close();
+    this.incoming = undefined;
+  }
 }

@@ -86,6 +86,26 @@ export interface RtcListener {
   track(track: RtcTrack): void;
   /** How the search for a path goes, for the log. */
   progress(of: "gathering" | "checking", state: string): void;
+  /** The other side has opened it. */
+  channel?(channel: DataChannel): void;
+}
+
+/** Carries texts and bytes between two machines: each whole, and all in the order in which they were sent. */
+export interface DataChannel {
+  /** Fails when it is closed before. */
+  readonly opened: Promise<void>;
+  /** What the other side sends. It ends when either side closes. */
+  readonly frames: ReadableStream<string | Uint8Array>;
+  /** Done once there is room for the next one. */
+  send(frame: string | Uint8Array): Promise<void>;
+  /** Done once the other side has what was sent, or can't be reached. */
+  close(): Promise<void>;
+}
+
+/** What it carries, in the words of those who speak it. */
+export interface ChannelName {
+  readonly label: string;
+  readonly protocol: string;
 }
 
 export interface RtcConnection {
@@ -94,6 +114,8 @@ export interface RtcConnection {
    * side has offered, if there is one. It carries nothing before the next offer or answer.
    */
   addSender(kind: TrackKind): RtcSender;
+  /** Opens it with the next offer that is answered. */
+  openChannel(name: ChannelName): DataChannel;
   /** Makes an offer and applies it here. It replaces an own offer that is still unanswered. */
   offer(how?: { restartIce?: boolean }): Promise<RtcDescription>;
   /** Makes the answer to the offer that was applied, and applies it here. */

@@ -1,4 +1,6 @@
 import type {
+  ChannelName,
+  DataChannel,
   FrameKey,
   FrameReport,
   IceServer,
@@ -11,6 +13,7 @@ import type {
   TrackKind,
 } from "../../rtc.ts";
 import { FrameCryptors } from "./frame-cryptors.ts";
+import { PageChannel } from "./page-channel.ts";
 import { PageTrack, sourceOf } from "./page-track.ts";
 import type { RemoteSound } from "./remote-sound.ts";
 import { unquoted, unquoting } from "./unquoted.ts";
@@ -39,7 +42,9 @@ export class PageConnection implements RtcConnection {
     on("connectionstatechange", () => {
       // Only the transport hears that the other side has closed. All lanes share that of the first once they are connected.
       if (peer.connectionState === "connected")
-        peer.getReceivers()[0]?.transport?.addEventListener("statechange", noteClosing, { signal });
+        (peer.getReceivers()[0] ?? peer.sctp)?.transport?.addEventListener("statechange", noteClosing, {
+          signal,
+        });
       listener.state(peer.connectionState);
     });
     on("icegatheringstatechange", () => listener.progress("gathering", peer.iceGatheringState));
@@ -52,6 +57,7 @@ export class PageConnection implements RtcConnection {
           sdpMLineIndex: found.sdpMLineIndex,
         });
     });
+    on("datachannel", ({ channel }) => listener.channel?.(new PageChannel(channel)));
     on("track", ({ track, transceiver }) => {
       this.#frames.attach(transceiver);
       if (track.kind === "audio") signal.addEventListener("abort", sound.play(track));
@@ -67,6 +73,10 @@ export class PageConnection implements RtcConnection {
     lane.sender.setStreams(this.#stream);
     this.#frames.attach(lane);
     return { send: (track) => unquoting(() => lane.sender.replaceTrack(sourceOf(track))) };
+  }
+
+  openChannel({ label, protocol }: ChannelName): DataChannel {
+    return new PageChannel(this.#peer.createDataChannel(label, { ordered: true, protocol }));
   }
 
   offer({ restartIce = false } = {}): Promise<RtcDescription> {

@@ -1,38 +1,38 @@
 import { chromium } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
-import { RtcTransport } from "./rtc-transport.ts";
+import { PageChannel } from "./page-channel.ts";
 
 /** Only a browser has data channels. */
 const talk = `(async () => {
-  ${RtcTransport}
+  ${PageChannel}
   const [here, there] = [new RTCPeerConnection(), new RTCPeerConnection()];
   here.onicecandidate = ({ candidate }) => candidate && there.addIceCandidate(candidate);
   there.onicecandidate = ({ candidate }) => candidate && here.addIceCandidate(candidate);
   const receiver = new Promise((resolve) => {
-    there.ondatachannel = ({ channel }) => resolve(new RtcTransport(channel));
+    there.ondatachannel = ({ channel }) => resolve(new PageChannel(channel));
   });
   const channel = here.createDataChannel("talk");
-  const sender = new RtcTransport(channel);
+  const sender = new PageChannel(channel);
   await here.setLocalDescription();
   await there.setRemoteDescription(here.localDescription);
   await there.setLocalDescription();
   await here.setRemoteDescription(there.localDescription);
   const { frames } = await receiver;
 
-  await sender.sendText("first");
-  await sender.sendBytes(Uint8Array.of(1, 2));
-  await sender.sendText("");
+  await sender.send("first");
+  await sender.send(Uint8Array.of(1, 2));
+  await sender.send("");
   const heard = [];
   for await (const frame of frames) {
     heard.push(typeof frame === "string" ? frame : [...frame]);
     if (heard.length === 3) await sender.close();
   }
-  return [heard, await sender.buffered()];
+  return heard;
 })()`;
 
 test("devices hear texts and bytes in their order, until one closes", async () => {
   const browser = await chromium.connect(inject("browser"));
   onTestFinished(() => browser.close());
   const page = await browser.newPage();
-  expect(await page.evaluate(talk)).toEqual([["first", [1, 2], ""], 0]);
+  expect(await page.evaluate(talk)).toEqual(["first", [1, 2], ""]);
 });
