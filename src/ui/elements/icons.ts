@@ -195,6 +195,7 @@ export { default as lockOpen } from "@material-design-icons/svg/round/lock_open.
 export { default as lockReset } from "@material-design-icons/svg/round/lock_reset.svg?raw";
 export { default as login } from "@material-design-icons/svg/round/login.svg?raw";
 export { default as logout } from "@material-design-icons/svg/round/logout.svg?raw";
+export { default as mailOutline } from "@material-design-icons/svg/round/mail_outline.svg?raw";
 export { default as manageSearch } from "@material-design-icons/svg/round/manage_search.svg?raw";
 export { default as markChatUnread } from "@material-design-icons/svg/round/mark_chat_unread.svg?raw";
 export { default as memory } from "@material-design-icons/svg/round/memory.svg?raw";

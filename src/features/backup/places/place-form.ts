@@ -8,6 +8,8 @@ export interface PlaceSetup {
   readonly choosesFolder?: boolean;
   readonly fields?: readonly PlaceField[];
   readonly switches?: readonly PlaceSwitch[];
+  /** What the user has to allow elsewhere first. Gives what went wrong. */
+  readonly signIn?: () => Promise<string | undefined>;
   /** Settings that nobody is asked for. */
   readonly given?: PlaceSettings;
 }

@@ -1,41 +1,10 @@
-import type { Platform } from "#platform/platform.ts";
 import type { IconName } from "#ui/elements/icon.tsx";
-import type { Words } from "#ui/language/lang.ts";
 import { BackupDestError, type BackupDestination } from "./destination.ts";
 import { FolderDestination } from "./folder-destination.ts";
 import type { BackupPlace, PlaceSettings } from "./place.ts";
 import type { PlaceSetup } from "./place-form.ts";
-
-/** One way of keeping backups. Whatever differs between the kinds of places stands in its row. */
-export interface PlaceKind {
-  readonly icon: IconName;
-  title(settings: PlaceSettings): string;
-  detail(settings: PlaceSettings): string;
-  setup(preset: PlaceSettings, device: string): PlaceSetup;
-  destination(place: BackupPlace, given: DestinationNeeds): BackupDestination;
-  /** Nobody can look there for backups, as in a mailbox. */
-  readonly unlisted?: boolean;
-  /** Its row where the user chooses a kind. Those without one are offered in another way, or not at all. */
-  readonly offer?: KindOffer;
-}
-
-/** "server" is one of the user's own. */
-export interface KindOffer {
-  readonly section: "server" | "mail";
-  readonly title: string;
-  readonly subtitle: Words;
-}
-
-/** What a destination may be built from, besides the place's settings. */
-export interface DestinationNeeds {
-  readonly platform: Platform;
-  /** The place's own, such as a password. */
-  readonly secret?: string | undefined;
-  /** Makes the keys by which the account's own cloud knows it. Only a device with the words has it. */
-  readonly cloudSeed?: Uint8Array | undefined;
-  /** Asks the user whether they know the server that has this key. Without it no new server is trusted. */
-  readonly trustHostKey?: ((fingerprint: string) => Promise<boolean>) | undefined;
-}
+import type { DestinationNeeds, KindOffer, PlaceKind } from "./place-kind.ts";
+import { serverKinds } from "./server-kinds.ts";
 
 /** A folder that another program keeps in step with a cloud. */
 const syncedFolder: Omit<PlaceKind, "icon"> = {
@@ -71,6 +40,7 @@ const placeKinds = new Map<string, PlaceKind>([
   ["gdrive_folder", { icon: "addToDrive", ...syncedFolder }],
   ["onedrive_folder", { icon: "cloudSync", ...syncedFolder }],
   ["dropbox_folder", { icon: "cloudSync", ...syncedFolder }],
+  ...serverKinds,
 ]);
 
 /** The icon of a kind that only another build knows is that of backups. */

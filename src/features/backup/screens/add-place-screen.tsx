@@ -8,7 +8,8 @@ import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
 import type { BackupPlace, PlaceSettings } from "../places/place.ts";
-import { type KindOffer, offeredKinds, placeIcon } from "../places/place-kinds.ts";
+import type { KindOffer } from "../places/place-kind.ts";
+import { offeredKinds, placeIcon } from "../places/place-kinds.ts";
 import { PlaceSetupScreen } from "./place-setup-screen.tsx";
 
 const apps = { icloud: "iCloud Drive", gdrive: "Google Drive", onedrive: "OneDrive", dropbox: "Dropbox" };

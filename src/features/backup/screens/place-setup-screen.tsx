@@ -16,6 +16,7 @@ import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import type { BackupPlace, PlaceSettings } from "../places/place.ts";
 import { emptyForm, filledIn, missingFrom } from "../places/place-form.ts";
+import type { ServerKey } from "../places/place-kind.ts";
 import { destinationFor, placeIcon, placeSetup } from "../places/place-kinds.ts";
 import styles from "./backup.module.css";
 
@@ -45,14 +46,16 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
   const add = useAction(async () => {
     setError(undefined);
     if (choosesFolder && !settings.path) return setError("Choose a folder first.");
+    const refusal = await setup.signIn?.();
+    if (refusal !== undefined) return setError(refusal);
     const missing = missingFrom(setup, entries);
     if (missing.length > 0) return setError(`Fill in: ${missing.join(", ")}.`);
     const { secret, settings: filled } = filledIn(setup, entries);
     const s = { ...settings, ...filled };
     let trusted: string | undefined;
-    const trustHostKey = async (fingerprint: string) => {
-      if (!(await isTrusted(here, s.host ?? "", fingerprint))) return false;
-      trusted = fingerprint;
+    const trustHostKey = async ({ pin, shown }: ServerKey) => {
+      if (!(await isTrusted(here, s.host ?? "", shown))) return false;
+      trusted = pin;
       return true;
     };
     const given = { platform, secret, trustHostKey };

@@ -1,0 +1,120 @@
+import type { Platform } from "#platform/platform.ts";
+import { BackupNames } from "../backup-names.ts";
+import {
+  BackupDestError,
+  type BackupDestination,
+  type OnProgress,
+  type RemoteBackup,
+} from "../destination.ts";
+import type { PlaceSettings } from "../place.ts";
+import { inWords, refuseLines, refuseShort, type Sentences } from "./failures.ts";
+import { expected, type FtpServer, FtpSession } from "./ftp-session.ts";
+
+const writeTest = ".velmura-write-test";
+const sentences: Sentences = {
+  tls: [
+    "network",
+    "A secure connection to your server could not be made (its certificate was not accepted).",
+  ],
+  unreachable: ["network", "Could not reach your server. Check the address, the port and the connection."],
+  timeout: ["network", "Your server did not answer in time."],
+};
+
+/** Keeps backups in a folder of an FTP server. */
+export class FtpDestination implements BackupDestination {
+  readonly kind = "ftp";
+  readonly canList = true;
+  readonly #server: FtpServer;
+  /** Empty for the folder in which the server puts the user. */
+  readonly #dir: string;
+
+  constructor(
+    private readonly platform: Platform,
+    { host = "", port = "", user = "", dir = "Velmura Backups", tls }: PlaceSettings,
+    password = "",
+  ) {
+    this.#server = { host, port: Number.parseInt(port, 10) || 21, user, password, tls: tls !== "0" };
+    this.#dir = dir.replace(/\/$/, "");
+  }
+
+  async check(): Promise<void> {
+    await this.#with(async (session) => {
+      await this.#makeFolders(session);
+      const work = `${this.platform.files.support}/write-test`;
+      await this.platform.files.write(work, new Uint8Array(1));
+      await session.store(this.#path(writeTest), work).finally(() => this.platform.files.remove(work));
+      await session.cmd(`DELE ${this.#path(writeTest)}`);
+    });
+  }
+
+  list(): Promise<RemoteBackup[]> {
+    return this.#with(async (session) => {
+      const backups: RemoteBackup[] = [];
+      for (const name of await session.names(this.#dir)) {
+        if (!BackupNames.isOurs(name)) continue;
+        const { code, text } = await session.cmd(`SIZE ${this.#path(name)}`);
+        backups.push({ name, size: (code === 213 && Number.parseInt(text.trim(), 10)) || 0 });
+      }
+      return BackupNames.newestFirst(backups);
+    });
+  }
+
+  async upload(path: string, name: string, onProgress?: OnProgress): Promise<void> {
+    const total = (await this.platform.files.stat(path))?.size ?? 0;
+    const unfinished = this.#path(`.${name}.part`);
+    await this.#with(async (session) => {
+      await this.#makeFolders(session);
+      await session.store(unfinished, path, (sent) => onProgress?.(sent, total));
+      const size = await session.cmd(`SIZE ${unfinished}`);
+      if (size.code === 213 && size.text.trim() !== String(total)) {
+        await session.cmd(`DELE ${unfinished}`);
+        throw new BackupDestError(
+          "network",
+          "The upload to your server was cut short. It is tried again later.",
+        );
+      }
+      await session.must(`RNFR ${unfinished}`, 350);
+      await session.must(`RNTO ${this.#path(name)}`, 250);
+    });
+    onProgress?.(total, total);
+  }
+
+  async download({ name, size }: RemoteBackup, path: string, onProgress?: OnProgress): Promise<void> {
+    const received = await this.#with((session) =>
+      session.retrieve(this.#path(name), path, (bytes) => onProgress?.(bytes, size)),
+    );
+    refuseShort(received, size, "The connection to your server was cut during the download.");
+  }
+
+  async delete({ name }: RemoteBackup): Promise<void> {
+    if (!BackupNames.isOurs(name)) return;
+    await this.#with((session) => session.must(`DELE ${this.#path(name)}`, 250));
+  }
+
+  async #with<Result>(work: (session: FtpSession) => Promise<Result>): Promise<Result> {
+    const { host, password, user } = this.#server;
+    refuseLines(host, user, password, this.#dir);
+    return inWords(sentences, async () => {
+      const session = await FtpSession.open(this.platform, this.#server);
+      try {
+        return await work(session);
+      } finally {
+        await session.close();
+      }
+    });
+  }
+
+  /** One that can't be made shows when something is stored in it. */
+  async #makeFolders(session: FtpSession): Promise<void> {
+    let path = this.#dir.startsWith("/") ? "/" : "";
+    for (const piece of this.#dir.split("/").filter(Boolean)) {
+      path += piece;
+      expected(await session.cmd(`MKD ${path}`), 257, 550, 521);
+      path += "/";
+    }
+  }
+
+  #path(name: string): string {
+    return this.#dir ? `${this.#dir}/${name}` : name;
+  }
+}

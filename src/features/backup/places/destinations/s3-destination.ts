@@ -1,0 +1,299 @@
+import { toHex, utf8 } from "#crypto/primitives/encoding.ts";
+import { sha256 } from "#crypto/primitives/primitives.ts";
+import type { HttpAnswer, HttpLimits, Platform } from "#platform/platform.ts";
+import { BackupNames } from "../backup-names.ts";
+import {
+  type BackupDestCode,
+  BackupDestError,
+  type BackupDestination,
+  type OnProgress,
+  type RemoteBackup,
+} from "../destination.ts";
+import type { PlaceSettings } from "../place.ts";
+import { inWords, refuseShort, type Sentences } from "./failures.ts";
+import { SigV4 } from "./sig-v4.ts";
+import { elementsOf, textIn } from "./xml-reply.ts";
+
+const mib = 1_048_576;
+const largestAtOnce = 64 * mib;
+const partSize = 16 * mib;
+const unsigned = "UNSIGNED-PAYLOAD";
+const longestReply = 32 * mib;
+
+const limits: HttpLimits = { connect: 30_000, sending: 120_000, answer: 60_000, silence: 120_000 };
+/** A service may take its time to put a large file in place. */
+const uploadLimits: HttpLimits = { ...limits, answer: 600_000 };
+
+const cutOff: Sentences = {
+  unreachable: ["network", "The connection to your storage was cut during the upload."],
+  timeout: ["network", "Your storage stopped answering during the upload."],
+};
+const shortDownload = "The connection to your storage was cut during the download.";
+
+interface Query {
+  readonly [name: string]: string;
+}
+
+/** Keeps backups in a bucket of any storage that speaks S3. */
+export class S3Destination implements BackupDestination {
+  readonly kind = "s3";
+  readonly canList = true;
+  readonly #endpoint: URL;
+  readonly #bucket: string;
+  readonly #prefix: string;
+  readonly #pathStyle: boolean;
+  readonly #signer: SigV4;
+
+  constructor(
+    private readonly platform: Platform,
+    { endpoint = "", bucket = "", prefix = "velmura/", access = "", region, path_style }: PlaceSettings,
+    secret = "",
+  ) {
+    this.#endpoint = new URL(endpoint);
+    this.#bucket = bucket;
+    this.#prefix = prefix === "" || prefix.endsWith("/") ? prefix : `${prefix}/`;
+    this.#pathStyle = path_style !== "0";
+    this.#signer = new SigV4(access, secret, region || "us-east-1");
+  }
+
+  /** A key that may only read would pass a mere look, and then fail each night. */
+  async check(): Promise<void> {
+    await this.#listed({ "max-keys": "1" });
+    const key = `${this.#prefix}.velmura-write-test`;
+    await this.#ask("PUT", key);
+    await this.#ask("DELETE", key, { passes: () => true });
+  }
+
+  async list(): Promise<RemoteBackup[]> {
+    const backups: RemoteBackup[] = [];
+    for (let token: string | undefined = ""; token !== undefined; ) {
+      const reply = await this.#listed(token ? { "continuation-token": token } : {});
+      for (const entry of elementsOf(reply, "Contents")) {
+        const key = textIn(entry, "Key") ?? "";
+        const name = key.slice(key.lastIndexOf("/") + 1);
+        if (!BackupNames.isOurs(name) || key !== this.#prefix + name) continue;
+        const size = Number.parseInt(textIn(entry, "Size") ?? "", 10) || 0;
+        const created = Date.parse(textIn(entry, "LastModified") ?? "") || undefined;
+        backups.push({ name, size, created });
+      }
+      const isCut = elementsOf(reply, "IsTruncated")[0]?.text === "true";
+      const next = isCut ? elementsOf(reply, "NextContinuationToken")[0]?.text : undefined;
+      token = next && next !== token ? next : undefined;
+    }
+    return BackupNames.newestFirst(backups);
+  }
+
+  async upload(path: string, name: string, onProgress?: OnProgress): Promise<void> {
+    const size = (await this.platform.files.stat(path))?.size ?? 0;
+    const key = this.#prefix + name;
+    if (size > largestAtOnce) await this.#uploadInParts(key, path, size, onProgress);
+    else await this.#put(key, {}, { path, from: 0, length: size }, (sent) => onProgress?.(sent, size));
+    onProgress?.(size, size);
+  }
+
+  async download(backup: RemoteBackup, path: string, onProgress?: OnProgress): Promise<void> {
+    await inWords(
+      { unreachable: ["network", shortDownload], timeout: ["network", shortDownload] },
+      async () => {
+        const answer = await this.#send("GET", this.#prefix + backup.name, { hash: unsigned });
+        if (answer.status !== 200) throw refusalOf(answer.status, await textOf(answer));
+        const total = Number(answer.headers["content-length"]) || backup.size;
+        const received = await answer.save(path, { onReceived: (bytes) => onProgress?.(bytes, total) });
+        refuseShort(received, total, shortDownload);
+      },
+    );
+  }
+
+  /** A part of a backup, up to `end` and without it. */
+  async readRange(backup: RemoteBackup, start: number, end: number): Promise<Uint8Array> {
+    return inWords({ unreachable: ["network", shortDownload] }, async () => {
+      const unsignedHeaders = { range: `bytes=${start}-${end - 1}` };
+      const answer = await this.#send("GET", this.#prefix + backup.name, { hash: unsigned, unsignedHeaders });
+      if (answer.status === 206) return answer.bytes({ most: end - start });
+      if (answer.status !== 200) throw refusalOf(answer.status, await textOf(answer));
+      return bytesBetween(answer, start, end);
+    });
+  }
+
+  async delete({ name }: RemoteBackup): Promise<void> {
+    if (!BackupNames.isOurs(name)) return;
+    await this.#ask("DELETE", this.#prefix + name, { passes: (status) => status === 204 || status === 200 });
+  }
+
+  #listed(more: Query): Promise<string> {
+    return this.#ask("GET", "", { query: { "list-type": "2", prefix: this.#prefix, ...more } });
+  }
+
+  async #uploadInParts(key: string, path: string, size: number, onProgress?: OnProgress): Promise<void> {
+    const begun = await this.#ask("POST", key, { query: { uploads: "" } });
+    const uploadId = elementsOf(begun, "UploadId")[0]?.text;
+    if (!uploadId) throw new Error("the storage gave the upload no id");
+    try {
+      const tags: string[] = [];
+      for (let from = 0; from < size; from += partSize) {
+        const part = { path, from, length: Math.min(partSize, size - from) };
+        const query = { partNumber: String(tags.length + 1), uploadId };
+        tags.push(
+          await this.#retry(() => this.#put(key, query, part, (sent) => onProgress?.(from + sent, size))),
+        );
+        onProgress?.(from + part.length, size);
+      }
+      const parts = tags.map(
+        (tag, index) => `<Part><PartNumber>${index + 1}</PartNumber><ETag>${escaped(tag)}</ETag></Part>`,
+      );
+      const body = utf8(`<CompleteMultipartUpload>${parts.join("")}</CompleteMultipartUpload>`);
+      const headers = { "content-type": "application/xml" };
+      const done = await this.#ask("POST", key, { query: { uploadId }, body, headers });
+      // Some answer with success before they have tried.
+      if (done.includes("<Error>")) throw refusalOf(500, done);
+    } catch (error) {
+      await this.#ask("DELETE", key, { query: { uploadId }, passes: () => true }).catch(() => {});
+      throw error;
+    }
+  }
+
+  async #retry<Result>(work: () => Promise<Result>): Promise<Result> {
+    for (const pause of [2000, 4000]) {
+      try {
+        return await work();
+      } catch (error) {
+        if (!(error instanceof BackupDestError && error.code === "network")) throw error;
+        await this.platform.clock.sleep(pause);
+      }
+    }
+    return work();
+  }
+
+  /** Gives the tag by which the service knows what it got. */
+  async #put(
+    key: string,
+    query: Query,
+    file: { path: string; from: number; length: number },
+    onSent: (bytes: number) => void,
+  ): Promise<string> {
+    const answer = await inWords(cutOff, async () => {
+      const headers = { "content-length": String(file.length) };
+      const sent = await this.#send("PUT", key, { query, headers, file, onSent, hash: unsigned });
+      return { status: sent.status, tag: sent.headers.etag ?? "", body: await textOf(sent) };
+    });
+    if (answer.status >= 500)
+      throw new BackupDestError("network", `Your storage had a problem (${answer.status}).`);
+    if (answer.status !== 200) throw refusalOf(answer.status, answer.body);
+    return answer.tag;
+  }
+
+  /** A small request, whose body is signed too. Gives what the service says. */
+  async #ask(
+    method: string,
+    key: string,
+    {
+      passes = (status) => status === 200,
+      body = new Uint8Array(),
+      ...more
+    }: Partial<Request> & { passes?: (status: number) => boolean } = {},
+  ): Promise<string> {
+    const sentences: Sentences = {
+      lookup: ["network", "Could not reach your storage. Check the address and the connection."],
+      refused: ["network", "Could not reach your storage. Check the address and the connection."],
+      timeout: ["network", "Your storage did not answer in time."],
+      unreachable: ["network", "The connection to your storage was cut."],
+    };
+    const { status, said } = await inWords(sentences, async () => {
+      const answer = await this.#send(method, key, { ...more, body, hash: toHex(sha256(body)) });
+      return { status: answer.status, said: await textOf(answer) };
+    });
+    if (!passes(status)) throw refusalOf(status, said);
+    return said;
+  }
+
+  #send(
+    method: string,
+    key: string,
+    { query = {}, headers = {}, unsignedHeaders = {}, hash, body, file, onSent }: Request,
+  ): Promise<HttpAnswer> {
+    const url = new URL(this.#endpoint);
+    if (!this.#pathStyle) url.hostname = `${this.#bucket}.${url.hostname}`;
+    const path = this.#pathStyle ? `/${this.#bucket}/${key}` : `/${key}`;
+    const signed = this.#signer.sign({
+      ...{ method, path, query, payloadHash: hash, time: this.platform.clock.now() },
+      // As it will be sent: an address says nothing of a port that is the usual one.
+      headers: { host: url.host, ...headers },
+    });
+    const { host: _, ...rest } = signed;
+    const asked = Object.keys(query).length > 0 ? `?${SigV4.canonicalQuery(query)}` : "";
+    return this.platform.http.send({
+      ...{ method, headers: { ...rest, ...unsignedHeaders } },
+      url: `${url.protocol}//${url.host}${SigV4.encode(path, true)}${asked}`,
+      limits: file ? uploadLimits : limits,
+      ...(file ? { file } : body && { body }),
+      ...(onSent && { onSent }),
+    });
+  }
+}
+
+interface Request {
+  readonly query?: Query;
+  readonly headers?: Query;
+  readonly unsignedHeaders?: Query;
+  /** Of the body, in hex, or a word for one that isn't signed. */
+  readonly hash: string;
+  readonly body?: Uint8Array;
+  readonly file?: { path: string; from: number; length: number };
+  readonly onSent?: (bytes: number) => void;
+}
+
+/** From a service that sends all of it: no more is read than needed. */
+async function bytesBetween(answer: HttpAnswer, start: number, end: number): Promise<Uint8Array> {
+  const bytes = new Uint8Array(end - start);
+  let [at, kept] = [0, 0];
+  const enough = new Error("that was enough");
+  await answer
+    .pieces((piece) => {
+      const part = piece.subarray(Math.max(0, start - at), Math.max(0, end - at));
+      bytes.set(part, kept);
+      kept += part.length;
+      at += piece.length;
+      if (at >= end) throw enough;
+    })
+    .catch((error) => {
+      if (kept < bytes.length) throw error;
+    });
+  return bytes.subarray(0, kept);
+}
+
+async function textOf(answer: HttpAnswer): Promise<string> {
+  return new TextDecoder().decode(await answer.bytes({ most: longestReply }));
+}
+
+function refusalOf(status: number, body: string): BackupDestError {
+  const code = /<Code>([^<]*)<\/Code>/.exec(body)?.[1] ?? "";
+  const is = (...codes: string[]) => codes.includes(code);
+  const say = (kind: BackupDestCode, text: string) => new BackupDestError(kind, text);
+  if (status === 403 || status === 401 || is("InvalidAccessKeyId", "SignatureDoesNotMatch"))
+    return say(
+      "auth",
+      "Your storage did not accept the access key or secret. Check both, and that the key may write to this bucket.",
+    );
+  if (is("NoSuchBucket")) return say("config", "That bucket does not exist on your storage.");
+  if (status === 404) return say("not_found", "That backup is not on your storage any more.");
+  if (is("EntityTooLarge", "QuotaExceeded") || status === 507)
+    return say("space", "Your storage is out of space.");
+  if (status === 301 || is("PermanentRedirect", "AuthorizationHeaderMalformed"))
+    return say("config", "The region does not match the bucket. Check the region in the storage settings.");
+  // What a server calls its codes is shown, so it may not be a text of its own.
+  const named = /^\w{1,60}$/.test(code) ? `${status} ${code}` : String(status);
+  return say("refused", `Your storage refused the request (${named}).`);
+}
+
+const marks: Readonly<Record<string, string>> = {
+  "&": "&amp;",
+  "<": "&lt;",
+  ">": "&gt;",
+  '"': "&quot;",
+  "'": "&#39;",
+  "/": "&#47;",
+};
+
+function escaped(text: string): string {
+  return text.replace(/[&<>"'/]/g, (mark) => marks[mark] ?? mark);
+}

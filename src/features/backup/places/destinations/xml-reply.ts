@@ -1,0 +1,27 @@
+import { parseXml, XmlElement } from "@rgrove/parse-xml";
+
+/** Every element of a server's reply that has this name, in their order. Nothing in what isn't XML. */
+export function elementsOf(reply: string, name: string): XmlElement[] {
+  const found: XmlElement[] = [];
+  const waiting: unknown[] = [rootOf(reply)];
+  while (waiting.length > 0) {
+    const one = waiting.pop();
+    if (!(one instanceof XmlElement)) continue;
+    if (one.name === name) found.push(one);
+    waiting.push(...one.children.toReversed());
+  }
+  return found;
+}
+
+export function textIn(element: XmlElement, name: string): string | undefined {
+  const child = element.children.find((one) => one instanceof XmlElement && one.name === name);
+  return child instanceof XmlElement ? child.text : undefined;
+}
+
+function rootOf(reply: string): XmlElement | null {
+  try {
+    return parseXml(reply).root;
+  } catch {
+    return null;
+  }
+}
