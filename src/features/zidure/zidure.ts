@@ -6,6 +6,7 @@ import { EchoDirectory } from "./feeds/directory.ts";
 import { Feeds } from "./feeds/feeds.ts";
 import { Refreshes } from "./feeds/refreshes.ts";
 import { ZidureFront } from "./front/zidure-front.ts";
+import { HomeFeeds } from "./home/home-feeds.ts";
 import { PostFiles } from "./media/post-files.ts";
 import { PublicPictures } from "./media/public-pictures.ts";
 import { PublicUploads } from "./media/uploads.ts";
@@ -70,5 +71,6 @@ export class Zidure extends Door {
   readonly holdings = new Holdings(this.app, this.v4Document);
   readonly collections = new Collections(this.app);
   readonly hype = new Hype(this.app, this.v4Document);
+  readonly home = new HomeFeeds(this.app);
   readonly front = new ZidureFront(this.app);
 }

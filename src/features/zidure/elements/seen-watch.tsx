@@ -1,5 +1,5 @@
-import { type ReactNode, useCallback, useEffect, useRef, useState, useSyncExternalStore } from "react";
-import { useAppState } from "#ui/app-scope.tsx";
+import { type ReactNode, useEffect, useRef, useState } from "react";
+import { useAppState, useSelected } from "#ui/app-scope.tsx";
 import { useInSight } from "#ui/reach.tsx";
 import styles from "./seen-watch.module.css";
 
@@ -17,10 +17,11 @@ interface V4SeenWatchProps {
 
 /** Notes a post as seen once half of it, or half a window of it, has been before the user's eyes for a second. */
 export function V4SeenWatch({ scope, id, children }: V4SeenWatchProps) {
-  const { clock, zidure } = useAppState();
+  const { clock, program, zidure } = useAppState();
+  const { front } = program.platform;
   const ground = useRef<HTMLDivElement>(null);
   const uncovered = useInSight();
-  const awake = useWindowVisible();
+  const awake = useSelected(front.follow, () => front.visible);
   const [shown, setShown] = useState(false);
 
   useEffect(() => {
@@ -48,13 +49,5 @@ export function V4SeenWatch({ scope, id, children }: V4SeenWatchProps) {
     <div ref={ground} className={styles.watched}>
       {children}
     </div>
-  );
-}
-
-function useWindowVisible(): boolean {
-  const { front } = useAppState().program.platform;
-  return useSyncExternalStore(
-    useCallback((draw) => front.follow(draw), [front]),
-    () => front.visible,
   );
 }

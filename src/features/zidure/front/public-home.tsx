@@ -9,6 +9,7 @@ import { V4AmberDot } from "../elements/amber-dot.tsx";
 import { DeskContext } from "./desk.ts";
 import { V4DeskRail } from "./desk-rail.tsx";
 import { V4DeskTab } from "./desk-tab.tsx";
+import { V4Loader } from "./onboarding/v4-loader.tsx";
 import styles from "./public-home.module.css";
 import { publicPages } from "./public-pages.tsx";
 import { useShownWidth } from "./use-shown-width.ts";
@@ -27,11 +28,12 @@ export function PublicHome() {
   const app = useAppState();
   const { front } = app.zidure;
   const ground = useRef<HTMLDivElement>(null);
-  const { tab, shown, unread, covered } = useApp(({ home, pages, zidure }) => ({
+  const { tab, shown, unread, covered, loader } = useApp(({ home, pages, zidure }) => ({
     tab: zidure.front.tab,
     shown: home.tab === tabs.echoes,
     unread: zidure.activity.bellDot && zidure.front.tab !== publicTabs.notifications,
     covered: pages.inArea(areaOf(zidure.front.tab)).length > 0,
+    loader: home.tab === tabs.echoes && zidure.front.echoesLoaderDue,
   }));
   const width = useShownWidth(ground, shown);
   const wide = useTwoPane() !== undefined && width >= narrowestDesk;
@@ -56,6 +58,7 @@ export function PublicHome() {
     app.pages.closeArea(areaOf(tab));
     toTop();
   };
+  const loaderEnded = useCallback(() => front.loaderEnded(), [front]);
   const sides = wide && width >= narrowestSides;
   const desk = useMemo(() => ({ wide, sides, toTop }), [wide, sides, toTop]);
 
@@ -97,6 +100,7 @@ export function PublicHome() {
               }))}
             />
           )}
+          {loader && <V4Loader onDone={loaderEnded} />}
         </div>
       </PopupSheets>
     </DeskContext>

@@ -1,5 +1,9 @@
 import type { V4Form } from "#records/zidure/form-limits.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { V4RefreshButton } from "../elements/refreshing.tsx";
 import { V4Header } from "../elements/v4-header.tsx";
 import { useDesk } from "../front/desk.ts";
 import { V4Home } from "./v4-home.tsx";
@@ -8,10 +12,26 @@ const titles: Record<V4Form, string> = { clip: "Clips", chapter: "Chapters" };
 
 /** A feed below its header. */
 export function HomeTab({ form }: { form: V4Form }) {
-  const { wide } = useDesk();
+  const here = usePlace();
+  const { toTop, wide } = useDesk();
+  const loading = useApp(({ zidure }) => zidure.home.feed(form).loading);
+
+  async function refresh(): Promise<void> {
+    const answered = await here.app.zidure.home.feed(form).reload();
+    if (here.gone) return;
+    if (answered) toTop();
+    else if (here.app.zidure.home.feed(form).rows.length > 0)
+      showVelmuraSnack(here, "Couldn't refresh feed", { kind: "error" });
+  }
+
+  const bar = (
+    <V4Header title={wide ? "" : titles[form]}>
+      <V4RefreshButton busy={loading} onRefresh={refresh} />
+    </V4Header>
+  );
   return (
-    <PageScaffold appBar={<V4Header title={wide ? "" : titles[form]} />}>
-      <V4Home form={form} />
+    <PageScaffold appBar={bar}>
+      <V4Home form={form} onRefresh={refresh} />
     </PageScaffold>
   );
 }

@@ -1,27 +1,66 @@
-import { useCallback, useEffect, useState } from "react";
+import { useEffect } from "react";
 import type { V4Form } from "#records/zidure/form-limits.ts";
-import type { WaveCard } from "#records/zidure/public-post.ts";
-import { useAppState } from "#ui/app-scope.tsx";
+import { useApp } from "#ui/app-scope.tsx";
+import type { IconName } from "#ui/elements/icon.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { V4PublicPost } from "../cards/public-post.tsx";
+import { V4Pull } from "../elements/refreshing.tsx";
+import { V4Band } from "../elements/rules.tsx";
 import { V4Empty } from "../elements/v4-empty.tsx";
+import { feedKey } from "./feed-rows.ts";
+import styles from "./v4-home.module.css";
+
+const empty: Record<V4Form, { icon: IconName; title: string; text: string }> = {
+  clip: {
+    icon: "checkCircleOutline",
+    title: "You're all caught up",
+    text: "New posts from the @handles you follow, what is trending and your communities show here, once each.",
+  },
+  chapter: {
+    icon: "menuBook",
+    title: "No Chapters here yet",
+    text: "Long posts from the @handles you follow, what is trending and your communities show here, once each.",
+  },
+};
 
 /** What is new in public: of those whom the user follows, and of everybody. */
-export function V4Home({ form }: { form: V4Form }) {
-  const { zidure } = useAppState();
-  const [cards, setCards] = useState<readonly WaveCard[]>([]);
-  const reload = useCallback(async () => {
-    const { cards } = await zidure.feeds.wavesFeed(form);
-    setCards(cards);
-  }, [form, zidure]);
-  useEffect(() => void reload(), [reload]);
-  if (cards.length === 0)
-    return (
-      <V4Empty
-        icon="checkCircleOutline"
-        title="You're all caught up"
-        text="New posts from the @handles you follow, what is trending and your communities show here, once each."
-        action={{ label: "Refresh", run: reload }}
-      />
-    );
-  return cards.map((card) => <V4PublicPost key={`${card.echo.id}/${card.post.id}`} card={card} />);
+export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => void }) {
+  const feed = useApp(({ zidure }) => zidure.home.feed(form));
+  const { failed, loading, rows } = useApp(() => ({
+    failed: feed.failed,
+    loading: feed.loading,
+    rows: feed.rows,
+  }));
+  useEffect(() => feed.begin(), [feed]);
+  return (
+    <>
+      <V4Pull busy={loading} onRefresh={onRefresh} />
+      {rows.length > 0 ? (
+        <div className={styles.rows}>
+          <RowsInSight name={form === "clip" ? "Clips" : "Chapters"} items={rows} keyOf={feedKey}>
+            {(card) => (
+              <>
+                <V4PublicPost card={card} watchSeen />
+                <V4Band />
+              </>
+            )}
+          </RowsInSight>
+        </div>
+      ) : loading ? (
+        <div className={styles.waiting} data-testid="v4-home-spinner">
+          <ProgressRing size={28} label="Loading…" />
+        </div>
+      ) : failed ? (
+        <V4Empty
+          icon="wifiOff"
+          title="Couldn't load feed. Check your connection."
+          action={{ label: "Retry", run: () => void feed.reload() }}
+          testId="v4-home-failed"
+        />
+      ) : (
+        <V4Empty {...empty[form]} action={{ label: "Refresh", run: onRefresh }} />
+      )}
+    </>
+  );
 }

@@ -1,58 +1,92 @@
 import { useState } from "react";
 import { EchoTopics } from "#records/zidure/topics.ts";
-import { useAppState } from "#ui/app-scope.tsx";
-import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
-import { Text } from "#ui/text/text.tsx";
-import { useAction } from "#ui/use-action.ts";
+import { useInSight } from "#ui/reach.tsx";
+import { useWayBack } from "#ui/use-way-back.ts";
 import { EchoesMark } from "../../elements/echoes-mark.tsx";
 import { V4HomeMark } from "../../elements/home-mark.tsx";
+import { V4ProfileSetup } from "../../handle/profile-setup.tsx";
+import { ConsentStep } from "./consent-step.tsx";
 import styles from "./onboarding.module.css";
+import { TopicsStep } from "./topics-step.tsx";
+import { WelcomeStep } from "./welcome-step.tsx";
 
-/** What a newcomer to the public side agrees to and chooses. Nothing is fetched before that. */
+type Step = "consent" | "welcome" | "profile" | "topics";
+export type ProfileKind = "public" | "private";
+
+const everything = EchoTopics.all.map(({ code }) => code);
+
+/**
+ * What a newcomer to the public side agrees to and chooses. Nothing is fetched before that. Whoever has been here before, and
+ * whoever can't go in yet, is only asked to agree.
+ */
 export function V4Onboarding({ consentOnly = false }: { consentOnly?: boolean }) {
-  const { zidure } = useAppState();
-  const [ticked, setTicked] = useState({ terms: false, adult: false });
-  const agree = useAction(async () => {
-    await zidure.access.acceptEchoConsent();
-    if (!consentOnly)
-      zidure.v4.finishOnboarding(
-        "private",
-        EchoTopics.all.map(({ code }) => code),
-      );
-  });
-  const box = (name: keyof typeof ticked, words: string) => (
-    <label className={styles.box} data-testid={`v4-consent-${name}`}>
-      <input
-        type="checkbox"
-        checked={ticked[name]}
-        onChange={({ target }) => setTicked({ ...ticked, [name]: target.checked })}
-      />
-      <Text>{words}</Text>
-    </label>
-  );
+  const here = usePlace();
+  const { access, profile, v4 } = here.app.zidure;
+  const [step, setStep] = useState<Step>(access.echoConsented && !consentOnly ? "welcome" : "consent");
+  const [kind, setKind] = useState<ProfileKind>("public");
+  const [topics, setTopics] = useState<readonly string[]>(v4.topics.length > 0 ? v4.topics : everything);
+
+  function back(): void {
+    if (step === "topics") setStep(kind === "public" ? "profile" : "welcome");
+    else setStep(step === "profile" ? "welcome" : "consent");
+  }
+  // One for each, since a way back that was taken is gone. None while the user is in their chats.
+  const inSight = useInSight();
+  useWayBack(inSight && step === "welcome", back);
+  useWayBack(inSight && step === "profile", back);
+  useWayBack(inSight && step === "topics", back);
+
+  const finish = (codes: readonly string[]) =>
+    v4.finishOnboarding(kind === "public" && profile.myVoice ? "public" : "private", codes);
+
+  const isFirst = step === "consent";
   const bar = (
     <header className={styles.bar}>
-      <EchoesMark size={40} logo testId="v4-onboard-mark" />
-      <V4HomeMark testId="v4-onboard-exit" />
+      {isFirst ? (
+        <span className={styles.mark} data-testid="v4-onboard-mark">
+          <EchoesMark size={40} logo />
+        </span>
+      ) : (
+        <IconButton icon="arrowBack" size={24} label="Back" data-testid="v4-onboard-back" onClick={back} />
+      )}
+      {isFirst ? (
+        <V4HomeMark testId="v4-onboard-exit" />
+      ) : (
+        <IconButton
+          icon="close"
+          size={24}
+          label="Back to Chats"
+          data-testid="v4-onboard-close"
+          onClick={() => here.app.navigation.goHome()}
+        />
+      )}
     </header>
   );
+  const steps = {
+    consent: () => <ConsentStep onAgreed={() => consentOnly || setStep("welcome")} />,
+    welcome: () => (
+      <WelcomeStep
+        chosen={kind}
+        onChoose={setKind}
+        onNext={() => setStep(kind === "public" ? "profile" : "topics")}
+      />
+    ),
+    profile: () => <V4ProfileSetup onDone={() => setStep("topics")} />,
+    topics: () => (
+      <TopicsStep
+        codes={topics}
+        onChange={setTopics}
+        onStart={() => finish(topics)}
+        onSkip={() => finish(everything)}
+      />
+    ),
+  };
   return (
     <PageScaffold appBar={bar}>
-      <div className={styles.step}>
-        <Text as="h1">Before you tune in</Text>
-        <Text as="p">
-          Zidure is a different space from your chats. Read this once; nothing is fetched until you agree.
-        </Text>
-        {box("terms", "I agree to the Zidure terms.")}
-        {box("adult", "I am 18 or older.")}
-        <VelmuraButton
-          label="Agree and open Zidure"
-          busy={agree.busy}
-          onPressed={ticked.terms && ticked.adult ? agree.run : undefined}
-          testId="v4-consent-agree"
-        />
-      </div>
+      <div className={styles.column}>{steps[step]()}</div>
     </PageScaffold>
   );
 }

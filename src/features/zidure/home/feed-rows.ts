@@ -1,0 +1,48 @@
+import type { V4Form } from "#records/zidure/form-limits.ts";
+import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
+import { carriedBy } from "../posts/carried.ts";
+
+/** What the user doesn't want to read. */
+export interface Taste {
+  readonly mutedHandles: ReadonlySet<string>;
+  /** Echoes of which they want less. */
+  readonly notInteresting: ReadonlySet<string>;
+  isDisliked(echo: string, post: string): boolean;
+}
+
+/** Names a post wherever it comes from. */
+export function feedKey({ echo, post }: WaveCard): string {
+  return `p:${echo.id}/${post.id}`;
+}
+
+/** Takes one of each list in turn, and each post once. */
+export function mergePublic(...lists: readonly (readonly WaveCard[])[]): WaveCard[] {
+  const merged = new Map<string, WaveCard>();
+  const longest = Math.max(0, ...lists.map(({ length }) => length));
+  for (let row = 0; row < longest; row++)
+    for (const list of lists) {
+      const card = list[row];
+      if (card && !merged.has(feedKey(card))) merged.set(feedKey(card), card);
+    }
+  return [...merged.values()];
+}
+
+/** Whether the user has muted whoever posted it, or wrote what it reposts. */
+export function isMuted(card: WaveCard, { mutedHandles }: Pick<Taste, "mutedHandles">): boolean {
+  if (mutedHandles.size === 0) return false;
+  return mutedHandles.has(card.echo.id) || mutedHandles.has(carriedBy(card).echo.id);
+}
+
+/** What a feed shows. Echoes that don't interest the user come last. */
+export function rowsOf(cards: readonly WaveCard[], form: V4Form, taste: Taste): WaveCard[] {
+  const shown = cards.filter((card) => {
+    const { echo, post } = carriedBy(card);
+    if (card.post.removed || post.form !== form) return false;
+    if (EchoPost.isFlash(card.post) || EchoPost.isFlash(post)) return false;
+    return !isMuted(card, taste) && !taste.isDisliked(echo.id, post.id);
+  });
+  const isLast = ({ echo }: WaveCard) => taste.notInteresting.has(echo.id);
+  return taste.notInteresting.size === 0
+    ? shown
+    : [...shown.filter((card) => !isLast(card)), ...shown.filter(isLast)];
+}
