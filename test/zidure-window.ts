@@ -31,7 +31,8 @@ export async function atZidure({
   return { ...home, friend };
 }
 
-async function publicSideOf({ zidure }: Friend["app"], handle: string): Promise<void> {
+/** Brings somebody to the public side, under this @handle. */
+export async function publicSideOf({ zidure }: Friend["app"], handle: string): Promise<void> {
   await zidure.access.acceptEchoConsent();
   const refusal = await zidure.profile.createVoice(handle, handle, "", "paw:0");
   if (refusal) throw new Error(refusal);

@@ -20,6 +20,8 @@ type Send = () => Promise<void>;
 export class Switches {
   /** Every item that somebody sent, in order. */
   readonly received: ReceivedItem[] = [];
+  /** Every path that was asked for. */
+  readonly asked = new Set<string>();
   #answers = new Map<string, { answer: Answer; times: number }>();
   #withheld: string[] = [];
   #joinRefusals: Refusal[] = [];
@@ -112,6 +114,7 @@ export class Switches {
   }
 
   staged(path: string): Answer | undefined {
+    this.asked.add(path);
     for (const [staged, entry] of this.#answers) {
       if (path !== staged && !path.startsWith(`${staged}/`)) continue;
       if (--entry.times <= 0) this.#answers.delete(staged);

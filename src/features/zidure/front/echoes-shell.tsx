@@ -4,6 +4,7 @@ import { PlaceScope } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { V4Empty } from "../elements/v4-empty.tsx";
 import { V4Header } from "../elements/v4-header.tsx";
+import styles from "./echoes-shell.module.css";
 import { V4Onboarding } from "./onboarding/onboarding.tsx";
 import { PublicHome } from "./public-home.tsx";
 
@@ -11,7 +12,9 @@ import { PublicHome } from "./public-home.tsx";
 export function EchoesShell() {
   return (
     <PlaceScope isPublic>
-      <Gates />
+      <div className={styles.ground}>
+        <Gates />
+      </div>
     </PlaceScope>
   );
 }

@@ -7,6 +7,7 @@ import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
+import { VoiceAvatar, voiceStarter } from "../avatars/voice-avatar.tsx";
 import { V4PrimaryButton } from "../elements/v4-buttons.tsx";
 import { HandleStatus } from "./handle-status.tsx";
 import styles from "./profile-setup.module.css";
@@ -47,7 +48,7 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
   async function save(): Promise<string | undefined> {
     const mine = profile.myVoice;
     if (!mine) {
-      const refusal = await profile.createVoice(handle, name, "", "paw:0");
+      const refusal = await profile.createVoice(handle, name, "", voiceStarter);
       return refusal ?? (dm ? profile.updateVoice(true) : undefined);
     }
     const isChanged = name.trim() !== mine.title || dm !== (mine.dm ?? false);
@@ -64,6 +65,7 @@ export function V4ProfileSetup({ onDone }: { onDone: () => void }) {
               {voice ? unlisted : `Check it, then Next reserves your @handle. ${unlisted}`}
             </Text>
             <div className={styles.card} data-testid="v4-profile-summary">
+              <VoiceAvatar pav={voice?.pav ?? voiceStarter} size={52} />
               <div className={styles.who}>
                 <Text verbatim as="strong">
                   {name.trim()}

@@ -1,0 +1,49 @@
+import { expect, test, vi } from "vitest";
+import { atHome, inWindow, somebody } from "#test/at-home.ts";
+import { publicSideOf } from "#test/zidure-window.ts";
+
+vi.setConfig({ testTimeout: 180_000 });
+
+test("a newcomer agrees before anything is asked, is told of a taken name, and finds what others post", async () => {
+  const { page, relay } = await atHome({ width: 400, height: 800 });
+  await page.getByRole("button", { name: "Zidure" }).click();
+  await page.getByTestId("v4-consent-agree").waitFor();
+  await page.screenshot({ path: "test-results/zidure-consent.png" });
+  expect([...relay.test.asked].filter((path) => path.startsWith("/api/echo"))).toEqual([]);
+
+  const bea = await somebody(relay);
+  await publicSideOf(bea, "bea");
+  const { posting, profile } = bea.zidure;
+  await posting.postPublic(profile.myVoice?.id ?? "", "The tide is out", { form: "clip" });
+  await page.getByTestId("v4-consent-terms").getByRole("checkbox").check();
+  await page.getByText("I am 18 or older.").click();
+  await page.getByTestId("v4-consent-agree").click();
+  await page.getByText("Public profile").click();
+  await page.screenshot({ path: "test-results/zidure-welcome.png" });
+  await page.getByTestId("v4-onboard-next").click();
+
+  await page.getByRole("textbox", { name: "Display name" }).fill("Beatrix");
+  await page.getByRole("textbox", { name: "@handle" }).pressSequentially("Be-A");
+  await page.getByText("That @handle is taken.").waitFor();
+  await page.screenshot({ path: "test-results/zidure-handle.png" });
+  const [suggested] = await page.getByTestId(/^v4-handle-suggest-/).all();
+  const handle = ((await suggested?.textContent()) ?? "").slice(1);
+  await suggested?.click();
+  await page.getByTestId("v4-handle-free").waitFor();
+  await page.getByTestId("v4-profile-save").click();
+  await page.screenshot({ path: "test-results/zidure-summary.png" });
+  await page.getByTestId("v4-profile-next").click();
+  await page.getByTestId("v4-topic-sports").click();
+  await page.screenshot({ path: "test-results/zidure-topics.png" });
+  await page.getByTestId("v4-onboard-start").click();
+
+  await page.getByText("The tide is out").waitFor();
+  await page.getByTestId("v4-loader").waitFor({ state: "detached" });
+  await page.screenshot({ path: "test-results/zidure-feed.png" });
+  const kept = await inWindow(page, ({ zidure: { profile, v4 } }) => ({
+    handle: profile.myVoice?.handle,
+    profile: v4.profile,
+    sports: v4.topics.includes("sports"),
+  }));
+  expect(kept).toEqual({ handle, profile: "public", sports: false });
+});
