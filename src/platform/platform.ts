@@ -647,6 +647,23 @@ export interface Pictures {
   cropped(picture: Picture, part: Rectangle, how: Cropping): Promise<Uint8Array>;
   /** The frames of an animation, ready to be drawn. Whoever asks closes them. */
   frames(picture: Picture, how: FrameChoice): Promise<ImageBitmap[]>;
+  /** Encodes a GIF anew with its timing, and without what else its file says. Nothing when it gets too large. */
+  gif(picture: Picture, how: GifScaling): Promise<Uint8Array | undefined>;
+  /** Frames from all over a GIF, the first and the last among them, as JPEGs. */
+  stills(picture: Picture, how: StillChoice): Promise<Uint8Array[]>;
+}
+
+export interface GifScaling {
+  /** The most pixels that its longer side may have. */
+  readonly longest: number;
+  readonly mostBytes: number;
+}
+
+export interface StillChoice {
+  /** At least two. A short GIF gives fewer. */
+  readonly most: number;
+  /** From 0 to 100. */
+  readonly quality: number;
 }
 
 /** What is done with photos of faces. Nothing of them leaves the machine. */

@@ -22,7 +22,7 @@ function desk() {
         return picture;
       },
       cropped: () => Promise.reject(new Error("not needed here")),
-      frames: async () => [],
+      frames: async () => [], gif: async () => undefined, stills: async () => [],
       scaled: () => Promise.reject(new Error("not needed here")),
     },
   };

@@ -129,6 +129,8 @@ export class NodePlatform implements Platform {
     scaled: noWindow,
     cropped: noWindow,
     frames: noWindow,
+    gif: noWindow,
+    stills: noWindow,
   };
   readonly facePhotos: FacePhotos = { cut: noWindow, mask: noWindow, landmarks: noWindow };
   readonly videos: Videos = {

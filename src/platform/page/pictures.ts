@@ -1,11 +1,15 @@
 import type { Picture } from "#records/picture.ts";
 import { readPictureHeader } from "#records/picture-header.ts";
 import { type FrameChoice, type Pictures, PlatformError } from "../platform.ts";
+import type { GifJobs } from "./codecs/gif-worker.ts";
 import type { PictureJobs } from "./codecs/picture-worker.ts";
 import { jobsIn } from "./codecs/worker-job.ts";
 
 const pictureJob = jobsIn<PictureJobs>(
   () => new Worker(new URL("./codecs/picture-worker.ts", import.meta.url), { type: "module" }),
+);
+const gifJob = jobsIn<GifJobs>(
+  () => new Worker(new URL("./codecs/gif-worker.ts", import.meta.url), { type: "module" }),
 );
 
 export const pagePictures: Pictures = {
@@ -26,6 +30,8 @@ export const pagePictures: Pictures = {
   scaled: (picture, how) => pictureJob("scaled", [picture, how]),
   cropped: (picture, part, how) => pictureJob("cropped", [picture, part, how]),
   frames: decodeFrames,
+  gif: (picture, how) => gifJob("gif", [picture, how]),
+  stills: (picture, how) => gifJob("stills", [picture, how]),
 };
 
 /** The decoder works beside the page's thread. A browser without one shows the first frame. */

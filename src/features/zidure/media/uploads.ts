@@ -7,6 +7,7 @@ import { logError } from "#platform/log-error.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { noAnswer, notOnline, refusalText, switchedOff } from "../service/refusal-texts.ts";
+import { echoGifClean, gifCheckFrames } from "./gifs.ts";
 import { mostInPicture, prepareEchoImage } from "./prepare-echo-image.ts";
 
 const mostInAudio = 16 << 20;
@@ -89,6 +90,16 @@ export class PublicUploads extends Family {
   /** A picture of the user's, as it may go public. Nothing for one that can't. */
   prepareEchoImage(picture: Uint8Array): Promise<Uint8Array | undefined> {
     return prepareEchoImage(this.app.program.platform.pictures, picture);
+  }
+
+  /** A GIF of the user's, as it may go public. Nothing for one that can't. */
+  echoGifClean(gif: Uint8Array): Promise<Uint8Array | undefined> {
+    return echoGifClean(this.app.program.platform.pictures, gif);
+  }
+
+  /** Some frames of a GIF, by which it is judged. */
+  gifCheckFrames(gif: Uint8Array, { n = 4 } = {}): Promise<readonly Uint8Array[]> {
+    return gifCheckFrames(this.app.program.platform.pictures, gif, n);
   }
 
   /** The picture has been prepared by now. */
