@@ -22,7 +22,9 @@ function desk() {
         return picture;
       },
       cropped: () => Promise.reject(new Error("not needed here")),
-      frames: async () => [], gif: async () => undefined, stills: async () => [],
+      frames: async () => [],
+      gif: async () => undefined,
+      stills: async () => [],
       scaled: () => Promise.reject(new Error("not needed here")),
     },
   };

@@ -12,7 +12,9 @@ import { noise } from "#test/send-media.ts";
 /** A browser that keeps nothing of a picture but its width, by which the tests tell them apart. */
 const pictures: Pictures = {
   cropped: () => Promise.reject(new Error("not needed")),
-  frames: async () => [], gif: async () => undefined, stills: async () => [],
+  frames: async () => [],
+  gif: async () => undefined,
+  stills: async () => [],
   thumbnail: () => Promise.reject(new Error("not needed")),
   async scaled(picture) {
     const width = readPictureHeader(picture)?.width ?? 0;

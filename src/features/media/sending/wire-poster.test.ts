@@ -36,7 +36,9 @@ test("a poster gets smaller until it fits, and one that never does is left out",
   const tried: number[] = [];
   const browser = (bytesPerPixel: number): Pictures => ({
     cropped: () => Promise.reject(new Error("not needed")),
-    frames: async () => [], gif: async () => undefined, stills: async () => [],
+    frames: async () => [],
+    gif: async () => undefined,
+    stills: async () => [],
     thumbnail: () => Promise.reject(new Error("not needed")),
     async scaled(_, { longest }) {
       tried.push(longest);

@@ -51,7 +51,7 @@ export function EchoQuoteCard({ quote, onTap }: EchoQuoteCardProps) {
       </div>
     );
   return (
-    <button type="button" className={styles.card} data-testid={testId} onClick={onTap}>
+    <button type="button" className={`${styles.card} ${styles.tap}`} data-testid={testId} onClick={onTap}>
       {inside}
     </button>
   );
