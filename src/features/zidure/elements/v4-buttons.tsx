@@ -77,9 +77,9 @@ export function V4Capsule({ icon, tip, onTap, overMedia = false, size = 38, test
 }
 
 /** Begins a post. It lies above the end of a feed. */
-export function V4PostFab({ onTap }: { onTap: () => void }) {
+export function V4PostFab({ onTap, testId }: { onTap: () => void; testId: string }) {
   return (
-    <TipButton className={styles.floating} label="New post" data-testid="v4-compose" onClick={onTap}>
+    <TipButton className={styles.floating} label="New post" data-testid={testId} onClick={onTap}>
       <Icon name="add" size={28} />
     </TipButton>
   );

@@ -1,11 +1,20 @@
+import type { V4Form } from "#records/zidure/form-limits.ts";
 import { Icon } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { openV4Composer } from "../composer/open-composer.ts";
 import { V4AmberDot } from "../elements/amber-dot.tsx";
 import { EchoesMark } from "../elements/echoes-mark.tsx";
 import styles from "./desk-rail.module.css";
 import { publicPages } from "./public-pages.tsx";
 import { type PublicTab, publicTabs } from "./zidure-front.ts";
+
+/** What "Create" begins in these tabs. In the others the user chooses. */
+const forms: ReadonlyMap<PublicTab, V4Form> = new Map([
+  [publicTabs.clips, "clip"],
+  [publicTabs.chapters, "chapter"],
+]);
 
 interface V4DeskRailProps {
   tab: PublicTab;
@@ -19,6 +28,7 @@ interface V4DeskRailProps {
 /** The tabs of the public side beside a wide window. */
 export function V4DeskRail({ tab, expanded, unread, onSelect }: V4DeskRailProps) {
   const lang = useLang();
+  const here = usePlace();
   const named = (label: string) => ({
     "aria-label": lang.tx(label),
     "data-tip": expanded ? undefined : lang.tx(label),
@@ -45,6 +55,16 @@ export function V4DeskRail({ tab, expanded, unread, onSelect }: V4DeskRailProps)
           </button>
         );
       })}
+      <button
+        type="button"
+        className={styles.create}
+        data-testid="v4-rail-create"
+        onClick={() => void openV4Composer(here, { form: forms.get(tab) })}
+        {...named("Create")}
+      >
+        <Icon name="add" />
+        {expanded && <Text maxLines={1}>Create</Text>}
+      </button>
     </nav>
   );
 }

@@ -3,9 +3,12 @@ import { useApp } from "#ui/app-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { openV4Composer } from "../composer/open-composer.ts";
 import { V4RefreshButton } from "../elements/refreshing.tsx";
+import { V4PostFab } from "../elements/v4-buttons.tsx";
 import { V4Header } from "../elements/v4-header.tsx";
 import { useDesk } from "../front/desk.ts";
+import styles from "./home-tab.module.css";
 import { V4Home } from "./v4-home.tsx";
 
 const titles: Record<V4Form, string> = { clip: "Clips", chapter: "Chapters" };
@@ -30,8 +33,11 @@ export function HomeTab({ form }: { form: V4Form }) {
     </V4Header>
   );
   return (
-    <PageScaffold appBar={bar}>
-      <V4Home form={form} onRefresh={refresh} />
-    </PageScaffold>
+    <div className={styles.tab}>
+      <PageScaffold appBar={bar}>
+        <V4Home form={form} onRefresh={refresh} />
+      </PageScaffold>
+      {!wide && <V4PostFab onTap={() => void openV4Composer(here, { form })} testId="v4-fab" />}
+    </div>
   );
 }
