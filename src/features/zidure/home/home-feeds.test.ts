@@ -1,0 +1,102 @@
+import { expect, test } from "vitest";
+import type { V4Form } from "#records/zidure/form-limits.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
+import { seconds } from "#test/clock.ts";
+import { profileOf, publicPhones } from "#test/public-phones.ts";
+import { feedKey, mergePublic, rowsOf } from "./feed-rows.ts";
+
+test("lists take turns, and a post that is in several has the first place that it gets", () => {
+  const cards = (...names: string[]) => names.map((name) => card(name));
+  const merged = (...lists: WaveCard[][]) => mergePublic(...lists).map(({ post }) => post.id);
+  expect(merged(cards("a1", "a2", "a3"), cards("b1", "b2"), cards("c1", "c2", "c3"))).toEqual([
+    "a1",
+    "b1",
+    "c1",
+    "a2",
+    "b2",
+    "c2",
+    "a3",
+    "c3",
+  ]);
+  expect(merged(cards("a", "x", "b"), cards("y", "x"), [])).toEqual(["a", "y", "x", "b"]);
+  expect(merged([], [])).toEqual([]);
+});
+
+test("a feed shows neither what the user doesn't want to read nor the other form, also where it was reposted", () => {
+  const repost = (name: string, of: WaveCard, echo = "ana") => {
+    const ref = { kind: "resound", echo: of.echo.id, id: of.post.id };
+    return card(name, {
+      echo,
+      ref,
+      ref_post: { ...EchoPost.toJson(of.post), echo: PublicEcho.toJson(of.echo) },
+    });
+  };
+  const long = card("long", { form: "chapter" });
+  const cards = [
+    card("boring", { echo: "dull" }),
+    card("plain"),
+    card("muted", { echo: "loud" }),
+    repost("of muted", card("theirs", { echo: "loud" })),
+    card("disliked"),
+    repost("of disliked", card("disliked")),
+    card("for a day", { kind: "flash" }),
+    card("gone", { removed: true }),
+    long,
+    repost("of long", long),
+  ];
+  const taste = {
+    mutedHandles: new Set(["loud"]),
+    notInteresting: new Set(["dull"]),
+    isDisliked: (_: string, post: string) => post === "disliked",
+  };
+  const shown = (form: V4Form) => rowsOf(cards, form, taste).map(({ post }) => post.id);
+  expect(shown("clip")).toEqual(["plain", "boring"]);
+  expect(shown("chapter")).toEqual(["long", "of long"]);
+});
+
+test("what was seen goes with the next refresh, and nothing goes when nobody answers", async () => {
+  const [ana, ben] = await publicPhones("ana", "");
+  const home = profileOf(ana).id;
+  for (const text of ["one", "two", "three"])
+    expect(await ana.app.zidure.posting.postPublic(home, text, { form: "clip" })).toBeUndefined();
+  const feed = () => ben.app.zidure.home.feed("clip");
+  const shown = () => feed().rows.map(({ post }) => post.body);
+  const reload = async () => {
+    const reloading = feed().reload();
+    await ben.clock.skip(seconds(11));
+    return reloading;
+  };
+
+  ben.wire.cut();
+  // Nobody is followed, so that the answer "nothing new" would come without a question.
+  expect(await reload()).toBe(false);
+  expect(feed()).toMatchObject({ failed: true, loading: false, rows: [] });
+
+  ben.wire.mend();
+  await ben.clock.skip(seconds(30));
+  expect(await reload()).toBe(true);
+  expect(shown().sort()).toEqual(["one", "three", "two"]);
+  const seen = feed().rows.find(({ post }) => post.body === "two") ?? expect.fail("it isn't there");
+  ben.app.zidure.v4.markSeen(seen.echo.id, seen.post.id);
+  expect(shown()).toContain("two");
+  const before = feed().rows;
+  ben.wire.cut();
+  expect(await reload()).toBe(false);
+  expect(feed()).toMatchObject({ failed: false });
+  expect(feed().rows).toBe(before);
+
+  ben.wire.mend();
+  await ben.clock.skip(seconds(30));
+  await reload();
+  expect(shown().sort()).toEqual(["one", "three"]);
+  await ben.restart();
+  await reload();
+  expect(shown().sort()).toEqual(["one", "three"]);
+  expect(new Set(feed().rows.map(feedKey)).size).toBe(2);
+});
+
+function card(id: string, { echo = "ana", ...post }: Record<string, unknown> = {}): WaveCard {
+  const json = { id: echo, handle: echo, kind: "voice", conductor: "" };
+  return { post: EchoPost.fromJson({ id, body: id, ...post }), echo: PublicEcho.fromJson(json) };
+}
