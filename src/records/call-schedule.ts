@@ -1,5 +1,6 @@
 import { asInteger, asObject, asText, readJsonObject } from "#core/json.ts";
 import type { Json, Message } from "./message.ts";
+import { isGroupId, readAccountName } from "./wire-names.ts";
 
 export const callRepeats = ["none", "daily", "weekdays", "weekly", "monthly"] as const;
 export type CallRepeat = (typeof callRepeats)[number];
@@ -46,20 +47,22 @@ export interface CallSchedule {
 export function scheduleFromWire(value: unknown, now: number): CallSchedule | undefined {
   const { id, n, ag, at, rp, v, org, gid, grp, inv, x } = asObject(value) ?? {};
   const isNamed = typeof id === "string" && id !== "" && id.length <= longestId;
-  if (!isNamed || typeof n !== "string" || typeof org !== "string") return undefined;
-  if (typeof gid !== "string" || gid === "" || typeof at !== "number") return undefined;
+  const organiser = readAccountName(org);
+  if (!isNamed || typeof n !== "string" || organiser === undefined) return undefined;
+  if (!isGroupId(gid) || typeof at !== "number") return undefined;
   // One that no date can hold would break every list.
   if (!(Math.abs(at) < lastDate)) return undefined;
-  const invitees = Array.isArray(inv) ? inv : [];
+  const invited = (Array.isArray(inv) ? inv : []).slice(0, mostInvitees);
   return {
-    ...{ id, org, gid },
+    ...{ id, gid },
+    org: organiser,
     name: cut(n, longestName),
     agenda: cut(asText(ag) ?? "", longestAgenda),
     at: Math.trunc(at),
     repeat: callRepeats.find((repeat) => repeat === rp) ?? "none",
     video: v === true,
     isGroup: grp === true,
-    invitees: invitees.filter((one) => typeof one === "string" && one !== "").slice(0, mostInvitees),
+    invitees: [...new Set(invited.flatMap((one) => readAccountName(one) ?? []))],
     cancelled: x === true,
     madeAt: now,
   };

@@ -18,6 +18,7 @@ export class Navigation extends Family {
   #toChats = false;
   #toCalls = false;
   #callPeer: string | undefined;
+  #toVidovArs = false;
   #toEcho: string | undefined;
   #backToChat: string | undefined;
 
@@ -78,6 +79,19 @@ export class Navigation extends Family {
     this.#callPeer = peer;
     this.#backToChat = backToChat;
     this.app.changed();
+  }
+
+  /** The same for the planned calls there. */
+  openVidovArs(): void {
+    this.#toCalls = true;
+    this.#toVidovArs = true;
+    this.app.changed();
+  }
+
+  takeNavToVidovArs(): boolean {
+    const asked = this.#toVidovArs;
+    this.#toVidovArs = false;
+    return asked;
   }
 
   takeNavToCallPeer(): string | undefined {

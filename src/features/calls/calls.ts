@@ -1,5 +1,6 @@
 import { Door } from "#core/family.ts";
 import { AudioRoutes } from "./audio-routes.ts";
+import { CatchUps } from "./catch-ups/catch-ups.ts";
 import { CallEngine } from "./engine/call-engine.ts";
 import { AddingPeople } from "./group/adding-people.ts";
 import { GroupCallEngine } from "./group/group-call-engine.ts";
@@ -38,4 +39,5 @@ export class Calls extends Door {
   readonly groupSurface = new GroupSurface(this.app, this.group);
   readonly people = new AddingPeople(this.app);
   readonly recordings = new Recordings(this.app);
+  readonly catchUps = new CatchUps(this.app);
 }

@@ -63,7 +63,7 @@ const taps = new Map<string, (app: AppState, tap: Tap) => unknown>([
     "scall",
     ({ navigation }, { log }) => {
       log("vidovar_tap");
-      navigation.openCalls();
+      navigation.openVidovArs();
     },
   ],
 ]);

@@ -11,6 +11,8 @@ const taskPrefix = "notice:";
 interface ScheduledNotice {
   readonly id: string;
   readonly at: number;
+  /** It isn't shown any more after this. */
+  readonly until?: number | undefined;
   readonly title: string;
   readonly body: string;
   /** What is shown in their place behind the lock: nothing that the user or a friend has written. */
@@ -55,11 +57,17 @@ export class ScheduledNotices {
     return this.#cancel(`ping:${ping}`);
   }
 
-  /** `title` may name the call, `text` says only when it starts. */
-  scheduleCallReminder(call: { id: string; title: string; text: string; at: number }): Promise<boolean> {
-    const { id, title, text, at } = call;
+  /** `title` may name the call, `text` says only when it starts. Nobody can join it after `until`. */
+  scheduleCallReminder(call: {
+    id: string;
+    title: string;
+    text: string;
+    at: number;
+    until: number;
+  }): Promise<boolean> {
+    const { id, title, text, at, until } = call;
     const locked = { lockedTitle: this.parts.lang.tx("VidovAr"), lockedBody: text };
-    return this.#schedule("scall", { id: `scall:${id}`, at, title, body: text, ...locked });
+    return this.#schedule("scall", { id: `scall:${id}`, at, until, title, body: text, ...locked });
   }
 
   cancelScheduleReminder(schedule: string): Promise<void> {
@@ -102,8 +110,13 @@ export class ScheduledNotices {
   showDue(isLocked: () => boolean): Promise<void> {
     const { platform, push, slot } = this.parts;
     return this.#turns.run(async () => {
-      for (const { id, at, title, body, lockedTitle, lockedBody } of await this.#read()) {
-        if (at > platform.clock.now()) continue;
+      for (const { id, at, until, title, body, lockedTitle, lockedBody } of await this.#read()) {
+        const now = platform.clock.now();
+        if (at > now) continue;
+        if (until !== undefined && until < now) {
+          await this.#forget(id);
+          continue;
+        }
         const words = isLocked() ? { title: lockedTitle, body: lockedBody } : { title, body };
         const shown = await push.showResilient("scheduled", { id, slot, payload: id, ...words });
         // What the user doesn't allow isn't kept for the day on which they do.
@@ -139,6 +152,7 @@ export class ScheduledNotices {
     return (await this.parts.secureStore.scheduledNotices.read()).map((stored) => ({
       id: text(stored.id),
       at: asInteger(stored.at) ?? 0,
+      until: asInteger(stored.until),
       title: text(stored.title),
       body: text(stored.body),
       lockedTitle: text(stored.lockedTitle),

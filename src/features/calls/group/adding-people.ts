@@ -21,7 +21,7 @@ export class AddingPeople extends Family {
     const { camOn, muted, peer, video } = call;
     const refusal = this.#refusalFor(chosen.length + 2, video);
     if (refusal) return refusal;
-    const group = (await this.#createCallOnly([peer, ...chosen]))?.group;
+    const group = (await this.createCallOnly([peer, ...chosen]))?.group;
     if (!group) return "Could not add them. Try again.";
     if (engine.current !== call || !engine.moveToGroup(group.id))
       return "The call ended before they could be added.";
@@ -70,7 +70,8 @@ export class AddingPeople extends Family {
     return [...accounts].filter((account) => account !== "" && account !== this.app.relayAccountId);
   }
 
-  async #createCallOnly(people: readonly string[]): Promise<Conversation | undefined> {
+  /** A group that nobody sees, for a call of these people and the user. */
+  async createCallOnly(people: readonly string[]): Promise<Conversation | undefined> {
     const { groups, log, relayAccountId: me } = this.app;
     if (!me || people.length === 0) return undefined;
     const members = [me, ...people];

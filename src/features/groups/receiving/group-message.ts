@@ -3,7 +3,12 @@ import type { AppState } from "#core/hall.ts";
 import { type ReadMessage, readMessage } from "#features/messaging/kinds/read-message.ts";
 import { maybe, upTo, wireId } from "#features/messaging/kinds/wire-fields.ts";
 import type { Letter } from "#features/messaging/receiving/letter.ts";
-import { isRepeat, notifyOf, placeReceived } from "#features/messaging/receiving/received-message.ts";
+import {
+  admitted,
+  isRepeat,
+  notifyOf,
+  placeReceived,
+} from "#features/messaging/receiving/received-message.ts";
 import { shortId } from "#platform/log-text.ts";
 import { type Group, groupConversationId } from "#records/group.ts";
 import { byUser, type Message } from "#records/message.ts";
@@ -23,12 +28,19 @@ export async function receiveGroupMessage(app: AppState, group: Group, letter: L
   await (from === app.relayAccountId ? placeOwnCopy : placeMembers)(app, group, letter, inGroup);
 }
 
-async function placeMembers(app: AppState, group: Group, letter: Letter, read: ReadMessage): Promise<void> {
+async function placeMembers(
+  app: AppState,
+  group: Group,
+  letter: Letter,
+  arrived: ReadMessage,
+): Promise<void> {
   const { groups, log, notices, receipts, typing } = app;
   const { from } = letter;
-  const { mediaKind, wireId: wire } = read.fields;
+  const { mediaKind, wireId: wire } = arrived.fields;
   const isPost = group.echo !== undefined && mediaKind === "none";
-  if (!(await isRepeat(app, groups.groupConvo(group.id), from, read))) {
+  if (!(await isRepeat(app, groups.groupConvo(group.id), from, arrived))) {
+    const read = await admitted(app, from, arrived, group.id);
+    if (!read) return;
     const chat = await chatOf(app, group);
     typing.showTyping(chat, false, from);
     const message = await placeReceived(app, chat, letter, {
@@ -48,10 +60,17 @@ function postWords({ echo }: Group, { parentWire }: Message): string {
   return `:::${echo?.hd} · new ${parentWire ? "reply" : "post"}`;
 }
 
-async function placeOwnCopy(app: AppState, group: Group, letter: Letter, read: ReadMessage): Promise<void> {
+async function placeOwnCopy(
+  app: AppState,
+  group: Group,
+  letter: Letter,
+  arrived: ReadMessage,
+): Promise<void> {
   const { log, messageStore, receipts, selfSync } = app;
-  const { mediaKind, wireId: wire } = read.fields;
+  const { mediaKind, wireId: wire } = arrived.fields;
   if (wire && (await messageStore.knownWire(groupConversationId(group.id), wire, byUser))) return;
+  const read = await admitted(app, letter.from, arrived, group.id);
+  if (!read) return;
   const chat = await chatOf(app, group);
   // Their receipts may have come before the copy.
   const deliveredBy = new Set(

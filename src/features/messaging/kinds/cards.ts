@@ -1,5 +1,12 @@
 import * as v from "valibot";
 import { asText, readJsonObject } from "#core/json.ts";
+import {
+  type CallSchedule,
+  decodeScheduleCard,
+  encodeScheduleCard,
+  scheduleFromWire,
+  scheduleToWire,
+} from "#records/call-schedule.ts";
 import { decodeContactCard, encodeContactCard, isValidAccountId } from "#records/contact-card.ts";
 import { liveLocText, liveUntilOf, locText, positionOf } from "#records/location.ts";
 import type { Json, Message } from "#records/message.ts";
@@ -166,8 +173,20 @@ export const expression: MessageKind = {
 
 export const callSchedule: MessageKind = {
   ...card,
-  read: undefined,
-  write: undefined,
+  read: {
+    key: "scall",
+    schema: v.pipe(
+      v.object({ scall: v.unknown() }),
+      v.transform(({ scall }) => scheduleFromWire(scall, 0)),
+      v.custom<CallSchedule>((schedule) => schedule !== undefined),
+      v.transform((schedule) => ({ text: encodeScheduleCard(schedule) })),
+    ),
+    notice: (_, lang) => lang.tx("VidovAr"),
+  },
+  write: cardBody((message) => {
+    const schedule = decodeScheduleCard(message);
+    return schedule && { scall: scheduleToWire(schedule) };
+  }),
   preview: () => "📅 VidovAr",
   quote: () => "VidovAr",
   transcript: ({ text }) => `[VidovAr · ${asText(readJsonObject(text)?.n)?.trim() ?? ""}]`,

@@ -77,6 +77,10 @@ const bodies: Json[] = [
   { mid: "w", cshare: { acc: "11111111-2222-3333-4444-555555555555", label: "l" } },
   { mid: "w", loc: { lat: 1, lon: 2, live: 3 } },
   { mid: "w", mm: { p: "faces", t: "slow_clap", i: "ann" } },
+  {
+    mid: "w",
+    scall: { id: "i", n: "n", ag: "a", at: 1, rp: "daily", v: true, org: "o", gid: "g", inv: ["i"], x: true },
+  },
   { mid: "w", poll: { q: "q", o: ["a", "b"], a: true, n: "n" } },
   ...[
     { op: "edit", target, text: card.u },

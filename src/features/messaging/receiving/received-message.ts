@@ -3,21 +3,23 @@ import { frank } from "#crypto/sessions/frank.ts";
 import { originTag } from "#crypto/sessions/origin-tag.ts";
 import { shortId } from "#platform/log-text.ts";
 import type { Conversation } from "#records/conversation.ts";
-import { isBy, type Message, newMessage } from "#records/message.ts";
+import { isBy, type MediaKind, type Message, newMessage } from "#records/message.ts";
 import type { ReadMessage } from "../kinds/read-message.ts";
 import type { Letter } from "./letter.ts";
 
 /** Puts a message into the chat with its sender, unless it is there already, and tells the sender and the user. */
-export async function receiveMessage(app: AppState, letter: Letter, read: ReadMessage): Promise<void> {
+export async function receiveMessage(app: AppState, letter: Letter, arrived: ReadMessage): Promise<void> {
   const { chatSettings, conversations, incoming, invites, log, receipts } = app;
   const { body, from } = letter;
-  const { mediaKind, wireId } = read.fields;
+  const { mediaKind, wireId } = arrived.fields;
   const known = conversations.byAccount(from);
-  if (await isRepeat(app, known, from, read)) {
+  if (await isRepeat(app, known, from, arrived)) {
     // Whoever was deleted with their chat learns nothing.
     if (known) receipts.receiptOut(from, wireId);
     return;
   }
+  const read = await admitted(app, from, arrived);
+  if (!read) return;
   const conversation = await incoming.conversationForSender(from, body.pa);
   chatSettings.maybeUnarchive(from);
   invites.clearPreAuthOut(from);
@@ -31,6 +33,27 @@ export async function receiveMessage(app: AppState, letter: Letter, read: ReadMe
   receipts.receiptOut(from, wireId);
   if (wireId) log("msg", "receipt_out", { to: shortId(from), kind: "delivered" });
   notifyOf(app, conversation, message, read);
+}
+
+/** Kinds that change more than their chat. */
+const takenBy: Partial<
+  Record<
+    MediaKind,
+    (app: AppState, from: string, read: ReadMessage, groupId?: string) => Promise<ReadMessage | undefined>
+  >
+> = {
+  callSchedule: ({ calls }, ...card) => calls.catchUps.takeCard(...card),
+};
+
+/** Has the feature to which a new message belongs take it in. Gives what is placed in the chat; nothing when it is refused. */
+export async function admitted(
+  app: AppState,
+  from: string,
+  read: ReadMessage,
+  groupId?: string,
+): Promise<ReadMessage | undefined> {
+  const take = takenBy[read.fields.mediaKind];
+  return take ? take(app, from, read, groupId) : read;
 }
 
 /** Whether this author's message has been here before. What it forbids counts all the same. */

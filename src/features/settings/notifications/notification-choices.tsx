@@ -1,3 +1,5 @@
+import { reminderLeads } from "#features/calls/catch-ups/reminder-leads.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { SettingsDropdownRow } from "#ui/settings/settings-dropdown-row.tsx";
 import { SettingsRadioGroup } from "#ui/settings/settings-rows.tsx";
 import { useSetting } from "#ui/use-setting.ts";
@@ -30,16 +32,11 @@ export function NotifyPolicySelector() {
   );
 }
 
-const reminders = [
-  { value: 5, label: "5 Minutes" },
-  { value: 10, label: "10 Minutes" },
-  { value: 30, label: "30 Minutes" },
-  { value: 60, label: "1 Hour" },
-  { value: 180, label: "3 Hours" },
-];
+const reminders = Array.from(reminderLeads, ([value, label]) => ({ value, label }));
 
 export function ReminderDropdown() {
-  const [reminder, chooseReminder] = useSetting("scheduleReminderMin");
+  const { calls } = useAppState();
+  const reminder = useApp(({ settings }) => settings.scheduleReminderMin);
   return (
     <SettingsDropdownRow
       testId="settings-vidovar-reminder"
@@ -48,7 +45,7 @@ export function ReminderDropdown() {
       subtitle="How long before a VidovAr this device reminds you."
       choices={reminders}
       value={reminder}
-      onChanged={chooseReminder}
+      onChanged={(minutes) => calls.catchUps.setScheduleReminderMin(minutes)}
     />
   );
 }

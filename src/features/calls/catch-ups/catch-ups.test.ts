@@ -1,0 +1,124 @@
+import { expect, test } from "vitest";
+import { type CallSchedule, decodeScheduleCard, scheduleToWire } from "#records/call-schedule.ts";
+import { minutes } from "#test/clock.ts";
+import { chatOf, friends } from "#test/friends.ts";
+import { befriendAll, groupEngineOf, heardBy, untilHeard } from "#test/group-calls.ts";
+import { groupChat, makeGroup, sendBody } from "#test/groups.ts";
+import { idOf } from "#test/letters.ts";
+import { type Phone, phones } from "#test/phone.ts";
+import type { CallPlan } from "./catch-ups.ts";
+
+const week = minutes(7 * 24 * 60);
+
+const planAt = (at: number, more: Partial<CallPlan> = {}): CallPlan => ({
+  ...{ name: " Board ", agenda: "Money", at, repeat: "none", video: false },
+  ...more,
+});
+
+function onlyOf({ app }: Phone): CallSchedule {
+  const [schedule, ...others] = app.calls.catchUps.callSchedules.values();
+  if (!schedule || others.length > 0) throw new Error(`${others.length + 1} planned calls`);
+  return schedule;
+}
+
+/** What was shown since the last time that this was asked. */
+function remindersOf({ screen }: Phone): string[] {
+  return screen.all
+    .splice(0)
+    .flatMap(({ title, body }) => (title.includes("VidovAr ·") ? `${title}: ${body}` : []));
+}
+
+test("a weekly call reminds everybody each week, on each device, and whoever is invited can begin it", async () => {
+  const [a, b, c] = await phones(3, { registered: true });
+  await befriendAll(a, b, c);
+  const b2 = await b.another();
+  await a.clock.skip(minutes(1));
+  const all = [a, b, b2, c];
+  for (const { screen } of all) screen.allowed = true;
+  const { catchUps } = a.app.calls;
+  const start = Math.ceil(a.clock.now() / minutes(1)) * minutes(1) + minutes(60);
+  const people = [chatOf(a, b), chatOf(a, c)];
+  expect(await catchUps.scheduleCall(planAt(start, { repeat: "weekly" }), people)).toBeUndefined();
+  await a.clock.settle();
+  expect([b, c].map((phone) => chatOf(phone, a).messages.map(({ mediaKind }) => mediaKind))).toEqual([
+    ["callSchedule"],
+    ["callSchedule"],
+  ]);
+  expect(all.map((phone) => onlyOf(phone).name)).toEqual(["Board", "Board", "Board", "Board"]);
+
+  const reminder = "VidovAr · Board: Starts in 5 minutes. Open Velmura to start or join it.";
+  for (let held = 0; held < 3; held++) {
+    await a.clock.jump(start + held * week - minutes(5) - a.clock.now());
+    expect(all.map(remindersOf)).toEqual([[reminder], [reminder], [reminder], [reminder]]);
+    await a.clock.skip(minutes(6));
+  }
+
+  await a.clock.jump(start + 3 * week - minutes(2) - 1 - a.clock.now());
+  const begin = (phone: Phone) => phone.app.calls.catchUps.startScheduledCall(onlyOf(phone));
+  expect(await begin(b)).toBe("A VidovAr can be started from two minutes before it begins.");
+  await a.clock.skip(1);
+  expect(await begin(b)).toBeUndefined();
+  await a.clock.settle();
+  expect(await begin(c)).toBeUndefined();
+  await untilHeard(a);
+  expect(heardBy(b, c)).toEqual(["1", "0"]);
+  for (const phone of [b, c]) await groupEngineOf(phone).leave();
+
+  for (const phone of all) remindersOf(phone);
+  const later = start + 3 * week + minutes(600);
+  const edited = planAt(later, { name: "Late board" });
+  expect(await b.app.calls.catchUps.updateSchedule(onlyOf(b), edited)).toMatch(/Only the person/);
+  await catchUps.updateSchedule(onlyOf(a), edited);
+  await a.clock.jump(later - minutes(5) - a.clock.now());
+  expect(all.flatMap(remindersOf)).toEqual(Array(4).fill(reminder.replace("Board", "Late board")));
+  await catchUps.updateSchedule(onlyOf(a), planAt(later + week));
+  await catchUps.cancelSchedule(onlyOf(a));
+  await a.clock.jump(2 * week);
+  expect(all.map(remindersOf)).toEqual([[], [], [], []]);
+  expect(all.map((phone) => onlyOf(phone).cancelled)).toEqual([true, true, true, true]);
+  const last = chatOf(c, a).messages[0];
+  expect(last && c.app.calls.catchUps.scheduleOf(last)?.cancelled).toBe(true);
+});
+
+test("a card counts only from its organiser, and can't ring another group of the user", async () => {
+  const { a, b } = await friends();
+  const family = await makeGroup(b, [a], "Family");
+  const start = a.clock.now() + minutes(1);
+  const card = { id: "evil", n: "Call me", at: start, org: idOf(a), gid: family, inv: [idOf(a), idOf(b)] };
+  const { callSchedules, startScheduledCall } = b.app.calls.catchUps;
+  for (const odd of [{ org: idOf(b) }, { at: 1e300 }, { grp: true }, { inv: ["somebody"] }])
+    await sendBody(a, b, { mid: JSON.stringify(odd).slice(0, 20), scall: { ...card, ...odd } });
+  expect([callSchedules.size, chatOf(b, a).messages]).toEqual([0, []]);
+
+  await sendBody(a, b, { mid: "w1", scall: card });
+  expect(await startScheduledCall.call(b.app.calls.catchUps, onlyOf(b))).toMatch(/is not on this device yet/);
+  expect(groupEngineOf(b).isLive).toBe(false);
+
+  await sendBody(a, b, { mid: "w2", scall: { ...card, x: true } });
+  await sendBody(a, b, { mid: "w3", scall: card });
+  expect(onlyOf(b).cancelled).toBe(true);
+});
+
+test("in a group its chat has the card, members come to its own call, and both go with the chat", async () => {
+  const [a, b] = await phones(2, { registered: true });
+  const gid = await makeGroup(a, [b]);
+  const { catchUps } = a.app.calls;
+  const start = a.clock.now() + minutes(3);
+  const chat = groupChat(a, gid);
+  const friend = { ...chat, group: undefined, contact: { ...chat.contact, accountId: idOf(b) } };
+  expect(await catchUps.scheduleCall(planAt(start), [chat, friend])).toMatch(/Pick one group/);
+  expect(await catchUps.scheduleCall(planAt(start - minutes(2)), [chat])).toMatch(/in the future/);
+  expect(await catchUps.scheduleCall(planAt(start), [chat])).toBeUndefined();
+  await a.clock.skip(minutes(1));
+  const sent = groupChat(b, gid).messages.find(({ mediaKind }) => mediaKind === "callSchedule");
+  expect(sent && scheduleToWire(decodeScheduleCard(sent) ?? onlyOf(a))).toEqual(scheduleToWire(onlyOf(b)));
+  expect(await b.app.calls.catchUps.startScheduledCall(onlyOf(b))).toBeUndefined();
+  await a.clock.settle();
+  expect(groupEngineOf(a).infoFor(gid)).toBeDefined();
+  await groupEngineOf(b).leave();
+  await b.app.conversations.deleteConversation(groupChat(b, gid));
+  expect(b.app.calls.catchUps.callSchedules.size).toBe(0);
+  await a.kill();
+  await a.start();
+  expect(onlyOf(a).name).toBe("Board");
+});

@@ -1,0 +1,343 @@
+import { Family } from "#core/family.ts";
+import { b64u } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { sendCard } from "#features/cards/send-card.ts";
+import type { ReadMessage } from "#features/messaging/kinds/read-message.ts";
+import type { Timer } from "#platform/clock.ts";
+import { logError } from "#platform/log-error.ts";
+import {
+  type CallRepeat,
+  type CallSchedule,
+  cut,
+  decodeScheduleCard,
+  encodeScheduleCard,
+  longestAgenda,
+  longestName,
+} from "#records/call-schedule.ts";
+import type { Conversation } from "#records/conversation.ts";
+import { callOnly, type Group, isMember } from "#records/group.ts";
+import type { Message } from "#records/message.ts";
+import { isOpenAt, occurrence, runsFor } from "./occurrences.ts";
+import { reminderLeads } from "./reminder-leads.ts";
+
+/** What the organiser decides, and can change later. */
+export interface CallPlan {
+  readonly name: string;
+  readonly agenda: string;
+  readonly at: number;
+  readonly repeat: CallRepeat;
+  readonly video: boolean;
+}
+
+/** A planned call, and when it is held next; nothing for one that is over. */
+export interface Planned {
+  readonly schedule: CallSchedule;
+  readonly next: number | undefined;
+}
+
+/** One that was held once is forgotten after so long. */
+const keptFor = 30 * 86_400_000;
+/** For picking a time and writing to everybody. */
+const soonest = 60_000;
+
+/** The calls that are planned, which the user knows as VidovArs. Whoever is invited has a card in a chat, and a reminder. */
+export class CatchUps extends Family {
+  #wake: Timer | undefined;
+
+  get callSchedules(): ReadonlyMap<string, CallSchedule> {
+    return this.app.rows.callSchedules.all;
+  }
+
+  override storeOpened(): void {
+    const { clock, rows } = this.app;
+    if (!rows.isOpen) return;
+    const now = clock.now();
+    for (const schedule of this.callSchedules.values()) {
+      const isLongOver = schedule.repeat === "none" && schedule.at < now - keptFor;
+      if (isLongOver && occurrence(schedule, now) === undefined) rows.callSchedules.delete(schedule.id);
+    }
+    this.#armAll();
+  }
+
+  /** What was planned in a chat says who is in it and what was written there. */
+  override async chatDeleted({ contact: { accountId }, group }: Conversation): Promise<void> {
+    const isOfChat = ({ gid, invitees, isGroup, org }: CallSchedule) => {
+      if (group || isGroup) return isGroup && gid === group?.id;
+      const others = invitees.filter((one) => one !== this.app.relayAccountId);
+      return org === accountId || (others.length === 1 && others[0] === accountId);
+    };
+    const gone = [...this.callSchedules.values()].filter(isOfChat);
+    await Promise.all(gone.map((schedule) => this.forgetSchedule(schedule)));
+  }
+
+  /** Invites these chats: people, or one group. Gives a text for the user when it can't. */
+  async scheduleCall(plan: CallPlan, picked: readonly Conversation[]): Promise<string | undefined> {
+    const { clock, log, relayAccountId: me } = this.app;
+    if (!me) return "Connect to the relay before making a VidovAr.";
+    const problem = planProblem(plan, clock.now());
+    if (problem) return problem;
+    const invited = await this.#invite(me, picked, plan.video);
+    if (typeof invited === "string") return invited;
+    const schedule: CallSchedule = {
+      id: b64u(randomBytes(12)),
+      ...tidied(plan),
+      ...invited,
+      org: me,
+      cancelled: false,
+      madeAt: clock.now(),
+    };
+    await this.#keep(schedule);
+    log("scall", "made", { n: schedule.invitees.length, group: schedule.isGroup, rp: schedule.repeat });
+    await this.#sendScheduleCards(schedule);
+    return undefined;
+  }
+
+  async updateSchedule({ id }: CallSchedule, plan: CallPlan): Promise<string | undefined> {
+    const { clock, log, relayAccountId } = this.app;
+    const schedule = this.callSchedules.get(id);
+    if (schedule?.org !== relayAccountId) return "Only the person who made this VidovAr can change it.";
+    if (schedule?.cancelled) return "This VidovAr was cancelled.";
+    const problem = planProblem(plan, clock.now());
+    if (problem || !schedule) return problem;
+    const changed = { ...schedule, ...tidied(plan) };
+    await this.#keep(changed);
+    log("scall", "edit", { rp: changed.repeat });
+    await this.#sendScheduleCards(changed);
+    return undefined;
+  }
+
+  async cancelSchedule({ id }: CallSchedule): Promise<string | undefined> {
+    const { log, relayAccountId } = this.app;
+    const schedule = this.callSchedules.get(id);
+    if (schedule?.org !== relayAccountId) return "Only the person who made this VidovAr can cancel it.";
+    if (!schedule || schedule.cancelled) return undefined;
+    const cancelled = { ...schedule, cancelled: true };
+    await this.#keep(cancelled);
+    log("scall", "cancel");
+    await this.#sendScheduleCards(cancelled);
+    return undefined;
+  }
+
+  /** From this device alone. */
+  async forgetSchedule({ id }: CallSchedule): Promise<void> {
+    const { notices, rows } = this.app;
+    rows.callSchedules.delete(id);
+    this.app.changed();
+    this.#wakeForNext();
+    await notices.scheduled.cancelScheduleReminder(id);
+    await rows.saved();
+  }
+
+  /** Anybody who is invited may begin it. Gives a text for the user when it can't. */
+  async startScheduledCall({ id }: CallSchedule): Promise<string | undefined> {
+    const { calls, clock, log } = this.app;
+    const schedule = this.callSchedules.get(id);
+    if (!schedule || schedule.cancelled) return "This VidovAr was cancelled.";
+    const { gid, video } = schedule;
+    const now = clock.now();
+    const next = occurrence(schedule, now);
+    if (next === undefined) return "This VidovAr is over.";
+    if (!isOpenAt(next, now)) return "A VidovAr can be started from two minutes before it begins.";
+    if (!this.#groupOf(schedule))
+      return "This VidovAr’s call is not on this device yet. Try again in a moment.";
+    if (calls.engine.isLive) return "Finish the call you are on first.";
+    if (calls.group.isLive) return calls.group.gid === gid ? undefined : "Leave the call you are on first.";
+    let ok = false;
+    try {
+      ok = await (calls.group.infoFor(gid) ? calls.group.join(gid) : calls.group.start(gid, video));
+    } catch (error) {
+      logError(log, "scall_start_failed", error);
+      return "Could not start the call. Check the microphone permission and try again.";
+    }
+    log("scall", "start", { ok });
+    if (!ok) return "Could not start the call. Try again.";
+    calls.groupSurface.request(gid);
+    return undefined;
+  }
+
+  /** The next one first. */
+  get schedulesUpcoming(): Planned[] {
+    return this.#planned()
+      .filter(({ next }) => next !== undefined)
+      .toSorted((a, b) => (a.next ?? 0) - (b.next ?? 0));
+  }
+
+  /** The latest first. */
+  get schedulesPast(): Planned[] {
+    return this.#planned()
+      .filter(({ next }) => next === undefined)
+      .toSorted((a, b) => b.schedule.at - a.schedule.at);
+  }
+
+  /** Every card of a planned call shows how things stand now. */
+  scheduleOf(message: Pick<Message, "text" | "ts">): CallSchedule | undefined {
+    const card = decodeScheduleCard(message);
+    return card && (this.callSchedules.get(card.id) ?? card);
+  }
+
+  async setScheduleReminderMin(minutes: number): Promise<void> {
+    if (!reminderLeads.has(minutes)) return;
+    await this.app.settings.set("scheduleReminderMin", minutes);
+    this.#armAll();
+  }
+
+  /**
+   * Takes in the card of a new message, which was sent in this group or in a chat of two. Gives the message with the words
+   * of its notice; nothing when the card isn't its sender's, or isn't for the user.
+   */
+  async takeCard(from: string, read: ReadMessage, groupId?: string): Promise<ReadMessage | undefined> {
+    const { clock, log, relayAccountId: me } = this.app;
+    const card = decodeScheduleCard({ text: read.fields.text, ts: clock.now() });
+    if (card?.org !== from || (card.isGroup && card.gid !== groupId)) {
+      log("scall", "card_refused");
+      return undefined;
+    }
+    const held = this.callSchedules.get(card.id);
+    const isForMe = card.invitees.length === 0 || card.invitees.includes(me ?? "");
+    if (!isForMe || (held && held.org !== from)) return undefined;
+    // An older card that comes late must not bring back what the organiser has cancelled.
+    const stands = held?.cancelled ? held : card;
+    if (stands === card) await this.#keep(card);
+    const isUpdate = held !== undefined && !stands.cancelled;
+    log("scall", "card_in", { x: stands.cancelled, u: isUpdate });
+    const words = stands.cancelled
+      ? "📅 VidovAr cancelled: {0}"
+      : isUpdate
+        ? "📅 VidovAr updated: {0}"
+        : "📅 VidovAr: {0}";
+    return { ...read, notice: (_, lang) => lang.tx(words, card.name) };
+  }
+
+  #planned(): Planned[] {
+    const now = this.app.clock.now();
+    return Array.from(this.callSchedules.values(), (schedule) => ({
+      schedule,
+      next: occurrence(schedule, now),
+    }));
+  }
+
+  /** Whoever is invited, and the group whose call it will be; or a text for the user. */
+  async #invite(
+    me: string,
+    picked: readonly Conversation[],
+    video: boolean,
+  ): Promise<string | Pick<CallSchedule, "gid" | "invitees" | "isGroup">> {
+    const { people } = this.app.calls;
+    const groups = picked.flatMap(({ group }) => group ?? []);
+    const accounts = picked.flatMap(({ contact, group }) => (group ? [] : (contact.accountId ?? [])));
+    const others = [...new Set(accounts)].filter((account) => account !== me);
+    const [group] = groups;
+    if (groups.length + Math.min(others.length, 1) > 1 && group)
+      return "Pick one group, or :Handles and circles.";
+    if (group) {
+      if (!isMember(group, me) || group.ended) return "You are not a member of that group.";
+      return { gid: group.id, invitees: [...group.members], isGroup: true };
+    }
+    if (others.length === 0) return "Pick who to invite.";
+    const capacity = people.callCapacity(video);
+    if (others.length + 1 > capacity) return `This call has room for ${capacity} people.`;
+    const made = (await people.createCallOnly(others))?.group;
+    return made
+      ? { gid: made.id, invitees: [...made.members], isGroup: false }
+      : "Could not make the VidovAr. Try again.";
+  }
+
+  /** Anybody can write the id of any group into a card, so only one that fits is ever called. */
+  #groupOf({ gid, isGroup, org }: CallSchedule): Group | undefined {
+    const group = this.app.groups.groupConvo(gid)?.group;
+    const isMadeForIt = group && (group.flags & callOnly) !== 0 && isMember(group, org);
+    return isGroup || isMadeForIt ? group : undefined;
+  }
+
+  /** Settles once it is on the disk. One that can't be kept is as it was before. */
+  async #keep(schedule: CallSchedule): Promise<void> {
+    const { rows } = this.app;
+    const before = rows.callSchedules.get(schedule.id);
+    rows.callSchedules.set(schedule.id, schedule);
+    this.app.changed();
+    try {
+      await rows.saved();
+    } catch (error) {
+      rows.callSchedules.set(schedule.id, before);
+      this.app.changed();
+      throw error;
+    }
+    this.#armAside(schedule);
+  }
+
+  async #sendScheduleCards(schedule: CallSchedule): Promise<void> {
+    const { conversations, groups, log, relayAccountId: me } = this.app;
+    const { gid, invitees, isGroup } = schedule;
+    const chats = isGroup
+      ? [groups.groupConvo(gid)]
+      : invitees.filter((one) => one !== me).map((one) => conversations.byAccount(one));
+    const text = encodeScheduleCard(schedule);
+    for (const chat of chats)
+      if (chat && (await sendCard(this.app, chat, "callSchedule", text)))
+        log("scall", "card_out", { group: isGroup });
+  }
+
+  #armAll(): void {
+    for (const schedule of this.callSchedules.values()) this.#armAside(schedule);
+  }
+
+  #armAside({ id }: CallSchedule): void {
+    this.#wakeForNext();
+    this.app.aside("scall_reminder_fail", this.#armScheduleReminder(id));
+  }
+
+  /** Sets the one reminder that a planned call has: for the next time, or the time after it once that has begun. */
+  async #armScheduleReminder(id: string): Promise<void> {
+    const { clock, notices, program, settings } = this.app;
+    const { lang } = program;
+    await notices.scheduled.cancelScheduleReminder(id);
+    const schedule = this.callSchedules.get(id);
+    const now = clock.now();
+    const next = schedule && nextToRemindOf(schedule, now);
+    if (!schedule || next === undefined) return;
+    const lead = settings.scheduleReminderMin;
+    const at = next - lead * 60_000;
+    if (at <= now) return;
+    const inWords = lang.tx(reminderLeads.get(lead) ?? `${lead} Minutes`).toLowerCase();
+    await notices.scheduled.scheduleCallReminder({
+      id,
+      title: schedule.name ? lang.tx("VidovAr · {0}", schedule.name) : lang.tx("VidovAr"),
+      text: lang.tx("Starts in {0}. Open Velmura to start or join it.", inWords),
+      at,
+      until: next + runsFor,
+    });
+  }
+
+  /** One that repeats gets its next reminder as soon as a call of it has begun: Velmura may run for weeks. */
+  #wakeForNext(): void {
+    const { clock } = this.app;
+    const now = clock.now();
+    const starts = [...this.callSchedules.values()].flatMap((schedule) =>
+      schedule.repeat === "none" ? [] : (nextToRemindOf(schedule, now) ?? []),
+    );
+    this.#wake?.stop();
+    this.#wake =
+      starts.length === 0
+        ? undefined
+        : clock.at(Math.min(...starts) + 1, () => {
+            this.#armAll();
+            this.app.changed();
+          });
+  }
+}
+
+function nextToRemindOf(schedule: CallSchedule, now: number): number | undefined {
+  const next = occurrence(schedule, now);
+  const hasBegun = next !== undefined && next < now && schedule.repeat !== "none";
+  return hasBegun ? occurrence(schedule, next + runsFor + 60_000) : next;
+}
+
+/** What is wrong with a plan, for whoever makes it. */
+export function planProblem({ at, name }: Pick<CallPlan, "at" | "name">, now: number): string | undefined {
+  if (!name.trim()) return "Give the VidovAr a short name.";
+  return at > now + soonest ? undefined : "Pick a date and time in the future.";
+}
+
+function tidied({ agenda, at, name, repeat, video }: CallPlan): CallPlan {
+  return { name: cut(name, longestName), agenda: cut(agenda, longestAgenda), at, repeat, video };
+}
