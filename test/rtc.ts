@@ -1,3 +1,5 @@
+import { writeFile } from "node:fs/promises";
+import type { CallFilm, CallTape } from "#platform/call-tape.ts";
 import { PlatformError } from "#platform/platform.ts";
 import type {
   AudioOutput,
@@ -86,6 +88,22 @@ export class ScriptedRtc implements Rtc {
   async openServerLink(_: CallServerJoin, events: ServerLinkEvents): Promise<ServerLink> {
     if (!this.callServer) throw new PlatformError("refused", "no call server");
     return this.callServer.enter(events);
+  }
+
+  /** All recordings that were ever begun. */
+  readonly tapes: ScriptedTape[] = [];
+  canRecord = true;
+  /** What is in them. Without a film, this phone can't record pictures. */
+  recorded: { sound: Uint8Array; ms: number; film?: Uint8Array; fails?: PlatformError } = {
+    sound: new Uint8Array(5000).fill(7),
+    ms: 3000,
+  };
+
+  async record(path: string, lost: () => void): Promise<CallTape> {
+    await this.#mayOpen("microphone");
+    const tape = new ScriptedTape(path, this, lost);
+    this.tapes.push(tape);
+    return tape;
   }
 
   async playThrough(output: string | undefined): Promise<void> {
@@ -354,5 +372,33 @@ class ScriptedChannel implements DataChannel {
     this.#fail(new PlatformError("reset", "closed"));
     this.incoming?.close();
     this.incoming = undefined;
+  }
+}
+
+/** The recorder of a phone: it writes what the test gives it. */
+export class ScriptedTape implements CallTape {
+  /** The files that it has begun: the sound, and then the pictures. */
+  readonly films: string[] = [];
+  isOver = false;
+
+  constructor(
+    readonly path: string,
+    private readonly rtc: ScriptedRtc,
+    readonly lost: () => void,
+  ) {}
+
+  async film(path: string): Promise<CallFilm> {
+    const { film } = this.rtc.recorded;
+    if (!film) throw new PlatformError("not-available", "no video");
+    this.films.push(path);
+    return { addCall: async () => true, addFrame: async () => {}, stop: () => writeFile(path, film) };
+  }
+
+  async stop(): Promise<number> {
+    this.isOver = true;
+    const { fails, ms, sound } = this.rtc.recorded;
+    if (fails) throw fails;
+    await writeFile(this.path, sound);
+    return ms;
   }
 }

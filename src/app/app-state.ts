@@ -289,6 +289,7 @@ export class AppState extends AppStateBase {
 
   async #close(): Promise<void> {
     await this.hangUp();
+    if (!this.accounts.isBeingDeleted && !this.quiet.switching) await this.calls.recorder.finished();
     // Abort before the first `await`: work that is still loading may be waiting for this very signal.
     this.end.abort();
     this.changed();

@@ -436,6 +436,8 @@ export interface Jobs {
   openFile(job: { sealed: string; plain: string; key: string; signal?: AbortSignal }): Promise<void>;
   /** Seals anew in chunks what was sealed in one piece, and gives the text of its new key. */
   resealFile(job: { sealed: string; key: string; parts: string; signal?: AbortSignal }): Promise<string>;
+  /** Makes one MP4 of a silent video and a sound. Fails with "damaged" when either isn't there. */
+  joinTracks(job: { pictures: string; sound: string; joined: string; signal?: AbortSignal }): Promise<void>;
   /** SHA-256 of a file, or of what one that was sealed in chunks holds, in lower-case hex. */
   digestFile(job: { path: string; key?: string; signal?: AbortSignal }): Promise<string>;
   /**

@@ -1,3 +1,4 @@
+import type { CallTape } from "./call-tape.ts";
 import type { CallServerJoin, ServerLink, ServerLinkEvents } from "./server-link.ts";
 
 /**
@@ -16,6 +17,12 @@ export interface Rtc {
   connect(iceServers: readonly IceServer[], listener: RtcListener): RtcConnection;
   /** Enters a room of a call server. Fails when it can't be reached or refuses the token. */
   openServerLink(join: CallServerJoin, events: ServerLinkEvents): Promise<ServerLink>;
+  readonly canRecord: boolean;
+  /**
+   * Records all that is heard in the call from now on, with the own microphone as the others hear it, into an MP4 at this
+   * path. `lost` is told when it can't go on.
+   */
+  record(path: string, lost: () => void): Promise<CallTape>;
   /** Where the sound of all connections is played, later ones too: the id of an output, or none for the default. */
   playThrough(output: string | undefined): Promise<void>;
   /** All but the default. A browser names them only while it may use the microphone. */

@@ -124,6 +124,10 @@ export class Accounts extends Family {
     return this.#deletion;
   }
 
+  get isBeingDeleted(): boolean {
+    return this.#deletion !== undefined;
+  }
+
   /** Starts afresh after the relay has refused a sign-up from a computer. The refusal is forgotten. */
   async startAgainAfterDesktopRefusal(): Promise<void> {
     await this.deleteIdentity();

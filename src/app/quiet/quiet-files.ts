@@ -48,6 +48,7 @@ export function quietFiles(files: Files, jobs: Jobs, accountRoot: string): { fil
       sealFile: (job) => changing(job.sealed, () => jobs.sealFile(job)),
       openFile: (job) => changing(job.plain, () => jobs.openFile(job)),
       resealFile: (job) => changing(job.parts, () => jobs.resealFile(job)),
+      joinTracks: (job) => changing(job.joined, () => jobs.joinTracks(job)),
       digestFile: (job) => jobs.digestFile(job),
       rootOfFile: (job) => jobs.rootOfFile(job),
       stretchPin: (job) => jobs.stretchPin(job),

@@ -45,6 +45,8 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
       nextCamera: (camera, format) => rtc.nextCamera(camera, format),
       captureScreen: () => rtc.captureScreen(),
       openServerLink: offline,
+      canRecord: false,
+      record: offline,
       playThrough: (output) => rtc.playThrough(output),
       outputs: () => rtc.outputs(),
       followOutputs: (change) => rtc.followOutputs(change),

@@ -80,6 +80,7 @@ function Open({ program }: { program: Program }) {
   useEffect(() => answerPinAsks(app), [app]);
   useEffect(() => app.lifecycle.follow(), [app]);
   useEffect(() => hangUpOnClosing(app), [app]);
+  useEffect(() => askBeforeClosing(app), [app]);
   useEffect(() => void app.aside("links_fail", app.deepLinks.initDeepLinks()), [app]);
   return (
     <AppScope key={program.openings} app={app}>
@@ -91,6 +92,15 @@ function Open({ program }: { program: Program }) {
       <DuressTouchLayer />
     </AppScope>
   );
+}
+
+/** The browser asks the user before it closes a window that is still recording, or sealing what it has recorded. */
+function askBeforeClosing({ calls }: AppState): () => void {
+  const ask = (leaving: Event) => {
+    if (calls.recorder.isBusy) leaving.preventDefault();
+  };
+  window.addEventListener("beforeunload", ask);
+  return () => window.removeEventListener("beforeunload", ask);
 }
 
 /** The page is usually gone before its "end" has left, but the other side notices that the connection was closed. */

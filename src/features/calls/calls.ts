@@ -11,6 +11,7 @@ import { IceServers } from "./ice-servers.ts";
 import { CallLog } from "./log/call-log.ts";
 import { CallPreferences } from "./preferences/call-preferences.ts";
 import { RingQuestion } from "./preferences/ring-question.ts";
+import { Recorder } from "./records/recorder.ts";
 import { Recordings } from "./records/recordings.ts";
 import { Answering } from "./ringing/answering.ts";
 import { Keyguard } from "./ringing/keyguard.ts";
@@ -40,4 +41,6 @@ export class Calls extends Door {
   readonly people = new AddingPeople(this.app);
   readonly recordings = new Recordings(this.app);
   readonly catchUps = new CatchUps(this.app);
+
+  readonly recorder = new Recorder(this.app);
 }

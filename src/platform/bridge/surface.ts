@@ -140,6 +140,7 @@ export const surface = {
     sealFile: "data",
     openFile: "data",
     resealFile: "data",
+    joinTracks: "data",
     digestFile: "data",
     rootOfFile: "data",
     stretchPin: "data",

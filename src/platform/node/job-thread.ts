@@ -37,6 +37,14 @@ const jobs: Jobs = {
       encodeMediaKey(await toParts(from, key, to, { signal, ...native })),
     ),
 
+  async joinTracks({ joined, pictures, signal, sound }) {
+    // Only recordings need what reads and writes videos.
+    const { joinTracks } = await import("./join-tracks.ts");
+    const join = (from: ThreadFile, to: ThreadFile) =>
+      withFile(sound, (heard) => joinTracks({ pictures: from, sound: heard, joined: to, signal }));
+    await intoFile(pictures, joined, join, { fleeting: true });
+  },
+
   digestFile: ({ path, key, signal }) =>
     withFile(path, async (file) => {
       const sum = createHash("sha256");

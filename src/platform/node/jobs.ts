@@ -27,6 +27,10 @@ export class JobThreads implements Jobs {
     return this.#run((jobs) => jobs.resealFile({ ...job, signal: this.#until(job.signal) }));
   }
 
+  joinTracks(job: Parameters<Jobs["joinTracks"]>[0]): Promise<void> {
+    return this.#run((jobs) => jobs.joinTracks({ ...job, signal: this.#until(job.signal) }));
+  }
+
   digestFile(job: Parameters<Jobs["digestFile"]>[0]): Promise<string> {
     return this.#run((jobs) => jobs.digestFile({ ...job, signal: this.#until(job.signal) }));
   }

@@ -89,6 +89,8 @@ const noRtc: Rtc = {
   nextCamera: noWindow,
   captureScreen: noWindow,
   openServerLink: noWindow,
+  canRecord: false,
+  record: noWindow,
   playThrough: noWindow,
   outputs: async () => [],
   followOutputs: () => () => {},

@@ -74,7 +74,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     cameras: pageCameras,
     safetyRunner: new PageSafetyRunner(files),
     microphone: pageMicrophone,
-    rtc: new PageRtc(bridge.remote("callServers")),
+    rtc: new PageRtc(bridge.remote("callServers"), files),
     speaker: pageSpeaker,
     locator: pageLocator,
     power: pagePower,

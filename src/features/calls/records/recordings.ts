@@ -18,12 +18,12 @@ export class Recordings extends Family {
     return this.app.storage.sealedBlobPath("recordings", name);
   }
 
-  /** Lists a recording whose file has been sealed. It is done once that is on the disk. */
+  /** Lists a recording whose file has been sealed. A row that a full disk refuses is written once there is room. */
   async add(name: string, recording: CallRecording): Promise<void> {
     const { rows } = this.app;
     rows.recordings.set(name, recording);
-    await rows.saved();
     this.app.changed();
+    await this.app.aside("rec_row_unsaved", rows.saved());
   }
 
   /** An empty label takes the user's own name off it. */

@@ -6,6 +6,7 @@ import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import type { CallSession } from "../engine/call-session.ts";
 import { addToOneToOneTap } from "../group/adding/add-to-call.tsx";
+import { recordControl } from "../records/record-controls.ts";
 import { routeIcons, showCallAudioRoutePicker } from "./audio-route-picker.tsx";
 import styles from "./call-parts.module.css";
 import { CallControlButton, type CallControlSpec } from "./elements/call-control-button.tsx";
@@ -102,20 +103,6 @@ function audioControl(_: CallSession, here: Place): CallControlSpec {
   // The default output is the plain state, as the earpiece is on a phone.
   const tone = routes.route === "headset" ? "on" : "plain";
   return { testId: "call-audio", icon: routeIcons[routes.route], label: "Audio", tone, action };
-}
-
-/** This side has no recorder, so all that it does is say why. */
-function recordControl({ peerBlocksRecording }: CallSession, here: Place): CallControlSpec {
-  const [label, why] = peerBlocksRecording
-    ? ["Blocked", "They have turned off call recording in their settings — this call cannot be recorded."]
-    : ["Record", "Call recording isn't available on this device."];
-  return {
-    testId: "call-record",
-    icon: "lock",
-    label,
-    tone: "locked",
-    action: () => showVelmuraSnack(here, why),
-  };
 }
 
 function shareControl({ phase, screenLive, sharingScreen }: CallSession, here: Place): CallControlSpec {

@@ -4,6 +4,7 @@ import { Text } from "#ui/text/text.tsx";
 import type { CallSession } from "../engine/call-session.ts";
 import styles from "./call-parts.module.css";
 import { Question } from "./question.tsx";
+import { RecordingQuestion } from "./recording-question.tsx";
 
 /** What one side has asked of the other during a call. */
 export function CallQuestions({ call }: { call: CallSession }) {
@@ -11,7 +12,19 @@ export function CallQuestions({ call }: { call: CallSession }) {
   const asksRecording = call.peerAsksRecording && !call.peerRecording;
   return (
     <div className={styles.questions} aria-live="polite">
-      {asksRecording && call.phase === "active" && <RecordingQuestion call={call} />}
+      {asksRecording && call.phase === "active" && (
+        <RecordingQuestion
+          title={call.video ? "They want to record this video call" : "They want to record this call"}
+          terms={
+            call.video
+              ? "Both of you on video, and both voices — only their Velmura recorder, only while you allow it. You see a Recording chip the whole time and can stop it any moment."
+              : "Only their Velmura recorder, only while you allow it — you see a Recording chip the whole time and can stop it any moment."
+          }
+          offersNoExport={call.peerOffersNoExport}
+          respond={(allow, how) => engine.respondRecording(allow, how)}
+          testId="rec-consent"
+        />
+      )}
       {call.peerAsksVideo && (
         <Question look="brand" icon="videocam" title="Switch to video?">
           <VelmuraButtonBar>
@@ -31,51 +44,5 @@ export function CallQuestions({ call }: { call: CallSession }) {
       )}
       {call.videoAsked && <Text className={styles.asked}>Video request sent…</Text>}
     </div>
-  );
-}
-
-function RecordingQuestion({ call: { peerOffersNoExport, video } }: { call: CallSession }) {
-  const { engine } = useAppState().calls;
-  return (
-    <Question
-      look="danger"
-      icon="fiberManualRecord"
-      title={video ? "They want to record this video call" : "They want to record this call"}
-    >
-      <Text as="p">
-        {video
-          ? "Both of you on video, and both voices — only their Velmura recorder, only while you allow it. You see a Recording chip the whole time and can stop it any moment."
-          : "Only their Velmura recorder, only while you allow it — you see a Recording chip the whole time and can stop it any moment."}
-      </Text>
-      {peerOffersNoExport && (
-        <Text as="p">
-          {
-            "Accept, no sharing: it plays only in their Velmura, which never shares it, saves it out or shares its transcript."
-          }
-        </Text>
-      )}
-      <VelmuraButtonBar>
-        <VelmuraButton
-          label="Accept"
-          kind="danger"
-          testId="rec-consent-accept"
-          onPressed={() => engine.respondRecording(true)}
-        />
-        {peerOffersNoExport && (
-          <VelmuraButton
-            label="Accept, no sharing"
-            kind="secondary"
-            testId="rec-consent-accept-nx"
-            onPressed={() => engine.respondRecording(true, { noExport: true })}
-          />
-        )}
-        <VelmuraButton
-          label="Reject"
-          kind="secondary"
-          testId="rec-consent-reject"
-          onPressed={() => engine.respondRecording(false)}
-        />
-      </VelmuraButtonBar>
-    </Question>
   );
 }

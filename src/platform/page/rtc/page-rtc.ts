@@ -1,4 +1,6 @@
 import type { CallServers } from "../../bridge/surface.ts";
+import type { CallTape } from "../../call-tape.ts";
+import type { Files } from "../../platform.ts";
 import type {
   AudioOutput,
   CameraFormat,
@@ -11,6 +13,7 @@ import type {
   WantedCapture,
 } from "../../rtc.ts";
 import type { CallServerJoin, ServerLink, ServerLinkEvents } from "../../server-link.ts";
+import { soundType, Voices } from "../recording/voices.ts";
 import { PageConnection } from "./page-connection.ts";
 import { PageTrack, sourceOf } from "./page-track.ts";
 import { RemoteSound } from "./remote-sound.ts";
@@ -22,14 +25,22 @@ const defaultOutputs = ["", "default", "communications"];
 /** Calls as the browser makes them. */
 export class PageRtc implements Rtc {
   readonly available = true;
-  readonly #sound = new RemoteSound();
+  readonly #voices = new Voices();
+  readonly #sound = new RemoteSound(this.#voices);
 
-  constructor(private readonly callServers: CallServers) {}
+  constructor(
+    private readonly callServers: CallServers,
+    private readonly files: Files,
+  ) {}
 
   capture({ camera, microphone }: WantedCapture): Promise<Capture> {
     const audio = microphone ? { echoCancellation: true, autoGainControl: true, ...microphone } : false;
     const video = camera ? { facingMode: "user", ...wishFor(camera) } : false;
-    return unquoting(async () => tracksOf(await navigator.mediaDevices.getUserMedia({ audio, video })));
+    return unquoting(async () => {
+      const stream = await navigator.mediaDevices.getUserMedia({ audio, video });
+      for (const own of stream.getAudioTracks()) this.#voices.add(own);
+      return tracksOf(stream);
+    });
   }
 
   nextCamera(camera: RtcTrack, format: CameraFormat): Promise<RtcTrack | undefined> {
@@ -67,6 +78,16 @@ export class PageRtc implements Rtc {
     const { RoomLink } = await import("./room-link.ts");
     const carried = await this.callServers.open(join.url);
     return RoomLink.open({ carried, token: join.token, events, sound: this.#sound });
+  }
+
+  get canRecord(): boolean {
+    return "MediaRecorder" in window && MediaRecorder.isTypeSupported(soundType);
+  }
+
+  /** What writes the files is large, and most calls aren't recorded. */
+  async record(path: string, lost: () => void): Promise<CallTape> {
+    const { PageTape } = await import("../recording/call-tape.ts");
+    return PageTape.begin({ files: this.files, path, mix: this.#voices.mix(), lost });
   }
 
   playThrough(output: string | undefined): Promise<void> {

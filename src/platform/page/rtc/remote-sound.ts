@@ -1,8 +1,12 @@
+import type { Voices } from "../recording/voices.ts";
+
 /** A browser plays the other side's sound only through an element. These are in no view, so they outlive every screen. */
 export class RemoteSound {
   readonly #players = new Set<HTMLAudioElement>();
   /** Empty for the default. */
   #output = "";
+
+  constructor(private readonly voices: Voices) {}
 
   /** Returns a function that ends it. */
   play(track: MediaStreamTrack): () => void {
@@ -12,7 +16,9 @@ export class RemoteSound {
     // An output that is gone by now leaves the sound on the default one.
     if (this.#output) player.setSinkId(this.#output).catch(() => {});
     this.#players.add(player);
+    const leave = this.voices.add(track);
     return () => {
+      leave();
       this.#players.delete(player);
       player.srcObject = null;
     };

@@ -10,7 +10,8 @@ export interface StageFrame {
   readonly rgba: Uint8ClampedArray;
 }
 
-type TakePicture = (size: { width: number; height: number }) => StageFrame;
+/** Without a size, the picture has that of the stage itself. */
+type TakePicture = (size?: { width: number; height: number }) => StageFrame;
 
 /** Where the group call is in the window: on its screen, in a bar above the pages, or waiting for its screen to be opened. */
 export class GroupSurface extends Family {

@@ -1,10 +1,9 @@
-import type { AppState } from "#core/hall.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
-import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { groupRecordControl } from "../../records/record-controls.ts";
 import { routeIcons, showCallAudioRoutePicker } from "../../screen/audio-route-picker.tsx";
 import type { CallControlSpec } from "../../screen/elements/call-control-button.tsx";
 import { CallControlsCard } from "../../screen/elements/call-controls-card.tsx";
@@ -16,7 +15,7 @@ type Control = (call: ShownCall, here: Place) => CallControlSpec;
 /** A feature adds its control here. */
 const rows: Control[][] = [
   [micControl, cameraControl, audioControl],
-  [recordControl, shareControl, addControl],
+  [groupRecordControl, shareControl, addControl],
   [endControl],
 ];
 
@@ -58,33 +57,6 @@ function audioControl(_: ShownCall, here: Place): CallControlSpec {
   const action = () => showCallAudioRoutePicker(here, routes);
   const tone = routes.route === "headset" ? "on" : "plain";
   return { testId: "gcall-audio", icon: routeIcons[routes.route], label: "Audio", tone, action };
-}
-
-/** This side has no recorder, so all that it does is say why. */
-function recordControl(_: ShownCall, here: Place): CallControlSpec {
-  const isBlocked = (here.app.calls.group.current?.recordBlockers.size ?? 0) > 0;
-  const action = () => showVelmuraSnack(here, whyNoRecording(here.app, isBlocked));
-  return {
-    testId: "gcall-record",
-    icon: "lock",
-    label: isBlocked ? "Blocked" : "Record",
-    tone: "locked",
-    action,
-  };
-}
-
-function whyNoRecording({ calls, contacts }: AppState, isBlocked: boolean): Words {
-  const { paused, recorder } = calls.group.current ?? {};
-  if (calls.group.recordingHeldByOther && paused)
-    return "Someone else started this recording — only they can resume it.";
-  if (calls.group.recordingHeldByOther && recorder)
-    return [
-      "{0} is already recording this call — one recorder per call.",
-      contacts.groupSenderLabel(recorder),
-    ];
-  return isBlocked
-    ? "Someone on this call has turned off call recording in their settings — this call cannot be recorded."
-    : "Call recording isn't available on this device.";
 }
 
 function shareControl({ screenLive, sharingScreen }: ShownCall, here: Place): CallControlSpec {

@@ -7,10 +7,10 @@ import { Text } from "#ui/text/text.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
 import { CallNoticeCard } from "../../screen/elements/call-notice-card.tsx";
 import { CameraBlockedCard } from "../../screen/elements/camera-blocked-card.tsx";
+import { RecordingQuestion } from "../../screen/recording-question.tsx";
 import { GroupCallControls } from "./group-call-controls.tsx";
 import { GroupCallHeader } from "./group-call-header.tsx";
 import styles from "./group-call-screen.module.css";
-import { GroupRecordingQuestion } from "./group-recording-question.tsx";
 import { type ShownCall, shownCall } from "./shown-call.ts";
 import { Stage } from "./stage.tsx";
 import { pictureOfStage } from "./stage-picture.tsx";
@@ -90,7 +90,13 @@ function RunningCall({ call, close }: { call: ShownCall } & PageProps) {
       </div>
       {call.askFrom !== undefined && (
         <div className={styles.question}>
-          <GroupRecordingQuestion call={call} from={call.askFrom} />
+          <RecordingQuestion
+            title={["{0} wants to record this call", call.askFrom]}
+            terms="Only their Velmura recorder, only while EVERYONE on the call allows it — the moment anyone new joins, recording pauses until they agree too. You see a Recording chip the whole time and can stop it any moment."
+            offersNoExport={call.askNoExport}
+            respond={(allow, how) => calls.group.respondGroupRecording(allow, how)}
+            testId="gc-rec"
+          />
         </div>
       )}
       {/* Over a full stage they are hidden, but the keyboard brings them back. */}

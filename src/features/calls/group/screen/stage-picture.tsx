@@ -13,12 +13,12 @@ const nameInset = 16;
  * The stage as it lies in the window, whole and on black in a picture of this size. A page can't photograph its elements, so each tile
  * is drawn again: a video, or else the member's picture, and the name.
  */
-export function pictureOfStage(stage: HTMLElement, size: { width: number; height: number }): StageFrame {
-  const { width, height } = size;
+export function pictureOfStage(stage: HTMLElement, size?: { width: number; height: number }): StageFrame {
+  const whole = stage.getBoundingClientRect();
+  const { width, height } = size ?? { width: Math.round(whole.width), height: Math.round(whole.height) };
   const canvas = new OffscreenCanvas(width, height);
   const paint = canvas.getContext("2d", { willReadFrequently: true });
   if (!paint) throw new Error("there is nothing to draw on");
-  const whole = stage.getBoundingClientRect();
   const scale = Math.min(width / whole.width, height / whole.height);
   paint.fillStyle = "black";
   paint.fillRect(0, 0, width, height);

@@ -1,0 +1,94 @@
+import type { AppState } from "#core/hall.ts";
+import { logError } from "#platform/log-error.ts";
+import { errorText } from "#platform/log-text.ts";
+import type { Fields } from "#platform/platform.ts";
+import type { CallRecording } from "#records/call-recording.ts";
+
+/** What a recording has left in temporary files. */
+export interface Taped {
+  readonly sound: string;
+  /** Silent. Nothing where nobody was to be seen. */
+  readonly film: string | undefined;
+  readonly ms: number;
+}
+
+export type RecordedCall = Pick<CallRecording, "call" | "group" | "incoming" | "noExport" | "peer">;
+
+/** Writes a line into the log. Calls between two and those of groups have lines of their own. */
+export type Say = (event: string, fields?: Fields) => void;
+
+/** A video of no more bytes has no picture in it. */
+const emptyFilm = 4096;
+
+/** Seals what was recorded, and lists it. Fails when nothing of it could be kept; no plain file is left in any case. */
+export async function keepRecording(
+  app: AppState,
+  { film, ms, sound }: Taped,
+  call: RecordedCall,
+  say: Say,
+): Promise<void> {
+  const { calls, ended: signal, program, storage } = app;
+  const { files, jobs } = program.platform;
+  const video = film === undefined ? undefined : await joined(app, { film, sound }, say);
+  const sealed = await storage.newScratchFile("rec.enc");
+  try {
+    const plain = video?.path ?? sound;
+    const bytes = (await files.stat(plain))?.size ?? 0;
+    const key = await jobs.sealFile({ plain, sealed, signal });
+    const { name, ts } = await freeName(app, video ? "mp4" : "m4a");
+    // It gets its place last, so that a program which is killed before leaves nothing there that no key opens.
+    await files.rename(sealed, calls.recordings.pathOf(name));
+    const thumb = video && (await sealedThumb(app, ts, video.still));
+    const recording = { ...call, key, ts, ms, video: video !== undefined, thumb };
+    await calls.recordings.add(name, { ...recording, contentType: video && "video/mp4" });
+    say("sealed", { ms, bytes, video: video !== undefined, part: call.group?.part });
+  } finally {
+    for (const path of [sealed, sound, film, video?.path]) await storage.disposeTmp(path);
+  }
+}
+
+/** Sound and pictures in one file, with a still. Nothing when that can't be made: the sound is kept without them. */
+async function joined(
+  app: AppState,
+  { film, sound }: { film: string; sound: string },
+  say: Say,
+): Promise<{ path: string; still: Uint8Array } | undefined> {
+  const { ended: signal, program, storage } = app;
+  const { files, jobs, videos } = program.platform;
+  if (((await files.stat(film))?.size ?? 0) <= emptyFilm) return undefined;
+  const path = await storage.newScratchFile("rec.mp4");
+  let failure = "remux_fail";
+  try {
+    await jobs.joinTracks({ pictures: film, sound, joined: path, signal });
+    failure = "video_unreadable";
+    return { path, still: await videos.poster(await files.addressOf(path, "video/mp4"), signal) };
+  } catch (error) {
+    say(failure, { why: errorText(error) });
+    await storage.disposeTmp(path);
+    return undefined;
+  }
+}
+
+/** A recording is worth keeping without one, too. */
+async function sealedThumb(app: AppState, ts: number, still: Uint8Array): Promise<CallRecording["thumb"]> {
+  const name = `rec-${ts}.jpg.enc`;
+  try {
+    const { key } = await app.storage.sealAndWrite("recordings", name, still);
+    return { name, key };
+  } catch (error) {
+    logError(app.log, "rec_thumb_fail", error);
+    return undefined;
+  }
+}
+
+/** Recordings have their time as their name, and two may be sealed at once. */
+async function freeName(
+  { calls, clock, rows, storage }: AppState,
+  extension: "mp4" | "m4a",
+): Promise<{ name: string; ts: number }> {
+  for (let ts = clock.now(); ; ts++) {
+    const name = `rec-${ts}.${extension}.enc`;
+    const isTaken = rows.recordings.has(name) || (await storage.hasSealed(calls.recordings.pathOf(name)));
+    if (!isTaken) return { name, ts };
+  }
+}

@@ -1,0 +1,128 @@
+import { Family } from "#core/family.ts";
+import { PlatformError } from "#platform/platform.ts";
+import { seriesKey } from "#records/call-recording.ts";
+import type { GroupRecorder } from "../group/call/group-recording.ts";
+import type { Say } from "./keeping.ts";
+import { sceneOfStage, sceneOfTwo } from "./scenes.ts";
+import { type TapedCall, Taping } from "./taping.ts";
+
+/** Records the call that this device is in. The engines know who has agreed, and say when it may begin and must end. */
+export class Recorder extends Family {
+  #taping: Taping | undefined;
+  readonly #unfinished = new Set<Promise<void>>();
+
+  get canRecord(): boolean {
+    return this.app.program.platform.rtc.canRecord;
+  }
+
+  /** Something would be lost if the window were closed now. */
+  get isBusy(): boolean {
+    return this.#taping !== undefined || this.#unfinished.size > 0;
+  }
+
+  /** Settles when all recordings that have ended are listed. */
+  async finished(): Promise<void> {
+    await Promise.all(this.#unfinished);
+  }
+
+  /** Asks the other side. False when it can't be asked now. */
+  requestRecording(): boolean {
+    const { engine } = this.app.calls;
+    const start = () => this.#startCallRecording();
+    return this.canRecord && engine.requestRecording({ start, stop: () => this.stopCallRecording() });
+  }
+
+  stopCallRecording(): void {
+    this.#end();
+    this.app.calls.engine.setLocalRecording(false);
+  }
+
+  /** Asks all members. False when they can't be asked now. */
+  requestGroupRecording(): boolean {
+    // A consent has a series of its own, and so a recorder that counts from the first part.
+    return this.canRecord && this.app.calls.group.requestGroupRecording(this.#newSeries());
+  }
+
+  stopGroupCallRecording(): void {
+    this.#end();
+    this.app.calls.group.setGroupRecording(false);
+  }
+
+  /** Behind the lock, the user hears of it when they are back. */
+  tellLoss(error: unknown): void {
+    const isFull = error instanceof PlatformError && error.code === "full";
+    const text = isFull
+      ? "The disk is full, so the recording of this call is lost."
+      : "The recording of this call could not be saved.";
+    this.app.aside("rec_loss_untold", this.#tell(text));
+  }
+
+  async #tell(text: string): Promise<void> {
+    const { appLock, calls, snacks } = this.app;
+    await this.app.until(() => !appLock.locked);
+    if (calls.engine.isLive || calls.group.isLive) calls.screen.showCallNotice(text);
+    else snacks.showVelmuraSnack(text, { kind: "error", duration: 10_000 });
+  }
+
+  #startCallRecording(): void {
+    const { calls, log } = this.app;
+    const session = calls.engine.current;
+    if (!session || this.#taping) return;
+    const { callId, incoming, peer, recordingNoExport: noExport } = session;
+    this.#begin({
+      facts: { call: callId, peer, incoming, noExport },
+      scene: sceneOfTwo(session),
+      say: (event, fields) => log("call", `rec_${event}`, fields),
+      announce: () => calls.engine.current === session && calls.engine.setLocalRecording(true),
+      failed: (why) => calls.engine.reportRecordingFailed(why),
+      broken: () => this.stopCallRecording(),
+    });
+  }
+
+  #newSeries(): GroupRecorder {
+    const { calls, log } = this.app;
+    const { group } = calls;
+    const say: Say = (event, fields) => log("gcall", `grec_${event}`, fields);
+    let parts = 0;
+    let own: { gid: string; cid: string; part: number; pausedReason?: string } | undefined;
+    return {
+      start: () => {
+        const { cid, gid, noExportAsked: noExport } = group.current ?? {};
+        if (!gid || !cid || this.#taping) return;
+        own = { gid, cid, part: ++parts };
+        this.#begin({
+          facts: { call: seriesKey(gid, cid), noExport: noExport ?? false, group: own },
+          scene: sceneOfStage(this.app),
+          say,
+          announce: () => group.cid === cid && group.setGroupRecording(true),
+          failed: (why) => group.reportGroupRecordingFailed(why),
+          broken: () => this.stopGroupCallRecording(),
+        });
+      },
+      stop: ({ paused, reason }) => {
+        if (own && paused) own.pausedReason = reason;
+        this.#end();
+      },
+    };
+  }
+
+  #begin(call: TapedCall): void {
+    const taping = new Taping(this.app, call);
+    this.#taping = taping;
+    void taping.started.then((runs) => {
+      if (!runs && this.#taping === taping) this.#taping = undefined;
+      this.app.changed();
+    });
+  }
+
+  #end(): void {
+    const taping = this.#taping;
+    this.#taping = undefined;
+    if (!taping) return;
+    const keeping = taping.stop().finally(() => {
+      this.#unfinished.delete(keeping);
+      this.app.changed();
+    });
+    this.#unfinished.add(keeping);
+  }
+}

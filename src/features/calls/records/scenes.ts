@@ -1,0 +1,41 @@
+import type { AppState } from "#core/hall.ts";
+import type { CallSession } from "../engine/call-session.ts";
+import type { Scene } from "./filming.ts";
+
+/** Both cameras of a call between two. Shared screens aren't recorded. */
+export function sceneOfTwo(call: CallSession): Scene {
+  const remote = () => (call.peerCamOn && !call.peerSharingScreen ? call.remoteVideoTrack : undefined);
+  const local = () => (call.camOn && !call.sharingScreen ? call.localVideoTrack : undefined);
+  return {
+    get isOn() {
+      return call.video && call.phase === "active";
+    },
+    open: (tape, path) => tape.film(path, { like: remote() }),
+    shoot: (film) => film.addCall({ remote: remote(), local: local(), mirrorLocal: call.frontCamera }),
+  };
+}
+
+/** The stage of a group's call as its screen shows it, in the size that it has at first. */
+export function sceneOfStage({ calls: { group, groupSurface } }: AppState): Scene {
+  let size: { width: number; height: number } | undefined;
+  const someoneIsSeen = () => {
+    const { cameraOn, legs } = group.current ?? {};
+    return cameraOn || [...(legs?.keys() ?? [])].some((member) => group.peerVideoOn(member));
+  };
+  return {
+    get isOn() {
+      return groupSurface.pictureOfStage !== undefined && someoneIsSeen();
+    },
+    open(tape, path) {
+      const frame = groupSurface.pictureOfStage?.();
+      if (!frame) throw new Error("the stage isn't shown");
+      size = { width: frame.width, height: frame.height };
+      return tape.film(path, size);
+    },
+    async shoot(film) {
+      const frame = groupSurface.pictureOfStage?.(size);
+      if (frame) await film.addFrame(frame);
+      return frame !== undefined && someoneIsSeen();
+    },
+  };
+}
