@@ -572,7 +572,7 @@ export interface Desk {
   /** Opens the system's sharing sheet; false when the user closed it. A PNG stays behind where only texts are taken. */
   share(what: { title?: string; text?: string; url?: string; picture?: SharedPicture }): Promise<boolean>;
   /** Hands files to the sharing sheet, and where there is none for them, saves them. False when the user closed it. */
-  handOver(files: readonly HandedFile[]): Promise<boolean>;
+  handOver(files: readonly (HandedFile | HandedAddress)[]): Promise<boolean>;
   /** Opens the system's file chooser, in answer to a tap. Gives no files when the user closed it. */
   chooseFiles(wanted?: WantedFiles): Promise<ChosenFile[]>;
   /** Opens a page in the user's own browser, in answer to a tap. What opens learns nothing of this window. */
@@ -585,6 +585,14 @@ export interface HandedFile {
   readonly name: string;
   readonly type: string;
   readonly bytes: Uint8Array;
+}
+
+/** One that is too large for the memory. The browser has taken all of it once it was handed over. */
+export interface HandedAddress {
+  readonly name: string;
+  readonly type: string;
+  /** As `files.addressOf` gives it. */
+  readonly address: string;
 }
 
 export interface WantedFiles {

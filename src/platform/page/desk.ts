@@ -1,6 +1,6 @@
 import type { Browser } from "../bridge/surface.ts";
 import { chosenFile } from "../chosen-file.ts";
-import { type Desk, PlatformError } from "../platform.ts";
+import { type Desk, type HandedAddress, type HandedFile, PlatformError } from "../platform.ts";
 import { chooseFiles } from "./file-chooser.ts";
 import { pagePictures } from "./pictures.ts";
 
@@ -25,7 +25,7 @@ export function pageDesk(browser: Browser): Desk {
       return offer(files.length > 0 && navigator.canShare?.({ files }) ? { ...words, files } : words);
     },
     async handOver(handed) {
-      const files = handed.map(({ bytes, name, type }) => new File([bytes as BlobPart], name, { type }));
+      const files = await Promise.all(handed.map(fileOf));
       // Browsers offer sharing, but refuse most kinds of files, so ask about these very ones.
       const shared = navigator.canShare?.({ files }) ? await offer({ files }).catch(() => {}) : undefined;
       if (shared === undefined) files.forEach(save);
@@ -43,6 +43,14 @@ export function pageDesk(browser: Browser): Desk {
       window.open(address, "_blank", "noopener,noreferrer");
     },
   };
+}
+
+async function fileOf({ name, type, ...content }: HandedFile | HandedAddress): Promise<File> {
+  if ("bytes" in content) return new File([content.bytes as BlobPart], name, { type });
+  const answer = await fetch(content.address);
+  if (!answer.ok) throw new PlatformError("missing", `${answer.status}`);
+  // The browser keeps what is large on the disk.
+  return new File([await answer.blob()], name, { type });
 }
 
 async function offer(what: ShareData): Promise<boolean> {

@@ -13,7 +13,7 @@ export async function exportCallLog({ calls, clock, program }: AppState): Promis
 export function callLogCsv(entries: readonly CallLogEntry[], nameOf: (peer: string) => string): string {
   const lines = entries.map((call) => [
     localTime(call.ts),
-    `"${nameOf(call.peer).replaceAll('"', '""')}"`,
+    quoted(nameOf(call.peer)),
     call.incoming ? "incoming" : "outgoing",
     outcomeOf(call),
     call.video ? "yes" : "no",
@@ -31,8 +31,12 @@ function outcomeOf(call: CallLogEntry): string {
   return call.connected ? "connected" : "cancelled";
 }
 
+export function quoted(text: string): string {
+  return `"${text.replaceAll('"', '""')}"`;
+}
+
 /** "2025-07-03T09:05:07.000" */
-function localTime(time: number): string {
+export function localTime(time: number): string {
   const offset = new Date(time).getTimezoneOffset() * 60_000;
   return new Date(time - offset).toISOString().slice(0, -1);
 }

@@ -32,7 +32,5 @@ test("a recorded call", { timeout: 180_000 }, async () => {
     ),
   );
   expect(await humsIn(ada.page, 0, hums)).toEqual(hums);
-  console.log(
-    await inWindow(ada.page, async ({ program }) => (await program.platform.eventLog.read?.())?.slice?.(-40)),
-  );
+  console.log();
 });

@@ -1,5 +1,6 @@
 import { Family } from "#core/family.ts";
 import type { CallRecording } from "#records/call-recording.ts";
+import { admitPicture, type Picture } from "#records/picture.ts";
 
 /** The recorded calls that this device keeps, by the names of their sealed files. */
 export class Recordings extends Family {
@@ -60,9 +61,10 @@ export class Recordings extends Family {
     return this.app.storage.tmpPlainCopy(this.pathOf(name), recording.key, copyNameOf(recording));
   }
 
-  async thumbOf(name: string): Promise<Uint8Array | undefined> {
+  async thumbOf(name: string): Promise<Picture | undefined> {
     const { thumb } = this.get(name) ?? {};
-    return thumb && this.app.storage.readSealed(this.pathOf(thumb.name), thumb.key);
+    const bytes = thumb && (await this.app.storage.readSealed(this.pathOf(thumb.name), thumb.key));
+    return admitPicture(bytes, "poster");
   }
 }
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { HandedFile } from "#platform/platform.ts";
 import { friends } from "#test/friends.ts";
 import { Place } from "#ui/over/place.ts";
 import { exportChat } from "./export-chat.ts";
@@ -14,7 +15,7 @@ test("an export is handed over, and no copy stays behind however it ends", async
 
   await exportChat(here, atA, "txt");
   await exportChat(here, atA, "enc");
-  const handed = handOver.mock.calls.flatMap(([some]) => some);
+  const handed = handOver.mock.calls.flatMap(([some]) => some as HandedFile[]);
   const readable = (bytes: Uint8Array) => new TextDecoder().decode(bytes).includes("See you at eight");
   expect(handed.map(({ name, type, bytes }) => [name, type, readable(bytes)])).toEqual([
     [expect.stringMatching(/^velmura_chat_\w+\.txt$/), "text/plain", true],

@@ -1,5 +1,5 @@
 import { logError } from "#platform/log-error.ts";
-import type { HandedFile } from "#platform/platform.ts";
+import type { HandedAddress, HandedFile } from "#platform/platform.ts";
 import { type Message, mayLeave } from "#records/message.ts";
 import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -69,7 +69,10 @@ export async function shareMediaMessage(here: Place, message: Message): Promise<
   else tell(here, "This is not on this device yet. Try again in a moment.", "info");
 }
 
-export async function handOver({ app }: Place, files: readonly HandedFile[]): Promise<void> {
+export async function handOver(
+  { app }: Place,
+  files: readonly (HandedFile | HandedAddress)[],
+): Promise<void> {
   if (files.length === 0 || !app.storeBoot.isOpen) return;
   await app.aside("media_share_fail", app.program.platform.desk.handOver(files));
 }

@@ -1,0 +1,55 @@
+import type { AppState } from "#core/hall.ts";
+import { utf8 } from "#crypto/primitives/encoding.ts";
+import type { HandedAddress } from "#platform/platform.ts";
+import type { CallRecording } from "#records/call-recording.ts";
+import { localTime, quoted } from "../log/call-log-export.ts";
+import { recordingsFor } from "./recording-texts.ts";
+import { typeOf } from "./recordings.ts";
+
+/**
+ * Hands the recordings that match the search to the user, with a table of them. False when there are none. One that mustn't
+ * leave Velmura is only in the table.
+ */
+export async function exportRecords(app: AppState, search: string): Promise<boolean> {
+  const { calls, clock, program, storage } = app;
+  const { desk, files } = program.platform;
+  const names = recordingsFor(app, { search });
+  if (names.length === 0) return false;
+  const copies: string[] = [];
+  const handed: HandedAddress[] = [];
+  const lines = ["file,handle,recorded_at,duration_seconds,summary"];
+  try {
+    for (const name of names) {
+      const recording = calls.recordings.get(name);
+      if (!recording) continue;
+      const copy = recording.noExport ? undefined : await calls.recordings.plainCopy(name, { toShare: true });
+      const file = copy?.slice(copy.lastIndexOf("/") + 1);
+      if (copy && file) {
+        const type = typeOf(recording);
+        copies.push(copy);
+        handed.push({ name: file, type, address: await files.addressOf(copy, type) });
+      }
+      lines.push(lineOf(app, name, recording, file));
+    }
+    const table = `velmura-call-records-${localTime(clock.now()).slice(0, 10)}.csv`;
+    const bytes = utf8([...lines, ""].join("\n"));
+    await desk.handOver([{ name: table, type: "text/csv", bytes }, ...handed]);
+    return true;
+  } finally {
+    for (const copy of copies) await storage.disposeTmp(copy);
+  }
+}
+
+function lineOf(app: AppState, name: string, recording: CallRecording, file: string | undefined): string {
+  const { contacts, conversations, rows } = app;
+  const { ms, noExport, peer, ts } = recording;
+  const chat = conversations.byAccount(peer ?? "");
+  const summary = noExport ? undefined : rows.transcripts.get(name)?.summary;
+  return [
+    quoted(file ?? (noExport ? "record only, kept in Velmura" : "")),
+    quoted(chat ? contacts.contactDisplay(chat.contact) : ""),
+    localTime(ts),
+    Math.trunc(ms / 1000),
+    quoted(typeof summary === "string" && summary.trim() ? summary : ""),
+  ].join(",");
+}
