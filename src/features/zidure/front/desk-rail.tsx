@@ -1,11 +1,13 @@
+import { useRef } from "react";
 import type { V4Form } from "#records/zidure/form-limits.ts";
+import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icon.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { openV4Composer } from "../composer/open-composer.ts";
 import { V4AmberDot } from "../elements/amber-dot.tsx";
 import { EchoesMark } from "../elements/echoes-mark.tsx";
+import { createPost } from "./create-post.ts";
 import styles from "./desk-rail.module.css";
 import { publicPages } from "./public-pages.tsx";
 import { type PublicTab, publicTabs } from "./zidure-front.ts";
@@ -29,6 +31,14 @@ interface V4DeskRailProps {
 export function V4DeskRail({ tab, expanded, unread, onSelect }: V4DeskRailProps) {
   const lang = useLang();
   const here = usePlace();
+  /** Where the user is writing already. */
+  const writing = useRef(new Set<PublicTab>()).current;
+  async function create(): Promise<void> {
+    if (writing.has(tab)) return;
+    writing.add(tab);
+    await attempt(here, () => createPost(here, forms.get(tab)));
+    writing.delete(tab);
+  }
   const named = (label: string) => ({
     "aria-label": lang.tx(label),
     "data-tip": expanded ? undefined : lang.tx(label),
@@ -59,7 +69,7 @@ export function V4DeskRail({ tab, expanded, unread, onSelect }: V4DeskRailProps)
         type="button"
         className={styles.create}
         data-testid="v4-rail-create"
-        onClick={() => void openV4Composer(here, { form: forms.get(tab) })}
+        onClick={() => void create()}
         {...named("Create")}
       >
         <Icon name="add" />

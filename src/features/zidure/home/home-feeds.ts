@@ -20,6 +20,15 @@ export class HomeFeeds extends Family {
     return this.#feeds[form];
   }
 
+  /** Shows what the user has just posted, without a refresh that would take away what they are reading. */
+  posted(): void {
+    const { feeds, profile } = this.app.zidure;
+    const newest = feeds.homeFeed().find(({ echo }) => echo.id === profile.myVoiceId);
+    if (!newest) return;
+    for (const feed of Object.values(this.#feeds)) feed.addFirst(newest);
+    this.app.changed();
+  }
+
   #empty(): Record<V4Form, HomeFeed> {
     return { clip: new HomeFeed(this.app, "clip"), chapter: new HomeFeed(this.app, "chapter") };
   }
@@ -58,6 +67,10 @@ export class HomeFeed {
   /** For the first look at it. */
   begin(): void {
     if (!this.#isAsked) void this.reload();
+  }
+
+  addFirst(card: WaveCard): void {
+    this.#cards = mergePublic([card, ...this.#cards]);
   }
 
   /**

@@ -1,12 +1,13 @@
 import type { V4Form } from "#records/zidure/form-limits.ts";
 import { useApp } from "#ui/app-scope.tsx";
+import { attempt } from "#ui/attempt.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
-import { openV4Composer } from "../composer/open-composer.ts";
 import { V4RefreshButton } from "../elements/refreshing.tsx";
 import { V4PostFab } from "../elements/v4-buttons.tsx";
 import { V4Header } from "../elements/v4-header.tsx";
+import { createPost } from "../front/create-post.ts";
 import { useDesk } from "../front/desk.ts";
 import styles from "./home-tab.module.css";
 import { V4Home } from "./v4-home.tsx";
@@ -37,7 +38,7 @@ export function HomeTab({ form }: { form: V4Form }) {
       <PageScaffold appBar={bar}>
         <V4Home form={form} onRefresh={refresh} />
       </PageScaffold>
-      {!wide && <V4PostFab onTap={() => void openV4Composer(here, { form })} testId="v4-fab" />}
+      {!wide && <V4PostFab onTap={() => attempt(here, () => createPost(here, form))} testId="v4-fab" />}
     </div>
   );
 }
