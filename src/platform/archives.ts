@@ -13,6 +13,10 @@ export interface Archives {
   keepState(job: { from: string; to: string }): Promise<void>;
   /** Checks and opens a backup, and changes nothing. */
   read(job: ArchivesToRead): Promise<ReadArchives>;
+  /** What this device holds, for another one of the user: the JSON text of its manifest. */
+  manifest(job: ManifestToMake): Promise<Uint8Array>;
+  /** Writes what the device that sent this manifest lacks. */
+  writeDelta(job: DeltaToWrite): Promise<WrittenDelta>;
   /** Adds what is missing. It keeps it in portions, and a second try completes what one that was cut off has left. */
   restore(job: ArchivesToRestore): Promise<RestoredArchives>;
 }
@@ -78,6 +82,34 @@ export interface ChainFacts {
   deltaBytes: number;
 }
 
+export interface ManifestToMake {
+  history: HistoryFile;
+  /** What people call this device. */
+  device: string;
+  /** The account whose chat stays where it is. */
+  official: string;
+  /** The names of the recorded calls. */
+  recordings: string[];
+}
+
+export interface DeltaToWrite extends Pick<ArchiveToWrite, "history" | "path" | "root" | "signal"> {
+  /** As it came. */
+  manifest: Uint8Array;
+  official: string;
+  /** Strangers who wait for an answer: their chats stay here. */
+  requests: string[];
+  /** By their names. */
+  recordings: Record<string, Json>;
+  /** The texts of the keys. `shared` opens on all devices of the account, `words` on those that have the words. */
+  keys: { shared: string; words: string | undefined };
+  now: number;
+}
+
+export type WrittenDelta =
+  /** "unreadable": the manifest is none. "no key": the other device is too old for this one. */
+  | { nothing: "lacking" | "unreadable" | "no key" }
+  | { nothing?: never; messages: number; files: number; recordings: number };
+
 export interface ArchivesToRead {
   /** One archive, or those of a chain from its first one on. */
   paths: string[];
@@ -116,6 +148,11 @@ export interface ArchivesToRestore extends ArchivesToRead {
   root: string;
   /** Messages whose time is over are left out. */
   now: number;
+  /**
+   * Another device of the user has sent it: what was deleted or cleared here doesn't come back, and only chats that get a
+   * message are begun.
+   */
+  delta?: { official: string };
   /** Told which share of it is done, from 0 to 1. */
   onDone?: (share: number) => void;
 }

@@ -353,8 +353,18 @@ export interface Net {
     outside?: boolean;
     signal?: AbortSignal;
   }): Promise<Socket>;
+  /** Opens a port that the whole network can reach. The system chooses it. */
+  listen(): Promise<Listener>;
   /** All but loopback, under the names that phones use: "wlan0", "eth0". */
   interfaces(): Promise<{ name: string; addresses: string[] }[]>;
+}
+
+export interface Listener {
+  readonly port: number;
+  /** The next connection. Fails with "gone" once it is closed. */
+  accept(): Promise<Socket>;
+  /** Those that were accepted stay open. */
+  close(): Promise<void>;
 }
 
 export interface Socket {

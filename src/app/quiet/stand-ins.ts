@@ -33,11 +33,12 @@ export function standInsFor(gate: QuietGate, { build, root, shared, texts }: Giv
     },
     archives: {
       ...{ write: noBackups, read: noBackups, restore: noBackups, keepState: noBackups },
+      ...{ manifest: noBackups, writeDelta: noBackups },
       chainIn: async () => undefined,
     },
     vault: { put: async () => false, peek: async () => undefined, clear: nothing },
     http: { send: offline, webSocket: offline, client: async (how) => gate.clientWith(how) },
-    net: { dial: offline, lookUp: offline, connect: offline, interfaces: async () => [] },
+    net: { dial: offline, lookUp: offline, connect: offline, listen: offline, interfaces: async () => [] },
     servers: { sftp: offline, mail: offline },
     rtc: {
       available: rtc.available,

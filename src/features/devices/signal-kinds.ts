@@ -4,4 +4,6 @@ import type { DeviceSignal } from "./signals.ts";
 type Take = (app: AppState, signal: DeviceSignal) => unknown;
 
 /** Who takes what the user's other devices signal, by its "op". Nothing waits for them. */
-export const signalKinds: ReadonlyMap<string, Take> = new Map<string, Take>([]);
+export const signalKinds: ReadonlyMap<string, Take> = new Map<string, Take>([
+  ["sync", ({ linking }, signal) => linking.sync.handleSyncSignal(signal)],
+]);

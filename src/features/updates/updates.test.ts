@@ -68,7 +68,7 @@ async function phoneWithRelease() {
         dropped: async () => [],
       },
       net: {
-        ...{ dial: noRelay, lookUp: noRelay, connect: noRelay },
+        ...{ dial: noRelay, lookUp: noRelay, connect: noRelay, listen: noRelay },
         interfaces: async () => [{ name: machine.link, addresses: ["192.0.2.1"] }],
       },
       power: { read: async () => ({ level: machine.battery, charging: false }) },

@@ -14,6 +14,7 @@ import type {
   HttpClient,
   Installer,
   Jobs,
+  Listener,
   Net,
   Notices,
   OpenFile,
@@ -42,6 +43,7 @@ type ObjectKind =
   | "httpAnswer"
   | "webSocket"
   | "socket"
+  | "listener"
   | "sftpSession"
   | "messageStore"
   | "rowFile";
@@ -115,7 +117,14 @@ export const surface = {
     close: "last",
   } satisfies Every<HttpAnswer>,
   webSocket: { send: "data", close: "data", closed: "last" } satisfies Every<OpenSocket>,
-  net: { dial: "socket", lookUp: "data", connect: "socket", interfaces: "data" } satisfies Every<Net>,
+  net: {
+    dial: "socket",
+    lookUp: "data",
+    connect: "socket",
+    listen: "listener",
+    interfaces: "data",
+  } satisfies Every<Net>,
+  listener: { port: "fact", accept: "socket", close: "last" } satisfies Every<Listener>,
   socket: {
     remoteAddress: "fact",
     read: "data",
@@ -153,6 +162,8 @@ export const surface = {
     chainIn: "data",
     keepState: "data",
     read: "data",
+    manifest: "data",
+    writeDelta: "data",
     restore: "data",
   } satisfies Every<Archives>,
   tasks: { schedule: "data", cancel: "data", cancelAll: "data", attend: "kept" } satisfies Every<Tasks>,

@@ -2,6 +2,8 @@ import { copyWhole, readChain } from "#storage/archive/chain-state.ts";
 import { ArchiveRestore, readArchives } from "#storage/archive/restore-archive.ts";
 import { ArchiveWriter } from "#storage/archive/write-archive.ts";
 import { historyNames } from "#storage/history/names.ts";
+import { writeDelta } from "#storage/sync/delta.ts";
+import { manifestOf } from "#storage/sync/manifest.ts";
 import type { Archives, HistoryFile } from "../archives.ts";
 import type { Database } from "../database.ts";
 import { PlatformError } from "../platform.ts";
@@ -18,6 +20,8 @@ const machine = archiveMachineIn(files);
 const archives: Archives = {
   write: (job) => withHistory(job.history, (db) => new ArchiveWriter(machine, db, job).write()),
   read: (job) => withHistory(job.history, (db) => readArchives(machine, db, job)),
+  manifest: (job) => withHistory(job.history, async (db) => manifestOf(db, job)),
+  writeDelta: (job) => withHistory(job.history, (db) => writeDelta(machine, db, job)),
   restore: (job) => withHistory(job.history, (db) => new ArchiveRestore(machine, db, job).restore()),
   chainIn: ({ key, state }) => readChain(machine, state, key),
   keepState: ({ from, to }) => copyWhole(machine, from, to),

@@ -24,6 +24,14 @@ export class ArchiveThreads implements Archives {
     return this.#run((archives) => archives.restore({ ...job, signal: this.#until(job.signal) }));
   }
 
+  manifest(job: Parameters<Archives["manifest"]>[0]) {
+    return this.#run((archives) => archives.manifest(job));
+  }
+
+  writeDelta(job: Parameters<Archives["writeDelta"]>[0]) {
+    return this.#run((archives) => archives.writeDelta({ ...job, signal: this.#until(job.signal) }));
+  }
+
   chainIn(job: Parameters<Archives["chainIn"]>[0]) {
     return this.#run((archives) => archives.chainIn(job));
   }

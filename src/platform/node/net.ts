@@ -9,6 +9,7 @@ import type { Clock } from "../clock.ts";
 import {
   type Dial,
   type FileTransfer,
+  type Listener,
   type Net,
   type OpenFile,
   PlatformError,
@@ -23,6 +24,7 @@ const pieceSize = 65_536;
 
 export class NodeNet implements Net {
   #open = new Set<net.Socket>();
+  #listeners = new Set<NodeListener>();
   #lookUps = new Set<(why: PlatformError) => void>();
   #stopped = false;
 
@@ -98,6 +100,24 @@ export class NodeNet implements Net {
     });
   }
 
+  listen(): Promise<NodeListener> {
+    return new Promise((resolve, reject) => {
+      if (this.#stopped) return reject(networkClosed());
+      const server = net.createServer();
+      const listener = new NodeListener(server, (raw) => {
+        raw.setNoDelay();
+        this.#open.add(raw);
+        raw.once("close", () => this.#open.delete(raw));
+        return new NodeSocket(raw, this);
+      });
+      this.#listeners.add(listener);
+      server.once("close", () => this.#listeners.delete(listener));
+      // Also later, when there is no room for another connection.
+      server.on("error", (error) => reject(platformError(error)));
+      server.listen(0, "0.0.0.0", () => resolve(listener));
+    });
+  }
+
   async interfaces(): Promise<{ name: string; addresses: string[] }[]> {
     return Object.entries(networkInterfaces()).flatMap(([name, found = []]) => {
       const addresses = found.filter(({ internal }) => !internal).map(({ address }) => address);
@@ -108,6 +128,7 @@ export class NodeNet implements Net {
   stop(): void {
     this.#stopped = true;
     for (const giveUp of this.#lookUps) giveUp(networkClosed());
+    for (const listener of this.#listeners) void listener.close();
     for (const raw of this.#open) raw.destroy(networkClosed());
   }
 
@@ -210,6 +231,52 @@ export class NodeNet implements Net {
 
 export function networkClosed(): PlatformError {
   return new PlatformError("gone", "the network is closed");
+}
+
+/** Connections that nobody has accepted yet. Further ones are turned away. */
+const mostPending = 32;
+
+export class NodeListener implements Listener {
+  readonly #pending: NodeSocket[] = [];
+  #waiting: { resolve: (socket: NodeSocket) => void; reject: (error: PlatformError) => void }[] = [];
+  #closed = false;
+
+  constructor(
+    private readonly server: net.Server,
+    opened: (raw: net.Socket) => NodeSocket,
+  ) {
+    server.on("connection", (raw) => {
+      if (this.#closed || this.#pending.length >= mostPending) {
+        raw.destroy();
+        return;
+      }
+      const socket = opened(raw);
+      const next = this.#waiting.shift();
+      if (next) next.resolve(socket);
+      else this.#pending.push(socket);
+    });
+  }
+
+  get port(): number {
+    const address = this.server.address();
+    return typeof address === "object" ? (address?.port ?? 0) : 0;
+  }
+
+  accept(): Promise<NodeSocket> {
+    const socket = this.#pending.shift();
+    if (socket) return Promise.resolve(socket);
+    return new Promise((resolve, reject) => {
+      if (this.#closed) reject(networkClosed());
+      else this.#waiting.push({ resolve, reject });
+    });
+  }
+
+  async close(): Promise<void> {
+    this.#closed = true;
+    this.server.close();
+    for (const { reject } of this.#waiting.splice(0)) reject(networkClosed());
+    for (const { raw } of this.#pending.splice(0)) raw.destroy();
+  }
 }
 
 export class NodeSocket implements Socket {

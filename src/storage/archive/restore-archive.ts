@@ -10,8 +10,9 @@ import type { Database } from "#platform/database.ts";
 import type { Json } from "#platform/platform.ts";
 import { type Message, messageFromJson } from "#records/message.ts";
 import { keepDownload } from "../history/messages/media-rows.ts";
-import { findMissing, placeChats, restoreMessages, writeChats } from "../history/restore.ts";
+import { findMissing, placeChats, restoreMessages, underFreeId, writeChats } from "../history/restore.ts";
 import { resolveMedia } from "../moved-paths.ts";
+import { Admission } from "../sync/admission.ts";
 import { safeName } from "../velmura-storage.ts";
 import type { ArchiveMachine } from "./archive-machine.ts";
 import {
@@ -118,6 +119,8 @@ export class ArchiveRestore {
   readonly #renamed = new Map<string, Map<string, string>>();
   readonly #restored: RestoredArchives = { messages: 0, added: 0, unsent: [], files: 0, faces: [] };
   #places: Places = new Map();
+  /** For what another device of the user has sent. */
+  readonly #admission: Admission | undefined;
   /** Written, and not yet named by anything. */
   #unsettled: { from: string; to: string }[] = [];
   #fresh = 0;
@@ -128,15 +131,17 @@ export class ArchiveRestore {
     private readonly machine: ArchiveMachine,
     private readonly db: Database,
     private readonly job: ArchivesToRestore,
-  ) {}
+  ) {
+    this.#admission = job.delta && new Admission(db, job.delta.official, job.now);
+  }
 
   async restore(): Promise<RestoredArchives> {
     const members = await openMembers(this.machine, this.job);
     try {
       this.#allBytes = members.reduce((sum, { file }) => sum + file.size, 0) || 1;
       const contacts = contactsOf(members);
-      this.#places = placeChats(this.db, contacts);
-      this.db.transaction(() => writeChats(this.db, contacts, this.#places));
+      this.#places = this.#admission?.place(contacts) ?? placeChats(this.db, contacts);
+      if (!this.#admission) this.db.transaction(() => writeChats(this.db, contacts, this.#places));
       for (const [index, member] of members.entries()) if (index > 0) await this.#judge(member, index);
       for (const { bodies } of members) for (const body of bodies) this.#noteBody(body);
       // Notebooks come last: their entries name messages of other chats, which may get other ids.
@@ -188,6 +193,12 @@ export class ArchiveRestore {
     this.#restored.messages++;
     if (expiresAt > 0 && expiresAt <= this.job.now) return;
     const body = this.#bodies.get(from)?.get(message.id);
+    if (this.#admission) {
+      if (!this.#admission.wants(next.chat, message)) return;
+      next.missing.push({ message: underFreeId(this.db, next.chat, message, from), body });
+      next.bytesOfFiles += body?.len ?? 0;
+      return;
+    }
     if (source !== undefined) this.#follow(message, source);
     const { missing, there } = findMissing(this.db, next.chat, message, from);
     const id = missing?.id ?? there;
@@ -225,27 +236,39 @@ export class ArchiveRestore {
       if (isNew && path) written.push(path);
       return path;
     };
-    let isKept = false;
+    const named = new Set<string | undefined>();
     try {
       for (const { body, message } of missing)
         if (body && !message.viewOnce && !message.deleted) message.mediaPath = await put(body);
       const found: { id: string; path: string | undefined }[] = [];
       for (const { body, id } of without) found.push({ id, path: await put(body) });
       await this.#settle();
-      isKept = this.db.transaction(() => {
+      const added = this.db.transaction(() => {
         for (const { id, path } of found) if (path) keepDownload(this.db, chat, id, path);
-        return restoreMessages(
-          this.db,
-          chat,
-          missing.map(({ message }) => message),
-        );
+        return this.#insert(chat, missing);
       });
-      this.#restored.files += written.length;
-      if (isKept) this.#countAdded(missing.map(({ message }) => message));
+      if (!added) return;
+      for (const { mediaPath } of added) named.add(mediaPath);
+      for (const { path } of found) named.add(path);
+      this.#countAdded(added);
     } finally {
-      if (!isKept) this.#takeBack(written);
+      const kept = written.filter((path) => named.has(path));
+      this.#restored.files += kept.length;
+      this.#takeBack(written.filter((path) => !named.has(path)));
     }
     await this.#breathe();
+  }
+
+  /** Gives those that were added; nothing when the chat has gone. What else has come or gone meanwhile counts as well. */
+  #insert(chat: string, missing: Portion["missing"]): Message[] | undefined {
+    const messages = missing.map(({ message }) => message);
+    const admission = this.#admission;
+    if (!admission) return restoreMessages(this.db, chat, messages) ? messages : undefined;
+    return messages.filter((message) => {
+      if (!admission.wants(chat, message)) return false;
+      admission.begin(chat);
+      return restoreMessages(this.db, chat, [message]);
+    });
   }
 
   #countAdded(messages: Message[]): void {

@@ -4,7 +4,7 @@ import type { ArchiveToWrite, ListedFile, WrittenArchive } from "#platform/archi
 import type { Database } from "#platform/database.ts";
 import { PlatformError } from "#platform/platform.ts";
 import { type Message, messageToJson } from "#records/message.ts";
-import { loadAllMessages } from "../history/chats.ts";
+import { loadAllMessages, loadMessagesById } from "../history/chats.ts";
 import { resolveMedia } from "../moved-paths.ts";
 import type { ArchiveMachine, BlockingFile } from "./archive-machine.ts";
 import { type ChainState, fileKey, hashesIn, hashOf, metaHashOf, readState } from "./chain-state.ts";
@@ -37,6 +37,7 @@ interface Listed {
 }
 
 const pieceSize = 1 << 20;
+const idsAtOnce = 200;
 
 /** Writes one archive: everything, or with `since` what has changed after the last one of a chain. */
 export class ArchiveWriter {
@@ -50,6 +51,8 @@ export class ArchiveWriter {
     private readonly machine: ArchiveMachine,
     private readonly db: Database,
     private readonly job: ArchiveToWrite,
+    /** By chat, the ids of the only messages that it is to hold. */
+    private readonly only?: ReadonlyMap<string, readonly string[]>,
   ) {
     this.#key = fromBase64(job.key);
   }
@@ -123,10 +126,7 @@ export class ArchiveWriter {
       let count = 0;
       const open = () => header.write(`${chats++ > 0 ? "," : ""}${JSON.stringify(chat)}:[`);
       if (!before) open();
-      for (let last: Message | undefined; ; ) {
-        const page = loadAllMessages(this.db, chat, last && { at: last.ts, id: last.id });
-        last = page.at(-1);
-        if (!last) break;
+      for (const page of this.#pagesOf(chat)) {
         const pageHashes: string[] = [];
         for (const message of page) {
           const json = JSON.stringify(messageToJson(message));
@@ -153,6 +153,20 @@ export class ArchiveWriter {
     this.#gone = lists.reduce((sum, [, ids]) => sum + ids.length, 0);
     if (this.#last) header.write(`,"gone":${JSON.stringify(Object.fromEntries(lists))}`);
     return hashes;
+  }
+
+  *#pagesOf(chat: string): Generator<Message[]> {
+    const only = this.only?.get(chat);
+    if (only)
+      for (let at = 0; at < only.length; at += idsAtOnce)
+        yield loadMessagesById(this.db, chat, only.slice(at, at + idsAtOnce));
+    else
+      for (let last: Message | undefined; ; ) {
+        const page = loadAllMessages(this.db, chat, last && { at: last.ts, id: last.id });
+        last = page.at(-1);
+        if (!last) return;
+        yield page;
+      }
   }
 
   /** As the header lists them. */

@@ -98,3 +98,9 @@ export function loadAllMessages(db: Database, conversation: string, after?: Plac
     findPage(db, { most: 5000 }, later, conversation, after?.at ?? -Infinity, after?.id ?? ""),
   );
 }
+
+/** In the order of arrival. */
+export function loadMessagesById(db: Database, conversation: string, ids: readonly string[]): Message[] {
+  const these = "WHERE contact_id = ? AND id IN (SELECT value FROM json_each(?)) ORDER BY ts, id";
+  return findMessages(db, these, conversation, JSON.stringify(ids));
+}

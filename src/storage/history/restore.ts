@@ -124,6 +124,13 @@ export function findMissing(
   return under(other) ? { there: other } : { missing: { ...message, id: other } };
 }
 
+/** The message under an id that is free in its chat, where it is known to be missing. */
+export function underFreeId(db: Database, chat: string, message: Message, from: string): Message {
+  let { id } = message;
+  while (db.get("SELECT 1 FROM messages WHERE contact_id = ? AND id = ?", chat, id)) id = `${from}~${id}`;
+  return id === message.id ? message : { ...message, id };
+}
+
 /** Adds messages that are missing. False when their chat has gone meanwhile. */
 export function restoreMessages(db: Database, chat: string, missing: Message[]): boolean {
   if (!personUnder(db, chat)) return false;

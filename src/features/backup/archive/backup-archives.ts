@@ -5,7 +5,7 @@ import type { Json } from "#platform/platform.ts";
 import { readBackupKey } from "#storage/backup-key.ts";
 import { safeName } from "#storage/velmura-storage.ts";
 import { sortableWhen } from "#ui/language/time-labels.ts";
-import { sections } from "./sections.ts";
+import { recordedCalls, sections } from "./sections.ts";
 
 /** All that a backup holds, but for messages and their files, which never leave the disk's side. */
 export interface CollectedBackup {
@@ -83,6 +83,12 @@ export class BackupArchives extends Family {
     log("backup", "collected", { chats, media: files, mb });
     if (!unchanged) log("backup", "export_ok", { files, mb });
     return written;
+  }
+
+  /** As an archive lists them, by their names. */
+  async recordedCalls(): Promise<Record<string, Json>> {
+    const { recording_index = {} } = await recordedCalls.collect(this.app);
+    return recording_index as Record<string, Json>;
   }
 
   async history(): Promise<ArchiveToWrite["history"]> {

@@ -26,6 +26,9 @@ interface Section {
   readonly goesFirst?: boolean;
 }
 
+/** They travel between the user's devices too. */
+export const recordedCalls = callSection("recording_index", ({ recordings }) => recordings, "recordings");
+
 /** In the order in which they are written and restored. A feature whose data travels adds its row. */
 export const sections: readonly Section[] = [
   {
@@ -137,7 +140,7 @@ export const sections: readonly Section[] = [
       if (document) await zidure.v4.merge(document);
     },
   },
-  callSection("recording_index", ({ recordings }) => recordings, "recordings"),
+  recordedCalls,
   callSection("transcript_index", ({ transcripts }) => transcripts, "transcripts"),
   callSection("call_notes", ({ callNotes }) => callNotes),
 ];

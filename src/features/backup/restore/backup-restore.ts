@@ -7,7 +7,7 @@ import { PlatformError } from "#platform/platform.ts";
 import { isFocus } from "#records/conversation.ts";
 import { readBackupKeys } from "#storage/backup-key.ts";
 import { inMb } from "../archive/backup-archives.ts";
-import { type RestoredChats, sections } from "../archive/sections.ts";
+import { type RestoredChats, recordedCalls, sections } from "../archive/sections.ts";
 import { BackupChain, madeAt, newestOf } from "../chains/backup-chain.ts";
 import {
   BackupDestError,
@@ -91,6 +91,13 @@ export class BackupRestore extends Family {
     return this.#alone(() => this.#import([path]));
   }
 
+  /** The same for what another device of the user found missing here. What was deleted here stays deleted. */
+  async importDelta(path: string, signal: AbortSignal): Promise<number | undefined> {
+    // A backup may be running, and the other device can wait.
+    await this.app.until(() => signal.aborted || !(this.restoring || this.app.backups.run.backupRunning));
+    return this.#alone(() => this.#takeDelta(path, signal));
+  }
+
   /** A chain up to this backup. */
   async #partsOf(destination: BackupDestination, backup: RemoteBackup): Promise<readonly RemoteBackup[]> {
     const id = BackupChain.chainOf(backup.name);
@@ -120,9 +127,44 @@ export class BackupRestore extends Family {
     }
   }
 
+  async #takeDelta(path: string, until: AbortSignal): Promise<number | undefined> {
+    const { backups, clock, log, media, outgoing, program, storage } = this.app;
+    const { archives } = program.platform;
+    const signal = AbortSignal.any([until, backups.archives.untilClosed]);
+    const job = {
+      paths: [path],
+      keys: await this.#keys(),
+      history: await backups.archives.history(),
+      signal,
+    };
+    const read = await archives.read(job);
+    if (read.problem) {
+      log("sync", "import_fail", { why: read.detail });
+      return undefined;
+    }
+    outgoing.numberAbove(read.largest);
+    const delta = { official: program.build.official.accountId };
+    try {
+      const restored = await archives.restore({ ...job, delta, root: storage.root, now: clock.now() });
+      log("sync", "admit", { kept: restored.added, dropped: restored.messages - restored.added });
+      await recordedCalls.restore(this.app, read.fields, this.#chatsOf(read));
+      return restored.added;
+    } finally {
+      // What came before it was stopped stays.
+      if (this.app.storeBoot.isOpen) await this.#showRestored();
+      media.downloads.drainHeldMedia();
+    }
+  }
+
+  /** All devices of an account have the first, also those without the words. */
+  async #keys(): Promise<string[]> {
+    const shared = this.app.identity?.syncArchiveKey();
+    return [...(shared ? [shared] : []), ...(await readBackupKeys(this.app.secureStore))];
+  }
+
   async #import(paths: string[]): Promise<number | undefined> {
     const { backups, clock, log, outbox, outgoing, program, secureStore, storage } = this.app;
-    const keys = await readBackupKeys(secureStore);
+    const keys = await this.#keys();
     if (keys.length === 0) return undefined;
     const job = {
       keys,

@@ -146,5 +146,6 @@ function transportOn(channel: DataChannel): SyncTransport {
       throw new SyncFailure("closed");
     }
   };
-  return { frames: channel.frames, sendText: send, sendBytes: send, close: () => channel.close() };
+  const close = () => channel.close().catch(() => {});
+  return { frames: channel.frames, sendText: send, sendBytes: send, close, cut: () => void close() };
 }

@@ -12,6 +12,8 @@ export interface SyncTransport {
   /** Done once there is room for the next one. Fails once the transport has ended. */
   sendText(text: string): Promise<void>;
   sendBytes(bytes: Uint8Array): Promise<void>;
-  /** Lets what was sent leave before. It never fails. */
+  /** Lets what was sent leave before. It never fails, and takes for ever where the other side takes nothing. */
   close(): Promise<void>;
+  /** Ends it at once, also while it is being closed. */
+  cut(): void;
 }

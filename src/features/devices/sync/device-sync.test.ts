@@ -1,0 +1,80 @@
+import { expect, test } from "vitest";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { idOf } from "#test/letters.ts";
+import { digestOf, noise, receiveMedia, uploaded } from "#test/media.ts";
+import type { Phone } from "#test/phone.ts";
+
+const syncOf = ({ app }: Phone) => app.linking.sync;
+const textsAt = async (phone: Phone, other: Phone) =>
+  (await storedAt(phone, other)).map(({ text }) => text).sort();
+
+/** Puts both into a network of their own. */
+function inOneNetwork(...phones: Phone[]): void {
+  for (const { platform } of phones) {
+    const { connect } = platform.net;
+    platform.net.interfaces = async () => [{ name: "wlan0", addresses: ["fe80::1", "192.168.7.7"] }];
+    platform.net.connect = (to) => connect({ ...to, address: "127.0.0.1" });
+  }
+}
+
+const ways = {
+  /** Over a data channel, after an invite. */
+  async linked(from: Phone, to: Phone) {
+    await syncOf(from).startLinkedSync(to.app.devices.deviceId ?? "", "Tablet");
+    await from.clock.settle();
+    return syncOf(to).acceptSyncInvite();
+  },
+  async lan(from: Phone, to: Phone) {
+    const code = await syncOf(from).startLanSyncListen();
+    return syncOf(to).startLanSyncScan(code ?? "");
+  },
+};
+
+/** Gives how a sync has ended on either side. */
+async function sync(way: keyof typeof ways, from: Phone, to: Phone) {
+  const going = ways[way](from, to);
+  await from.clock.skip(1000);
+  await going;
+  await from.clock.settle();
+  return outcomes(from, to);
+}
+
+function outcomes(...phones: Phone[]) {
+  return phones.map((phone) => {
+    const { error, newHere, newThere, stage } = syncOf(phone).deviceSync ?? {};
+    syncOf(phone).clearSyncResult();
+    return error ?? (stage === "done" ? `${newHere} here, ${newThere} there` : stage);
+  });
+}
+
+test.each(["linked", "lan"] as const)("two devices give each other what they lack (%s)", async (way) => {
+  const { a, b } = await friends();
+  const stranger = await b.beside();
+  await stranger.register();
+  await stranger.app.contacts.addContact("", "", idOf(a));
+  await say(stranger, a, "who are you?");
+  await say(a, b, "old");
+  const bytes = noise(100_000);
+  const photo = await receiveMedia(b, a, { ...(await uploaded(b, bytes)), contentType: "image/jpeg" });
+  await a.app.outgoing.sendMessage(chatOf(a, b), "a secret", { viewOnce: true });
+  const tablet = await a.another();
+  const unwanted = await say(b, a, "unwanted");
+  await say(b, a, "new");
+  inOneNetwork(a, tablet);
+
+  // What one device deletes doesn't come back from the other, whoever else has used the same wire id.
+  const there = chatOf(tablet, b).messages.find(({ wireId }) => wireId === unwanted.wireId);
+  if (there) await tablet.app.messages.deleteForMe(chatOf(tablet, b), there);
+  await tablet.app.messages.commitPendingDelete();
+
+  expect(await sync(way, a, tablet)).toEqual(["0 here, 2 there", "2 here, 0 there"]);
+  expect(await textsAt(tablet, b)).toEqual(["", "new", "old"]);
+  expect(tablet.app.contacts.hasContact(idOf(stranger))).toBe(false);
+  const copy = (await storedAt(tablet, b)).find(({ wireId }) => wireId === photo.wireId);
+  const read = await tablet.app.storage.readSealed(copy?.mediaPath ?? "", copy?.mediaKey);
+  expect(digestOf(read)).toBe(digestOf(bytes));
+
+  await a.app.conversations.clearChat(chatOf(a, b));
+  expect(await sync(way, tablet, a)).toEqual(["0 here, 0 there", "0 here, 0 there"]);
+  expect(await storedAt(a, b)).toEqual([]);
+});

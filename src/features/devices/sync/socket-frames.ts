@@ -1,0 +1,91 @@
+import { concatBytes } from "#crypto/primitives/primitives.ts";
+import type { Socket } from "#platform/platform.ts";
+import { SyncFailure, type SyncTransport } from "./transport.ts";
+
+const [shortest, longest] = [29, 4 << 20];
+/** Of bytes that wait for the socket. */
+const mostWaiting = 1 << 20;
+
+/** Splits the stream of a socket into frames, each with its length before it. */
+export class SocketFrames implements SyncTransport {
+  readonly frames = this.#read();
+  #waiting: Uint8Array[] = [];
+  #size = 0;
+  #writing: Promise<void> | undefined;
+  #closed = false;
+
+  constructor(private readonly socket: Socket) {}
+
+  /** Texts travel sealed. */
+  async sendText(): Promise<void> {
+    throw new SyncFailure("a bad frame");
+  }
+
+  /** What comes while the socket is busy goes out in one piece: each write may have to cross to another process. */
+  async sendBytes(frame: Uint8Array): Promise<void> {
+    if (this.#closed) throw new SyncFailure("closed");
+    const length = new Uint8Array(4);
+    new DataView(length.buffer).setUint32(0, frame.length);
+    this.#waiting.push(length, frame);
+    this.#size += frame.length;
+    if (!this.#writing) {
+      this.#writing = this.#write();
+      this.#writing.catch(() => {});
+    }
+    if (this.#size > mostWaiting) await this.#writing;
+  }
+
+  async close(): Promise<void> {
+    await this.#writing?.catch(() => {});
+    this.#closed = true;
+    await this.socket.close().catch(() => {});
+  }
+
+  cut(): void {
+    this.#closed = true;
+    void this.socket.close().catch(() => {});
+  }
+
+  async #write(): Promise<void> {
+    try {
+      while (this.#waiting.length > 0) {
+        const piece = concatBytes(...this.#waiting);
+        this.#waiting = [];
+        this.#size = 0;
+        await this.socket.write(piece);
+      }
+      this.#writing = undefined;
+    } catch {
+      this.#closed = true;
+      throw new SyncFailure("the connection broke");
+    }
+  }
+
+  async *#read(): AsyncGenerator<Uint8Array> {
+    const parts: Uint8Array[] = [];
+    let size = 0;
+    const take = (length: number): Uint8Array => {
+      const all = parts.length === 1 ? (parts[0] as Uint8Array) : concatBytes(...parts);
+      parts.splice(0, parts.length, all.subarray(length));
+      size -= length;
+      return all.subarray(0, length);
+    };
+    let next: number | undefined;
+    for (;;) {
+      while (size >= (next ?? 4)) {
+        const piece = take(next ?? 4);
+        if (next !== undefined) {
+          next = undefined;
+          yield piece;
+          continue;
+        }
+        next = new DataView(piece.buffer, piece.byteOffset).getUint32(0);
+        if (next < shortest || next > longest) throw new SyncFailure("a bad frame");
+      }
+      const piece = await this.socket.read();
+      if (!piece) return;
+      parts.push(piece);
+      size += piece.length;
+    }
+  }
+}

@@ -1,0 +1,92 @@
+import type { ArchiveToWrite, DeltaToWrite, ListedFile, WrittenDelta } from "#platform/archives.ts";
+import type { Database } from "#platform/database.ts";
+import type { Json } from "#platform/platform.ts";
+import type { Contact } from "#records/conversation.ts";
+import { messageStatuses } from "#records/message.ts";
+import type { ArchiveMachine } from "../archive/archive-machine.ts";
+import { ArchiveWriter } from "../archive/write-archive.ts";
+import { safeName } from "../velmura-storage.ts";
+import { authorOf, SyncPeer, sharedChats, syncWanted } from "./manifest.ts";
+
+/** Seals what another device of the user lacks. Leaves no file when that is nothing. */
+export async function writeDelta(
+  machine: ArchiveMachine,
+  db: Database,
+  job: DeltaToWrite,
+): Promise<WrittenDelta> {
+  const { history, now, path, root, signal } = job;
+  const peer = SyncPeer.parse(job.manifest);
+  if (!peer) return { nothing: "unreadable" };
+  const key = peer.sharesKey ? job.keys.shared : job.keys.words;
+  if (!key) return { nothing: "no key" };
+  const { contacts, messages } = db.snapshot(() => lackingMessages(db, peer, job));
+  const recordings = lackingRecordings(machine, peer, job);
+  if (contacts.length + recordings.files.length === 0) return { nothing: "lacking" };
+
+  const fields: Record<string, Json> = { v: 1, sync: 1, created: now, contacts };
+  if (recordings.files.length > 0) fields.recording_index = Object.fromEntries(recordings.index);
+  const archive: ArchiveToWrite = {
+    ...{ fields, files: recordings.files, history, key, media: true, path, root, startedAt: now },
+    ...(signal && { signal }),
+  };
+  const written = await new ArchiveWriter(machine, db, archive, messages).write();
+  return { messages: written.messages, files: written.files, recordings: recordings.index.size };
+}
+
+type Row = [id: string, wire: string, mine: number, sender: string | null, sentAt: number, expires: number];
+
+function lackingMessages(db: Database, peer: SyncPeer, { now, official, requests }: DeltaToWrite) {
+  const contacts: Json[] = [];
+  const messages = new Map<string, string[]>();
+  const strangers = new Set(requests);
+  for (const [chat, contact] of sharedChats(db, official)) {
+    if (contact.accountId && strangers.has(contact.accountId)) continue;
+    const held = peer.chats.get(chat);
+    const clearedAt = peer.cleared.get(chat);
+    const ids: string[] = [];
+    // What is still to leave stays here: its copy follows once it is sent.
+    const travelling = `contact_id = ? AND wire_id <> '' AND view_once = 0 AND NOT (mine = 1 AND status = ?)`;
+    db.walk(
+      `SELECT id, wire_id, mine, sender_id, COALESCE(sent_ts, ts), expires_at FROM messages
+        WHERE ${travelling} ORDER BY ts, id`,
+      [contact.id, messageStatuses.indexOf("sending")],
+      (row) => {
+        const [id, wireId, mine, sender, sentAt, expiresAt] = row as Row;
+        const receiver = {
+          holds: held?.has(wireId) === true,
+          hasDeleted: peer.hasDeleted(wireId, authorOf(mine === 1, sender ?? undefined, contact)),
+          clearedAt,
+        };
+        if (syncWanted({ wireId, sentAt, expiresAt, viewOnce: false }, receiver, now)) ids.push(id);
+        return true;
+      },
+    );
+    if (ids.length === 0) continue;
+    messages.set(contact.id, ids);
+    contacts.push(listed(contact));
+  }
+  return { contacts, messages };
+}
+
+function listed({ accountId, handle, id, nickname }: Contact): Json {
+  return { id, nickname, handle, ...(accountId && { account: accountId }) };
+}
+
+/** Those whose sound is still here: without it, a recording is of no use there either. */
+function lackingRecordings(machine: ArchiveMachine, peer: SyncPeer, { recordings, root }: DeltaToWrite) {
+  const index = new Map<string, Json>();
+  const files: ListedFile[] = [];
+  const add = (name: unknown) => {
+    if (typeof name !== "string" || !name || name !== safeName(name)) return false;
+    const path = `${root}/recordings/${name}`;
+    if (!machine.sizeOf(path)) return false;
+    files.push({ cat: "recordings", path });
+    return true;
+  };
+  for (const [name, record] of Object.entries(recordings)) {
+    if (peer.recordings.has(name) || !add(name)) continue;
+    add((record as { thumb?: Json }).thumb);
+    index.set(name, record);
+  }
+  return { files, index };
+}

@@ -1,0 +1,126 @@
+import { asMap, asObject, asTexts, readJsonObject } from "#core/json.ts";
+import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
+import type { ManifestToMake } from "#platform/archives.ts";
+import type { Database } from "#platform/database.ts";
+import { type Contact, isFocus, syncKeyFor } from "#records/conversation.ts";
+import { byUser } from "#records/message.ts";
+
+/** A mark from before they named the author of what was deleted. */
+const anybody = "?";
+
+/** The chats that the user's devices give each other, by the keys that these have on all of them. */
+export function sharedChats(db: Database, official: string): Map<string, Contact> {
+  const rows = db.all<{ id: string; nickname: string; handle: string; account: string | null }>(
+    "SELECT id, nickname, handle, account_id AS account FROM contacts ORDER BY sort_ts DESC",
+  );
+  const chats = new Map<string, Contact>();
+  for (const { account, ...names } of rows) {
+    const contact = { ...names, online: false, accountId: account ?? undefined };
+    const key = sharedKeyOf(contact, official);
+    if (key !== undefined) chats.set(key, contact);
+  }
+  return chats;
+}
+
+export function sharedKeyOf(contact: Contact, official: string): string | undefined {
+  if (isFocus(contact) || contact.accountId === official) return undefined;
+  return syncKeyFor(contact.id, contact.accountId);
+}
+
+/** The JSON text that tells another device of the user what this one holds. */
+export function manifestOf(db: Database, { device, official, recordings }: ManifestToMake): Uint8Array {
+  return db.snapshot(() => {
+    const chats = new Map<string, string[]>();
+    for (const [key, { id }] of sharedChats(db, official)) {
+      const wires: string[] = [];
+      const ofChat = "SELECT wire_id FROM messages WHERE contact_id = ? AND wire_id <> '' ORDER BY ts, id";
+      db.walk(ofChat, [id], ([wire]) => wires.push(String(wire)) > 0);
+      chats.set(key, wires);
+    }
+    const cleared = db.all<{ k: string; at: number }>("SELECT k, at FROM sync_cleared");
+    const deleted = db.all<{ wire: string; author: string | null }>("SELECT wire, author FROM sync_tombs");
+    const byAuthor = new Map<string, string[]>();
+    for (const { author, wire } of deleted) {
+      const wires = byAuthor.get(author ?? anybody);
+      if (wires) wires.push(wire);
+      else byAuthor.set(author ?? anybody, [wire]);
+    }
+    return utf8(
+      JSON.stringify({
+        v: 1,
+        dev: device,
+        chats: Object.fromEntries(chats),
+        tomb: deleted.map(({ wire }) => wire),
+        // Wire ids can be guessed: what one person had deleted mustn't hide what another wrote.
+        tomb_by: Object.fromEntries(byAuthor),
+        cleared: Object.fromEntries(cleared.map(({ at, k }) => [k, at])),
+        rec: recordings,
+        ak: 1,
+      }),
+    );
+  });
+}
+
+/** What another device holds, as far as its manifest can be read. */
+export class SyncPeer {
+  readonly chats: ReadonlyMap<string, ReadonlySet<string>>;
+  readonly cleared: ReadonlyMap<string, number>;
+  readonly recordings: ReadonlySet<string>;
+  /** It opens what is sealed with the key that all devices of the account have, also those without the words. */
+  readonly sharesKey: boolean;
+  readonly #deleted: ReadonlySet<string>;
+  readonly #deletedOf: ReadonlyMap<string, ReadonlySet<string>> | undefined;
+
+  private constructor(json: Record<string, unknown>) {
+    const setOf = (value: unknown) => (Array.isArray(value) ? new Set(asTexts(value)) : undefined);
+    this.chats = asMap(json.chats, setOf);
+    this.cleared = asMap(json.cleared, (at) => (typeof at === "number" ? Math.trunc(at) : undefined));
+    this.recordings = setOf(json.rec) ?? new Set();
+    this.sharesKey = json.ak === 1;
+    this.#deleted = setOf(json.tomb) ?? new Set();
+    this.#deletedOf = asObject(json.tomb_by) && asMap(json.tomb_by, setOf);
+  }
+
+  /** Nothing for what isn't a JSON object. */
+  static parse(manifest: Uint8Array): SyncPeer | undefined {
+    const json = readJsonObject(fromUtf8(manifest));
+    return json && new SyncPeer(json);
+  }
+
+  hasDeleted(wire: string, author: string): boolean {
+    if (!this.#deletedOf) return this.#deleted.has(wire);
+    return [author, anybody].some((name) => this.#deletedOf?.get(name)?.has(wire));
+  }
+}
+
+/** What decides whether a message travels. */
+export interface SyncedMessage {
+  readonly wireId?: string | undefined;
+  readonly viewOnce: boolean;
+  /** 0 when it stays. */
+  readonly expiresAt: number;
+  readonly sentAt?: number | undefined;
+}
+
+/** The device that would get it. */
+export interface Receiver {
+  readonly holds: boolean;
+  readonly hasDeleted: boolean;
+  /** When it cleared the chat. */
+  readonly clearedAt: number | undefined;
+}
+
+export function syncWanted(
+  { expiresAt, sentAt, viewOnce, wireId }: SyncedMessage,
+  { clearedAt, hasDeleted, holds }: Receiver,
+  now: number,
+): boolean {
+  if (!wireId || viewOnce || holds || hasDeleted) return false;
+  if (expiresAt > 0 && expiresAt <= now) return false;
+  return clearedAt === undefined || sentAt === undefined || sentAt > clearedAt;
+}
+
+/** An account, or the user. */
+export function authorOf(mine: boolean, sender: string | undefined, { accountId }: Contact): string {
+  return mine ? byUser : (sender ?? accountId ?? "");
+}
