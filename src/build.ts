@@ -4,7 +4,7 @@ import settings from "./build-settings.json" with { type: "json" };
  * Where to reach a host in place of asking for its name, by that name. Such hosts count as public, and may have
  * a certificate of their own.
  */
-export type DiallerTable = Readonly<Record<string, { address: string; port: number; ca?: string }>>;
+export type DiallerTable = Readonly<Record<string, { address: string; port?: number; ca?: string }>>;
 
 /** What a build was made of. The build itself puts it here. */
 interface Source {

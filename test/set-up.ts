@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { chromium } from "playwright-core";
 import type { TestProject } from "vitest/node";
 import { build } from "../scripts/set-up.js";
+import { fetchServers } from "./debian-servers.ts";
 import { bareChromium, chromiumOptions } from "./velmura.ts";
 
 declare module "vitest" {
@@ -17,6 +18,7 @@ declare module "vitest" {
 export default async function setUp({ provide }: TestProject): Promise<() => Promise<void>> {
   build(["page", "node", "kit"]);
   if (!process.env.VELMURA_BROWSER && !existsSync(bareChromium)) installChromium();
+  fetchServers();
   const scratch = mkdtempSync(join(quickDisk(), "velmura-run-"));
   process.env.TMPDIR = scratch;
   const options = chromiumOptions();

@@ -1,21 +1,26 @@
 import { parseXml, XmlElement } from "@rgrove/parse-xml";
 
-/** Every element of a server's reply that has this name, in their order. Nothing in what isn't XML. */
+/** Every element of a server's reply that has this name, in their order, whatever its prefix. Nothing in what isn't XML. */
 export function elementsOf(reply: string, name: string): XmlElement[] {
   const found: XmlElement[] = [];
   const waiting: unknown[] = [rootOf(reply)];
   while (waiting.length > 0) {
     const one = waiting.pop();
     if (!(one instanceof XmlElement)) continue;
-    if (one.name === name) found.push(one);
+    if (nameOf(one) === name) found.push(one);
     waiting.push(...one.children.toReversed());
   }
   return found;
 }
 
 export function textIn(element: XmlElement, name: string): string | undefined {
-  const child = element.children.find((one) => one instanceof XmlElement && one.name === name);
+  const child = element.children.find((one) => one instanceof XmlElement && nameOf(one) === name);
   return child instanceof XmlElement ? child.text : undefined;
+}
+
+/** Without the prefix, which each server chooses for itself. */
+function nameOf({ name }: XmlElement): string {
+  return name.replace(/^.*:/, "");
 }
 
 function rootOf(reply: string): XmlElement | null {

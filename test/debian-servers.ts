@@ -1,0 +1,42 @@
+import { spawnSync } from "node:child_process";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync } from "node:fs";
+import { homedir } from "node:os";
+import { join } from "node:path";
+
+/** Programs that nobody here wrote, by their packages. The others are what they need and a small machine lacks. */
+const packages = ["lighttpd", "lighttpd-mod-webdav", "openssh-server", "vsftpd", "libwrap0"];
+const cache = join(homedir(), ".cache/velmura-test-servers");
+const kept = join(cache, packages.join("+"));
+
+/**
+ * Fetches them for the tests of backup places. They are only unpacked: Debian starts what it installs, open to the
+ * network.
+ */
+export function fetchServers(): void {
+  if (existsSync(kept) || !existsSync("/usr/bin/apt-get")) return;
+  console.log("Fetching servers for the tests of backups…");
+  mkdirSync(cache, { recursive: true });
+  const work = mkdtempSync(join(cache, "unfinished-"));
+  const run = (command: string, ...args: string[]) =>
+    spawnSync(command, args, { cwd: work, stdio: "ignore" }).status === 0;
+  const download = () => run("apt-get", "-qq", "download", ...packages);
+  if (download() || (run("apt-get", "-qq", "update") && download())) {
+    const files = readdirSync(work).filter((name) => name.endsWith(".deb"));
+    for (const file of files) run("dpkg", "-x", file, "root");
+    if (!existsSync(kept)) renameSync(join(work, "root"), kept);
+  }
+  rmSync(work, { recursive: true, force: true });
+}
+
+/** Where a program lies, and what has to be in its surroundings. Nothing where it couldn't be had. */
+export function debianServer(path: string): { command: string; root: string; env: NodeJS.ProcessEnv } | undefined {
+  const command = join(kept, path);
+  if (!existsSync(command)) {
+    if (process.env.CI) throw new Error(`${path} is missing, and its tests would be skipped`);
+    console.log(`Skipped, since there is no ${path} here.`);
+    return undefined;
+  }
+  const libraries = ["usr/lib/x86_64-linux-gnu", "usr/lib/aarch64-linux-gnu", "lib/x86_64-linux-gnu"];
+  const env = { ...process.env, LD_LIBRARY_PATH: libraries.map((folder) => join(kept, folder)).join(":") };
+  return { command, root: kept, env };
+}
