@@ -4,7 +4,14 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 
 /** Programs that nobody here wrote, by their packages. The others are what they need and a small machine lacks. */
-const packages = ["lighttpd", "lighttpd-mod-webdav", "openssh-server", "vsftpd", "libwrap0"];
+const packages = [
+  "lighttpd",
+  "lighttpd-mod-webdav",
+  "openssh-server",
+  "openssh-client",
+  "vsftpd",
+  "libwrap0",
+];
 const cache = join(homedir(), ".cache/velmura-test-servers");
 const kept = join(cache, packages.join("+"));
 
@@ -28,14 +35,12 @@ export function fetchServers(): void {
   rmSync(work, { recursive: true, force: true });
 }
 
-/** Where a program lies, and what has to be in its surroundings. Nothing where it couldn't be had. */
-export function debianServer(path: string): { command: string; root: string; env: NodeJS.ProcessEnv } | undefined {
+/** Whether they could be had. Without them their tests are skipped, but never where a change is judged. */
+export const hasServers = existsSync(kept) || process.env.CI !== undefined;
+
+/** Where a program lies, and what has to be in its surroundings. */
+export function debianServer(path: string): { command: string; root: string; env: NodeJS.ProcessEnv } {
   const command = join(kept, path);
-  if (!existsSync(command)) {
-    if (process.env.CI) throw new Error(`${path} is missing, and its tests would be skipped`);
-    console.log(`Skipped, since there is no ${path} here.`);
-    return undefined;
-  }
   const libraries = ["usr/lib/x86_64-linux-gnu", "usr/lib/aarch64-linux-gnu", "lib/x86_64-linux-gnu"];
   const env = { ...process.env, LD_LIBRARY_PATH: libraries.map((folder) => join(kept, folder)).join(":") };
   return { command, root: kept, env };

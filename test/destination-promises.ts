@@ -69,7 +69,8 @@ const promises: Record<string, (place: PlaceToTry) => Promise<void>> = {
     if (leave) for (const name of others) await (await destination()).delete({ name, size: 6 });
     expect(await (await destination()).list()).toEqual([first]);
     await expect((await destination()).download(second, `${path}-back`)).rejects.toMatchObject({
-      code: "not_found",
+      // Some servers don't tell a file that is missing from one that is forbidden.
+      code: expect.stringMatching(/^(not_found|refused)$/),
     });
     await (await destination()).delete(first);
     expect(await stored()).toEqual(others);

@@ -221,7 +221,7 @@ export class NodeNet implements Net {
     const known = this.#known(serverName);
     return tls.connect({
       ...to,
-      ...("port" in to && known && { port: known.port }),
+      ...("port" in to && known?.port && { port: known.port }),
       ...(known?.ca && { ca: known.ca }),
       ...(!net.isIP(serverName) && { servername: serverName }),
       checkServerIdentity: (_, certificate) => tls.checkServerIdentity(serverName, certificate),

@@ -82,12 +82,19 @@ function signedIn(
 }
 
 class NodeSftp implements SftpSession {
+  /** The library's callbacks never come once the connection is gone. */
+  readonly #waiting = new Set<(why: PlatformError) => void>();
+
   constructor(
     private readonly parts: ServerParts,
     private readonly client: Client,
     private readonly socket: NodeSocket,
     private readonly server: SFTPWrapper,
-  ) {}
+  ) {
+    socket.raw.once("close", () => {
+      for (const fail of this.#waiting) fail(this.#gone());
+    });
+  }
 
   async exists(path: string): Promise<boolean> {
     return this.#ask((done) => this.server.stat(path, done)).then(
@@ -182,16 +189,18 @@ class NodeSftp implements SftpSession {
     ask: (done: (error?: Error | null, answer?: Answer) => void) => unknown,
   ): Promise<Answer> {
     return new Promise((resolve, reject) => {
-      // Its callbacks never come once the connection is gone.
-      const gone = () => reject(platformError(this.socket.raw.errored ?? reset()));
-      this.socket.raw.once("close", gone);
-      if (this.socket.raw.destroyed) return gone();
+      if (this.socket.raw.destroyed) return reject(this.#gone());
+      this.#waiting.add(reject);
       ask((error, answer) => {
-        this.socket.raw.off("close", gone);
+        this.#waiting.delete(reject);
         if (error) reject(failureOf(error));
         else resolve(answer as Answer);
       });
     });
+  }
+
+  #gone(): PlatformError {
+    return platformError(this.socket.raw.errored ?? new PlatformError("reset", "connection reset"));
   }
 }
 
@@ -226,8 +235,4 @@ function failureOf(error: unknown): PlatformError {
   if (typeof code === "number") return new PlatformError("answered", message, code);
   const isDenied = level === "client-authentication" || /private ?key|passphrase/i.test(message);
   return isDenied ? new PlatformError("denied", "the server did not let this user in") : platformError(error);
-}
-
-function reset(): PlatformError {
-  return new PlatformError("reset", "connection reset");
 }

@@ -1,4 +1,4 @@
-import { asInteger, asObjects, asText, readJsonObject } from "#core/json.ts";
+import { asObjects, asText, readJsonObject } from "#core/json.ts";
 import { utf8 } from "#crypto/primitives/encoding.ts";
 import {
   type HttpAnswer,
@@ -240,8 +240,8 @@ function quoted(text: string): string {
 
 /** From "bytes=0-8388607". */
 function arrivedIn(range: string | undefined): number {
-  const last = asInteger(Number(/bytes=0-(\d+)/.exec(range ?? "")?.[1]));
-  return last === undefined ? 0 : last + 1;
+  const [, last] = /bytes=0-(\d+)/.exec(range ?? "") ?? [];
+  return last === undefined ? 0 : Number(last) + 1;
 }
 
 function refusalOf({ body, status }: Reply): BackupDestError {

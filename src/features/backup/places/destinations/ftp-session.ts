@@ -84,9 +84,17 @@ export class FtpSession {
   /** From a file of Velmura's. */
   async store(path: string, file: string, onProgress?: FileTransfer["onProgress"]): Promise<void> {
     const data = await this.#data(`STOR ${path}`);
-    await closing(data, () => data.sendFile(file, { silence, ...(onProgress && { onProgress }) }));
-    const reply = await this.#read();
+    const how = { silence, ...(onProgress && { onProgress }) };
+    const failure = await closing(data, () => data.sendFile(file, how)).then(
+      () => undefined,
+      (error: unknown) => ({ error }),
+    );
+    // A server that cuts the transfer off says why, if it can.
+    const reply = await this.#read().catch((error) => {
+      throw failure?.error ?? error;
+    });
     if (reply.code === 425 || reply.code === 522) throw lacksReuse();
+    if (failure && completes.has(reply.code)) throw failure.error;
     expected(reply, ...completes);
   }
 

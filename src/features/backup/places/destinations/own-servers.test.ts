@@ -1,0 +1,117 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { describe, expect, test } from "vitest";
+import { type FileServer, ftpServer, sshServer } from "#test/backup-servers.ts";
+import { hasServers } from "#test/debian-servers.ts";
+import { archive, keepsItsPromises, type PlaceToTry } from "#test/destination-promises.ts";
+import { phones } from "#test/phone.ts";
+import { Wire } from "#test/wire.ts";
+import type { PlaceSettings } from "../place.ts";
+import type { ServerKey } from "../place-kind.ts";
+import { destinationFor } from "../place-kinds.ts";
+import { SftpDestination } from "./sftp-destination.ts";
+
+const backup = "velmura-backup-20260105093000-1a2b3c4d.velmura";
+
+interface Server extends FileServer {
+  kind: "ftp" | "sftp";
+  s: PlaceSettings;
+  secret: string;
+  ca?: string;
+}
+
+async function ssh(): Promise<Server & { fingerprint: string }> {
+  const server = await sshServer();
+  const hostkey = SftpDestination.fingerprintOf("ssh-ed25519", server.fingerprint);
+  const secret = JSON.stringify({ key: server.key, pass: "phrase" });
+  return { ...server, secret, kind: "sftp", s: { user: "root", dir: "Velmura Backups", hostkey } };
+}
+
+async function ftp(how?: Parameters<typeof ftpServer>[0]): Promise<Server> {
+  const tls = how?.tls === false ? "0" : "1";
+  return { ...(await ftpServer(how)), kind: "ftp", secret: "pw", s: { user: "ftp", dir: "in", tls } };
+}
+
+/** A phone, and the place as it reaches it. */
+async function reached({ ca, folder, kind, names, port, s, secret }: Server) {
+  const host = "localhost";
+  const dialler = { [host]: { address: "127.0.0.1", ...(ca && { ca }) } };
+  const [phone] = await phones(1, { build: { dialler } });
+  const wire = new Wire(`tcp://127.0.0.1:${port}`, () => phone.clock.stir());
+  const through = { ...s, host, port: new URL(await wire.url()).port };
+  const open = (change: PlaceSettings = {}, given: object = {}) =>
+    destinationFor(
+      { id: "p1", kind, on: true, s: { ...through, ...change } },
+      { platform: phone.platform, secret, ...given },
+    );
+  const place: PlaceToTry = {
+    ...{ phone, destination: () => open(), stored: () => names(s.dir ?? "") },
+    leave: async (name) => {
+      await mkdir(join(folder, s.dir ?? ""), { recursive: true });
+      await writeFile(join(folder, s.dir ?? "", name), "");
+    },
+    ...{ cut: () => wire.cut(), mend: () => wire.mend() },
+  };
+  return { open, phone, place };
+}
+
+describe.skipIf(!hasServers)("with real servers:", () => {
+  const placeOf = async (server: Promise<Server>) => (await reached(await server)).place;
+  keepsItsPromises("an SSH server", () => placeOf(ssh()));
+  keepsItsPromises("an FTP server with TLS", () => placeOf(ftp()));
+  keepsItsPromises("an FTP server without TLS", () => placeOf(ftp({ tls: false })));
+
+  describe("an SSH server", () => {
+    test("is trusted by the key that the user has compared, and by no other", async () => {
+      const server = await ssh();
+      const { open, phone } = await reached(server);
+      const { path } = await archive(phone, 6);
+      const fresh = { hostkey: "" };
+      await expect(open(fresh).upload(path, backup)).rejects.toMatchObject({ code: "host_key" });
+      const asked: ServerKey[] = [];
+      const trusting = (answer: boolean) => ({
+        trustHostKey: async (key: ServerKey) => {
+          asked.push(key);
+          // Longer than signing in may take.
+          await phone.clock.skip(60_000);
+          return answer;
+        },
+      });
+      await expect(open(fresh, trusting(false)).check()).rejects.toMatchObject({ code: "host_key" });
+      await open(fresh, trusting(true)).check();
+      expect(asked.map(({ shown }) => shown)).toEqual([server.fingerprint, server.fingerprint]);
+      expect(asked[0]?.pin).toBe(server.s.hostkey);
+      const other = { hostkey: server.s.hostkey?.replace(/.$/, "0") ?? "" };
+      await expect(open(other).list()).rejects.toMatchObject({
+        code: "host_key",
+        message: expect.stringContaining("identity changed"),
+      });
+    });
+  });
+
+  describe("what goes wrong is said", () => {
+    const code = (code: string) => expect.objectContaining({ name: "BackupDestError", code });
+    test.each([
+      ["a wrong passphrase", ssh, {}, JSON.stringify({ pass: "other" }), "auth"],
+      ["a folder that can't be made", ssh, { dir: "/proc/velmura" }, undefined, "refused"],
+      ["a wrong password", ftp, {}, "other", "auth"],
+      ["a server that only lets people read", () => ftp({ readOnly: true }), {}, undefined, "refused"],
+      ["a line break in a name", ftp, { user: "ftp\r\nDELE x" }, undefined, "config"],
+      ["TLS that isn't there", () => ftp({ tls: false }), { tls: "1" }, undefined, "config"],
+      ["TLS that wants its session again", () => ftp({ reuse: true }), {}, undefined, "tls_reuse"],
+    ] as const)("%s", async (_, start, change, secret, expected) => {
+      const server: Server = await start();
+      const given = secret?.startsWith("{")
+        ? JSON.stringify({ ...JSON.parse(server.secret), ...JSON.parse(secret) })
+        : secret;
+      const { open } = await reached(server);
+      await expect(open(change, given ? { secret: given } : {}).check()).rejects.toEqual(code(expected));
+    });
+
+    test("a certificate that nobody vouches for", async () => {
+      const { ca: _, ...server } = await ftp();
+      const { open } = await reached(server);
+      await expect(open().check()).rejects.toEqual(code("network"));
+    });
+  });
+});
