@@ -5,17 +5,17 @@ export const publicSide = [
   topic(
     "echoes",
     "zidure 7, public side 7, public post 7, public feed 7",
-    "Zidure is the public side of Velmura, for posts that anybody can read, apart from your private chats. It is not open in this build: its tab says so, and nothing that you write in Velmura is public.",
+    "Zidure is the public side of Velmura, for posts that anybody can read, apart from your private chats. Its tab asks you to agree to its terms first. There you read Clips, which are short, and Chapters, which are long, and “New post” writes one. Nothing from your chats ever appears there.",
   ),
   topic(
     "voices",
     "at handle 7, public handle 8, public name 7, follower 6",
-    "An @handle is a name for the public side, Zidure, which is not open in this build. Your :Handle is something else: only the people you write to see it, and those who are given your invite or your card, and nobody can look you up by it.",
+    "An @handle is your name on the public side, Zidure. It asks for one before your first post, and it can't be changed later. Your :Handle is something else: only the people you write to see it, and those who are given your invite or your card, and nobody can look you up by it.",
   ),
   topic(
     "echo_requests",
     "zidure request 9, message from zidure 9, request from a post 9",
-    "Requests from Zidure would let somebody who read a public post ask for a private chat. Zidure is not open in this build, so nobody can reach you that way. A stranger needs your Account ID, which is in your invite, on your card and in the groups you share, or a number that you have made findable.",
+    "Requests from Zidure would let somebody who read a public post ask for a private chat. They are not in this build, so nobody can reach you that way. A stranger needs your Account ID, which is in your invite, on your card and in the groups you share, or a number that you have made findable.",
   ),
   topic(
     "work_accounts",
@@ -25,12 +25,12 @@ export const publicSide = [
   topic(
     "resound",
     "resound 8, repost 7, share a post 7",
-    "Reposting belongs to Zidure, the public side, which is not open in this build. In your private chats you can pass a message on with Forward in its menu, unless its sender has forbidden that.",
+    "On the public side, Zidure, a post can be reposted under your @handle with the arrows below it. In your private chats you can pass a message on with Forward in its menu, unless its sender has forbidden that.",
   ),
   topic(
     "frequencies",
     "frequency 7, frequencies 7, hashtag 7, trending 6",
-    "Topics and tags for finding public posts belong to Zidure, which is not open in this build. To sort your own chats by topic, put them into circles: right-click a chat and choose “Add to circle”.",
+    "Words that begin with # are tags of public posts, and Search in Zidure finds what was posted under them. To sort your own chats by topic, put them into circles: right-click a chat and choose “Add to circle”.",
   ),
   topic(
     "communities",
@@ -45,7 +45,7 @@ export const publicSide = [
   topic(
     "echo_pictures",
     "post a picture 8, public picture 8, post a photo 8, post a clip 8",
-    "Nothing can be posted publicly in this build, since Zidure is not open. Every picture that you send goes, sealed, to the people of that one chat, and to nobody else.",
+    "In Zidure, “New post” takes pictures, a clip or a voice note, which anybody can see then. Every picture that you send in a chat goes, sealed, to the people of that one chat, and to nobody else.",
   ),
   topic(
     "business_portal",
@@ -60,6 +60,6 @@ export const publicSide = [
   topic(
     "echo_mentions",
     "mention in a post 9, tagged in a post 9, public mention 9",
-    "Mentions in public posts belong to Zidure, which is not open in this build. In a chat you can mention somebody by typing a colon and the beginning of their :Handle.",
+    "In a public post, @ and a handle names somebody, who is told of it. In a chat you can mention somebody by typing a colon and the beginning of their :Handle.",
   ),
 ];
