@@ -115,6 +115,7 @@ export { default as directionsCar } from "@material-design-icons/svg/round/direc
 export { default as dns } from "@material-design-icons/svg/round/dns.svg?raw";
 export { default as doneAll } from "@material-design-icons/svg/round/done_all.svg?raw";
 export { default as download } from "@material-design-icons/svg/round/download.svg?raw";
+export { default as downloadForOffline } from "@material-design-icons/svg/round/download_for_offline.svg?raw";
 export { default as downloading } from "@material-design-icons/svg/round/downloading.svg?raw";
 export { default as dragIndicator } from "@material-design-icons/svg/round/drag_indicator.svg?raw";
 export { default as driveFileRenameOutline } from "@material-design-icons/svg/round/drive_file_rename_outline.svg?raw";
@@ -133,6 +134,8 @@ export { default as error } from "@material-design-icons/svg/round/error.svg?raw
 export { default as errorOutline } from "@material-design-icons/svg/round/error_outline.svg?raw";
 export { default as euro } from "@material-design-icons/svg/round/euro.svg?raw";
 export { default as event } from "@material-design-icons/svg/round/event.svg?raw";
+export { default as eventAvailable } from "@material-design-icons/svg/round/event_available.svg?raw";
+export { default as eventBusy } from "@material-design-icons/svg/round/event_busy.svg?raw";
 export { default as expandMore } from "@material-design-icons/svg/round/expand_more.svg?raw";
 export { default as explore } from "@material-design-icons/svg/round/explore.svg?raw";
 export { default as extension } from "@material-design-icons/svg/round/extension.svg?raw";
@@ -158,6 +161,7 @@ export { default as formatQuote } from "@material-design-icons/svg/round/format_
 export { default as forum } from "@material-design-icons/svg/round/forum.svg?raw";
 export { default as forward } from "@material-design-icons/svg/round/forward.svg?raw";
 export { default as fullscreenExit } from "@material-design-icons/svg/round/fullscreen_exit.svg?raw";
+export { default as gTranslate } from "@material-design-icons/svg/round/g_translate.svg?raw";
 export { default as gavel } from "@material-design-icons/svg/round/gavel.svg?raw";
 export { default as gifBox } from "@material-design-icons/svg/round/gif_box.svg?raw";
 export { default as gppMaybe } from "@material-design-icons/svg/round/gpp_maybe.svg?raw";
@@ -256,6 +260,7 @@ export { default as pushPin } from "@material-design-icons/svg/round/push_pin.sv
 export { default as qrCode } from "@material-design-icons/svg/round/qr_code.svg?raw";
 export { default as qrCode2 } from "@material-design-icons/svg/round/qr_code_2.svg?raw";
 export { default as qrCodeScanner } from "@material-design-icons/svg/round/qr_code_scanner.svg?raw";
+export { default as radioButtonChecked } from "@material-design-icons/svg/round/radio_button_checked.svg?raw";
 export { default as radioButtonUnchecked } from "@material-design-icons/svg/round/radio_button_unchecked.svg?raw";
 export { default as rateReview } from "@material-design-icons/svg/round/rate_review.svg?raw";
 export { default as recordVoiceOver } from "@material-design-icons/svg/round/record_voice_over.svg?raw";
@@ -298,9 +303,12 @@ export { default as sportsEsports } from "@material-design-icons/svg/round/sport
 export { default as sportsSoccer } from "@material-design-icons/svg/round/sports_soccer.svg?raw";
 export { default as star } from "@material-design-icons/svg/round/star.svg?raw";
 export { default as starOutline } from "@material-design-icons/svg/round/star_outline.svg?raw";
+export { default as stickyNote2 } from "@material-design-icons/svg/round/sticky_note_2.svg?raw";
 export { default as stop } from "@material-design-icons/svg/round/stop.svg?raw";
 export { default as stopScreenShare } from "@material-design-icons/svg/round/stop_screen_share.svg?raw";
 export { default as storage } from "@material-design-icons/svg/round/storage.svg?raw";
+export { default as subtitles } from "@material-design-icons/svg/round/subtitles.svg?raw";
+export { default as summarize } from "@material-design-icons/svg/round/summarize.svg?raw";
 export { default as supportAgent } from "@material-design-icons/svg/round/support_agent.svg?raw";
 export { default as swapCalls } from "@material-design-icons/svg/round/swap_calls.svg?raw";
 export { default as swapVert } from "@material-design-icons/svg/round/swap_vert.svg?raw";
@@ -320,6 +328,7 @@ export { default as toc } from "@material-design-icons/svg/round/toc.svg?raw";
 export { default as today } from "@material-design-icons/svg/round/today.svg?raw";
 export { default as toggleOff } from "@material-design-icons/svg/round/toggle_off.svg?raw";
 export { default as touchApp } from "@material-design-icons/svg/round/touch_app.svg?raw";
+export { default as translate } from "@material-design-icons/svg/round/translate.svg?raw";
 export { default as tune } from "@material-design-icons/svg/round/tune.svg?raw";
 export { default as unarchive } from "@material-design-icons/svg/round/unarchive.svg?raw";
 export { default as undo } from "@material-design-icons/svg/round/undo.svg?raw";

@@ -1,49 +1,23 @@
-import { useEffect, useMemo, useState } from "react";
+import { useEffect } from "react";
 import { tabs } from "#features/home/home.ts";
-import type { CallLogEntry } from "#records/conversation.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
-import { attempt } from "#ui/attempt.ts";
-import { GlassCard } from "#ui/elements/cards.tsx";
-import { FilterTitle, StackedFilterRow } from "#ui/elements/filter-row.tsx";
-import type { IconName } from "#ui/elements/icon.tsx";
+import { FilterTitle } from "#ui/elements/filter-row.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { tr } from "#ui/language/tr.ts";
-import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
-import type { Place } from "#ui/over/place.ts";
-import { usePlace } from "#ui/over/place-scope.tsx";
-import { type MenuItem, useMenu } from "#ui/over/popup-menu.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
-import { IconOrb } from "#ui/settings/icon-orb.tsx";
-import { VelmuraSearchField } from "#ui/text/search-field.tsx";
-import { Text } from "#ui/text/text.tsx";
-import { useTheme } from "#ui/theme/themed.tsx";
 import { useTwoPane } from "#ui/two-pane.tsx";
-import { exportCallLog } from "./call-log-export.ts";
-import { CallRow } from "./call-row.tsx";
-import { type Bucket, bucketOf } from "./call-texts.ts";
 import styles from "./calls-screen.module.css";
+import { callsViews } from "./calls-views.tsx";
+import { type CallsViewName, useCallsView } from "./use-calls-view.ts";
 
-const filters: readonly { bucket?: Bucket; label: string; icon: IconName }[] = [
-  { label: "All", icon: "call" },
-  { bucket: "incoming", label: "Incoming", icon: "callReceived" },
-  { bucket: "outgoing", label: "Outgoing", icon: "callMade" },
-  { bucket: "missed", label: "Missed", icon: "callMissed" },
-  { bucket: "cancelled", label: "Cancelled", icon: "callEnd" },
-];
-
-const spotlightLasts = 3000;
-
-/** The Calls tab: every call that this device has placed or received. */
+/** The Calls tab: what calls have left here, and those that are planned. */
 export function CallsScreen() {
   const { navigation } = useAppState();
-  const { isEmpty, hasWayBack } = useApp(({ calls }) => ({
-    isEmpty: calls.log.entries.length === 0,
-    hasWayBack: navigation.backToChat !== undefined,
-  }));
+  const hasWayBack = useApp(() => navigation.backToChat !== undefined);
   useSeenCalls();
-  const { spotlight, isLit } = useSpotlight();
+  const { isLit, show, spotlight, view } = useCallsView();
+  const { Body, Button, Menu, title } = callsViews[view];
   const wayBack = hasWayBack && (
     <IconButton
       icon="arrowBack"
@@ -53,20 +27,46 @@ export function CallsScreen() {
       onClick={() => navigation.backToChatFromCalls()}
     />
   );
-  const title = (
-    <span data-testid="calls-title">
-      <FilterTitle title={tr("nav_calls")} filter={tr("calls_title_logs")} />
-    </span>
-  );
-  // As high as the bar of the chat beside it.
-  const tall = useTwoPane() !== undefined;
-  return (
-    <PageScaffold
-      appBar={
-        <VelmuraAppBar {...{ title, tall }} leading={wayBack} actions={<LogMenu isEmpty={isEmpty} />} />
+  const views = (Object.keys(callsViews) as CallsViewName[]).map((name) => (
+    <IconButton
+      key={name}
+      icon={callsViews[name].icon}
+      size={24}
+      label={callsViews[name].label}
+      aria-pressed={name === view}
+      className={styles.view}
+      data-testid={`calls-view-${name}`}
+      onClick={() => show(name)}
+    />
+  ));
+  const appBar = (
+    <VelmuraAppBar
+      title={
+        <span data-testid="calls-title">
+          <FilterTitle title={tr("nav_calls")} filter={title} />
+        </span>
       }
-    >
-      {isEmpty ? <NoCalls /> : <CallList spotlight={spotlight} isLit={isLit} />}
+      // As high as the bar of the chat beside it.
+      tall={useTwoPane() !== undefined}
+      leading={wayBack}
+      actions={
+        <>
+          {views}
+          {Menu && <Menu />}
+        </>
+      }
+    />
+  );
+  return (
+    <PageScaffold appBar={appBar}>
+      <div className={styles.body}>
+        <Body spotlight={spotlight} isLit={isLit} />
+        {Button && (
+          <div className={styles.float}>
+            <Button />
+          </div>
+        )}
+      </div>
     </PageScaffold>
   );
 }
@@ -88,160 +88,4 @@ function useSeenCalls(): void {
       for (const end of ends) end();
     };
   }, [app]);
-}
-
-/** A new object for each time that a card or a notice leads to somebody's newest call. */
-interface Spotlight {
-  readonly item: CallLogEntry;
-}
-
-function useSpotlight(): { spotlight: Spotlight | undefined; isLit: boolean } {
-  const app = useAppState();
-  const [spotlight, setSpotlight] = useState<Spotlight>();
-  const [faded, setFaded] = useState<Spotlight>();
-  useEffect(() => {
-    const take = () => {
-      const peer = app.navigation.takeNavToCallPeer();
-      const item = peer && app.calls.log.entries.find((entry) => entry.peer === peer);
-      if (item) setSpotlight({ item });
-    };
-    take();
-    return app.listen(take);
-  }, [app]);
-  useEffect(() => {
-    const timer = spotlight && app.clock.after(spotlightLasts, () => setFaded(spotlight));
-    return () => timer?.stop();
-  }, [app, spotlight]);
-  return { spotlight, isLit: spotlight !== faded };
-}
-
-function CallList({ spotlight, isLit }: { spotlight: Spotlight | undefined; isLit: boolean }) {
-  const [{ query, filter, since }, narrow] = useState({ query: "", filter: 0, since: spotlight });
-  // A search or a filter could hide the call that is to be shown.
-  if (since !== spotlight) narrow({ query: "", filter: 0, since: spotlight });
-  const wanted = query.trim().toLowerCase();
-  // Wrapped, so that it is compared as a list and not by its items: an entry is corrected in place.
-  const { entries } = useApp(({ calls }) => ({ entries: calls.log.entries }));
-  const found = useApp(({ calls }) =>
-    entries.filter(({ peer }) => !wanted || calls.log.nameOf(peer).toLowerCase().includes(wanted)),
-  );
-  const inBucket = (bucket: Bucket | undefined) =>
-    found.filter((call) => !bucket || bucketOf(call) === bucket);
-  const shown = inBucket(filters[filter]?.bucket);
-  const keyOf = useEntryKeys();
-
-  return (
-    <div className={styles.log}>
-      <div className={styles.search}>
-        <VelmuraSearchField
-          hint="Search :Handles"
-          value={query}
-          onChange={(query) => narrow({ query, filter, since })}
-        />
-      </div>
-      <StackedFilterRow
-        items={filters.map(({ bucket, ...look }) => ({ ...look, count: inBucket(bucket).length }))}
-        selected={filter}
-        onSelect={(filter) => narrow({ query, filter, since })}
-        keyPrefix="calls-filter"
-      />
-      {shown.length === 0 ? (
-        <Text className={styles.none}>{query ? "No calls match." : "No calls here yet."}</Text>
-      ) : (
-        <div className={styles.scroller} data-scrolls>
-          <Text as="p" className={styles.note}>
-            Call history lives only on this device — encrypted, never synced.
-          </Text>
-          <RowsInSight name="Calls" items={shown} keyOf={keyOf} scrollTo={isLit ? spotlight : undefined}>
-            {(entry, tabIndex) => (
-              <CallRow entry={entry} tabIndex={tabIndex} highlighted={isLit && entry === spotlight?.item} />
-            )}
-          </RowsInSight>
-        </div>
-      )}
-    </div>
-  );
-}
-
-/** A new entry has no id yet, and two calls of one person may have the same time. */
-function useEntryKeys(): (entry: CallLogEntry) => string {
-  return useMemo(() => {
-    const keys = new WeakMap<CallLogEntry, string>();
-    let count = 0;
-    return (entry) => {
-      const key = keys.get(entry) ?? `${count++}`;
-      keys.set(entry, key);
-      return key;
-    };
-  }, []);
-}
-
-function NoCalls() {
-  const { brand } = useTheme().colors;
-  return (
-    <div className={styles.empty}>
-      <GlassCard inset={16} radius={12} edge={brand} raised={false}>
-        <div className={styles.direct}>
-          <IconOrb name="swapCalls" size={52} />
-          <div>
-            <Text as="h2">{tr("p2p_title")}</Text>
-            <Text as="p">{tr("p2p_body")}</Text>
-          </div>
-        </div>
-      </GlassCard>
-      <div className={styles.middle}>
-        <IconOrb name="call" size={72} />
-        <Text as="h2">{tr("no_recent_calls")}</Text>
-        <Text as="p">{tr("start_from_chat")}</Text>
-      </div>
-    </div>
-  );
-}
-
-type Action = (here: Place) => Promise<void>;
-
-const exportItem: MenuItem<Action> = {
-  value: ({ app }) => exportCallLog(app),
-  icon: "iosShare",
-  tone: "accent",
-  label: "Export call logs",
-};
-const clearItem: MenuItem<Action> = {
-  value: confirmClear,
-  icon: "deleteSweepOutlined",
-  tone: "danger",
-  label: "Clear call history",
-};
-
-function LogMenu({ isEmpty }: { isEmpty: boolean }) {
-  const here = usePlace();
-  const openMenu = useMenu();
-  async function choose(below: HTMLElement): Promise<void> {
-    const action = await openMenu(below, {
-      name: "More",
-      entries: isEmpty ? [exportItem] : [exportItem, clearItem],
-    });
-    if (action) await attempt(here, () => action(here));
-  }
-  return (
-    <IconButton
-      icon="moreVert"
-      size={22}
-      label="More"
-      aria-haspopup="menu"
-      data-testid="calls-menu"
-      onClick={({ currentTarget }) => choose(currentTarget)}
-    />
-  );
-}
-
-async function confirmClear(here: Place): Promise<void> {
-  const sure = await velmuraConfirm(here, {
-    icon: "deleteSweepOutlined",
-    title: "Clear call history?",
-    body: "Removes every entry from this device. This only affects your own log.",
-    confirmLabel: "Clear",
-    danger: true,
-  });
-  if (sure) await here.app.calls.log.clearCallLog();
 }

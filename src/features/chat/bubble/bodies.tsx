@@ -1,4 +1,5 @@
 import type { ComponentType } from "react";
+import { VidovArBody } from "#features/calls/catch-ups/vidovar-body.tsx";
 import { CallLogCard } from "#features/calls/log/call-log-card.tsx";
 import { ContactBody } from "#features/cards/contact/contact-card.tsx";
 import { LocationBody } from "#features/cards/location/location-card.tsx";
@@ -33,6 +34,7 @@ const bodies: Partial<Record<MediaKind, ComponentType<BubbleProps>>> = {
   poll: PollBody,
   expression: DorideZedeBubble,
   callLog: CallLogCard,
+  callSchedule: VidovArBody,
 };
 
 /**

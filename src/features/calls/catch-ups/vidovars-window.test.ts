@@ -1,0 +1,52 @@
+import { expect, test } from "vitest";
+import { accessibilityFaults } from "#test/accessibility.ts";
+import { atHome, friendOf } from "#test/at-home.ts";
+import { gone } from "#test/window.ts";
+
+test("a call is planned, moved and cancelled by clicks, and its card follows in the chat", async () => {
+  const home = await atHome({ width: 400, height: 800 });
+  const { page } = home;
+  const bea = await friendOf(home);
+  await page.getByTestId("home-tab-1").click();
+  await page.getByTestId("calls-view-vidovars").click();
+  await page.getByText("No VidovArs yet").waitFor();
+  await page.getByTestId("vidovar-new").click();
+  await page.getByTestId("vidovar-invite").click();
+  await page.getByText("Give the VidovAr a short name.").waitFor();
+  await page.getByTestId("vidovar-name").fill("Weekly sync");
+  await page.getByTestId("vidovar-agenda").fill("Money, and who brings the cake");
+  await page.getByTestId("vidovar-when").click();
+  await page.getByTestId("vidovar-year-next").click();
+  await page.getByTestId("vidovar-when-ok").click();
+  await page.getByTestId("vidovar-repeat").click();
+  await page.getByTestId("vidovar-repeat-weekly").click();
+  await page.getByTestId("vidovar-invite").click();
+  await page.getByTestId(`forward-to-${bea.chatId}`).click();
+  await page.getByTestId("forward-send").click();
+  await page.getByText("VidovAr sent to").waitFor();
+  const list = page.getByTestId("vidovars-list");
+  await list.getByText("Weekly sync").waitFor();
+  await expect.poll(() => bea.chat.messages.map(({ mediaKind }) => mediaKind)).toEqual(["callSchedule"]);
+  expect(await accessibilityFaults(page, "[data-testid=vidovars-list]")).toEqual([]);
+
+  await list.getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitem", { name: "Edit VidovAr" }).click();
+  await page.getByTestId("vidovar-name").fill("Board");
+  await page.getByTestId("vidovar-save").click();
+  await list.getByText("Board").waitFor();
+  await list.getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitem", { name: "Cancel VidovAr" }).click();
+  await page.getByRole("button", { name: "Cancel VidovAr" }).click();
+  await list.getByText("Cancelled").waitFor();
+
+  await page.setViewportSize({ width: 1200, height: 800 });
+  await page.getByTestId("rail-tab-0").click();
+  await page.getByTestId(`chat-${bea.chatId}`).click();
+  const cards = page.getByRole("article", { name: "Board" });
+  await expect.poll(() => cards.count()).toBe(3);
+  await cards.first().getByText("All VidovArs").click();
+  await list.waitFor();
+  await list.getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitem", { name: "Remove" }).click();
+  await gone(list.getByText("Board"));
+}, 90_000);
