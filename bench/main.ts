@@ -30,6 +30,7 @@ import { benchPeople } from "./people.ts";
 import { benchPhotos } from "./photos.ts";
 import { benchPublicFeeds } from "./public-feeds.ts";
 import { benchPublicState } from "./public-state.ts";
+import { benchPublicWindow } from "./public-window.ts";
 import { benchQuiet } from "./quiet.ts";
 import { benchReactions } from "./reactions.ts";
 import { benchRelay } from "./relay.ts";
@@ -62,6 +63,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   forwarding: ({ relay }) => benchForwarding(relay),
   discovery: benchDiscovery,
   feeds: benchPublicFeeds,
+  public: ({ browser }) => benchPublicWindow(browser),
   marks: ({ relay }) => benchPublicState(relay),
   proofs: benchProofs,
   report: benchReport,
