@@ -237,6 +237,11 @@ export class AppState extends AppStateBase {
   readonly storeBoot = new StoreBoot(this);
   readonly storeUpkeep = new StoreUpkeep(this);
 
+  /** For what lies at another relay than the account's own. It gets the account's tokens: ask none but Velmura's. */
+  relayAt(relayUrl: string): RelayApi {
+    return relayOf(this, relayUrl);
+  }
+
   /** Nothing of this account goes on after this. */
   close(): Promise<void> {
     this.#closed ??= this.#close();

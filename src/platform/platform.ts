@@ -43,6 +43,8 @@ export interface Platform {
   readonly cameras: Cameras;
   /** Only a window has one. */
   readonly safetyRunner?: SafetyRunner;
+  /** The same. */
+  readonly codeReader?: () => CodeReader;
   /** Only a device with SIM cards has it. */
   readonly telephony?: Telephony;
   readonly microphone: Microphone;
@@ -684,6 +686,13 @@ export interface StillChoice {
   readonly most: number;
   /** From 0 to 100. */
   readonly quality: number;
+}
+
+/** Looks for QR codes beside the page's thread, until it is closed. */
+export interface CodeReader {
+  /** The text of a code in the picture, or in what a camera's preview shows just now. Nothing when there is none. */
+  read(from: Picture | HTMLVideoElement): Promise<string | undefined>;
+  close(): void;
 }
 
 /** What is done with photos of faces. Nothing of them leaves the machine. */

@@ -27,6 +27,7 @@ const parts = {
   background: "replaced",
   desk: "same",
   pictures: "same",
+  codeReader: "same",
   facePhotos: "same",
   videos: "same",
   safetyRunner: "same",

@@ -4,6 +4,7 @@ import { Serial } from "#core/serial.ts";
 import { deriveDbKey } from "#crypto/identity/word-keys.ts";
 import { shaHex } from "#crypto/primitives/primitives.ts";
 import { logError } from "#platform/log-error.ts";
+import { historyNames } from "#storage/history/names.ts";
 import type { Opening } from "#storage/history/schema/opening.ts";
 
 /** How long the start waits for the history before it shows itself without. */
@@ -81,6 +82,15 @@ export class StoreBoot extends Family {
       await this.app.aside("store_closed_fail", this.app.announceAtOnce("storeClosed"));
       await this.app.messageStore.close();
     });
+  }
+
+  /** Takes a closed history off the disk. */
+  async eraseHistory(): Promise<void> {
+    const { program, slot } = this.app;
+    const { files } = program.platform;
+    const { main } = historyNames(slot);
+    for (const { name } of await files.list(files.support))
+      if (name === main || name.startsWith(`${main}-`)) await files.remove(`${files.support}/${name}`);
   }
 
   publishDataReady(): void {

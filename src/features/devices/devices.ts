@@ -96,6 +96,7 @@ export class Devices extends ThisDevice {
     const answered = await this.#refreshes.run();
     if (answered) this.app.media.held.sayHeldWaiting();
     if (answered) void this.app.zidure.successions.sendEchoSuccessions();
+    if (answered) this.app.aside("roster_fail", this.app.linking.roster.maybeAskRoster());
     // Beside it, since there may be many who have to be told.
     this.app.aside("devlist_fail", this.#sendChange());
     return answered;

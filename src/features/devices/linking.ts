@@ -1,9 +1,15 @@
 import { Door } from "#core/family.ts";
+import { DeviceLink } from "./link/device-link.ts";
+import { LinkHolder } from "./link/holder.ts";
+import { Roster } from "./roster/roster.ts";
 import { DeviceSignals } from "./signals.ts";
 import { DeviceSync } from "./sync/device-sync.ts";
 
 /** How another device comes into the account, and gets what the others have. */
 export class Linking extends Door {
   readonly signals = new DeviceSignals(this.app);
+  readonly newDevice = new DeviceLink(this.app);
+  readonly holder = new LinkHolder(this.app);
+  readonly roster = new Roster(this.app);
   readonly sync = new DeviceSync(this.app);
 }

@@ -5,5 +5,8 @@ type Take = (app: AppState, signal: DeviceSignal) => unknown;
 
 /** Who takes what the user's other devices signal, by its "op". Nothing waits for them. */
 export const signalKinds: ReadonlyMap<string, Take> = new Map<string, Take>([
+  ["roster_ask", ({ linking }, signal) => linking.roster.answerRoster(signal)],
+  ["roster", ({ linking }, signal) => linking.roster.takeRoster(signal)],
+  ["roster_groups", ({ linking }, signal) => linking.roster.takeRosterGroups(signal)],
   ["sync", ({ linking }, signal) => linking.sync.handleSyncSignal(signal)],
 ]);

@@ -6,6 +6,7 @@ import { MachineClock } from "../clock.ts";
 import { logError } from "../log-error.ts";
 import type { Platform, Remote } from "../platform.ts";
 import { pageCameras } from "./codecs/cameras.ts";
+import { PageCodeReader } from "./codecs/code-reader.ts";
 import { pageFacePhotos } from "./codecs/face-photos.ts";
 import { pageMicrophone } from "./codecs/microphone.ts";
 import { PageSafetyRunner } from "./codecs/safety-runner.ts";
@@ -69,6 +70,7 @@ export function pagePlatform(bridge: BridgeEnd, { key, facts }: Admission): Plat
     background: bridge.remote("background"),
     desk: pageDesk(bridge.remote("browser")),
     pictures: pagePictures,
+    codeReader: () => new PageCodeReader(),
     facePhotos: pageFacePhotos,
     videos: pageVideos,
     cameras: pageCameras,

@@ -1,8 +1,8 @@
 import { useEffect, useState } from "react";
 import { useAppState } from "#ui/app-scope.tsx";
+import { CameraBlockedCard } from "#ui/elements/camera-blocked-card.tsx";
 import type { CallSession } from "../engine/call-session.ts";
 import styles from "./call-parts.module.css";
-import { CameraBlockedCard } from "./elements/camera-blocked-card.tsx";
 
 /** Tells the user of a video call that they aren't seen, and where the browser knows that, before they answer. */
 export function CallCameraNotice({ call }: { call: CallSession }) {

@@ -12,6 +12,8 @@ import { useLang } from "#ui/language/lang-scope.tsx";
 import { plainWhen } from "#ui/language/time-labels.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { PanelRow } from "#ui/settings/panel-row.tsx";
+import { ListPanel } from "#ui/settings/panels.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -19,8 +21,10 @@ import {
   runApproveDeviceFlow,
   runDenyDeviceFlow,
   runDeviceApprovalSwitch,
+  runLinkFlow,
+  runMoveFlow,
   showDeviceActions,
-} from "./device-flows.ts";
+} from "./device-flows.tsx";
 import { deviceTimes, deviceWarnings, requestLine } from "./device-texts.ts";
 import styles from "./devices-screen.module.css";
 
@@ -28,13 +32,15 @@ const mostChanges = 10;
 
 const registry = [
   "Every device listed here is you: one identity and one handle. Your contacts see a single account, not one per device.",
-  "Each record carries a signature by your identity key. Linking does not copy message history by itself, because we cannot read it to move it: a backup brings it across.",
+  "Each record carries a signature by your identity key. Linking does not copy message history by itself, because we cannot read it to move it: Switch phone, Sync my devices or a backup brings it across.",
 ];
 
 const whatComesAcross = [
-  "To add a device, open Velmura on it and sign in with your 12 words and your PIN. It gets your identity, and the messages from then on.",
-  "Your history follows with a backup: restore it on the new device (Settings → Back-Up & Storage → Back-up & Restore). A backup holds your chats and their media, sealed with your 12 words, wherever you keep it. Media that was already delivered has left the relay and cannot be fetched from it again.",
-  "Before you sign in there, on the OLD device: tap Back up now (Settings → Back-Up & Storage → Back-up & Restore) and let it finish once.",
+  "Linking moves your identity. Your history follows in one of three ways:",
+  "• Switch phone (Settings → Back-Up & Storage) sends everything straight from the old phone to the new one — chats, photos, files, voice notes, call recordings, transcripts and your profile pictures.",
+  "• Sync my devices (Settings → Back-Up & Storage) gives two devices you keep using each what the other is missing — chats, photos, files and call recordings — and never brings back what one of them deleted.",
+  "• A backup can be restored on the new phone (Settings → Back-Up & Storage → Back-up & Restore). It holds your chats and their media, sealed with your 12 words, wherever you keep it. Media that was already delivered has left the relay and cannot be fetched from it again.",
+  "Before you link, on the OLD phone: tap Back up now (Settings → Back-Up & Storage → Back-up & Restore) and let it finish once, or run Switch phone after linking. Switch phone also brings your profile pictures across.",
 ];
 
 export function DevicesScreen() {
@@ -49,6 +55,7 @@ export function DevicesScreen() {
       <Registry />
       <RecentChanges />
       <Warnings />
+      <WaysIn />
       <Card icon="help" title="What comes across, and how">
         <Paragraphs texts={whatComesAcross} />
       </Card>
@@ -143,6 +150,30 @@ function DeviceRow({ device, isOwn, run }: { device: OwnDevice; isOwn: boolean; 
         </Text>
       )}
     </Card>
+  );
+}
+
+function WaysIn() {
+  const here = usePlace();
+  const move = useAction(() => runMoveFlow(here));
+  const link = useAction(() => runLinkFlow(here));
+  return (
+    <ListPanel>
+      <PanelRow
+        icon="phonelinkErase"
+        title="Move to a new phone"
+        subtitle="Scan the new phone’s code. Your identity moves across, then you can retire this one."
+        onTap={move.run}
+        testId="move-device"
+      />
+      <PanelRow
+        icon="qrCodeScanner"
+        title="Link a new device"
+        subtitle="Scan the QR shown on the new phone. It joins this same identity, not a second account."
+        onTap={link.run}
+        testId="link-device"
+      />
+    </ListPanel>
   );
 }
 

@@ -1,6 +1,7 @@
 import { type FormEvent, useState } from "react";
 import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
+import { shortId } from "#platform/log-text.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { HandleGlyph } from "#ui/avatars/handle-name.tsx";
@@ -13,12 +14,13 @@ import { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { SheetGrabber } from "#ui/over/sheets.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { scanFor } from "#ui/scan/scan-code.ts";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
 import { openFindPeople } from "../discovery/screens/show-discovery.ts";
 import styles from "./add-contact-sheet.module.css";
-import { parseInvite } from "./invite-link.ts";
+import { parseInvite, type VelmuraInvite } from "./invite-link.ts";
 import { MyQr } from "./my-qr.tsx";
 import { shareInvite } from "./share-invite.tsx";
 
@@ -53,12 +55,24 @@ function MyInvite({ close }: PageProps) {
     attempt(below, () => openFindPeople(below));
   }
 
+  const scan = useAction(async () => {
+    const invite = await scanFor(here, parseInvite);
+    if (invite && !here.gone) await addScanned(here, invite, close);
+  });
+
   return (
     <section className={styles.mine}>
       <MyQr code={code} />
       <Text as="p">{tr("your_code")}</Text>
       <VelmuraButtonBar fullWidth>
         <VelmuraButton label="Find people I know" icon="contactsOutlined" onPressed={findPeople} />
+        <VelmuraButton
+          label="Scan a code"
+          icon="qrCodeScanner"
+          kind="secondary"
+          busy={scan.busy}
+          onPressed={scan.run}
+        />
         <VelmuraButton
           label="Share invite"
           icon="share"
@@ -121,6 +135,24 @@ function AddByHand({ close }: { close: () => void }) {
       <input type="submit" hidden />
     </form>
   );
+}
+
+async function addScanned(here: Place, invite: VelmuraInvite, close: () => void): Promise<void> {
+  const { contacts, conversations, log, navigation, relayAccountId } = here.app;
+  const { accountId } = invite;
+  const known = accountId === relayAccountId ? undefined : conversations.byAccount(accountId);
+  // What is told afterwards stands above the page below this sheet.
+  const below = new Place(here.app, here.layer);
+  if (known) {
+    log("contact", "dup_open", { acct: shortId(accountId) });
+    close();
+    navigation.openChatAt(known.contact.id);
+    return showVelmuraSnack(below, "Already connected — here's your chat.");
+  }
+  const problem = await contacts.addContactFromInvite(invite);
+  if (problem !== undefined) return showVelmuraSnack(here, problem, { kind: "error" });
+  close();
+  showVelmuraSnack(below, tr("contact_added"), { kind: "success" });
 }
 
 /** Gives why it didn't work. */

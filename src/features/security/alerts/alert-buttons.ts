@@ -1,6 +1,6 @@
 import type { AppState } from "#core/hall.ts";
 import { asText } from "#core/json.ts";
-import { runApproveDeviceFlow, runDenyDeviceFlow } from "#features/devices/screen/device-flows.ts";
+import { runApproveDeviceFlow, runDenyDeviceFlow } from "#features/devices/screen/device-flows.tsx";
 import { openDevices } from "#features/devices/screen/open-devices.ts";
 import type { VelmuraButtonKind } from "#ui/elements/buttons.tsx";
 import type { Place } from "#ui/over/place.ts";

@@ -22,6 +22,12 @@ import { createFirstAccount } from "./first-account.ts";
 import { IdentityErrorView } from "./identity-error-view.tsx";
 
 const RestoreScreen = lazyView(() => import("./restore-screen.tsx"), "RestoreScreen");
+const LinkDeviceScreen = lazyView(
+  () => import("#features/devices/link/link-device-screen.tsx"),
+  "LinkDeviceScreen",
+);
+
+type WayBack = "restore" | "link" | "signIn";
 
 interface Term {
   icon: IconName;
@@ -172,10 +178,10 @@ function Beside({ busy }: { busy: boolean }) {
 async function alreadyUse(here: Place): Promise<void> {
   const { onboarding, pages, program } = here.app;
   const title = "I already use Velmura";
-  const way = await showVelmuraSheet<object, "restore" | "signIn">(here, WaysBack, {}, { title });
-  if (way === "restore") {
+  const way = await showVelmuraSheet<object, WayBack>(here, WaysBack, {}, { title });
+  if (way === "restore" || way === "link") {
     onboarding.acceptEula();
-    pages.open(RestoreScreen, {}, { layer: here.layer });
+    pages.open(way === "link" ? LinkDeviceScreen : RestoreScreen, {}, { layer: here.layer });
   }
   if (way === "signIn") {
     await program.accountSlots.setActive(program.accountSlots.activeSlot, false);
@@ -183,7 +189,7 @@ async function alreadyUse(here: Place): Promise<void> {
   }
 }
 
-function WaysBack({ close }: PageProps<"restore" | "signIn">) {
+function WaysBack({ close }: PageProps<WayBack>) {
   const { word, hasAccounts } = useApp(({ accounts, program }) => ({
     word: program.platform.device.word,
     hasAccounts: accounts.accountsOnPhone.length > 0,
@@ -193,8 +199,14 @@ function WaysBack({ close }: PageProps<"restore" | "signIn">) {
       <PanelRow
         icon="restore"
         title="Restore my account"
-        subtitle="With the 12 words or the recovery code"
+        subtitle="With the 12 words, the recovery code (its QR and seven-word key) or a passkey"
         onTap={() => close("restore")}
+      />
+      <PanelRow
+        icon="devices"
+        title="Link to my other device"
+        subtitle="Same account on this device — scan from the one you use"
+        onTap={() => close("link")}
       />
       {hasAccounts && (
         <PanelRow

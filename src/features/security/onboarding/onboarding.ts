@@ -118,7 +118,7 @@ export class Onboarding extends Family {
   async generateIdentity(): Promise<void> {
     const { log, secureStore, settings, storeBoot } = this.app;
     const words = await secureStore.mnemonic.read();
-    if (!words) await this.#forgetLink();
+    if (!words) await this.forgetLink();
     const identity = words ? VelmuraIdentity.fromMnemonic(words) : VelmuraIdentity.generate();
     await secureStore.mnemonic.save(identity.phrase);
     this.app.identity = identity;
@@ -254,7 +254,7 @@ export class Onboarding extends Family {
   }
 
   /** Removes what a failed linking left behind, or the new account would be taken for a linked device. */
-  async #forgetLink(): Promise<void> {
+  async forgetLink(): Promise<void> {
     const { secureStore } = this.app;
     await this.forgetAccount();
     await Promise.all([secureStore.linkedSecrets.remove(), secureStore.linkedDevice.remove()]);

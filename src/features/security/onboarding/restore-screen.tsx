@@ -12,6 +12,7 @@ import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { openSettingsPage } from "#ui/over/sheets.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { scanCode } from "#ui/scan/scan-code.ts";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -54,9 +55,15 @@ export function RestoreScreen({ close }: PageProps) {
     else setProblem(refusal);
   });
 
-  async function askCode(): Promise<void> {
-    const code = await askRecoveryCodeText(here);
-    const key = code && (await askCodeKey(here, code));
+  async function enterCode(given: Promise<string | undefined>): Promise<void> {
+    const code = await given;
+    if (code === undefined || here.gone) return;
+    if (!recoveryQr.looksLikeRecovery(code)) {
+      return setProblem(
+        "That is not a Velmura recovery code. Scan the code you printed when you set this up.",
+      );
+    }
+    const key = await askCodeKey(here, code);
     if (key) await openCode.run(code, key);
   }
 
@@ -102,8 +109,9 @@ export function RestoreScreen({ close }: PageProps) {
         <Text as="p">{tr("restore_body")}</Text>
         <div className={styles.actions}>
           <Text>{`${phraseIn(boxes).length} of ${phraseLength} words`}</Text>
+          <MiniAction icon="qrCodeScanner" label="Scan" onTap={() => enterCode(scanCode(here))} />
           <MiniAction icon="contentPaste" label="Paste" onTap={pasteAll.run} />
-          <MiniAction icon="notes" label="Code as text" onTap={askCode} />
+          <MiniAction icon="notes" label="Code as text" onTap={() => enterCode(askRecoveryCodeText(here))} />
           <MiniAction icon="backspace" label="Clear" onTap={clear} />
           <MiniAction icon="people" label="Trusted contacts" onTap={fromTrustedContacts} />
           <MiniAction icon="fingerprint" label="Passkey" onTap={fromPasskey.run} />

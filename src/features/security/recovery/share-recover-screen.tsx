@@ -1,12 +1,13 @@
 import { useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { VelmuraAppBar } from "#ui/app-bar.tsx";
-import { useAppState } from "#ui/app-scope.tsx";
 import { VelmuraButton } from "#ui/elements/buttons.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import type { Words } from "#ui/language/lang.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { scanCode } from "#ui/scan/scan-code.ts";
 import { Text } from "#ui/text/text.tsx";
 import { TextField } from "#ui/text/text-field.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -16,7 +17,8 @@ import { HeadedCard, Problem } from "./screen-parts.tsx";
 
 /** Collects pieces until they give the words, and closes with those. Nothing is stored. */
 export function ShareRecoverScreen({ close }: PageProps<string>) {
-  const { desk } = useAppState().program.platform;
+  const here = usePlace();
+  const { desk } = here.app.program.platform;
   const lang = useLang();
   const [pieces, setPieces] = useState<readonly RecoveryShare[]>([]);
   const [typed, setTyped] = useState("");
@@ -45,13 +47,18 @@ export function ShareRecoverScreen({ close }: PageProps<string>) {
     else add(text);
   });
 
+  const scan = useAction(async () => {
+    const text = await scanCode(here);
+    if (text !== undefined && !here.gone) add(text);
+  });
+
   return (
     <PageScaffold appBar={<VelmuraAppBar title="Trusted contacts" home={false} />}>
       <div className={styles.column}>
         <HeadedCard icon="people" title={["{0} of {1} pieces", pieces.length, needOf(pieces)]}>
           <Text as="p">
-            Ask the people you chose to open Settings → Security → Recovery pieces I hold and send you their
-            piece. Paste its text here.
+            Ask the people you chose to open Settings → Security → Recovery pieces I hold and show you their
+            piece. Scan it here, or paste the text if they sent it to you.
           </Text>
         </HeadedCard>
         {pieces.length > 0 && (
@@ -69,6 +76,7 @@ export function ShareRecoverScreen({ close }: PageProps<string>) {
             ))}
           </ul>
         )}
+        <VelmuraButton label="Scan a piece" icon="qrCodeScanner" onPressed={scan.run} />
         <div className={styles.paste}>
           <TextField
             name="Recovery piece"

@@ -8,6 +8,7 @@ import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSheet } from "#ui/over/sheets.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { scanCode } from "#ui/scan/scan-code.ts";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { confirmByBiometrics } from "../lock/confirm-by-biometrics.ts";
@@ -21,7 +22,7 @@ import styles from "./account-sign-in.module.css";
 
 export const accountSignIn = { verify };
 
-type Way = "pin" | "biometric" | "phrase" | "codeText" | "remove";
+type Way = "pin" | "biometric" | "phrase" | "code" | "codeText" | "remove";
 
 /**
  * Asks for a proof that an account on this computer is the user's own. True when they gave one. Nothing of it leaves
@@ -46,6 +47,7 @@ async function verify(
     if (way === "biometric")
       proved = (await hasKeys(here, entry)) && (await confirmByBiometrics(here, entry.slot));
     if (way === "phrase") proved = await withPhrase(here, entry);
+    if (way === "code") proved = await withCode(here, entry, await scanCode(here));
     if (way === "codeText") proved = await withCode(here, entry, await askRecoveryCodeText(here));
     if (way === "remove" && (await confirmsRemoval(here, entry))) await onRemove?.();
   });
@@ -168,6 +170,12 @@ function Ways({ hasPin, hasBio, removable, close }: WaysProps & PageProps<Way>) 
         title="Recovery phrase"
         subtitle="Type the 12 words of this account"
         onTap={() => close("phrase")}
+      />
+      <PanelRow
+        icon="qrCodeScanner"
+        title="Recovery code"
+        subtitle="Scan the printed code, then its 7-word key"
+        onTap={() => close("code")}
       />
       <PanelRow
         icon="key"

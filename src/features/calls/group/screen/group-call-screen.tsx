@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import { useApp, useAppData, useAppState } from "#ui/app-scope.tsx";
+import { CameraBlockedCard } from "#ui/elements/camera-blocked-card.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
 import { useLang } from "#ui/language/lang-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
 import { CallNoticeCard } from "../../screen/elements/call-notice-card.tsx";
-import { CameraBlockedCard } from "../../screen/elements/camera-blocked-card.tsx";
 import { RecordingQuestion } from "../../screen/recording-question.tsx";
 import { GroupCallControls } from "./group-call-controls.tsx";
 import { GroupCallHeader } from "./group-call-header.tsx";

@@ -1,10 +1,15 @@
+import { asText } from "#core/json.ts";
+import { wordShed } from "#crypto/devices/word-shed.ts";
 import { showChoices } from "#features/chat/menu/choice-sheet.tsx";
 import { runNotMeFlow } from "#features/security/alerts/not-me-flow.ts";
 import { showPinSheet } from "#features/security/pin/pin-sheet.tsx";
 import type { OwnDevice } from "#net/api/device-calls.ts";
-import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import { lazyView } from "#ui/lazy-view.tsx";
+import { showBusy, velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
-import { tellOutcome } from "#ui/over/snacks.ts";
+import { openSettingsPage } from "#ui/over/sheets.tsx";
+import { showVelmuraSnack, tellOutcome } from "#ui/over/snacks.ts";
+import { Text } from "#ui/text/text.tsx";
 
 export async function runApproveDeviceFlow(here: Place, request: string, label: string): Promise<void> {
   const sure = await velmuraConfirm(here, {
@@ -56,6 +61,48 @@ const notMe = {
   subtitle: "It erases itself, is blocked for 30 days, every device is signed out and you choose a new PIN.",
   danger: true,
 } as const;
+
+const LinkScanScreen = lazyView(() => import("../link/link-scan-screen.tsx"), "LinkScanScreen");
+
+/** Scans the code of a new device. True when it was let in; otherwise the user knows why not. */
+async function scanNewDevice(here: Place, forMove: boolean): Promise<boolean> {
+  const problem = await openSettingsPage<{ forMove: boolean }, string>(here, LinkScanScreen, { forMove });
+  if (problem === undefined || here.gone) return false;
+  if (problem) showVelmuraSnack(here, problem, { kind: "error" });
+  else await here.app.devices.refreshDevices();
+  return problem === "" && !here.gone;
+}
+
+export async function runLinkFlow(here: Place): Promise<void> {
+  if (!(await scanNewDevice(here, false))) return;
+  tellOutcome(here, undefined, "Sent securely — your other device is joining this identity now.");
+}
+
+export async function runMoveFlow(here: Place): Promise<void> {
+  if (await scanNewDevice(here, true)) await offerToRetireThisPhone(here);
+}
+
+async function offerToRetireThisPhone(here: Place): Promise<void> {
+  const { accounts, clock, devices, program } = here.app;
+  const { word } = program.platform.device;
+  const list = asText(devices.ownDeviceList?.msg);
+  const wordsStay = wordShed.otherHolder(list, devices.deviceId ?? "", devices.ownDevices, clock.now());
+  const sure = await velmuraConfirm(here, {
+    icon: "phonelinkErase",
+    title: "Sent to your new phone",
+    body: "Check the new phone has finished and your chats are there.\n\nOnce you are sure, you can remove this identity from THIS phone. Do not do it until the new one is working — if anything went wrong, this device is still your copy.",
+    extra: !wordsStay && (
+      <Text as="p">
+        No other device keeps your 12 words. The new one was linked without them, and stops being linked once
+        they are gone from here. Write them down first.
+      </Text>
+    ),
+    confirmLabel: `Remove from this ${word}`,
+    cancelLabel: `Keep this ${word} for now`,
+    danger: true,
+  });
+  if (sure && !here.gone) await showBusy(here, accounts.deleteIdentity());
+}
 
 export async function showDeviceActions(here: Place, device: OwnDevice, label: string): Promise<void> {
   const choices = here.app.accountPin.accountPinSet ? [remove, notMe] : [remove];

@@ -1,0 +1,139 @@
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { minutes, seconds } from "#test/clock.ts";
+import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { linkedTo, scan } from "#test/linked.ts";
+import { phones } from "#test/phone.ts";
+import { codeFor, parseLinkQr, relayToFollow } from "./link-request.ts";
+
+const textsOf = async (...at: Parameters<typeof storedAt>) => (await storedAt(...at)).map(({ text }) => text);
+
+async function holds(folder: string, text: string): Promise<boolean> {
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true }))
+    if (entry.isFile() && (await readFile(join(entry.parentPath, entry.name))).includes(text)) return true;
+  return false;
+}
+
+test("a new device becomes part of the account without ever having the words, and knows its people", async () => {
+  const { a, b, atA } = await friends();
+  await a.app.contacts.renameContact(atA, "Bea");
+  await say(b, a, "before");
+  const device = await linkedTo(a);
+  const { devices, onboarding } = device.app;
+  expect([device.app.relayAccountId, onboarding.onboarded]).toEqual([a.app.relayAccountId, true]);
+  expect([devices.linkedWithoutWords, onboarding.recoveryPhrase]).toEqual([true, []]);
+  expect(device.app.handles.myHandle).toBe(a.app.handles.myHandle);
+  expect(chatOf(device, b).contact.nickname).toBe("Bea");
+
+  await say(b, a, "for both");
+  await a.clock.skip(seconds(1));
+  await say(device, b, "from the new one");
+  expect(await textsOf(device, b)).toEqual(["for both", "from the new one"]);
+  expect(await textsOf(a, b)).toEqual(["before", "for both", "from the new one"]);
+  expect(await textsOf(b, a)).toEqual(["before", "for both", "from the new one"]);
+
+  const words = a.app.onboarding.recoveryPhrase.join(" ");
+  await device.restart();
+  await say(b, a, "after a restart");
+  expect((await textsOf(device, b)).at(-1)).toBe("after a restart");
+  expect(await device.app.secureStore.mnemonic.read()).toBeUndefined();
+  expect([await holds(device.folder, words), device.log.join().includes(words)]).toEqual([false, false]);
+});
+
+test("a link that couldn't sign in yet finishes by itself, also after a restart", async () => {
+  const [a] = await phones(1, { registered: true });
+  for (const restarts of [false, true]) {
+    const device = await a.beside();
+    const { newDevice } = device.app.linking;
+    expect(await scan(a, await newDevice.beginDeviceLink())).toBeUndefined();
+    a.relay.test.answer("/api/login/device/verify", 503, {}, { times: 1 });
+    await expect(newDevice.pollDeviceLink()).rejects.toMatchObject({ goesOn: true });
+    expect(device.app.onboarding.onboarded).toBe(false);
+    if (restarts) {
+      await device.restart();
+      await device.clock.skip(minutes(1));
+    } else expect(await newDevice.pollDeviceLink()).toBe(true);
+    await device.clock.settle();
+    expect([device.app.onboarding.onboarded, device.app.connection.channelJoined]).toEqual([true, true]);
+  }
+});
+
+test("words that were never used here make way for the linked account", async () => {
+  const [a, b] = await phones(2);
+  await a.register();
+  b.relay.test.answer("/api/register", 503, {});
+  await b.app.onboarding.generateIdentity();
+  await scan(a, await b.app.linking.newDevice.beginDeviceLink());
+  expect(await b.app.linking.newDevice.pollDeviceLink()).toBe(true);
+  await b.restart();
+  await b.clock.skip(seconds(5));
+  expect([b.app.relayAccountId, b.app.devices.linkedWithoutWords]).toEqual([a.app.relayAccountId, true]);
+  expect(b.app.storeBoot).toMatchObject({ isOpen: true, wasSetAside: false });
+  await expect(b.app.linking.newDevice.beginDeviceLink()).rejects.toThrow();
+});
+
+test("a code is the same until a new one is asked for, and an answer to another one is refused", async () => {
+  const [a, b] = await phones(2);
+  await a.register();
+  const { newDevice } = b.app.linking;
+  const first = await newDevice.beginDeviceLink();
+  newDevice.cancelDeviceLink();
+  expect(await newDevice.pollDeviceLink()).toBe(false);
+  await b.restart();
+  expect(await b.app.linking.newDevice.beginDeviceLink()).toBe(first);
+  const [code, other] = [await b.app.linking.newDevice.beginDeviceLink({ fresh: true }), JSON.parse(first)];
+  expect(JSON.parse(code).rid).not.toBe(other.rid);
+
+  // Somebody has put their own key into the code, and their own device's keys behind it.
+  const swapped = JSON.stringify({ ...JSON.parse(code), ofp: "0".repeat(64) });
+  expect(await scan(a, swapped)).toBe(
+    "The new device's keys did not match its code. Show a new code on it and scan that one.",
+  );
+  expect(a.app.devices.ownDevices).toHaveLength(1);
+  await scan(a, JSON.stringify({ ...JSON.parse(code), pk: other.pk }));
+  await expect(b.app.linking.newDevice.pollDeviceLink()).rejects.toThrow("This link code didn't match");
+  expect(await scan(a, code)).toContain("This code already has a link waiting.");
+});
+
+test("the words go only to a device for which the user has agreed to that", async () => {
+  const [a, b] = await phones(2);
+  await a.register();
+  a.relay.test.without("link_v3");
+  const request = parseLinkQr(await b.app.linking.newDevice.beginDeviceLink());
+  if (!request) throw new Error("no request");
+  const { holder } = a.app.linking;
+  expect(await holder.provisionScannedDevice(request, { wordsMayGo: false })).toBe(
+    "Linking without your 12 words is switched off right now. Try again later.",
+  );
+  expect(await b.app.linking.newDevice.pollDeviceLink()).toBe(false);
+  expect(await holder.provisionScannedDevice(request, { wordsMayGo: true })).toBeUndefined();
+  expect(await b.app.linking.newDevice.pollDeviceLink()).toBe(true);
+  expect(b.app.onboarding.recoveryPhrase).toEqual(a.app.onboarding.recoveryPhrase);
+});
+
+test("a scanned code is read by its form, and names no foreign relay", () => {
+  const [t, rid, ofp] = ["velmura-link", "r", "f".repeat(64)];
+  const read = (code: object) => parseLinkQr(JSON.stringify(code));
+  expect(read({ t, rid, pk: "k", v: 9, ofp })).toMatchObject({ version: 2, key: "k", ofp, wordless: false });
+  expect(read({ t, rid, pk: "k", ofp: "short" })?.ofp).toBeUndefined();
+  expect(read({ t, rid, pk3: "k", ofp })).toMatchObject({ version: 3, wordless: true });
+  expect(read({ t, rid, k: "k" })).toMatchObject({ version: 1 });
+  for (const bad of [
+    { t, rid, pk3: "k" },
+    { t: "other", rid, pk: "k" },
+    { t, pk: "k" },
+    { t, rid },
+  ])
+    expect(read(bad)).toBeUndefined();
+  expect([parseLinkQr("velmura-link"), codeFor("abc", "def")]).toEqual([undefined, "004001"]);
+
+  const build = { relay: "https://relay.example", hosts: { cell: "relay.{}.example" } };
+  const followed = [
+    "https://relay.example/",
+    "https://relay.cell7.example",
+    "https://cell7.evil.example",
+  ].map((r) => relayToFollow(read({ t, rid, pk: "k", r }) as never, build as never));
+  expect(followed).toEqual(["https://relay.example", "https://relay.cell7.example", undefined]);
+  expect(read({ t, rid, pk: "k", r: "http://relay.example" })?.relay).toBeUndefined();
+});

@@ -1,0 +1,83 @@
+import type { AppState } from "#core/hall.ts";
+import { asText, readJsonObject } from "#core/json.ts";
+import type { LinkedPayload } from "#crypto/devices/device-link.ts";
+import { forgetSeed } from "#crypto/identity/word-keys.ts";
+import { toHex } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { resetPending, unknownIdentity } from "#features/security/onboarding/restore.ts";
+import { errorText } from "#platform/log-text.ts";
+import { rememberOwnCert } from "../own-cert.ts";
+import { justLinked } from "../roster/roster-progress.ts";
+import { LinkFailure, uncheckable } from "./link-failure.ts";
+
+/** What the other device has sent, with settings of the account beside the keys. */
+export type Payload = Readonly<Record<string, unknown>>;
+
+/** Makes this device part of the account. What is left to do afterwards is to sign in. */
+export async function takePayload(
+  app: AppState,
+  { handle, relay }: Payload,
+  { identity, store, cert, ark }: LinkedPayload,
+): Promise<void> {
+  const { devices, handles, onboarding, secureStore, storeBoot } = app;
+  await adoptRelay(app, relay);
+  await onboarding.forgetLink();
+  await forgetUnusedWords(app);
+  // The mark by which a start knows a linked device comes last: with half of this it couldn't sign in.
+  await secureStore.devCert.save(JSON.stringify(cert));
+  if (typeof cert.msg === "string") await rememberOwnCert(app, cert.msg);
+  if (ark) await secureStore.ark.save(JSON.stringify(ark));
+  if (!(await secureStore.dbKey.read())) await secureStore.dbKey.save(toHex(randomBytes(32)));
+  if (typeof handle === "string" && handle && !handles.myHandle) await handles.setHandle(handle);
+  await secureStore.rosterAsked.save(justLinked);
+  await secureStore.linkedDevice.save(true);
+  await secureStore.linkedSecrets.save(store);
+  await beReachable(app);
+  app.identity = identity;
+  await devices.ensureDeviceId();
+  await storeBoot.initStore();
+  app.changed();
+}
+
+/** The words themselves, from a device whose relay lets nobody in without them. Gives the account's handle. */
+export async function takeOlderPayload(app: AppState, text: string): Promise<string | undefined> {
+  const payload = readJsonObject(text) ?? {};
+  const phrase = asText(payload.phrase);
+  const { log, recovery, secureStore } = app;
+  if (phrase !== undefined) await adoptRelay(app, payload.relay);
+  await secureStore.linkedDevice.save(true);
+  await beReachable(app);
+  const refusal = await recovery.restoreFromPhrase(phrase ?? text, { mayBeNew: async () => false });
+  // An account whose forgotten PIN has to wait is on this device all the same.
+  if (refusal !== undefined && refusal !== resetPending) {
+    log("error", "link_restore_fail", { err: errorText(refusal) });
+    await secureStore.linkedDevice.remove();
+    throw new LinkFailure(refusal === unknownIdentity ? uncheckable : refusal);
+  }
+  await secureStore.rosterAsked.save(justLinked);
+  return phrase === undefined ? undefined : asText(payload.handle);
+}
+
+async function adoptRelay({ connection, log }: AppState, relay: unknown): Promise<void> {
+  if (typeof relay !== "string" || relay === connection.relayUrl) return;
+  if (!relay.startsWith("https://") || !URL.canParse(relay)) return;
+  await connection.setRelayUrl(relay);
+  log("device", "link_adopt_relay", { host: new URL(relay).host });
+}
+
+async function beReachable({ log, settings }: AppState): Promise<void> {
+  if (settings.connectedMode) return;
+  await settings.set("connectedMode", true);
+  log("relay", "connect_on", { why: "device_link" });
+}
+
+/** Those of an account that was never finished here. They would be taken for this device's own at the next start. */
+async function forgetUnusedWords(app: AppState): Promise<void> {
+  const { secureStore, storeBoot } = app;
+  if ((await secureStore.mnemonic.read()) === undefined) return;
+  await secureStore.mnemonic.remove();
+  forgetSeed();
+  app.identity = undefined;
+  // Its history is empty, and nothing opens it any more.
+  await storeBoot.eraseHistory();
+}

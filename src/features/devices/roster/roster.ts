@@ -1,0 +1,128 @@
+import { Family } from "#core/family.ts";
+import { isMember } from "#records/group.ts";
+import type { Json } from "#records/message.ts";
+import type { DeviceSignal } from "../signals.ts";
+import { type GroupEntry, pagesOf, partsOf, type RosterEntry, readGroups, readPage } from "./roster-pages.ts";
+import { justLinked, type RosterProgress } from "./roster-progress.ts";
+
+/** A new device asks so many of the others, since some may be off. */
+const mostAsked = 3;
+
+/** Gives a new device the people and groups that the account's other devices know. */
+export class Roster extends Family {
+  #askedNow = false;
+
+  /** After each refresh of the devices. */
+  async maybeAskRoster(): Promise<void> {
+    const { contacts, conversations, devices, onboarding, quiet, secureStore, storeBoot } = this.app;
+    // Before the chats are there, every device looks like a new one.
+    if (this.#askedNow || quiet.decoyActive || !onboarding.onboarded || !storeBoot.isOpen) return;
+    const progress = (await secureStore.rosterAsked.read()) as RosterProgress | undefined;
+    const siblings = devices.siblingDevices().slice(0, mostAsked);
+    if (siblings.length === 0 || this.#askedNow) return;
+    if (progress === "answered") {
+      this.#ask(siblings, { op: "roster_ask", g: 1 });
+      await secureStore.rosterAsked.save("groups_asked" satisfies RosterProgress);
+    } else if (progress === justLinked) this.#ask(siblings, { op: "roster_ask" });
+    else if (progress !== undefined) return;
+    else if (conversations.all.some((chat) => contacts.isPickable(chat)))
+      await secureStore.rosterAsked.save("has_chats" satisfies RosterProgress);
+    else this.#ask(siblings, { op: "roster_ask" });
+  }
+
+  #ask(siblings: readonly { device_id: string }[], body: Json): void {
+    const { linking, log } = this.app;
+    this.#askedNow = true;
+    for (const { device_id } of siblings) void linking.signals.sendXf(device_id, body);
+    log("device", "roster_ask", { n: siblings.length, ...("g" in body && { groups_only: true }) });
+  }
+
+  /** Tells one device of the user all that this one knows. */
+  async answerRoster({ device, body }: DeviceSignal): Promise<void> {
+    const { linking, log, storeBoot } = this.app;
+    if (!storeBoot.isOpen) return;
+    const groups = this.rosterGroupsOut();
+    const parts = partsOf(groups);
+    for (const [i, list] of parts.entries())
+      await linking.signals.sendXf(device, { op: "roster_groups", i, of: parts.length, list });
+    log("device", "roster_groups_out", { n: groups.length, parts: parts.length });
+    if (body.g === 1) return;
+    const entries = this.rosterOut();
+    const pages = pagesOf(entries);
+    for (const [i, list] of pages.entries())
+      await linking.signals.sendXf(device, { op: "roster", i, of: pages.length, list });
+    log("device", "roster_out", { n: entries.length });
+  }
+
+  /** Whom the user hasn't answered yet stays a stranger on the other device as well, so they aren't told of. */
+  rosterOut(): RosterEntry[] {
+    const { blocks, contacts, conversations, handles, relayAccountId, requests } = this.app;
+    return conversations.all.flatMap((chat) => {
+      const { accountId: a = "", id, nickname } = chat.contact;
+      if (!contacts.isPickable(chat) || a === relayAccountId || requests.isRequest(a)) return [];
+      return {
+        a,
+        h: handles.peerHandles.get(a),
+        n: contacts.renamedContacts.has(id) ? nickname : undefined,
+        b: blocks.isBlocked(a) || undefined,
+      };
+    });
+  }
+
+  /** Those that can be passed on, since their state came signed. */
+  rosterGroupsOut(): GroupEntry[] {
+    const { conversations, relayAccountId } = this.app;
+    return conversations.all.flatMap(({ group }) => {
+      if (!group?.signed || group.ended || group.echo || !isMember(group, relayAccountId)) return [];
+      const { e, meta, sig } = group.signed;
+      return e === group.epoch ? { g: group.id, e, meta, sig } : [];
+    });
+  }
+
+  async takeRoster({ body }: DeviceSignal): Promise<void> {
+    const { contacts, conversations, log, relayAccountId, secureStore, storeBoot } = this.app;
+    const entries = readPage(body);
+    if (!entries || !storeBoot.isOpen) return;
+    let added = 0;
+    for (const entry of entries) {
+      if (entry.a === relayAccountId || contacts.isOfficial(entry.a)) continue;
+      if (!conversations.byAccount(entry.a)) added++;
+      await this.#takeEntry(entry);
+    }
+    const progress = await secureStore.rosterAsked.read();
+    if (progress === undefined || progress === justLinked)
+      await secureStore.rosterAsked.save("answered" satisfies RosterProgress);
+    log("device", "roster_in", { n: (body.list as unknown[]).length, added, i: Number(body.i) || 0 });
+    this.app.changed();
+  }
+
+  async #takeEntry({ a, b, h, n }: RosterEntry): Promise<void> {
+    const { blocks, contacts, handles, incoming, requests } = this.app;
+    const chat = incoming.connectedConversationFor(a);
+    handles.learnHandle(a, h);
+    if (n !== undefined && !contacts.renamedContacts.has(chat.contact.id))
+      await contacts.renameContact(chat, n);
+    if (b && !blocks.isBlocked(a)) await blocks.setBlocked(a, true);
+    // What they wrote may have come first, and made them a stranger here.
+    else if (!b) requests.acceptRequest(chat);
+  }
+
+  async takeRosterGroups({ body }: DeviceSignal): Promise<void> {
+    const { groups, log, relayAccountId: me, secureStore, storeBoot } = this.app;
+    const entries = readGroups(body);
+    if (!entries || !me || !storeBoot.isOpen) return;
+    let added = 0;
+    for (const { e, g: id, meta, sig } of entries) {
+      const isKnown = groups.groupConvo(id) !== undefined;
+      await groups.adoption.adoptGroupMeta(me, { id, e }, { meta, sig, relayAt: undefined });
+      if (!isKnown && groups.groupConvo(id)) added++;
+    }
+    await secureStore.rosterAsked.save("answered_groups" satisfies RosterProgress);
+    log("device", "roster_groups_in", {
+      n: (body.list as unknown[]).length,
+      added,
+      i: Number(body.i) || 0,
+    });
+    this.app.changed();
+  }
+}
