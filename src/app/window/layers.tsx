@@ -1,5 +1,6 @@
 import type { ComponentType, ReactNode } from "react";
 import { type LayerName, layerOrder } from "#core/layer-order.ts";
+import { DeviceInvites } from "#features/devices/invites.tsx";
 import { LockScreen } from "#features/security/lock/lock-screen.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { showFailure } from "#ui/attempt.ts";
@@ -118,6 +119,7 @@ function MainBackground({ children }: { children: ReactNode }) {
           </div>
         )}
         <div className={styles.pages}>{children}</div>
+        <DeviceInvites />
       </div>
     </AmbientBackground>
   );

@@ -3,6 +3,7 @@ import { DeviceLink } from "./link/device-link.ts";
 import { LinkHolder } from "./link/holder.ts";
 import { Roster } from "./roster/roster.ts";
 import { DeviceSignals } from "./signals.ts";
+import { Transfer } from "./transfer/transfer.ts";
 import { DeviceSync } from "./sync/device-sync.ts";
 
 /** How another device comes into the account, and gets what the others have. */
@@ -11,5 +12,6 @@ export class Linking extends Door {
   readonly newDevice = new DeviceLink(this.app);
   readonly holder = new LinkHolder(this.app);
   readonly roster = new Roster(this.app);
+  readonly transfer = new Transfer(this.app);
   readonly sync = new DeviceSync(this.app);
 }

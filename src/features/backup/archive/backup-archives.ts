@@ -33,14 +33,23 @@ export class BackupArchives extends Family {
     return this.#opening.signal;
   }
 
-  /** A whole backup in one file, for the user to keep. Gives its path in "tmp"; dispose of it. Nothing when it fails. */
-  async exportBackupToFile({ media = true } = {}): Promise<string | undefined> {
+  /**
+   * A whole backup in one file, for the user to keep. Gives its path in "tmp"; dispose of it. Nothing when it fails. `sealedFor`
+   * is the key of a device that can't open the user's own backups.
+   */
+  async exportBackupToFile({
+    media = true,
+    sealedFor,
+  }: {
+    media?: boolean;
+    sealedFor?: string | undefined;
+  } = {}): Promise<string | undefined> {
     const { clock, log, secureStore, storage } = this.app;
     const startedAt = clock.now();
     const when = sortableWhen(startedAt).replace(/[ :]/g, "");
     const path = `${storage.dirFor("tmp")}/velmura-backup-${when}${media ? "" : "-text"}.velmura`;
     try {
-      const key = await readBackupKey(secureStore);
+      const key = sealedFor ?? (await readBackupKey(secureStore));
       if (!key) return undefined;
       await this.writeArchive(await this.collectBackup(media), { key, path, startedAt });
       return path;

@@ -35,6 +35,7 @@ test("a new device becomes part of the account without ever having the words, an
 
   const words = a.app.onboarding.recoveryPhrase.join(" ");
   await device.restart();
+  await device.app.until(() => device.app.connection.channelJoined);
   await say(b, a, "after a restart");
   expect((await textsOf(device, b)).at(-1)).toBe("after a restart");
   expect(await device.app.secureStore.mnemonic.read()).toBeUndefined();

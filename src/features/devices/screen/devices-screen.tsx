@@ -13,7 +13,6 @@ import { plainWhen } from "#ui/language/time-labels.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
-import { ListPanel } from "#ui/settings/panels.tsx";
 import { VelmuraSwitchTile } from "#ui/settings/switch-tile.tsx";
 import { Text, worded } from "#ui/text/text.tsx";
 import { useAction } from "#ui/use-action.ts";
@@ -158,7 +157,7 @@ function WaysIn() {
   const move = useAction(() => runMoveFlow(here));
   const link = useAction(() => runLinkFlow(here));
   return (
-    <ListPanel>
+    <SurfaceCard inset={0}>
       <PanelRow
         icon="phonelinkErase"
         title="Move to a new phone"
@@ -173,7 +172,7 @@ function WaysIn() {
         onTap={link.run}
         testId="link-device"
       />
-    </ListPanel>
+    </SurfaceCard>
   );
 }
 

@@ -1,5 +1,6 @@
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { backupSummary, showBackups, someBackupFails } from "#features/backup/screens/show-backups.ts";
+import { showTransfer } from "#features/devices/transfer/show-transfer.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import type { Words } from "#ui/language/lang.ts";
 import type { Place } from "#ui/over/place.ts";
@@ -18,6 +19,18 @@ export const backupPage: SettingsPage = {
       title: "Back-up & Restore",
       subtitle: backupSummary,
       dot: someBackupFails,
+    },
+    {
+      run: (here) => showTransfer(here, { send: true }),
+      icon: "smartphone",
+      title: "Send my chats to my new phone",
+      subtitle: "Move everything — chats and media — straight to a phone linked to this identity",
+    },
+    {
+      run: (here) => showTransfer(here, { send: false }),
+      icon: "download",
+      title: "Get my chats from my old phone",
+      subtitle: "Ask your old phone to send everything here, phone to phone",
     },
     {
       run: exportContacts,

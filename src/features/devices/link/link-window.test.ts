@@ -1,0 +1,57 @@
+import { expect, test } from "vitest";
+import { atHome, friendOf, inWindow, somebody } from "#test/at-home.ts";
+import { goToSettings } from "#test/in-settings.ts";
+import { openWindowAt } from "#test/window.ts";
+
+test("a new window becomes part of the account by a picture of its code", { timeout: 180_000 }, async () => {
+  const home = await atHome();
+  const { page, relay } = home;
+  const friend = await friendOf(home, "Bea");
+  const stranger = await somebody(relay);
+  const account = await inWindow(
+    page,
+    async (app, bea) => {
+      await app.groups.admin.createGroup("Sailors", [bea]);
+      return app.relayAccountId ?? "";
+    },
+    friend.app.relayAccountId,
+  );
+  await stranger.contacts.addContact("", "", account);
+  const chat = stranger.conversations.byAccount(account);
+  if (chat) stranger.outgoing.sendMessage(chat, "let me in");
+  await inWindow(page, (app) => app.until(() => app.requests.requestIds.size === 1));
+
+  const { page: other } = await openWindowAt(relay);
+  await other.getByRole("button", { name: "I already use Velmura" }).click();
+  await other.getByText("Link to my other device").click();
+  await other.getByTestId("link-qr").waitFor();
+  const digits = await other.getByTestId("link-code").textContent();
+
+  await goToSettings(page, "Account", "Linked devices");
+  await page.getByTestId("link-device").click();
+  const [chooser] = await Promise.all([
+    page.waitForEvent("filechooser"),
+    page.getByRole("button", { name: "Choose a picture" }).click(),
+  ]);
+  await chooser.setFiles({ name: "code.png", mimeType: "image/png", buffer: await other.screenshot() });
+  expect(await page.getByTestId("confirm-code").textContent()).toBe(digits);
+  await page.getByText("Your 12 words are not sent").waitFor();
+  await page.getByRole("button", { name: "The digits match — continue" }).click();
+  await page.getByText("Sent securely").waitFor();
+
+  await inWindow(other, (app) =>
+    app.until(() => app.groups.all.length === 1 && app.conversations.all.length > 2),
+  );
+  const seen = await inWindow(other, ({ conversations, contacts }) =>
+    conversations.all.map(({ contact }) => contacts.contactDisplay(contact)),
+  );
+  expect(seen).toEqual(expect.arrayContaining([":Bea", "::Sailors"]));
+  expect(seen).toHaveLength(3);
+  friend.say("for both of them");
+  for (const window of [page, other])
+    await inWindow(window, (app) =>
+      app.until(() =>
+        app.conversations.all.some(({ messages }) => messages.at(-1)?.text === "for both of them"),
+      ),
+    );
+});

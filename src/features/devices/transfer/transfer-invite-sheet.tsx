@@ -1,0 +1,35 @@
+import { useEffect } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { useApp } from "#ui/app-scope.tsx";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { Text } from "#ui/text/text.tsx";
+import styles from "./transfer.module.css";
+import { bytesLabel } from "./transfer-texts.ts";
+
+/** Asks whether another device of the user may send everything here, or get everything. True when it may. */
+export function TransferInviteSheet({ close }: PageProps<boolean>) {
+  const invite = useApp(({ linking }) => linking.transfer.invite);
+  useEffect(() => {
+    if (!invite) close();
+  }, [close, invite]);
+  if (!invite) return null;
+  const { bytes, kind, label } = invite;
+  const size = bytesLabel(bytes);
+  const offer = size
+    ? "Your {0} wants to send its chats and media ({1}) to this phone. They travel phone to phone, sealed with your recovery phrase."
+    : "Your {0} wants to send its chats and media to this phone. They travel phone to phone, sealed with your recovery phrase.";
+  return (
+    <div className={styles.invite}>
+      <Text as="p" slots={[label.replace(/^your /, ""), size]}>
+        {kind === "pull"
+          ? "Your {0} asks this phone to send it all your chats and media. They travel phone to phone, sealed with your recovery phrase."
+          : offer}
+      </Text>
+      <Text as="p">Keep Velmura open on both phones until it finishes.</Text>
+      <VelmuraButtonBar fullWidth>
+        <VelmuraButton label="Accept" onPressed={() => close(true)} />
+        <VelmuraButton label="Reject" kind="secondary" onPressed={() => close(false)} />
+      </VelmuraButtonBar>
+    </div>
+  );
+}

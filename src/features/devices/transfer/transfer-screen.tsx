@@ -1,0 +1,128 @@
+import type { PageProps } from "#core/pages.ts";
+import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
+import { useApp, useAppData, useAppState } from "#ui/app-scope.tsx";
+import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
+import { VelmuraButton } from "#ui/elements/buttons.tsx";
+import { GlassCard } from "#ui/elements/cards.tsx";
+import { Icon, type IconName } from "#ui/elements/icon.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { IconOrb } from "#ui/settings/icon-orb.tsx";
+import { PanelRow } from "#ui/settings/panel-row.tsx";
+import { ListPanel } from "#ui/settings/panels.tsx";
+import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
+import { Text, worded } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { openDevices } from "../screen/open-devices.ts";
+import styles from "./transfer.module.css";
+import { transferLine } from "./transfer-texts.ts";
+
+interface TransferScreenProps extends PageProps {
+  /** This device gives everything away; otherwise it gets it. */
+  send: boolean;
+}
+
+export function TransferScreen({ send, close }: TransferScreenProps) {
+  const runs = useApp(({ linking: { transfer } }) => {
+    const { engine } = transfer;
+    return engine !== undefined && engine.phase !== "idle" && engine.isSender === send;
+  });
+  return (
+    <SettingsFrame title={send ? "Send my chats to my new phone" : "Get my chats from my old phone"}>
+      <GlassCard inset="16px 18px" radius={16}>
+        <div className={styles.about}>
+          <IconOrb name={send ? "smartphone" : "download"} size={40} />
+          <Text as="h2">Phone to phone, sealed</Text>
+          <Text as="p">
+            {send
+              ? "Your chats and media travel from this phone to your new one, sealed with your recovery phrase. Nothing is kept on the relay. Keep Velmura open on both phones until it finishes."
+              : "Your chats and media travel from your old phone to this one, sealed with your recovery phrase. Nothing is kept on the relay. Keep Velmura open on both phones until it finishes."}
+          </Text>
+        </div>
+      </GlassCard>
+      {runs ? <Progress close={close} /> : <Pick send={send} />}
+    </SettingsFrame>
+  );
+}
+
+function Pick({ send }: { send: boolean }) {
+  const here = usePlace();
+  const { linking } = useAppState();
+  const devices = useApp(({ devices }) => devices.ownDevices) && here.app.devices.siblingDevices();
+  const start = useAction((device: string) =>
+    send ? linking.transfer.startHistorySend(device) : linking.transfer.startHistoryReceive(device),
+  );
+  if (devices.length === 0) {
+    return (
+      <GlassCard inset="16px 18px" radius={16}>
+        <div className={styles.about}>
+          <Text as="h2">First, link the other phone</Text>
+          <Text as="p">
+            {send
+              ? "On your new phone open Velmura and choose “Link to my other device”, then scan its code from Settings → Linked devices here. Come back to this screen once it shows up as a linked device."
+              : "This phone must be linked to your identity first: open Velmura here, choose “Link to my other device”, and scan the code with your old phone. Then come back to this screen."}
+          </Text>
+          <VelmuraButton label="Linked devices" kind="secondary" onPressed={() => openDevices(here)} />
+        </div>
+      </GlassCard>
+    );
+  }
+  return (
+    <>
+      <SettingsLabel as="h2" text={send ? "Send to" : "Get from"} />
+      <ListPanel>
+        {devices.map(({ device_id: id, label }) => (
+          <PanelRow
+            key={id}
+            icon={deviceIcon(label)}
+            title={label ? ["{0}", label] : "Device"}
+            subtitle={
+              send ? "Send everything on this phone there" : "Ask that device to send everything here"
+            }
+            onTap={() => start.run(id)}
+          />
+        ))}
+      </ListPanel>
+      <Text as="p" className={styles.note}>
+        The other phone shows an Accept / Reject card. Both phones need Velmura open and on screen for the
+        whole move. Same Wi-Fi is fastest; anywhere else works too.
+      </Text>
+    </>
+  );
+}
+
+function deviceIcon(label = ""): IconName {
+  return /mac|pc/i.test(label) ? "computer" : "smartphone";
+}
+
+function Progress({ close }: { close: () => void }) {
+  const { linking } = useAppState();
+  const { line, phase, value } = useAppData(({ linking: { transfer } }) => ({
+    line: transfer.engine ? transferLine(transfer.engine) : "",
+    phase: transfer.engine?.phase,
+    value: transfer.engine?.phase === "transferring" ? transfer.engine.progress : undefined,
+  }));
+  const [failed, isOver] = [phase === "failed", phase === "failed" || phase === "done"];
+  const cancel = useAction(() => linking.transfer.cancelTransfer());
+  return (
+    <GlassCard inset="16px 18px" radius={16} testId="transfer-progress">
+      <div className={styles.progress} data-failed={failed}>
+        <div className={styles.line} role="status">
+          <Icon name={failed ? "error" : phase === "done" ? "checkCircle" : "sync"} size={22} />
+          <Text {...worded(line)} />
+        </div>
+        <BrandProgressBar label="How far the move is" height={8} value={isOver ? 1 : value} />
+        {isOver ? (
+          <VelmuraButton
+            label="Done"
+            onPressed={() => {
+              linking.transfer.clearResult();
+              close();
+            }}
+          />
+        ) : (
+          <VelmuraButton label="Cancel" kind="secondary" busy={cancel.busy} onPressed={cancel.run} />
+        )}
+      </div>
+    </GlassCard>
+  );
+}

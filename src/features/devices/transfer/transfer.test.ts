@@ -1,0 +1,126 @@
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { seconds } from "#test/clock.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
+import { linkedTo } from "#test/linked.ts";
+import type { Phone } from "#test/phone.ts";
+
+const transferOf = ({ app }: Phone) => app.linking.transfer;
+const idOf = ({ app }: Phone) => app.devices.deviceId ?? "";
+
+/** A device with a history, and one that was linked without the words. */
+async function oldAndNew() {
+  const { a, b } = await friends();
+  await say(b, a, "long ago");
+  const device = await linkedTo(a);
+  await a.app.devices.refreshDevices();
+  return { old: a, friend: b, device };
+}
+
+async function scratchOf({ app }: Phone): Promise<string[]> {
+  return readdir(join(app.storage.dirFor("tmp")));
+}
+
+async function ends(...phones: Phone[]): Promise<void> {
+  for (const { app, clock } of phones) {
+    await app.until(() => app.linking.transfer.engine?.isOver === true);
+    await clock.settle();
+  }
+}
+
+test("everything moves to a device without the words, whichever of the two begins", async () => {
+  const { old, friend, device } = await oldAndNew();
+  await transferOf(device).startHistoryReceive(idOf(old));
+  await old.app.until(() => transferOf(old).invite !== undefined);
+  expect(transferOf(old).invite).toMatchObject({ kind: "pull", device: idOf(device), bytes: 0 });
+  await transferOf(old).acceptTransferInvite();
+  await ends(old, device);
+  expect([transferOf(old).engine?.error, transferOf(device).engine]).toMatchObject([
+    undefined,
+    { phase: "done", imported: 1 },
+  ]);
+  expect((await storedAt(device, friend)).map(({ text }) => text)).toEqual(["long ago"]);
+
+  await say(friend, device, "since then");
+  await transferOf(device).startHistorySend(idOf(old));
+  await old.app.until(() => transferOf(old).invite !== undefined);
+  await transferOf(old).acceptTransferInvite();
+  await ends(old, device);
+  expect([transferOf(old).engine, transferOf(device).engine]).toMatchObject([
+    { phase: "done", imported: 0 },
+    { phase: "done" },
+  ]);
+  expect([await scratchOf(old), await scratchOf(device)]).toEqual([[], []]);
+});
+
+test("a move whose import fails is done on neither device", async () => {
+  const { old, device } = await oldAndNew();
+  await transferOf(old).startHistorySend(idOf(device));
+  await device.app.until(() => transferOf(device).invite !== undefined);
+  // Something else is being restored, so that the archive can't be.
+  Object.assign(device.app.backups.restore, { restoring: true });
+  await transferOf(device).acceptTransferInvite();
+  await ends(old, device);
+  expect([transferOf(old).engine?.error, transferOf(device).engine?.error]).toEqual([
+    "receiver: import",
+    "import failed",
+  ]);
+  expect([await scratchOf(old), await scratchOf(device)]).toEqual([[], []]);
+});
+
+test("whoever declines, stops or is cut off is told of, and leaves no copy behind", async () => {
+  const { old, device } = await oldAndNew();
+  const offer = async () => {
+    await transferOf(old).startHistorySend(idOf(device));
+    await device.app.until(() => transferOf(device).invite !== undefined);
+  };
+  const errors = () => [old, device].map((phone) => transferOf(phone).engine?.error);
+  await offer();
+  transferOf(device).rejectTransferInvite();
+  await ends(old);
+  expect(errors()[0]).toBe("your other phone declined");
+
+  await offer();
+  await transferOf(old).cancelTransfer();
+  await device.app.until(() => transferOf(device).invite === undefined);
+
+  const preparing = transferOf(old).startHistorySend(idOf(device));
+  await transferOf(old).cancelTransfer();
+  await preparing;
+  expect(transferOf(old).engine?.phase).toBe("failed");
+
+  await transferOf(device).startHistoryReceive(idOf(old));
+  await old.app.until(() => transferOf(old).invite !== undefined);
+  transferOf(old).rejectTransferInvite();
+  await ends(device);
+  expect(errors()).toEqual(["cancelled", "your other phone declined"]);
+
+  await offer();
+  device.rtc.hasPath = false;
+  await transferOf(device).acceptTransferInvite();
+  await old.clock.skip(seconds(50));
+  await ends(old, device);
+  expect([await scratchOf(old), await scratchOf(device)]).toEqual([[], []]);
+});
+
+test("a third device neither begins a move nor ends one", async () => {
+  const { old, device } = await oldAndNew();
+  const third = await linkedTo(old);
+  await third.app.devices.refreshDevices();
+  await transferOf(old).startHistorySend(idOf(device));
+  await device.app.until(() => transferOf(device).invite !== undefined);
+  const sid = transferOf(device).invite?.sid;
+  for (const body of [{ op: "accept" }, { op: "cancel" }, { op: "reject" }])
+    await third.app.linking.signals.sendXf(idOf(old), body, { sid });
+  await old.clock.settle();
+  expect(transferOf(old).engine?.phase).toBe("waiting");
+
+  await transferOf(device).startHistoryReceive(idOf(old));
+  await third.app.linking.signals.sendXf(idOf(device), { op: "invite", bytes: 1 }, { sid: "../other" });
+  await device.clock.settle();
+  expect([transferOf(device).engine?.phase, transferOf(device).invite?.device]).toEqual([
+    "waiting",
+    idOf(third),
+  ]);
+});

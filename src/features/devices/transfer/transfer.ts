@@ -1,0 +1,206 @@
+import { Family } from "#core/family.ts";
+import { asInteger, asText } from "#core/json.ts";
+import { errorText } from "#platform/log-text.ts";
+import type { Json } from "#records/message.ts";
+import type { DeviceSignal } from "../signals.ts";
+import { TransferEngine } from "./transfer-engine.ts";
+
+/** What another device of the user asks for. */
+export interface TransferInvite {
+  readonly sid: string;
+  readonly device: string;
+  /** 0 when it isn't known yet. */
+  readonly bytes: number;
+  readonly label: string;
+  /** "send": it wants to give everything to this device. "pull": it asks to be given everything. */
+  readonly kind: "send" | "pull";
+}
+
+export const otherDevice = "your other device";
+const longestLabel = 60;
+
+/** Moves all that the account has on one device to another one. One move runs at a time. */
+export class Transfer extends Family {
+  engine: TransferEngine | undefined;
+  /** Waits for the user's answer. */
+  invite: TransferInvite | undefined;
+  #peer: string | undefined;
+  /** By which the other device knows the move: the name of its own request counts as well. The last one is current. */
+  #sids: readonly string[] = [];
+  /** The sealed copy of everything, for as long as it is needed. */
+  #archive: string | undefined;
+  /** This device has asked to be sent everything, and hasn't been offered it yet. */
+  #pullAsked = false;
+
+  /** The account is left, locked or wiped. */
+  override async hangUp(): Promise<void> {
+    this.invite = undefined;
+    await this.cancelTransfer();
+  }
+
+  /** Offers everything to this device of the user. */
+  async startHistorySend(device: string, { askedBy }: { askedBy?: string } = {}): Promise<void> {
+    const { backups, linking, log, program, storage } = this.app;
+    if (this.engine?.isRunning) return;
+    const engine = this.#begin(device, askedBy ?? linking.signals.newSid(), true);
+    engine.enter("preparing");
+    log("backup", "xf_prepare");
+    const path = await backups.archives.exportBackupToFile({ sealedFor: this.#keyFor(device) });
+    // The user may have thought better of it meanwhile, and even have begun another move.
+    if (engine.isOver || engine !== this.engine) return storage.disposeTmp(path);
+    const facts = path === undefined ? undefined : await program.platform.files.stat(path);
+    if (!facts) return engine.giveUp("could not prepare the archive");
+    this.#archive = path;
+    engine.totalBytes = facts.size;
+    engine.enter("waiting");
+    if (askedBy !== undefined) this.#sids = [askedBy, linking.signals.newSid()];
+    this.#tell({ op: "invite", bytes: facts.size, label: program.platform.device.name }, "msg");
+    log("backup", "xf_invite", { bytes: facts.size });
+  }
+
+  /** Asks this device of the user for everything that it has. */
+  async startHistoryReceive(device: string): Promise<void> {
+    const { log, program } = this.app;
+    if (this.engine?.isRunning) return;
+    this.#begin(device, this.app.linking.signals.newSid(), false).enter("waiting");
+    this.#pullAsked = true;
+    this.#tell({ op: "pull", label: program.platform.device.name }, "msg");
+    log("backup", "xf_pull");
+  }
+
+  async acceptTransferInvite(): Promise<void> {
+    const { invite } = this;
+    this.#ask(undefined);
+    if (!invite) return;
+    if (this.engine?.isRunning) return this.#decline(invite);
+    if (invite.kind === "pull") return this.startHistorySend(invite.device, { askedBy: invite.sid });
+    this.#receive(invite);
+  }
+
+  rejectTransferInvite(): void {
+    const { invite } = this;
+    this.#ask(undefined);
+    if (invite) this.#decline(invite);
+  }
+
+  /** Ends the move on both devices. */
+  async cancelTransfer(): Promise<void> {
+    this.#pullAsked = false;
+    this.engine?.cancel();
+    await this.#dropArchive();
+  }
+
+  /** The user has read how it went. */
+  clearResult(): void {
+    if (this.engine?.isRunning) return;
+    this.engine = undefined;
+    this.app.changed();
+  }
+
+  /** A third device has no say in a move between two. */
+  handleTransfer({ body, device, op, sid }: DeviceSignal): void {
+    const { engine, invite } = this;
+    const isMine = sid !== undefined && device === this.#peer && this.#sids.includes(sid);
+    this.app.log("backup", "xf_in", { op, mine: isMine });
+    if (sid === undefined) return;
+    if (op === "invite" || op === "pull") this.#takeInvite(op, sid, device, body);
+    else if (isMine && engine) this.#takeAnswer(engine, op, body);
+    else if (op === "cancel" && device === invite?.device && sid === invite.sid) this.#ask(undefined);
+  }
+
+  #takeAnswer(engine: TransferEngine, op: string, body: Json): void {
+    const waits = engine.phase === "waiting";
+    if (op === "accept") {
+      if (waits && engine.isSender) this.app.aside("xf_send_fail", this.#send(engine));
+    } else if (op === "reject") {
+      if (waits) engine.fail("your other phone declined");
+    } else engine.onSignal(body);
+    if (engine.phase === "failed") this.app.aside("xf_drop_fail", this.#dropArchive());
+  }
+
+  #takeInvite(op: "invite" | "pull", sid: string, device: string, body: Json): void {
+    const { onboarding, quiet, storeBoot } = this.app;
+    // Nobody is asked above the lock.
+    if (!storeBoot.isOpen || !onboarding.onboarded || quiet.decoyActive) return;
+    const label = (asText(body.label)?.trim() || otherDevice).slice(0, longestLabel);
+    const bytes = op === "pull" ? 0 : Math.max(asInteger(body.bytes) ?? 0, 0);
+    const invite = { sid, device, bytes, label, kind: op === "pull" ? "pull" : "send" } as const;
+    const wasAskedFor = op === "invite" && this.#pullAsked && device === this.#peer;
+    if (wasAskedFor && this.engine?.phase === "waiting") this.#receive(invite);
+    else this.#ask(invite);
+  }
+
+  #ask(invite: TransferInvite | undefined): void {
+    this.invite = invite;
+    this.app.changed();
+  }
+
+  #decline({ device, sid }: TransferInvite): void {
+    void this.app.linking.signals.sendXf(device, { op: "reject" }, { sid });
+  }
+
+  #begin(device: string, sid: string, isSender: boolean): TransferEngine {
+    this.engine?.dispose();
+    this.#peer = device;
+    this.#sids = [sid];
+    this.#pullAsked = false;
+    this.engine = new TransferEngine(this.app, isSender, (body) => this.#tell(body));
+    this.app.changed();
+    return this.engine;
+  }
+
+  #tell(body: Json, wake: "msg" | "none" = "none"): void {
+    if (this.#peer) void this.app.linking.signals.sendXf(this.#peer, body, { sid: this.#sids.at(-1), wake });
+  }
+
+  /** A device without the words has no key for backups, so the one that all devices share takes its place. */
+  #keyFor(device: string): string | undefined {
+    const { devices, identity } = this.app;
+    const role = devices.ownDevices.find(({ device_id }) => device_id === device)?.role;
+    return identity?.isHolder && role === "holder" ? undefined : identity?.syncArchiveKey();
+  }
+
+  async #send(engine: TransferEngine): Promise<void> {
+    const path = this.#archive;
+    if (!path) return;
+    try {
+      await engine.startSend(path);
+    } finally {
+      await this.#dropArchive();
+    }
+  }
+
+  #receive({ bytes, device, sid }: TransferInvite): void {
+    const engine = this.#begin(device, sid, false);
+    engine.totalBytes = bytes;
+    this.app.aside("xf_receive_fail", this.#receiveInto(engine));
+    this.#tell({ op: "accept" });
+  }
+
+  async #receiveInto(engine: TransferEngine): Promise<void> {
+    const { storage } = this.app;
+    // Its name comes from here, whatever the other device calls the move.
+    const path = await storage.newScratchFile("transfer.velmura");
+    try {
+      await engine.startReceive(path, (archive) => this.#bringIn(archive));
+    } finally {
+      await storage.disposeTmp(path);
+    }
+  }
+
+  async #bringIn(archive: string): Promise<number | undefined> {
+    const { backups, log } = this.app;
+    const added = await backups.restore.importBackupFromFile(archive).catch((error) => {
+      log("backup", "xf_import_err", { err: errorText(error) });
+      return undefined;
+    });
+    log("backup", "xf_import", { msgs: added });
+    return added;
+  }
+
+  async #dropArchive(): Promise<void> {
+    const path = this.#archive;
+    this.#archive = undefined;
+    await this.app.storage.disposeTmp(path);
+  }
+}
