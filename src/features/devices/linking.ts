@@ -3,8 +3,8 @@ import { DeviceLink } from "./link/device-link.ts";
 import { LinkHolder } from "./link/holder.ts";
 import { Roster } from "./roster/roster.ts";
 import { DeviceSignals } from "./signals.ts";
-import { Transfer } from "./transfer/transfer.ts";
 import { DeviceSync } from "./sync/device-sync.ts";
+import { Transfer } from "./transfer/transfer.ts";
 
 /** How another device comes into the account, and gets what the others have. */
 export class Linking extends Door {
