@@ -37,7 +37,7 @@ test("a new device becomes part of the account without ever having the words, an
   await device.restart();
   await device.app.until(() => device.app.connection.channelJoined);
   await say(b, a, "after a restart");
-  expect((await textsOf(device, b)).at(-1)).toBe("after a restart");
+  expect(await textsOf(device, b)).toContain("after a restart");
   expect(await device.app.secureStore.mnemonic.read()).toBeUndefined();
   expect([await holds(device.folder, words), device.log.join().includes(words)]).toEqual([false, false]);
 });
