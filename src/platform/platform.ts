@@ -581,8 +581,14 @@ export interface Desk {
   paste(): Promise<string>;
   /** The picture on the clipboard, if there is one. A page gets other files only when the user pastes them. */
   clipboardFile(): Promise<ChosenFile | undefined>;
-  /** Opens the system's sharing sheet; false when the user closed it. A PNG stays behind where only texts are taken. */
-  share(what: { title?: string; text?: string; url?: string; picture?: SharedPicture }): Promise<boolean>;
+  /** Opens the system's sharing sheet; false when the user closed it. A file stays behind where only texts are taken. */
+  share(what: {
+    title?: string;
+    text?: string;
+    url?: string;
+    picture?: SharedPicture;
+    file?: HandedFile;
+  }): Promise<boolean>;
   /** Hands files to the sharing sheet, and where there is none for them, saves them. False when the user closed it. */
   handOver(files: readonly (HandedFile | HandedAddress)[]): Promise<boolean>;
   /** Opens the system's file chooser, in answer to a tap. Gives no files when the user closed it. */

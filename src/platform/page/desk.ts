@@ -19,9 +19,10 @@ export function pageDesk(browser: Browser): Desk {
       const item = (await navigator.clipboard.read()).find(({ types }) => types.includes(type));
       return item && chosenFile(new File([await item.getType(type)], "pasted.png", { type }));
     },
-    async share({ picture, ...words }) {
+    async share({ file, picture, ...words }) {
       if (!("share" in navigator)) throw new PlatformError("not-available", "this browser can't share");
-      const files = picture ? [new File([picture.png as BlobPart], picture.name, { type: "image/png" })] : [];
+      const handed = picture ? { name: picture.name, type: "image/png", bytes: picture.png } : file;
+      const files = handed ? [await fileOf(handed)] : [];
       return offer(files.length > 0 && navigator.canShare?.({ files }) ? { ...words, files } : words);
     },
     async handOver(handed) {

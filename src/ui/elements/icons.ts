@@ -15,6 +15,7 @@ export { default as movieCreationOutlined } from "@material-design-icons/svg/out
 export { default as notificationsActiveOutlined } from "@material-design-icons/svg/outlined/notifications_active.svg?raw";
 export { default as personRemoveOutlined } from "@material-design-icons/svg/outlined/person_remove.svg?raw";
 export { default as pushPinOutlined } from "@material-design-icons/svg/outlined/push_pin.svg?raw";
+export { default as rocketLaunchOutlined } from "@material-design-icons/svg/outlined/rocket_launch.svg?raw";
 export { default as shieldOutlined } from "@material-design-icons/svg/outlined/shield.svg?raw";
 export { default as shoppingCartOutlined } from "@material-design-icons/svg/outlined/shopping_cart.svg?raw";
 export { default as storageOutlined } from "@material-design-icons/svg/outlined/storage.svg?raw";

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useEffect, useMemo, useState } from "react";
 import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
 import { ask, until } from "#net/exchange.ts";
@@ -18,22 +18,33 @@ export interface EchoClip {
 
 const longestFetch = 120_000;
 
-/** One clip of the public side, which loops. `postBar` has the actions of its post. */
-export function EchoClipScreen({ clip, postBar }: PageProps & { clip: EchoClip; postBar?: ReactNode }) {
+interface EchoClipScreenProps extends PageProps {
+  clip: EchoClip;
+  /** Fetches what lies at its addresses, where they aren't those of a host. */
+  load?: ((address: string) => Promise<Uint8Array | undefined>) | undefined;
+  /** What can be done with its post. */
+  postBar?: ReactNode;
+}
+
+/** One clip of the public side, which loops. */
+export function EchoClipScreen({ clip, load, postBar }: EchoClipScreenProps) {
   const app = useAppState();
   const [poster, setPoster] = useState<Picture>();
   useEffect(() => {
     const over = new AbortController();
     if (clip.poster)
-      download(app, clip.poster, over.signal).then((bytes) => setPoster(admitPicture(bytes, "poster")));
+      (load?.(clip.poster) ?? download(app, clip.poster, over.signal)).then(
+        (bytes) => over.signal.aborted || setPoster(admitPicture(bytes, "poster")),
+      );
     return () => over.abort();
-  }, [app, clip.poster]);
+  }, [app, clip.poster, load]);
+  const source = useMemo(
+    () => (load ? memorySource(() => load(clip.url), "video/mp4") : sourceOf(app, clip)),
+    [app, clip, load],
+  );
   return (
     <ViewerPage label="Video" footer={postBar}>
-      <VideoPlayer
-        source={sourceOf(app, clip)}
-        poster={poster && <BytesPicture bytes={poster} fit="contain" />}
-      />
+      <VideoPlayer source={source} poster={poster && <BytesPicture bytes={poster} fit="contain" />} />
     </ViewerPage>
   );
 }

@@ -4,10 +4,11 @@ import { errorText } from "#platform/log-text.ts";
 import { ReportNotice, VoiceMention } from "#records/zidure/public-notices.ts";
 import { EchoApiError } from "../service/echo-api-error.ts";
 import { Keeper } from "../state/kept-document.ts";
-import { listOf, textSet, time } from "../state/kept-forms.ts";
+import { listOf, mapOf, textSet, time } from "../state/kept-forms.ts";
 
 const pause = 60_000;
 const longestId = 64;
+const longestName = 80;
 const mostMentions = 100;
 const mostReports = 50;
 const mostAcks = 200;
@@ -25,8 +26,22 @@ export class VoiceInbox extends Keeper {
   readonly #reports = this.document.keep("reports", listOf(ReportNotice.fromJson, ReportNotice.toJson));
   readonly #reportsSeen = this.document.keep("reports_seen", time);
 
+  /** Whom the user has blocked in public: their keys, with the names that they had. */
+  readonly #blocked = this.document.keep("blocked", mapOf(asText));
+
   override storeClosed(): void {
     this.#fetchedAt = undefined;
+  }
+
+  get blockedEchoKeys(): ReadonlyMap<string, string> {
+    return this.#blocked.value;
+  }
+
+  async blockEchoKey(key: string, name: string): Promise<void> {
+    if (!key || this.#blocked.value.has(key)) return;
+    this.#blocked.value.set(key, name.slice(0, longestName));
+    this.app.log("echo", "v4_blocked");
+    await this.#keep();
   }
 
   /** The newest first. */

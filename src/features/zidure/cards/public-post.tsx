@@ -1,8 +1,29 @@
-import type { WaveCard } from "#records/zidure/public-post.ts";
+import { type MouseEvent, memo } from "react";
+import { EchoPost, VoiceRef, type WaveCard } from "#records/zidure/public-post.ts";
+import { EchoTopics } from "#records/zidure/topics.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
-import { EchoAvatar } from "../avatars/echo-avatar.tsx";
+import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
+import { WaveMark } from "../avatars/wave-mark.tsx";
+import { EchoChapterPreview } from "../chapters/chapter-preview.tsx";
+import { V4FollowButton } from "../elements/follow-buttons.tsx";
+import { V4FullPost } from "../elements/full-post.tsx";
+import { V4PostHeader } from "../elements/post-header.tsx";
+import { V4SeenWatch } from "../elements/seen-watch.tsx";
+import { topicIcon } from "../elements/topics/topic-icons.ts";
 import { EchoMarkdown } from "../text/echo-markdown.tsx";
+import { v4Ago } from "./ages.ts";
+import { openPublicPost } from "./open-post.ts";
+import { PostActions } from "./post-actions.tsx";
+import { useCarried, voiceOf } from "./post-facts.ts";
+import { PostMedia } from "./post-media.tsx";
+import { PostMenuButton } from "./post-menu-button.tsx";
 import styles from "./public-post.module.css";
+import { EchoQuoteCard } from "./quote-card.tsx";
+import { quoteDataOf } from "./quote-data.ts";
 
 interface V4PublicPostProps {
   card: WaveCard;
@@ -12,15 +33,163 @@ interface V4PublicPostProps {
   onOpen?: (() => void) | undefined;
   /** Fills the window, as in the pager of posts. */
   full?: boolean;
+  /** For lists in which the arrows lead from post to post. */
+  tabIndex?: number;
 }
 
-/** One public post, wherever posts are listed. */
-export function V4PublicPost({ card: { echo, post } }: V4PublicPostProps) {
-  return (
-    <article className={styles.post} data-testid={`v4p-${echo.id}-${post.id}`}>
-      <EchoAvatar echo={echo} size={40} />
-      <Text verbatim as="strong">{`@${echo.handle}`}</Text>
-      <EchoMarkdown text={post.body} size={15.5} linkify />
+/** One public post, wherever posts are listed. A repost shows the post that it reposts. */
+export const V4PublicPost = memo(function V4PublicPost({
+  card,
+  watchSeen = false,
+  onOpen,
+  full = false,
+  tabIndex,
+}: V4PublicPostProps) {
+  const carried = useCarried(card);
+  const { echo, post } = carried;
+  const header = <Header card={card} carried={carried} />;
+  const actions = <PostActions card={card} carried={carried} />;
+  const content = (
+    <>
+      <Body card={card} carried={carried} onOpen={full ? undefined : onOpen} />
+      <PostMedia card={card} carried={carried} />
+    </>
+  );
+
+  /** Whatever in it answers to a tap by itself keeps that to itself. */
+  function open({ target }: MouseEvent): void {
+    const taken = target instanceof Element && target.closest("button, a, input, [role=link]");
+    if (!taken && getSelection()?.isCollapsed) onOpen?.();
+  }
+
+  const drawn = full ? (
+    <V4FullPost header={header} footer={actions}>
+      {content}
+    </V4FullPost>
+  ) : (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: its "Reply" does the same for the keyboard
+    <article
+      className={styles.post}
+      data-opens={onOpen !== undefined}
+      data-testid={`v4p-${card.echo.id}-${card.post.id}`}
+      tabIndex={tabIndex}
+      onClick={onOpen && open}
+    >
+      {header}
+      {content}
+      {actions}
     </article>
+  );
+  if (!watchSeen) return drawn;
+  return (
+    <V4SeenWatch scope={echo.id} id={post.id}>
+      {drawn}
+    </V4SeenWatch>
+  );
+});
+
+interface PartProps {
+  /** What is listed. */
+  card: WaveCard;
+  /** The post that it stands for. */
+  carried: WaveCard;
+}
+
+function Header({ card, carried }: PartProps) {
+  const lang = useLang();
+  const { echo, post } = carried;
+  const author = voiceOf(carried);
+  const age = useApp(({ clock }) => v4Ago(post.created, clock.now(), lang));
+  const canFollow = useApp(
+    ({ zidure }) => author !== undefined && echo.kind === "voice" && !zidure.profile.isMyVoice(echo),
+  );
+  const tag = EchoPost.tag(post);
+  const topic = EchoTopics.byCode(post.topic ?? "");
+  const echoName = `${echo.kind === "voice" ? "@" : ":::"}${echo.handle}`;
+  return (
+    <div>
+      {carried !== card && <RepostLine card={card} />}
+      <V4PostHeader
+        avatar={
+          author ? (
+            <VoiceAvatar pav={author.pav} id={author.id} avatar={author.avatar} tag={tag} size={40} />
+          ) : (
+            <WaveMark mark={tag} size={40} pav={post.pav} photo={EchoPost.photoIn(post, echo.id)} />
+          )
+        }
+        name={author ? VoiceRef.nameOf(author) : echoName}
+        handle={author && VoiceRef.display(author)}
+        age={age}
+        nameTestId={`v4-author-${post.id}`}
+      >
+        {topic && (
+          <span style={{ color: topic.colour }} data-tip={lang.tx(topic.label)}>
+            <Icon name={topicIcon(topic)} size={16} label={lang.tx(topic.label)} />
+          </span>
+        )}
+        {canFollow && <V4FollowButton echo={echo} />}
+        <PostMenuButton card={card} />
+      </V4PostHeader>
+    </div>
+  );
+}
+
+function RepostLine({ card }: { card: WaveCard }) {
+  const isMine = useAppState().zidure.keys.isMyVoiceKey(card.post.pn);
+  const reposter = voiceOf(card);
+  const name = reposter ? VoiceRef.nameOf(reposter) : `:::${card.echo.handle}`;
+  return (
+    <div className={styles.reposted} data-testid={`v4-reposted-${card.post.id}`}>
+      <Icon name="repeat" size={15} />
+      {isMine ? (
+        <Text maxLines={1}>You reposted</Text>
+      ) : (
+        <Text maxLines={1} slots={[name]}>
+          {"{0} reposted"}
+        </Text>
+      )}
+    </div>
+  );
+}
+
+function Body({ card, carried, onOpen }: PartProps & { onOpen: (() => void) | undefined }) {
+  const here = usePlace();
+  const { post } = carried;
+  const isRepost = EchoPost.isResound(card.post);
+  const isGone = isRepost && carried === card;
+  const quote = isGone ? undefined : quoteDataOf(post);
+  const openThread = () => openPublicPost(here, carried.echo.id, post.id);
+  return (
+    <div className={styles.body}>
+      {isGone && (
+        <Text as="p" className={styles.gone}>
+          The post that was reposted is no longer available.
+        </Text>
+      )}
+      {post.title && (
+        <Text verbatim as="h3" className={styles.title}>
+          {post.title}
+        </Text>
+      )}
+      {post.body.trim() &&
+        (post.form === "chapter" ? (
+          <EchoChapterPreview text={post.body} onOpen={onOpen ?? openThread} />
+        ) : (
+          <EchoMarkdown text={post.body} size={15.5} linkify onTap={onOpen} />
+        ))}
+      {carried !== card && card.post.refCut && (
+        <button
+          type="button"
+          className={styles.more}
+          data-testid={`v4-repost-more-${card.post.id}`}
+          onClick={openThread}
+        >
+          <Text>Show more</Text>
+        </button>
+      )}
+      {quote && (
+        <EchoQuoteCard quote={quote} onTap={() => openPublicPost(here, quote.echoId, quote.postId)} />
+      )}
+    </div>
   );
 }

@@ -47,7 +47,8 @@ interface V4BubbleProps {
   count?: number | undefined;
   /** As CSS writes it. */
   colour?: string | undefined;
-  onTap: () => void;
+  /** Without it there is only something to read. */
+  onTap?: (() => void) | undefined;
   pressed?: boolean;
   testId?: string;
 }
@@ -65,6 +66,7 @@ export function V4Bubble({ icon, label, count, colour, onTap, pressed, testId }:
         data-tip={said}
         aria-pressed={pressed}
         data-testid={testId}
+        disabled={!onTap}
         onClick={onTap}
       >
         <Icon name={icon} size={24} />

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { Picture } from "#records/picture.ts";
 import { useAppState } from "#ui/app-scope.tsx";
-import { BytesPicture } from "#ui/elements/bytes-picture.tsx";
+import { BytesPicture, type Size } from "#ui/elements/bytes-picture.tsx";
 import styles from "./public-picture.module.css";
 import { useNearSight } from "./use-near-sight.ts";
 
@@ -14,12 +14,21 @@ interface PublicPictureProps {
   waiting?: ReactNode;
   /** Stands in its place when there is none. */
   broken?: ReactNode;
+  /** Told its size in pixels. */
+  onSize?: (size: Size) => void;
   /** Frames the picture, but not what stands in its place. */
   around?: (picture: ReactNode) => ReactNode;
 }
 
 /** A picture of the public side. It fills what it lies in, and is fetched when that is about to be seen. */
-export function PublicPicture({ address, fit = "cover", waiting, broken, around }: PublicPictureProps) {
+export function PublicPicture({
+  address,
+  fit = "cover",
+  waiting,
+  broken,
+  onSize,
+  around,
+}: PublicPictureProps) {
   const { zidure } = useAppState();
   const place = useRef<HTMLSpanElement>(null);
   const near = useNearSight(place);
@@ -40,7 +49,7 @@ export function PublicPicture({ address, fit = "cover", waiting, broken, around 
 
   // The picture before stays until the next one is there.
   const bytes = found?.picture;
-  const picture = bytes && <BytesPicture bytes={bytes} fit={fit} broken={broken} />;
+  const picture = bytes && <BytesPicture bytes={bytes} fit={fit} broken={broken} onSize={onSize} />;
   return (
     <span ref={place} className={styles.place}>
       {!found && waiting}

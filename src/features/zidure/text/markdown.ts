@@ -167,7 +167,9 @@ class Reader {
     return ordered ? { kind: "numbers", start: start || 1, pieces } : { kind: "bullets", pieces };
   }
 
-  #table({ align, header, rows }: Tokens.Table): Mark {
+  #table({ align, header, raw, rows }: Tokens.Table): Mark {
+    this.#left -= rows.length * align.length;
+    if (this.#left < 0) return paragraph([raw]);
     const row = (kind: MarkKind, cells: readonly Tokens.TableCell[]): Mark => ({
       kind: "row",
       pieces: cells.map((cell, at) => ({
@@ -176,7 +178,6 @@ class Reader {
         pieces: this.all(cell.tokens),
       })),
     });
-    this.#left -= rows.length * align.length;
     return { kind: "table", pieces: [row("headCell", header), ...rows.map((cells) => row("cell", cells))] };
   }
 }

@@ -1,0 +1,30 @@
+import type { EchoPost } from "#records/zidure/public-post.ts";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+
+/** Spends one of the week's three Amplifies on a post, once the user has confirmed it. */
+export async function amplifyPost(here: Place, echo: string, post: EchoPost): Promise<void> {
+  const { hype } = here.app.zidure;
+  if (hype.isAmplified(echo, post.id)) return showVelmuraSnack(here, "You amplified this post already.");
+  const left = hype.hypeLeft;
+  if (left <= 0)
+    return showVelmuraSnack(here, "You've used this week's three Amplifies. New ones come on Monday.");
+  const confirmed = await velmuraConfirm(here, {
+    icon: "rocketLaunch",
+    title: "Amplify this post?",
+    body: `It is pushed to more people. You have ${left} of 3 Amplifies left this week; nobody is told it was you.`,
+    confirmLabel: "Amplify",
+  });
+  if (!confirmed || here.gone) return;
+  const { count, error } = await hype.amplify(echo, post.id);
+  if (!error && count !== undefined) {
+    post.hype = count;
+    here.app.changed();
+  }
+  if (here.gone) return;
+  if (error) return showVelmuraSnack(here, error, { kind: "error" });
+  const now = hype.hypeLeft;
+  const told = now > 0 ? `Amplified · ${now} left this week` : "Amplified · that was this week's last";
+  showVelmuraSnack(here, told, { kind: "success" });
+}

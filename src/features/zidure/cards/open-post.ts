@@ -1,0 +1,19 @@
+import { lazyView } from "#ui/lazy-view.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { tellOutcome } from "#ui/over/snacks.ts";
+import { echoesAwareRoute } from "../front/routes.tsx";
+import type { PublicThreadProps } from "../thread/public-thread.tsx";
+
+const PublicThread = lazyView(() => import("../thread/public-thread.tsx"), "PublicThread");
+
+/** Opens a post with its replies, which are fetched where they aren't at hand. Tells why when it can't be had. */
+export async function openPublicPost(here: Place, echo: string, post: string): Promise<void> {
+  const { posts } = here.app.zidure;
+  const reading = posts.readPublicThread(echo, { postId: post });
+  try {
+    const thread = { echo, post, reading, openPost: openPublicPost };
+    tellOutcome(here, await echoesAwareRoute<PublicThreadProps, string>(here, PublicThread, thread));
+  } finally {
+    posts.endPublicRead(echo);
+  }
+}

@@ -1,0 +1,72 @@
+import { expect, test } from "vitest";
+import { type Piece, readMarkdown } from "./markdown.ts";
+
+/** As HTML would have it, for the eye alone. */
+function outlined(pieces: readonly Piece[]): string {
+  return pieces
+    .map((piece) => {
+      if (typeof piece === "string") return piece;
+      const { address, kind, pieces } = piece;
+      return `<${kind}${address === undefined ? "" : ` ${address}`}>${outlined(pieces)}</>`;
+    })
+    .join("");
+}
+
+test("a post's Markdown is shown, and what a stranger could do harm with is text", () => {
+  const cases: [text: string, shown: string][] = [
+    ["one\ntwo", "<paragraph>one<break></>two</>"],
+    ["# A\n##### B", "<h1>A</><h4>B</>"],
+    ["**a *b* c** ~~d~~ `e`", "<paragraph><strong>a <em>b</> c</> <del>d</> <code>e</></>"],
+    [
+      "> a\n\n- b\n- c",
+      "<quote><paragraph>a</></><bullets><item><paragraph>b</></><item><paragraph>c</></></>",
+    ],
+    ["|a|\n|-|\n|b|", "<table><row><headCell>a</></><row><cell>b</></></>"],
+    ["<script>alert(1)</script>", "<paragraph><script>alert(1)</script></>"],
+    ["a <img src=x onerror=alert(1)> b", "<paragraph>a <img src=x onerror=alert(1)> b</>"],
+    ["[a](javascript:alert(1))", "<paragraph><link javascript:alert(1)>a</></>"],
+    ["![a](https://b.example/c.png)", "<paragraph><image https://b.example/c.png>a</></>"],
+    ["&lt;b&gt; &amp;amp; \\*", "<paragraph><b> &amp; *</>"],
+  ];
+  for (const [text, shown] of cases) expect(outlined(readMarkdown(text)), text).toBe(shown);
+  expect(outlined(readMarkdown("Hi @Bea, #Café", { linkify: true }))).toBe(
+    "<paragraph>Hi <link velmura-voice:bea>@Bea</>, <link velmura-freq:caf%C3%A9>#Café</></>",
+  );
+});
+
+test("no text is nested or repeated so often that it stops the window", () => {
+  const full = (part: string) => part.repeat(20_000 / part.length);
+  const cases = [
+    ">",
+    "> ",
+    "- ",
+    "1. ",
+    "*a ",
+    "_a*",
+    "[",
+    "![",
+    "<a ",
+    "~~a ",
+    "`a``",
+    "#ab ",
+    "a*b",
+    "|a|\n|-|\n",
+  ];
+  for (const text of [...cases.map(full), `${"> ".repeat(3000)}deep`, "long ".repeat(40_000)]) {
+    const pieces = readMarkdown(text, { linkify: true });
+    const [count, depth] = measured(pieces);
+    expect(count, text.slice(0, 9)).toBeLessThan(10_000);
+    expect(depth, text.slice(0, 9)).toBeLessThan(50);
+  }
+});
+
+function measured(pieces: readonly Piece[]): [count: number, depth: number] {
+  let [count, deepest] = [pieces.length, 1];
+  for (const piece of pieces) {
+    if (typeof piece === "string") continue;
+    const [inside, depth] = measured(piece.pieces);
+    count += inside;
+    deepest = Math.max(deepest, depth + 1);
+  }
+  return [count, deepest];
+}

@@ -1,0 +1,39 @@
+import type { AppState } from "#core/hall.ts";
+import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
+import { quoteDataOf } from "../cards/quote-data.ts";
+import { postMediaOf } from "../media/post-media-of.ts";
+import type { ThreadNode } from "./thread-node.ts";
+
+export type PublicNode = ThreadNode<WaveCard>;
+
+/** The posts of an echo that is followed or open, in the order in which the service has them. */
+export function publicThreadNodes({ zidure }: AppState, echoId: string): readonly PublicNode[] {
+  const { keys, posts } = zidure;
+  const echo = posts.publicEchoOf(echoId);
+  if (!echo) return [];
+  return posts.of(echoId).map((post): PublicNode => {
+    const { audio, clip, images } = postMediaOf({ echo, post });
+    return {
+      id: post.id,
+      parentId: post.parent,
+      tag: EchoPost.tag(post),
+      mine: keys.isMine(echoId, post.pn),
+      byConductor: post.pn === echo.conductor,
+      body: post.body,
+      at: post.created,
+      removed: post.removed,
+      title: post.title ?? "",
+      images,
+      clip,
+      audioId: audio,
+      badge: post.badge,
+      pav: post.pav,
+      voice: post.voice,
+      photo: EchoPost.photoIn(post, echoId),
+      echoId,
+      quote: quoteDataOf(post),
+      chapterRoot: post.form === "chapter" && post.parent === undefined,
+      source: { echo, post },
+    };
+  });
+}

@@ -1,0 +1,98 @@
+import { useEffect, useMemo, useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { tellOutcome } from "#ui/over/snacks.ts";
+import { PostMenuButton } from "../cards/post-menu-button.tsx";
+import { showV4ReportSheet } from "../cards/report-sheet.tsx";
+import { choosePostAs } from "./post-as-sheet.tsx";
+import { type PublicNode, publicThreadNodes } from "./public-nodes.ts";
+import { ThreadPage } from "./thread-page.tsx";
+
+export interface PublicThreadProps {
+  echo: string;
+  /** The post that it begins with. */
+  post: string;
+  /** Ends once the echo has been read, with what went wrong, if anything did. */
+  reading: Promise<string | undefined>;
+  /** Opens another post. */
+  openPost: (here: Place, echo: string, post: string) => Promise<void>;
+}
+
+/**
+ * A public post with all its replies. Whoever answers or likes there follows the echo from then on. It closes with what went
+ * wrong when the echo can't be read.
+ */
+export function PublicThread({
+  echo: echoId,
+  post: rootId,
+  reading,
+  openPost,
+  close,
+}: PublicThreadProps & PageProps<string>) {
+  const app = useAppState();
+  const here = usePlace();
+  const { follows, keys, likes, moderation, posting, posts, profile } = app.zidure;
+  const { echo, myVoice, stored } = useApp(({ zidure }) => ({
+    echo: zidure.posts.publicEchoOf(echoId),
+    myVoice: zidure.profile.myVoice,
+    stored: zidure.posts.publicPosts.get(echoId),
+  }));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the echo's posts comes with a new list
+  const nodes = useMemo(() => publicThreadNodes(app, echoId), [app, echo, echoId, stored]);
+  const root = nodes.findLast(({ id }) => id === rootId);
+  const isModerator = useApp(
+    ({ zidure }) => echo !== undefined && follows.attuned.has(echoId) && zidure.activity.isModOf(echo),
+  );
+  const [read, setRead] = useState(false);
+  useEffect(() => {
+    void reading.then((refusal) => (refusal ? close(refusal) : setRead(true)));
+  }, [close, reading]);
+  const freshOf = ({ id, source }: PublicNode) => posts.find(echoId, id) ?? source.post;
+
+  async function send(parent: string, text: string, asVoice: boolean): Promise<string | undefined> {
+    return (await follows.attuneToRead(echoId)) ?? posting.postPublic(echoId, text, { parent, asVoice });
+  }
+
+  return (
+    <ThreadPage<PublicNode>
+      title={echo ? PublicEcho.display(echo) : "Post"}
+      rootId={rootId}
+      nodes={nodes}
+      waiting={!read && !root}
+      closedNote={(read && !echo) || echo?.closed ? "This is closed — read-only now." : undefined}
+      myTag={keys.myTagIn(echoId)}
+      likesOf={({ source: { post } }) => ({
+        liked: likes.likedByMe(echoId, post.id),
+        likes: (posts.find(echoId, post.id) ?? post).amp,
+      })}
+      onLike={async (node) => {
+        const refusal = await follows.attuneToRead(echoId);
+        if (refusal) return tellOutcome(here, refusal);
+        await likes.amplifyPublic(echoId, freshOf(node));
+      }}
+      onSend={(parent, text) => send(parent, text, false)}
+      postAs={
+        echo && myVoice && !profile.isMyVoice(echo)
+          ? {
+              voice: myVoice,
+              choose: (now) => choosePostAs(here, echoId, now),
+              send: (parent, text) => send(parent, text, true),
+            }
+          : undefined
+      }
+      onOpenQuote={(quote) => openPost(here, quote.echoId, quote.postId)}
+      actions={{
+        canRemove: ({ mine }) => mine || isModerator || (echo !== undefined && profile.isMyVoice(echo)),
+        remove: (node) =>
+          node.mine
+            ? moderation.removeOwnPublic(echoId, freshOf(node))
+            : moderation.moderatePublic(echoId, "remove", { target: node.id }),
+        report: ({ id }) => showV4ReportSheet(here, echoId, id),
+      }}
+      menu={root && <PostMenuButton card={root.source} onDeleted={() => close()} testId="thread-page-more" />}
+    />
+  );
+}

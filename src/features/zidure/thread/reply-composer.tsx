@@ -1,0 +1,124 @@
+import { useState } from "react";
+import { fitsIn } from "#records/zidure/form-limits.ts";
+import { VoiceRef } from "#records/zidure/public-post.ts";
+import { GradientIcon } from "#ui/elements/gradient.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { thinkTwice } from "#ui/over/think-twice.ts";
+import { TipButton } from "#ui/over/tip-button.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
+import { useAction } from "#ui/use-action.ts";
+import { EchoAvatar } from "../avatars/echo-avatar.tsx";
+import { WaveMark } from "../avatars/wave-mark.tsx";
+import styles from "./thread.module.css";
+import type { ThreadPostAs } from "./thread-page.tsx";
+
+const longestReply = 4000;
+
+/** The reply that is answered. Without one, the post itself is. */
+export interface ReplyTarget {
+  readonly id: string;
+  readonly tag: string;
+  readonly voice: VoiceRef | undefined;
+}
+
+interface ReplyComposerProps {
+  rootId: string;
+  target: ReplyTarget | undefined;
+  setTarget: (change: (now: ReplyTarget | undefined) => ReplyTarget | undefined) => void;
+  myTag: string | undefined;
+  /** Gives what went wrong, if anything did. */
+  onSend: (parent: string, text: string) => Promise<string | undefined>;
+  postAs: ThreadPostAs | undefined;
+}
+
+export function ReplyComposer({ rootId, target, setTarget, myTag, onSend, postAs }: ReplyComposerProps) {
+  const here = usePlace();
+  const [text, setText] = useState("");
+  const [asVoice, setAsVoice] = useState(false);
+
+  const send = useAction(async () => {
+    const reply = text.trim();
+    if (!reply || !(await thinkTwice(here, reply, "echo_reply")) || here.gone) return;
+    const post = asVoice && postAs ? postAs.send : onSend;
+    const refusal = await post(target?.id ?? rootId, reply);
+    if (here.gone) return;
+    if (refusal) return showVelmuraSnack(here, refusal, { kind: "error" });
+    // The user may have written on meanwhile, or begun to answer somebody else.
+    setText((now) => (now.startsWith(text) ? now.slice(text.length) : now));
+    setTarget((now) => (now === target ? undefined : now));
+  });
+  const choose = useAction(async () => {
+    const chosen = await postAs?.choose(asVoice);
+    if (chosen !== undefined && !here.gone) setAsVoice(chosen);
+  });
+
+  const face =
+    asVoice && postAs ? (
+      <EchoAvatar echo={postAs.voice} size={22} />
+    ) : (
+      myTag && <WaveMark mark={myTag} size={22} />
+    );
+  return (
+    <div className={styles.composer}>
+      {target && (
+        <div className={styles.target} data-testid="thread-target">
+          <Text slots={[target.voice ? VoiceRef.nameOf(target.voice) : target.tag.slice(0, 4)]}>
+            {"Reply to {0}"}
+          </Text>
+          <IconButton icon="close" size={16} label="Close" onClick={() => setTarget(() => undefined)} />
+        </div>
+      )}
+      <div className={styles.write}>
+        {postAs ? (
+          <TipButton
+            label="Post as"
+            className={styles.chip}
+            disabled={send.busy}
+            data-testid="post-as"
+            onClick={() => choose.run()}
+          >
+            {face}
+            <Icon name="expandMore" size={18} />
+          </TipButton>
+        ) : (
+          <span className={styles.face}>{face}</span>
+        )}
+        <TextField
+          name={target ? "Your reply…" : "Reply…"}
+          hint={target ? "Your reply…" : "Reply…"}
+          value={text}
+          onChange={(next) => setText(begun(next))}
+          onEnter={() => send.run()}
+          maxLines={5}
+          capitalization="sentences"
+          testId="thread-field"
+        />
+        <TipButton
+          label="Send"
+          className={styles.send}
+          disabled={send.busy}
+          data-testid="thread-send"
+          onClick={() => send.run()}
+        >
+          {send.busy ? <ProgressRing size={20} stroke={2} /> : <GradientIcon name="send" />}
+        </TipButton>
+      </div>
+    </div>
+  );
+}
+
+/** As much of a text as a reply can hold, as people count characters. */
+function begun(text: string): string {
+  if (fitsIn(text, longestReply)) return text;
+  let [count, end] = [0, 0];
+  for (const { index, segment } of new Intl.Segmenter().segment(text)) {
+    if (++count > longestReply) break;
+    end = index + segment.length;
+  }
+  return text.slice(0, end);
+}

@@ -1,0 +1,34 @@
+import type { PnPhoto, VoiceRef } from "#records/zidure/public-post.ts";
+import type { EchoQuoteData } from "../cards/quote-data.ts";
+import type { PublicClip } from "../media/media-carousel.tsx";
+
+/** One post or reply as a thread shows it. */
+export interface ThreadNode<Source = unknown> {
+  readonly id: string;
+  /** What it answers. */
+  readonly parentId: string | undefined;
+  /** The mark under which it was written: four letters and a digit. */
+  readonly tag: string;
+  readonly mine: boolean;
+  readonly byConductor: boolean;
+  readonly body: string;
+  readonly at: number;
+  readonly removed: boolean;
+  readonly title: string;
+  /** Where its pictures lie. */
+  readonly images: readonly string[];
+  readonly clip: PublicClip | undefined;
+  readonly audioId: string | undefined;
+  readonly badge: string | undefined;
+  readonly pav: string | undefined;
+  /** The @handle that it was posted as. */
+  readonly voice: VoiceRef | undefined;
+  readonly photo: PnPhoto | undefined;
+  /** The public echo that it belongs to. */
+  readonly echoId: string | undefined;
+  readonly quote: EchoQuoteData | undefined;
+  /** A Chapter that begins its thread. */
+  readonly chapterRoot: boolean;
+  /** What it was made of. */
+  readonly source: Source;
+}

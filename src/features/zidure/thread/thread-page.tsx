@@ -1,0 +1,148 @@
+import { type ReactNode, useCallback, useMemo, useRef, useState } from "react";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { useLang } from "#ui/language/lang-scope.tsx";
+import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { Text } from "#ui/text/text.tsx";
+import type { EchoQuoteData } from "../cards/quote-data.ts";
+import { ReplyComposer, type ReplyTarget } from "./reply-composer.tsx";
+import styles from "./thread.module.css";
+import type { ThreadNode } from "./thread-node.ts";
+import { ThreadPost } from "./thread-post.tsx";
+import { type ThreadRow, threadOf } from "./thread-rows.ts";
+
+/** Gives what went wrong, if anything did. */
+type Sending = (parent: string, text: string) => Promise<string | undefined>;
+
+export interface ThreadPostAs {
+  /** The user's @handle. */
+  readonly voice: PublicEcho;
+  /** Lets the user change who they post as. Nothing leaves it as it is. */
+  choose(asVoice: boolean): Promise<boolean | undefined>;
+  readonly send: Sending;
+}
+
+export interface ThreadCommentActions<Node> {
+  canRemove(node: Node): boolean;
+  /** Gives what went wrong, if anything did. */
+  remove(node: Node): Promise<string | undefined>;
+  report(node: Node): Promise<void>;
+}
+
+export interface ThreadDeeds<Node> {
+  /** Views follow it, since likes change with every tap. */
+  likesOf: (node: Node) => { liked: boolean; likes: number };
+  onLike: (node: Node) => Promise<void>;
+  onOpenQuote: (quote: EchoQuoteData) => void;
+  actions: ThreadCommentActions<Node>;
+}
+
+interface ThreadPageProps<Node> extends ThreadDeeds<Node> {
+  title: string;
+  rootId: string;
+  /** All that there is, the root among them. */
+  nodes: readonly Node[];
+  /** They are still being fetched. */
+  waiting?: boolean;
+  /** Stands in the place of the composer when nobody can reply. */
+  closedNote?: string | undefined;
+  /** The user's mark there. */
+  myTag: string | undefined;
+  onSend: Sending;
+  postAs?: ThreadPostAs | undefined;
+  /** The menu of the root. */
+  menu?: ReactNode;
+}
+
+/** A post with all its replies, and a field for one's own. */
+export function ThreadPage<Node extends ThreadNode>({
+  title,
+  rootId,
+  nodes,
+  waiting = false,
+  closedNote,
+  myTag,
+  onSend,
+  postAs,
+  menu,
+  ...deeds
+}: ThreadPageProps<Node>) {
+  const lang = useLang();
+  const { leave } = usePlace();
+  const [folded, setFolded] = useState<ReadonlySet<string>>(new Set());
+  const [target, setTarget] = useState<ReplyTarget>();
+  const composer = useRef<HTMLDivElement>(null);
+  const { count, root, rows } = useMemo(() => threadOf(nodes, rootId, folded), [nodes, rootId, folded]);
+  const items = useMemo(() => (root ? [root, ...rows] : []), [root, rows]);
+
+  const fold = useCallback((id: string) => {
+    setFolded((last) => {
+      const next = new Set(last);
+      if (!next.delete(id)) next.add(id);
+      return next;
+    });
+  }, []);
+
+  function replyTo({ id, tag, voice }: ThreadNode): void {
+    setTarget(id === rootId ? undefined : { id, tag, voice });
+    composer.current?.querySelector("textarea")?.focus();
+  }
+
+  const counted = lang.plural(count, "1 reply", `${count} replies`);
+  const bar = (
+    <div className={styles.bar}>
+      <IconButton
+        icon="arrowBack"
+        size={24}
+        label="Back"
+        data-testid="thread-page-back"
+        onClick={() => leave?.()}
+      />
+      <Text verbatim as="h1" maxLines={1} className={styles.pageTitle} data-testid="thread-page-title">
+        {`${title} · ${counted}`}
+      </Text>
+      {menu}
+    </div>
+  );
+  const foot = closedNote ? (
+    <Text as="p" className={styles.closed} data-testid="thread-closed">
+      {closedNote}
+    </Text>
+  ) : (
+    <div ref={composer}>
+      <ReplyComposer {...{ rootId, target, setTarget, myTag, onSend, postAs }} />
+    </div>
+  );
+  return (
+    <PageScaffold appBar={bar} bottomBar={waiting ? undefined : foot}>
+      <div className={styles.list} data-testid="thread-page-list">
+        {root ? (
+          <RowsInSight<ThreadRow<Node>> name="Replies" items={items} keyOf={({ node }) => node.id}>
+            {(row, tabIndex) => (
+              <ThreadPost
+                row={row}
+                isRoot={row.node.id === rootId}
+                closed={closedNote !== undefined}
+                tabIndex={tabIndex}
+                onFold={fold}
+                onReply={replyTo}
+                deeds={deeds}
+              />
+            )}
+          </RowsInSight>
+        ) : waiting ? (
+          <div className={styles.waiting}>
+            <ProgressRing size={28} label="Loading…" />
+          </div>
+        ) : (
+          <Text as="p" className={styles.gone}>
+            Gone.
+          </Text>
+        )}
+      </div>
+    </PageScaffold>
+  );
+}

@@ -1,0 +1,47 @@
+import { expect, test, vi } from "vitest";
+import { atZidure } from "#test/zidure-window.ts";
+
+vi.setConfig({ testTimeout: 120_000 });
+
+const soon = { timeout: 30_000 };
+
+test("a post of somebody else is liked and answered, and its author sees both", async () => {
+  const { friend, page } = await atZidure({ handle: "ana" });
+  const bea = friend.app.zidure;
+  const home = bea.profile.myVoice?.id ?? "";
+  const words = "It is **cold** today #sea";
+  expect(await bea.posting.postPublic(home, words, { title: "Look", form: "clip" })).toBeUndefined();
+  const post = bea.posts.of(home)[0]?.id ?? "";
+  await page.getByRole("button", { name: "Refresh" }).first().click();
+  await page.getByTestId(`v4p-${home}-${post}`).getByText("cold", { exact: true }).waitFor();
+
+  const like = page.getByTestId(`v4-like-${post}`);
+  await like.click();
+  await expect.poll(() => like.innerText(), soon).toBe("1");
+
+  await page.getByTestId(`v4-comment-${post}`).click();
+  const title = page.getByTestId("thread-page-title");
+  await title.getByText("@bea · 0 replies").waitFor();
+  const field = page.getByTestId("thread-field");
+  await field.fill("Then stay in!");
+  // The second press comes while the first one sends.
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Enter");
+  await title.getByText("1 reply").waitFor();
+  await expect.poll(() => field.inputValue()).toBe("");
+  await page.getByTestId("post-as").click();
+  await page.getByTestId("post-as-voice").click();
+  await page.getByRole("button", { name: "Post as @ana" }).click();
+  await field.fill("Or swim");
+  await page.getByTestId("thread-send").click();
+  await title.getByText("2 replies").waitFor();
+  await page.keyboard.press("Escape");
+  await expect.poll(() => page.getByTestId(`v4-comment-${post}`).innerText(), soon).toBe("2");
+
+  await bea.posts.loadPublicPosts(home);
+  expect(bea.posts.of(home)).toMatchObject([
+    { amp: 1 },
+    { body: "Then stay in!", parent: post, voice: undefined },
+    { body: "Or swim", parent: post, voice: { handle: "ana" } },
+  ]);
+});

@@ -1,0 +1,85 @@
+import { type PointerEvent, useRef, useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { GalleryZoom } from "#features/media/pictures/gallery-zoom.tsx";
+import { Broken, ViewerPage } from "#features/media/pictures/viewer-page.tsx";
+import { PagerStage } from "#features/media/viewer/pager-stage.tsx";
+import { MediaViewerHeader } from "#features/media/viewer/viewer-header.tsx";
+import type { Size } from "#ui/elements/bytes-picture.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { PublicPicture } from "../media/public-picture.tsx";
+import { isFling } from "./fling.ts";
+import type { ViewedPost } from "./open-viewer.ts";
+import { V4PostBubbles } from "./post-bubbles.tsx";
+
+interface V4MediaViewerProps extends PageProps {
+  /** Where they lie. */
+  images: readonly string[];
+  initial: number;
+  post?: ViewedPost | undefined;
+}
+
+/** The pictures of a post, one at a time, with what can be done with the post. A fling downwards closes it. */
+export function V4MediaViewer({ images, initial, post, close }: V4MediaViewerProps) {
+  const [{ index, turned }, setPlace] = useState({ index: initial, turned: false });
+  const [zoomed, setZoomed] = useState(false);
+  const path = useRef<{ x: number; y: number; at: number }[]>([]);
+  const go = (step: number) =>
+    setPlace((last) => ({
+      index: Math.min(Math.max(last.index + step, 0), images.length - 1),
+      turned: true,
+    }));
+
+  function follow({ buttons, clientX: x, clientY: y, isPrimary, timeStamp: at, type }: PointerEvent): void {
+    if (type === "pointermove" && buttons === 0) return;
+    // A second finger makes it a pinch.
+    if (type === "pointerdown" || !isPrimary) path.current = [];
+    if (isPrimary) path.current.push({ x, y, at });
+    if (type === "pointerup" && !zoomed && isFling(path.current)) close();
+  }
+
+  return (
+    <ViewerPage
+      label="Photos"
+      header={<MediaViewerHeader counter={images.length > 1 ? `${index + 1}/${images.length}` : undefined} />}
+      footer={post && <V4PostBubbles {...post} close={close} />}
+    >
+      <div
+        style={{ height: "100%" }}
+        data-testid="v4-media-viewer"
+        onPointerDownCapture={follow}
+        onPointerMoveCapture={follow}
+        onPointerUpCapture={follow}
+      >
+        <PagerStage count={images.length} {...{ index, turned, go, zoomed }}>
+          {(at, current) => ({
+            key: images[at] as string,
+            label: "Photo",
+            testId: `v4-picture-${at}`,
+            content: <Shown address={images[at]} active={current} onZoom={setZoomed} />,
+          })}
+        </PagerStage>
+      </div>
+    </ViewerPage>
+  );
+}
+
+interface ShownProps {
+  address: string | undefined;
+  active: boolean;
+  onZoom: (zoomed: boolean) => void;
+}
+
+function Shown({ address, active, onZoom }: ShownProps) {
+  const [size, setSize] = useState<Size>();
+  return (
+    <GalleryZoom contentSize={size} active={active} paged onZoom={onZoom}>
+      <PublicPicture
+        address={address}
+        fit="contain"
+        onSize={setSize}
+        waiting={<ProgressRing size={36} />}
+        broken={<Broken />}
+      />
+    </GalleryZoom>
+  );
+}
