@@ -18,6 +18,7 @@ export function V4Tabs({ labels, selected, onSelect, testId }: V4TabsProps) {
         <button
           key={label}
           type="button"
+          className={styles.tab}
           aria-pressed={index === selected}
           data-testid={`${testId}-${index}`}
           onClick={() => onSelect(index)}
