@@ -41,6 +41,7 @@ const mostCandidates = 256;
 /** Opens a data channel to another device of the user. It serves one attempt. */
 export class DataLink {
   #connection: RtcConnection | undefined;
+  #channel: DataChannel | undefined;
   #disposed = false;
   #hasTheirs = false;
   readonly #early: RtcCandidate[] = [];
@@ -73,6 +74,8 @@ export class DataLink {
       state: (state) => {
         log("ice", { s: state });
         onState?.(state);
+        // A computer that was switched off closes nothing.
+        if (state === "failed" || state === "closed") this.#lose();
       },
       candidate: (c) => signal({ op: "ice", c }),
       track: (track) => track.stop(),
@@ -105,7 +108,13 @@ export class DataLink {
     this.#connection = undefined;
   }
 
+  #lose(): void {
+    this.#fail(new SyncFailure("the other device could not connect"));
+    void this.#channel?.close().catch(() => {});
+  }
+
   #hear(channel: DataChannel): void {
+    this.#channel = channel;
     channel.opened.then(
       () => this.#give(channel),
       () => this.#fail(new SyncFailure("the other device could not connect")),

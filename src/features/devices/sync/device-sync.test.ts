@@ -1,21 +1,14 @@
+import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
 import { chatOf, friends, say, storedAt } from "#test/friends.ts";
+import { inOneNetwork } from "#test/home-network.ts";
 import { idOf } from "#test/letters.ts";
-import { digestOf, noise, receiveMedia, uploaded } from "#test/media.ts";
+import { armLock, digestOf, noise, receiveMedia, uploaded } from "#test/media.ts";
 import type { Phone } from "#test/phone.ts";
 
 const syncOf = ({ app }: Phone) => app.linking.sync;
 const textsAt = async (phone: Phone, other: Phone) =>
   (await storedAt(phone, other)).map(({ text }) => text).sort();
-
-/** Puts both into a network of their own. */
-function inOneNetwork(...phones: Phone[]): void {
-  for (const { platform } of phones) {
-    const { connect } = platform.net;
-    platform.net.interfaces = async () => [{ name: "wlan0", addresses: ["fe80::1", "192.168.7.7"] }];
-    platform.net.connect = (to) => connect({ ...to, address: "127.0.0.1" });
-  }
-}
 
 const ways = {
   /** Over a data channel, after an invite. */
@@ -77,4 +70,54 @@ test.each(["linked", "lan"] as const)("two devices give each other what they lac
   await a.app.conversations.clearChat(chatOf(a, b));
   expect(await sync(way, tablet, a)).toEqual(["0 here, 0 there", "0 here, 0 there"]);
   expect(await storedAt(a, b)).toEqual([]);
+});
+
+/** Does something once the other device has begun to receive, and gives the port on which they speak. */
+function inMidSync(phone: Phone, act: () => unknown): Promise<void> {
+  return new Promise((resolve) => {
+    const end = phone.app.listen(() => {
+      const { received = 0, stage } = syncOf(phone).deviceSync ?? {};
+      if (received < 1_000_000 || stage === "done") return;
+      end();
+      act();
+      resolve();
+    });
+  });
+}
+
+const wentAway = "the other device went away";
+
+const stops: [what: string, act: (tablet: Phone) => unknown, at: string][] = [
+  ["Cancel", (tablet) => syncOf(tablet).cancelSync(), "Stopped."],
+  ["the lock", (tablet) => tablet.app.appLock.lockNow(), "Stopped."],
+  ["a cut connection", (tablet) => tablet.rtc.connection.close(), wentAway],
+  [
+    "a kill",
+    async (tablet) => {
+      await tablet.kill();
+      tablet.rtc.connection.close();
+    },
+    wentAway,
+  ],
+];
+
+test.each(stops)("%s ends a sync on both sides, and the next one completes it", async (_, act, error) => {
+  const { a, b } = await friends();
+  for (const size of [3_000_000, 2_000_000])
+    await receiveMedia(b, a, { ...(await uploaded(b, noise(size))), contentType: "image/jpeg" });
+  const tablet = await a.another();
+  await armLock(tablet);
+  const stopped = inMidSync(tablet, () => act(tablet));
+  void ways.linked(a, tablet);
+  await stopped;
+  await a.clock.skip(5000);
+  expect(outcomes(a)).toEqual([error]);
+  await tablet.restart();
+  await tablet.app.appLock.unlock();
+  await tablet.clock.settle();
+
+  for (const phone of [a, tablet]) expect(await readdir(phone.app.storage.dirFor("tmp"))).toEqual([]);
+  expect(await sync("linked", a, tablet)).toEqual(["0 here, 2 there", "2 here, 0 there"]);
+  const files = (await storedAt(tablet, b)).map(({ mediaPath }) => tablet.app.storage.hasSealed(mediaPath));
+  expect(await Promise.all(files)).toEqual([true, true]);
 });

@@ -15,6 +15,7 @@ import { SyncFailure, type SyncTransport } from "./transport.ts";
 
 export const otherDevice = "your other device";
 const answerMs = 90_000;
+const cancelMs = 2000;
 const channel = { label: "velmura-sync", protocol: "velmura-sync" };
 
 /** The sync that runs, or the last one until the user has seen how it ended. */
@@ -242,7 +243,9 @@ export class DeviceSync extends Family {
 
   /** `otherwise` is what the user is told when there is no better reason. */
   #attempt(run: Run, otherwise: string, connect: () => Promise<SyncTransport>): Promise<void> {
-    run.going = this.#connectAndSync(run, connect).catch((error) => {
+    run.going = this.#connectAndSync(run, connect).catch(async (error) => {
+      // The word that it was stopped comes by another way, and may be the slower one.
+      if (run.peer) await this.app.clock.sleep(cancelMs, run.end.signal).catch(() => {});
       if (!isOver(run.state) && !(error instanceof SyncFailure)) logError(this.app.log, "sync", error);
       this.#fail(run, error instanceof SyncFailure ? error.message : otherwise);
     });
