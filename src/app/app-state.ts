@@ -28,6 +28,7 @@ import { MessagePins } from "#features/messaging/messages/message-pins.ts";
 import { Messages } from "#features/messaging/messages/messages.ts";
 import { Originals } from "#features/messaging/messages/originals.ts";
 import { Receipts } from "#features/messaging/messages/receipts.ts";
+import { WatchedMessages } from "#features/messaging/messages/watched-messages.ts";
 import { PeerDevices } from "#features/messaging/peers/peer-devices.ts";
 import { PeerKeys } from "#features/messaging/peers/peer-keys.ts";
 import { Profile } from "#features/messaging/peers/profile.ts";
@@ -192,6 +193,7 @@ export class AppState extends AppStateBase {
   readonly fanOut = new FanOut(this);
   readonly messages = new Messages(this);
   readonly messagePins = new MessagePins(this);
+  readonly watchedMessages = new WatchedMessages(this);
   readonly pings = new Pings(this);
   readonly linkCards = new LinkCards(this);
   readonly originals = new Originals(this);

@@ -23,6 +23,9 @@ export const mediaKinds = [
 ] as const;
 export type MediaKind = (typeof mediaKinds)[number];
 
+/** What can be sent during a call, and is listed there. */
+export const attachable: ReadonlySet<MediaKind> = new Set(["image", "video", "file", "voice"]);
+
 /** What the sender doesn't want done with a message: bits of `perms`. */
 export const noSave = 1;
 export const noForward = 2;

@@ -11,6 +11,7 @@ import * as contacts from "./history/contact-rows.ts";
 import * as early from "./history/early-rows.ts";
 import * as groups from "./history/group-rows.ts";
 import * as letters from "./history/letter-rows.ts";
+import { callCardsAmong, mediaSentBetween } from "./history/messages/call-media.ts";
 import * as data from "./history/messages/data-rows.ts";
 import * as deletions from "./history/messages/deletions.ts";
 import * as media from "./history/messages/media-rows.ts";
@@ -285,6 +286,8 @@ export class MessageStore {
 
   readonly loadAllMediaMessages = this.#reads(data.loadAllMediaMessages);
   readonly loadAllLinkMessages = this.#reads(data.loadAllLinkMessages);
+  readonly mediaSentBetween = this.#reads(mediaSentBetween);
+  readonly callCardsAmong = this.#reads(callCardsAmong);
   readonly noteDataChanges = this.#writes(data.noteDataChanges);
   // It writes to a temporary table only, so it needs no lock on the file.
   readonly takeDataChanges = this.#reads(data.takeDataChanges);

@@ -9,6 +9,8 @@ import { GroupRing } from "./group/rings/group-ring.ts";
 import { GroupSurface } from "./group/rings/group-surface.ts";
 import { IceServers } from "./ice-servers.ts";
 import { CallLog } from "./log/call-log.ts";
+import { CallAttachments } from "./notes/call-attachments.ts";
+import { CallNotes } from "./notes/call-notes.ts";
 import { CallPreferences } from "./preferences/call-preferences.ts";
 import { RingQuestion } from "./preferences/ring-question.ts";
 import { Recorder } from "./records/recorder.ts";
@@ -19,6 +21,7 @@ import { LateOffers } from "./ringing/late-offers.ts";
 import { Ring } from "./ringing/ring.ts";
 import { RingConnection } from "./ringing/ring-connection.ts";
 import { CallScreen } from "./screen/call-screen.ts";
+import { Transcripts } from "./transcripts/transcripts.ts";
 
 /** Calls by voice and video: the engine that runs one, and all that rings for it, shows it and keeps it. */
 export class Calls extends Door {
@@ -41,6 +44,9 @@ export class Calls extends Door {
   readonly people = new AddingPeople(this.app);
   readonly recordings = new Recordings(this.app);
   readonly catchUps = new CatchUps(this.app);
+  readonly notes = new CallNotes(this.app);
+  readonly attachments = new CallAttachments(this.app);
+  readonly transcripts = new Transcripts(this.app);
 
   readonly recorder = new Recorder(this.app);
 }

@@ -25,7 +25,7 @@ export class Pings extends Family {
     this.pings = stored.map(pingFromJson).filter((ping) => ping !== undefined);
     // One that fell due meanwhile is left alone: its reminder is still waiting to be shown.
     for (const ping of this.pings) if (this.#isAhead(ping)) this.app.aside("ping_fail", this.#arm(ping));
-    await this.app.messageStore.onWatchedGone((gone) => this.app.aside("ping_fail", this.#dropQuotes(gone)));
+    this.app.watchedMessages.follow((gone) => this.#dropQuotes(gone));
   }
 
   override storeOpened(): void {
@@ -104,7 +104,7 @@ export class Pings extends Family {
     const places = pings.flatMap(({ conversationId, messageId, preview }): MessagePlace[] =>
       messageId && preview ? [[conversationId, messageId]] : [],
     );
-    if (places.length > 0) await this.app.messageStore.watchMessages(places);
+    await this.app.watchedMessages.watch(places);
   }
 
   /** The ping is the user's and stays. What the message said goes with the message, from memory also on a full disk. */

@@ -243,6 +243,8 @@ export const surface = {
     loadMediaFor: "data",
     loadAllMediaMessages: "data",
     loadAllLinkMessages: "data",
+    mediaSentBetween: "data",
+    callCardsAmong: "data",
     noteDataChanges: "data",
     takeDataChanges: "data",
     mediaPathsFor: "data",

@@ -41,7 +41,8 @@ export async function keepRecording(
     const thumb = video && (await sealedThumb(app, ts, video.still));
     const recording = { ...call, key, ts, ms, video: video !== undefined, thumb };
     await calls.recordings.add(name, { ...recording, contentType: video && "video/mp4" });
-    say("sealed", { ms, bytes, video: video !== undefined, part: call.group?.part });
+    const notes = call.call === undefined ? 0 : calls.notes.linkTo(name, call.call);
+    say("sealed", { ms, bytes, video: video !== undefined, part: call.group?.part, notes });
   } finally {
     for (const path of [sealed, sound, film, video?.path]) await storage.disposeTmp(path);
   }

@@ -6,6 +6,15 @@ import { velmuraConfirm } from "#ui/over/dialogs.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { velmuraPrompt } from "#ui/over/prompt.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { notesAction, notesVerb } from "../notes/note-verbs.ts";
+import {
+  deleteTranscriptVerb,
+  renameTranscriptVerb,
+  summaryVerb,
+  transcriptActions,
+  transcriptVerb,
+  translationVerb,
+} from "../transcripts/transcript-verbs.ts";
 import { typeOf } from "./recordings.ts";
 
 /** A recording as its row shows it. */
@@ -29,12 +38,18 @@ export interface RecordingVerb {
 /** In the order in which they are offered. Whatever belongs to a recording adds its line. */
 export const recordingVerbs: readonly RecordingVerb[] = [
   { icon: "driveFileRenameOutline", label: () => "Rename", run: rename },
+  notesVerb,
+  transcriptVerb,
+  translationVerb,
+  renameTranscriptVerb,
+  summaryVerb,
   {
     icon: "share",
     label: () => "Share",
     allows: (_, { recording }) => !recording.noExport,
     run: shareRecording,
   },
+  deleteTranscriptVerb,
   { icon: "deleteOutline", label: () => "Delete", run: remove, danger: true },
 ];
 
@@ -48,7 +63,7 @@ export interface RecordingAction {
   readonly run: (here: Place, shown: ShownRecording) => unknown;
 }
 
-export const recordingActions: readonly RecordingAction[] = [];
+export const recordingActions: readonly RecordingAction[] = [notesAction, ...transcriptActions];
 
 async function rename(here: Place, { name, recording }: ShownRecording): Promise<void> {
   const label = await velmuraPrompt(here, {

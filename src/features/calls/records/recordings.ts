@@ -46,6 +46,7 @@ export class Recordings extends Family {
     rows.recordings.delete(name);
     this.app.changed();
     await rows.saved();
+    await this.app.calls.transcripts.deleteOf(name);
     for (const one of [name, thumb?.name]) if (one) await storage.deleteSealed(this.pathOf(one));
     log("call", "rec_deleted");
   }

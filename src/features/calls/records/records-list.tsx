@@ -4,6 +4,8 @@ import { useAppData } from "#ui/app-scope.tsx";
 import { RowsInSight } from "#ui/lists/rows-in-sight.tsx";
 import { IconOrb } from "#ui/settings/icon-orb.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { CallAttachmentsRow } from "../notes/attachments-row.tsx";
+import { CallNoteRow } from "../notes/note-row.tsx";
 import { CallRecordingRow } from "./recording-row.tsx";
 import { type RecordsQuery, recordingsFor } from "./recording-texts.ts";
 import styles from "./records-list.module.css";
@@ -22,6 +24,12 @@ const sources = {
       recordingsFor(app, query).map((id) => ({ id, ts: app.calls.recordings.get(id)?.ts ?? 0 })),
     Row: CallRecordingRow,
   },
+  note: {
+    itemsFor: ({ calls }, { onlyCall }) =>
+      onlyCall === undefined ? calls.notes.orphanCallNotes.map(([id, { ts }]) => ({ id, ts })) : [],
+    Row: CallNoteRow,
+  },
+  files: { itemsFor: attachmentsFor, Row: CallAttachmentsRow },
 } satisfies Record<string, RecordsSource>;
 
 type Kind = keyof typeof sources;
@@ -44,6 +52,18 @@ export function CallRecordsList({ search, onlyCall }: RecordsQuery) {
       </RowsInSight>
     </div>
   );
+}
+
+/** By the ids of their calls. The series of a group's recording ends with that id. */
+function attachmentsFor({ calls, contacts, conversations }: AppState, { onlyCall, search }: RecordsQuery) {
+  const wanted = search.trim().toLowerCase();
+  return [...calls.attachments.all].flatMap(([id, attachments]) => {
+    const chat = conversations.byId(attachments[0]?.convo ?? "");
+    const name = chat ? contacts.contactDisplay(chat.contact).toLowerCase() : "";
+    const isMeant = onlyCall === undefined || onlyCall === id || onlyCall.endsWith(`:${id}`);
+    if (!isMeant || attachments.length === 0 || !name.includes(wanted)) return [];
+    return [{ id, ts: Math.max(...attachments.map(({ ts }) => ts)) }];
+  });
 }
 
 function Nothing({ ofCall }: { ofCall: boolean }) {

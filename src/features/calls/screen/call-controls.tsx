@@ -6,6 +6,8 @@ import { showVelmuraSnack } from "#ui/over/snacks.ts";
 import { Text } from "#ui/text/text.tsx";
 import type { CallSession } from "../engine/call-session.ts";
 import { addToOneToOneTap } from "../group/adding/add-to-call.tsx";
+import { attachInCallTap } from "../notes/attach-in-call.ts";
+import { openNoteOfCall } from "../notes/call-note-sheet.tsx";
 import { recordControl } from "../records/record-controls.ts";
 import { routeIcons, showCallAudioRoutePicker } from "./audio-route-picker.tsx";
 import styles from "./call-parts.module.css";
@@ -18,13 +20,14 @@ interface CallControlsProps {
   onToggle: (collapsed: boolean) => void;
 }
 
-type Control = (call: CallSession, here: Place) => CallControlSpec;
+/** It gives none where it isn't offered. */
+type Control = (call: CallSession, here: Place) => CallControlSpec | undefined;
 
 /** A feature adds its control here. */
 const rows: Control[][] = [
   [micControl, cameraControl, audioControl],
   [recordControl, shareControl, addControl],
-  [endControl],
+  [notesControl, attachControl, endControl],
 ];
 
 export function CallControls({ call, ...card }: CallControlsProps) {
@@ -34,8 +37,9 @@ export function CallControls({ call, ...card }: CallControlsProps) {
   if (call.phase === "incoming") return <Answers />;
   if (call.phase === "ended") return <div className={styles.noControls} />;
   const specOf = (control: Control) => {
-    const { action, ...spec } = control(call, here);
-    return { ...spec, action: action && (() => attempt(here, action)) };
+    const spec = control(call, here);
+    const { action } = spec ?? {};
+    return spec && { ...spec, action: action && (() => attempt(here, action)) };
   };
   return <CallControlsCard rows={rows.map((row) => row.map(specOf))} {...card} />;
 }
@@ -125,6 +129,22 @@ function shareControl({ phase, screenLive, sharingScreen }: CallSession, here: P
 function addControl(_: CallSession, here: Place): CallControlSpec {
   const action = () => addToOneToOneTap(here);
   return { testId: "call-add", icon: "personAdd", label: "Add", tone: "plain", action };
+}
+
+function notesControl({ callId, peer }: CallSession, here: Place): CallControlSpec | undefined {
+  const { calls, contacts, conversations } = here.app;
+  if (!calls.preferences.callToolOn("notes")) return undefined;
+  const chat = conversations.byAccount(peer);
+  const action = () => openNoteOfCall(here, callId, chat ? contacts.contactDisplay(chat.contact) : "");
+  return { testId: "call-notes", icon: "stickyNote2", label: "Notes", tone: "plain", action };
+}
+
+function attachControl({ peer }: CallSession, here: Place): CallControlSpec {
+  function action(): unknown {
+    const chat = here.app.conversations.byAccount(peer);
+    return chat ? attachInCallTap(here, chat) : showVelmuraSnack(here, "No chat with this :Handle yet");
+  }
+  return { testId: "call-attach", icon: "attachFile", label: "Attach", tone: "plain", action };
 }
 
 function endControl(_: CallSession, { app }: Place): CallControlSpec {

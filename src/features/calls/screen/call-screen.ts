@@ -2,13 +2,12 @@ import { Family } from "#core/family.ts";
 import type { AppState } from "#core/hall.ts";
 import type { Timer } from "#platform/clock.ts";
 import type { Conversation } from "#records/conversation.ts";
-import type { MediaKind, Message } from "#records/message.ts";
+import { attachable, type Message } from "#records/message.ts";
 import type { CallEngine } from "../engine/call-engine.ts";
 import type { CallPhase } from "../engine/call-session.ts";
 import type { GroupCallEngine } from "../group/group-call-engine.ts";
 
 const noticeLasts = 4000;
-const attachments: ReadonlySet<MediaKind> = new Set(["image", "video", "file", "voice"]);
 
 /** Where a call is in the window, over all of it or in a bar, and what the window does for it meanwhile. */
 export class CallScreen extends Family {
@@ -69,7 +68,7 @@ export class CallScreen extends Family {
 
   /** A message of the other side has arrived in this chat, which the call's screen may be hiding. */
   noteArrival(chat: Conversation, { mediaKind }: Message): void {
-    if (attachments.has(mediaKind) && this.isLiveCallChat(chat))
+    if (attachable.has(mediaKind) && this.isLiveCallChat(chat))
       this.showCallNotice("Received an attachment · in this call’s records");
   }
 

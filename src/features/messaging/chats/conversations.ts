@@ -10,7 +10,7 @@ import {
   isFocus,
   newConversation,
 } from "#records/conversation.ts";
-import type { Message } from "#records/message.ts";
+import { attachable, type Message } from "#records/message.ts";
 import { insertIndex } from "#records/message-clock.ts";
 import type { WithMessage } from "#storage/message-store.ts";
 
@@ -163,6 +163,8 @@ export class Conversations extends Family {
       this.app.changed(conversation);
       throw error;
     }
+    if (attachable.has(message.mediaKind) && !message.system)
+      this.app.aside("call_attachment_fail", this.app.calls.attachments.fileLate(conversation, message));
   }
 
   /** Takes messages out of memory and gives them; the history is up to the caller. */

@@ -1,8 +1,11 @@
+import { seriesKey } from "#records/call-recording.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { attachInCallTap } from "../../notes/attach-in-call.ts";
+import { openNoteOfCall } from "../../notes/call-note-sheet.tsx";
 import { groupRecordControl } from "../../records/record-controls.ts";
 import { routeIcons, showCallAudioRoutePicker } from "../../screen/audio-route-picker.tsx";
 import type { CallControlSpec } from "../../screen/elements/call-control-button.tsx";
@@ -10,13 +13,14 @@ import { CallControlsCard } from "../../screen/elements/call-controls-card.tsx";
 import { addToGroupCallTap } from "../adding/add-to-call.tsx";
 import type { ShownCall } from "./shown-call.ts";
 
-type Control = (call: ShownCall, here: Place) => CallControlSpec;
+/** It gives none where it isn't offered. */
+type Control = (call: ShownCall, here: Place) => CallControlSpec | undefined;
 
 /** A feature adds its control here. */
 const rows: Control[][] = [
   [micControl, cameraControl, audioControl],
   [groupRecordControl, shareControl, addControl],
-  [endControl],
+  [notesControl, attachControl, endControl],
 ];
 
 interface GroupCallControlsProps {
@@ -30,8 +34,9 @@ export function GroupCallControls({ call, ...card }: GroupCallControlsProps) {
   // The one thing that the controls show and the call doesn't have.
   useApp(({ calls }) => calls.routes.route);
   const specOf = (control: Control) => {
-    const { action, ...spec } = control(call, here);
-    return { ...spec, action: action && (() => attempt(here, action)) };
+    const spec = control(call, here);
+    const { action } = spec ?? {};
+    return spec && { ...spec, action: action && (() => attempt(here, action)) };
   };
   return <CallControlsCard rows={rows.map((row) => row.map(specOf))} {...card} />;
 }
@@ -75,6 +80,26 @@ function shareControl({ screenLive, sharingScreen }: ShownCall, here: Place): Ca
 function addControl(_: ShownCall, here: Place): CallControlSpec {
   const action = () => addToGroupCallTap(here);
   return { testId: "gcall-add", icon: "personAdd", label: "Add", tone: "plain", action };
+}
+
+function notesControl(_: ShownCall, here: Place): CallControlSpec | undefined {
+  const { calls } = here.app;
+  if (!calls.preferences.callToolOn("notes")) return undefined;
+  async function action(): Promise<void> {
+    const { cid, gid } = calls.group;
+    if (gid !== undefined && cid !== undefined)
+      await openNoteOfCall(here, seriesKey(gid, cid), calls.groupSurface.groupCallName);
+  }
+  return { testId: "gcall-notes", icon: "stickyNote2", label: "Notes", tone: "plain", action };
+}
+
+function attachControl(_: ShownCall, here: Place): CallControlSpec {
+  function action(): unknown {
+    const { calls, groups } = here.app;
+    const chat = groups.groupConvo(calls.group.gid ?? "");
+    return chat ? attachInCallTap(here, chat) : showVelmuraSnack(here, "No chat for this group");
+  }
+  return { testId: "gcall-attach", icon: "attachFile", label: "Attach", tone: "plain", action };
 }
 
 function endControl(_: ShownCall, { app }: Place): CallControlSpec {

@@ -1,0 +1,173 @@
+import type { AppState } from "#core/hall.ts";
+import type { DataPick } from "#features/media/data/data-index.ts";
+import {
+  askPickSource,
+  dataItemBytes,
+  dataItemName,
+  dataItemTmpPath,
+  pickFromData,
+} from "#features/media/data/data-media-picker.ts";
+import type { Attendant } from "#features/safety/send-check.ts";
+import type { ChosenFile } from "#platform/platform.ts";
+import { audioNoteName } from "#records/audio-note.ts";
+import type { Conversation } from "#records/conversation.ts";
+import type { Message } from "#records/message.ts";
+import { admitPicture } from "#records/picture.ts";
+import { showFailure } from "#ui/attempt.ts";
+import { Place } from "#ui/over/place.ts";
+import { thinkTwiceMedia } from "#ui/over/think-twice.ts";
+import { callAttachContentType } from "./attach-types.ts";
+
+const tabs = ["media", "voice", "docs"] as const;
+
+interface Outcome {
+  /** Those that lie in the chat. */
+  sent: number;
+  tooLarge: number;
+  /** Why others didn't go. */
+  refusals: Set<string>;
+}
+
+/** "Attach" on the screen of a call: sends photos, videos, voice notes and files to its chat. */
+export async function attachInCallTap(here: Place, chat: Conversation): Promise<void> {
+  const { app } = here;
+  const source = await askPickSource(here, {
+    title: "Attach to this call",
+    noun: "Photos, videos and files",
+    tabs,
+    deviceTitle: `Attach from ${app.program.platform.device.word}`,
+    dataTitle: "Attach from Velmura data",
+  });
+  if (!source) return;
+  const outcome: Outcome = { sent: 0, tooLarge: 0, refusals: new Set() };
+  const attendant: Attendant = {
+    onNotice: (notice) => outcome.refusals.add(notice),
+    onNudge: () => thinkTwiceMedia(here.gone ? new Place(app) : here),
+  };
+  try {
+    const send = source === "device" ? fromDevice : fromData;
+    await send(here, chat, outcome, attendant);
+  } catch (error) {
+    if (app.ended.aborted) return;
+    showFailure(here, "call_attach", error);
+    outcome.refusals.add("Could not attach that");
+  }
+  const notice = noticeOf(outcome, app);
+  if (notice) app.calls.screen.showCallNotice(notice);
+}
+
+/** What went and what didn't, since a newer notice would take the place of an older. */
+export function noticeOf(
+  { refusals, sent, tooLarge }: Outcome,
+  { program }: Pick<AppState, "program">,
+): string {
+  const { lang } = program;
+  const lines = [...refusals];
+  if (tooLarge > 0)
+    lines.unshift(
+      tooLarge === 1
+        ? lang.tx("One file is too large to send")
+        : lang.tx("{0} files are too large to send", tooLarge),
+    );
+  if (sent > 0)
+    lines.unshift(
+      sent === 1
+        ? lang.tx("Sent to the chat · in this call’s records")
+        : lang.tx("{0} sent to the chat · in this call’s records", sent),
+    );
+  return lines.join(". ");
+}
+
+async function fromDevice(
+  { app }: Place,
+  chat: Conversation,
+  outcome: Outcome,
+  attendant: Attendant,
+): Promise<void> {
+  const { media, program } = app;
+  for (const file of await program.platform.desk.chooseFiles({ several: true })) {
+    if (file.size > media.limits.mediaMaxBytes) outcome.tooLarge++;
+    else if (await sendFileOf(app, chat, file, attendant)) outcome.sent++;
+  }
+}
+
+async function sendFileOf(
+  app: AppState,
+  chat: Conversation,
+  file: ChosenFile,
+  attendant: Attendant,
+): Promise<Message | undefined> {
+  const { media, program, storage } = app;
+  const { sending } = media;
+  const { name } = file;
+  const contentType = callAttachContentType(name);
+  const [kind] = contentType.split("/");
+  if (kind === "video" || kind === "audio") {
+    const path = await storage.newScratchFile(name);
+    try {
+      await program.platform.files.copyIn(path, file, { signal: app.ended });
+      return await (kind === "video"
+        ? sending.sendVideo(chat, path, { contentType, ...attendant })
+        : sending.sendVoice(chat, path, {
+            contentType,
+            name: audioNoteName(name, contentType),
+            ...attendant,
+          }));
+    } finally {
+      await storage.disposeTmp(path);
+    }
+  }
+  const bytes = await file.read();
+  // What the other side couldn't show goes as a file.
+  return kind === "image" && admitPicture(bytes, "message")
+    ? sending.sendImage(chat, bytes, contentType, name, attendant)
+    : sending.sendFile(chat, bytes, contentType, name, attendant);
+}
+
+async function fromData(
+  here: Place,
+  chat: Conversation,
+  outcome: Outcome,
+  attendant: Attendant,
+): Promise<void> {
+  const { app } = here;
+  for (const pick of await besideCall(here, (place) => pickFromData(place, tabs, { initial: "media" })))
+    if (await sendPick(app, chat, pick, attendant)) outcome.sent++;
+}
+
+/** Puts a call that has the whole window into its bar for as long as the user looks through their chats. */
+async function besideCall<Answer>(here: Place, work: (place: Place) => Promise<Answer>): Promise<Answer> {
+  const { engine, keyguard, screen } = here.app.calls;
+  if (engine.phase !== "active" || screen.isDocked || keyguard.phoneLocked) return work(here);
+  await screen.setCallMinimized(true);
+  try {
+    return await work(new Place(here.app));
+  } finally {
+    if (engine.isLive) await screen.setCallMinimized(false);
+  }
+}
+
+async function sendPick(
+  app: AppState,
+  chat: Conversation,
+  pick: DataPick,
+  attendant: Attendant,
+): Promise<Message | undefined> {
+  const { sending } = app.media;
+  const { message } = pick;
+  const name = dataItemName(pick);
+  const contentType = message.contentType || callAttachContentType(name);
+  if (message.mediaKind === "video" || message.mediaKind === "voice") {
+    const copy = await dataItemTmpPath(app, pick);
+    if (!copy) return undefined;
+    return message.mediaKind === "video"
+      ? sending.sendVideo(chat, copy, { contentType, ...attendant })
+      : sending.sendVoice(chat, copy, { contentType, name: audioNoteName(name, contentType), ...attendant });
+  }
+  if (message.mediaKind !== "image" && message.mediaKind !== "file") return undefined;
+  const bytes = await dataItemBytes(app, pick);
+  if (!bytes) return undefined;
+  return message.mediaKind === "image"
+    ? sending.sendImage(chat, bytes, message.contentType || "image/jpeg", name, attendant)
+    : sending.sendFile(chat, bytes, contentType, name, attendant);
+}

@@ -1,0 +1,100 @@
+import { useState } from "react";
+import type { PageProps } from "#core/pages.ts";
+import { type CallNote, untitledNote } from "#records/call-note.ts";
+import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
+import { velmuraConfirm } from "#ui/over/dialogs.tsx";
+import type { Place } from "#ui/over/place.ts";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { TextField } from "#ui/text/text-field.tsx";
+import { useAction } from "#ui/use-action.ts";
+import styles from "./call-notes.module.css";
+
+interface EditedNote extends Partial<Pick<CallNote, "call" | "rec">> {
+  /** Of a note that is there already. */
+  id?: string | undefined;
+  title: string;
+  body?: string;
+}
+
+/** Writes a note about a call, or changes one. */
+export function openCallNoteEditor(here: Place, note: EditedNote): Promise<void> {
+  const title = note.id === undefined ? "New call note" : "Edit call note";
+  return showVelmuraSheet<{ note: EditedNote }>(here, CallNoteEditor, { note }, { title });
+}
+
+/** "Notes" on the screen of a call: its newest note, or a new one. */
+export function openNoteOfCall(here: Place, call: string, usualTitle: string): Promise<void> {
+  const { notes } = here.app.calls;
+  const id = notes.noteForCall(call);
+  const note = id === undefined ? undefined : notes.get(id);
+  return openCallNoteEditor(here, note ? { id, ...note } : { call, title: usualTitle });
+}
+
+function CallNoteEditor({ close, note }: { note: EditedNote } & PageProps) {
+  const here = usePlace();
+  const { notes } = here.app.calls;
+  const { call, id, rec } = note;
+  const [title, setTitle] = useState(note.title);
+  const [body, setBody] = useState(note.body ?? "");
+  const save = useAction(async () => {
+    if (id === undefined) await notes.addCallNote({ title, body, call, rec });
+    else await notes.updateCallNote(id, { title, body });
+    close();
+  });
+  const remove = useAction(async () => {
+    if (id === undefined || !(await confirmDelete(here))) return;
+    await notes.deleteCallNote(id);
+    close();
+  });
+  return (
+    <div className={styles.editor}>
+      <TextField
+        name="Title"
+        hint="Title"
+        value={title}
+        onChange={setTitle}
+        maxLength={60}
+        capitalization="sentences"
+        autofocus={id === undefined}
+        testId="call-note-title"
+      />
+      <TextField
+        name="Note"
+        hint="What do you want to remember about this call?"
+        value={body}
+        onChange={setBody}
+        minLines={3}
+        maxLines={6}
+        capitalization="sentences"
+        testId="call-note-body"
+      />
+      <VelmuraButtonBar fullWidth>
+        <VelmuraButton
+          label="Save"
+          icon="check"
+          busy={save.busy}
+          onPressed={save.run}
+          testId="call-note-save"
+        />
+        {id !== undefined && (
+          <VelmuraButton label="Delete" icon="deleteOutline" kind="danger" onPressed={remove.run} />
+        )}
+      </VelmuraButtonBar>
+    </div>
+  );
+}
+
+function confirmDelete(here: Place): Promise<boolean> {
+  return velmuraConfirm(here, {
+    icon: "deleteOutline",
+    title: "Delete note?",
+    body: "This removes the note from this device.",
+    confirmLabel: "Delete",
+    danger: true,
+  });
+}
+
+export function titleOfNote({ title }: CallNote): string {
+  return title.trim() || untitledNote;
+}

@@ -1,0 +1,45 @@
+/** The languages that can be spoken in calls, by their tags. */
+export const callLanguages: ReadonlyMap<string, string> = new Map([
+  ["en-US", "English (US)"],
+  ["en-GB", "English (UK)"],
+  ["en-IN", "English (India)"],
+  ["hi-IN", "Hindi"],
+  ["kn-IN", "Kannada"],
+  ["ta-IN", "Tamil"],
+  ["te-IN", "Telugu"],
+  ["ml-IN", "Malayalam"],
+  ["mr-IN", "Marathi"],
+  ["bn-IN", "Bengali"],
+  ["gu-IN", "Gujarati"],
+  ["pa-IN", "Punjabi"],
+  ["ur-PK", "Urdu"],
+  ["es-ES", "Spanish"],
+  ["fr-FR", "French"],
+  ["de-DE", "German"],
+  ["pt-BR", "Portuguese"],
+  ["it-IT", "Italian"],
+  ["nl-NL", "Dutch"],
+  ["ru-RU", "Russian"],
+  ["ar-SA", "Arabic"],
+  ["tr-TR", "Turkish"],
+  ["zh-CN", "Chinese"],
+  ["ja-JP", "Japanese"],
+  ["ko-KR", "Korean"],
+  ["id-ID", "Indonesian"],
+  ["vi-VN", "Vietnamese"],
+]);
+
+/** One that isn't listed goes by the name of its language, or else by its tag. */
+export function languageName(tag: string): string {
+  const wanted = tag.toLowerCase();
+  const language = (one: string) => one.toLowerCase().split("-")[0];
+  const all = [...callLanguages];
+  const row =
+    all.find(([one]) => one.toLowerCase() === wanted) ?? all.find(([one]) => language(one) === language(tag));
+  return row?.[1] ?? tag;
+}
+
+/** The system may name English without a country. */
+export function localeTagOf(language: string): string {
+  return language === "en" ? "en-US" : language;
+}

@@ -1,0 +1,26 @@
+import type { Database } from "#platform/database.ts";
+import { attachable, type Message, mediaKinds } from "#records/message.ts";
+import { findMessages } from "./message-rows.ts";
+
+const attachableKinds = [...attachable].map((kind) => mediaKinds.indexOf(kind));
+
+/** The photos, videos, voice notes and files that were sent in a chat between these times. */
+export function mediaSentBetween(db: Database, conversation: string, from: number, to: number): Message[] {
+  return findMessages(
+    db,
+    `WHERE contact_id = ? AND sent_ts BETWEEN ? AND ? AND media_kind IN (${attachableKinds})
+     AND deleted = 0 AND system = 0`,
+    ...[conversation, from, to],
+  );
+}
+
+/** The cards of calls among the newest messages of a chat, the newest first. */
+export function callCardsAmong(db: Database, conversation: string, newest: number): Message[] {
+  return findMessages(
+    db,
+    `WHERE contact_id = ? AND media_kind = ${mediaKinds.indexOf("callLog")} AND deleted = 0
+     AND id IN (SELECT id FROM messages WHERE contact_id = ? ORDER BY sent_ts DESC LIMIT ?)
+     ORDER BY sent_ts DESC`,
+    ...[conversation, conversation, newest],
+  );
+}
