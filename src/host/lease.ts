@@ -99,6 +99,7 @@ export class Lease {
       "vault",
       "http",
       "net",
+      "servers",
       "jobs",
       "archives",
       "tasks",

@@ -1,6 +1,8 @@
 import { mkdir, writeFile } from "node:fs/promises";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { describe, expect, test } from "vitest";
+import ssh2 from "ssh2";
+import { describe, expect, onTestFinished, test } from "vitest";
 import { type FileServer, ftpServer, sshServer } from "#test/backup-servers.ts";
 import { hasServers } from "#test/debian-servers.ts";
 import { archive, keepsItsPromises, type PlaceToTry } from "#test/destination-promises.ts";
@@ -54,6 +56,37 @@ async function reached({ ca, folder, kind, names, port, s, secret }: Server) {
   };
   return { open, phone, place };
 }
+
+test("an SSH server that knows only passwords lets the user in", async () => {
+  const { Server, utils } = ssh2;
+  const { private: key } = utils.generateKeyPairSync("ed25519");
+  const server = new Server({ hostKeys: [key] }, (client) => {
+    client.on("error", () => {});
+    client.on("authentication", (asked) => {
+      if (asked.method === "password" && asked.password === "pw") asked.accept();
+      else asked.reject(["password"]);
+    });
+    client.on("session", (accept) =>
+      accept().on("sftp", (begin) => {
+        const files = begin();
+        files.on("OPENDIR", (id) => files.handle(id, Buffer.from("0")));
+        files.on("READDIR", (id) => files.status(id, utils.sftp.STATUS_CODE.EOF));
+        files.on("CLOSE", (id) => files.status(id, utils.sftp.STATUS_CODE.OK));
+      }),
+    );
+  });
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
+  onTestFinished(() => void server.close());
+  const [{ platform }] = await phones(1);
+  const s = { host: "127.0.0.1", port: `${(server.address() as AddressInfo).port}`, user: "ana", dir: "." };
+  const open = (secret: string) =>
+    destinationFor(
+      { id: "p1", kind: "sftp", on: true, s },
+      { platform, secret, trustHostKey: async () => true },
+    );
+  expect(await open("pw").list()).toEqual([]);
+  await expect(open("other").list()).rejects.toMatchObject({ code: "auth" });
+});
 
 describe.skipIf(!hasServers)("with real servers:", () => {
   const placeOf = async (server: Promise<Server>) => (await reached(await server)).place;
