@@ -101,7 +101,8 @@ export class ScriptedRtc implements Rtc {
 
   async record(path: string, lost: () => void): Promise<CallTape> {
     await this.#mayOpen("microphone");
-    const tape = new ScriptedTape(path, this, lost);
+    await writeFile(path, this.recorded.sound);
+    const tape = new ScriptedTape(this, lost);
     this.tapes.push(tape);
     return tape;
   }
@@ -382,7 +383,6 @@ export class ScriptedTape implements CallTape {
   isOver = false;
 
   constructor(
-    readonly path: string,
     private readonly rtc: ScriptedRtc,
     readonly lost: () => void,
   ) {}
@@ -394,11 +394,14 @@ export class ScriptedTape implements CallTape {
     return { addCall: async () => true, addFrame: async () => {}, stop: () => writeFile(path, film) };
   }
 
+  filmTrack(path: string): Promise<CallFilm> {
+    return this.film(path);
+  }
+
   async stop(): Promise<number> {
     this.isOver = true;
-    const { fails, ms, sound } = this.rtc.recorded;
+    const { fails, ms } = this.rtc.recorded;
     if (fails) throw fails;
-    await writeFile(this.path, sound);
     return ms;
   }
 }

@@ -10,7 +10,7 @@ export interface Scene {
   readonly isOn: boolean;
   open(tape: CallTape, path: string): Promise<CallFilm>;
   /** For when that fails. */
-  openInstead?(tape: CallTape, path: string): Promise<CallFilm>;
+  openInstead?(tape: CallTape, path: string, over: AbortSignal): Promise<CallFilm>;
   /** Adds a picture of this moment. Gives whether anybody's camera is on. */
   shoot(film: CallFilm): Promise<boolean>;
 }
@@ -23,7 +23,7 @@ export class Filming {
   #film: Promise<CallFilm | undefined> | undefined;
   #timer: Timer | undefined;
   #isShooting = false;
-  #isOver = false;
+  readonly #over = new AbortController();
   #cameraSeen = false;
   readonly #unfollow: () => void;
 
@@ -42,7 +42,7 @@ export class Filming {
 
   /** Nothing that is shown from now on gets in. Gives the file, if there is anything to see in it. */
   async stop(): Promise<string | undefined> {
-    this.#isOver = true;
+    this.#over.abort();
     this.#unfollow();
     this.#timer?.stop();
     const film = await this.#film;
@@ -62,7 +62,7 @@ export class Filming {
     try {
       this.#path = await storage.newScratchFile("film.mp4");
       const film = await this.#open(this.#path);
-      if (!this.#isOver) this.#timer = clock.every(frameEvery, () => this.#shoot(film));
+      if (!this.#over.signal.aborted) this.#timer = clock.every(frameEvery, () => this.#shoot(film));
       this.say("video_on");
       return film;
     } catch (error) {
@@ -78,7 +78,7 @@ export class Filming {
     } catch (error) {
       if (!this.scene.openInstead) throw error;
       this.say("composite_fail", { why: errorText(error) });
-      return this.scene.openInstead(this.tape, path);
+      return this.scene.openInstead(this.tape, path, this.#over.signal);
     }
   }
 
@@ -89,7 +89,7 @@ export class Filming {
     try {
       if (await this.scene.shoot(film)) this.#cameraSeen = true;
     } catch (error) {
-      if (!this.#isOver) this.say("frame_fail", { why: errorText(error) });
+      if (!this.#over.signal.aborted) this.say("frame_fail", { why: errorText(error) });
     } finally {
       this.#isShooting = false;
     }

@@ -71,7 +71,7 @@ export class Recorder extends Family {
     const { callId, incoming, peer, recordingNoExport: noExport } = session;
     this.#begin({
       facts: { call: callId, peer, incoming, noExport },
-      scene: sceneOfTwo(session),
+      scene: sceneOfTwo(this.app, session),
       say: (event, fields) => log("call", `rec_${event}`, fields),
       announce: () => calls.engine.current === session && calls.engine.setLocalRecording(true),
       failed: (why) => calls.engine.reportRecordingFailed(why),

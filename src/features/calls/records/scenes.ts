@@ -2,8 +2,11 @@ import type { AppState } from "#core/hall.ts";
 import type { CallSession } from "../engine/call-session.ts";
 import type { Scene } from "./filming.ts";
 
+const mostTries = 7;
+const trackPause = 1500;
+
 /** Both cameras of a call between two. Shared screens aren't recorded. */
-export function sceneOfTwo(call: CallSession): Scene {
+export function sceneOfTwo({ clock }: AppState, call: CallSession): Scene {
   const remote = () => (call.peerCamOn && !call.peerSharingScreen ? call.remoteVideoTrack : undefined);
   const local = () => (call.camOn && !call.sharingScreen ? call.localVideoTrack : undefined);
   return {
@@ -11,6 +14,13 @@ export function sceneOfTwo(call: CallSession): Scene {
       return call.video && call.phase === "active";
     },
     open: (tape, path) => tape.film(path, { like: remote() }),
+    async openInstead(tape, path, over) {
+      // The other side's camera may take a while to come.
+      for (let tries = mostTries; !call.remoteVideoTrack && tries > 1; tries--)
+        await clock.sleep(trackPause, over);
+      if (!call.remoteVideoTrack) throw new Error("no_remote_track");
+      return tape.filmTrack(path, call.remoteVideoTrack);
+    },
     shoot: (film) => film.addCall({ remote: remote(), local: local(), mirrorLocal: call.frontCamera }),
   };
 }

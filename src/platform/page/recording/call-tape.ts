@@ -1,13 +1,15 @@
-import { EncodedAudioPacketSource, EncodedPacketSink, Input, MP4, ReadableStreamSource } from "mediabunny";
 import type { CallFilm, CallTape, FilmShape } from "../../call-tape.ts";
-import type { Files } from "../../platform.ts";
+import { type Files, PlatformError } from "../../platform.ts";
+import type { RtcTrack } from "../../rtc.ts";
+import { sourceOf } from "../rtc/page-track.ts";
 import { PageFilm, sizeLike } from "./call-film.ts";
-import { Mp4File } from "./mp4-file.ts";
+import { Mp4File, writeTrack } from "./mp4-file.ts";
 import { type SoundMix, soundType } from "./voices.ts";
 
 const bitRate = 48_000;
 /** What the browser's recorder hands over at a time, in milliseconds. */
 const piece = 1000;
+const trackTypes = ["video/mp4;codecs=avc1", "video/mp4;codecs=vp9"];
 
 export interface TapeParts {
   readonly files: Files;
@@ -32,7 +34,7 @@ export class PageTape implements CallTape {
   ) {
     const { lost, mix } = parts;
     this.#recorder = new MediaRecorder(mix.stream, { mimeType: soundType, audioBitsPerSecond: bitRate });
-    this.#written = writeSound(piecesOf(this.#recorder), file);
+    this.#written = writeTrack(piecesOf(this.#recorder), file);
     this.#written.catch(lost);
   }
 
@@ -58,6 +60,26 @@ export class PageTape implements CallTape {
     const size = "like" in shape ? await sizeLike(shape.like) : shape;
     const file = new Mp4File(await this.parts.files.open(path, "write"));
     return PageFilm.begin(file, size, () => this.#position);
+  }
+
+  async filmTrack(path: string, track: RtcTrack): Promise<CallFilm> {
+    const source = sourceOf(track);
+    if (!source) throw new PlatformError("missing", "there is no such track");
+    const file = new Mp4File(await this.parts.files.open(path, "write"));
+    const type = trackTypes.find((one) => MediaRecorder.isTypeSupported(one)) ?? "video/mp4";
+    const recorder = new MediaRecorder(new MediaStream([source]), { mimeType: type });
+    const written = writeTrack(piecesOf(recorder), file, this.#position);
+    // It is awaited when the film ends.
+    written.catch(() => {});
+    recorder.start(piece);
+    return {
+      addCall: async ({ local, remote }) => remote !== undefined || local !== undefined,
+      addFrame: async () => {},
+      async stop() {
+        if (recorder.state !== "inactive") recorder.stop();
+        await written;
+      },
+    };
   }
 
   async stop(): Promise<number> {
@@ -87,29 +109,4 @@ function piecesOf(recorder: MediaRecorder): ReadableStream<Uint8Array> {
       recorder.onerror = (event) => then(() => pieces.error((event as ErrorEvent).error ?? event));
     },
   });
-}
-
-/** Gives its length in milliseconds. */
-async function writeSound(pieces: ReadableStream<Uint8Array>, file: Mp4File): Promise<number> {
-  try {
-    const track = await new Input({
-      source: new ReadableStreamSource(pieces),
-      formats: [MP4],
-    }).getPrimaryAudioTrack();
-    const decoderConfig = await track?.getDecoderConfig();
-    if (!track || !decoderConfig) throw new Error("the browser has recorded no sound");
-    const sound = new EncodedAudioPacketSource("opus");
-    file.output.addAudioTrack(sound);
-    await file.output.start();
-    let end = 0;
-    for await (const packet of new EncodedPacketSink(track).packets()) {
-      await sound.add(packet, { decoderConfig });
-      end = packet.timestamp + packet.duration;
-    }
-    await file.finish();
-    return Math.round(end * 1000);
-  } catch (error) {
-    await file.giveUp();
-    throw error;
-  }
 }

@@ -1,4 +1,18 @@
-import { Mp4OutputFormat, Output, StreamTarget, type StreamTargetChunk } from "mediabunny";
+import {
+  EncodedAudioPacketSource,
+  type EncodedPacket,
+  EncodedPacketSink,
+  EncodedVideoPacketSource,
+  Input,
+  InputAudioTrack,
+  type InputTrack,
+  MP4,
+  Mp4OutputFormat,
+  Output,
+  ReadableStreamSource,
+  StreamTarget,
+  type StreamTargetChunk,
+} from "mediabunny";
 import type { OpenFile } from "../../platform.ts";
 
 /**
@@ -41,4 +55,48 @@ export class Mp4File {
     await this.output.cancel().catch(() => {});
     await this.file.close().catch(() => {});
   }
+}
+
+/** Moves what the browser's recorder makes into a file, from this second on. Gives where it ends, in milliseconds. */
+export async function writeTrack(
+  pieces: ReadableStream<Uint8Array>,
+  file: Mp4File,
+  start = 0,
+): Promise<number> {
+  try {
+    const input = new Input({ source: new ReadableStreamSource(pieces), formats: [MP4] });
+    const [track] = await input.getTracks();
+    if (!track) throw new Error("the browser has recorded nothing");
+    const add = await addTrack(file.output, track);
+    await file.output.start();
+    let end = 0;
+    for await (const packet of new EncodedPacketSink(track).packets()) {
+      await add(start ? packet.clone({ timestamp: start + packet.timestamp }) : packet);
+      end = start + packet.timestamp + packet.duration;
+    }
+    await file.finish();
+    return Math.round(end * 1000);
+  } catch (error) {
+    await file.giveUp();
+    throw error;
+  }
+}
+
+async function addTrack(
+  output: Output,
+  track: InputTrack,
+): Promise<(packet: EncodedPacket) => Promise<void>> {
+  if (track instanceof InputAudioTrack) {
+    const [codec, config] = [await track.getCodec(), await track.getDecoderConfig()];
+    if (!codec || !config) throw new Error("the browser has recorded no sound");
+    const source = new EncodedAudioPacketSource(codec);
+    output.addAudioTrack(source);
+    return (packet) => source.add(packet, { decoderConfig: config });
+  }
+  const film = await track.input.getPrimaryVideoTrack();
+  const [codec, config] = [await film?.getCodec(), await film?.getDecoderConfig()];
+  if (!codec || !config) throw new Error("the browser has recorded no pictures");
+  const source = new EncodedVideoPacketSource(codec);
+  output.addVideoTrack(source);
+  return (packet) => source.add(packet, { decoderConfig: config });
 }

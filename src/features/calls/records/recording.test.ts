@@ -1,0 +1,186 @@
+import { expect, test } from "vitest";
+import { PlatformError } from "#platform/platform.ts";
+import { callOf, engineOf, inCall, pickUp, ring } from "#test/calls.ts";
+import { minutes } from "#test/clock.ts";
+import { groupEngineOf, trioInCall, untilHeard } from "#test/group-calls.ts";
+import type { Phone } from "#test/phone.ts";
+
+const recorderOf = ({ app }: Phone) => app.calls.recorder;
+const recordingsOf = ({ app: { calls } }: Phone) =>
+  calls.recordings.names.map((name) => calls.recordings.get(name));
+const plainFilesOf = async ({ app, platform }: Phone) =>
+  (await platform.files.list(app.storage.dirFor("tmp"))).map(({ name }) => name);
+
+/** Asks, has the other side agree, and waits until it runs. */
+async function record(a: Phone, b: Phone, how?: { noExport: boolean }): Promise<void> {
+  recorderOf(a).requestRecording();
+  await a.clock.settle();
+  engineOf(b).respondRecording(true, how);
+  await a.clock.settle();
+}
+
+test("a recording is listed, plays and can be shared as the other side has agreed, and goes when it is deleted", async () => {
+  const { a, b } = await inCall();
+  await record(a, b, { noExport: true });
+  expect([callOf(a).recording, callOf(b).peerRecording, recorderOf(a).isBusy]).toEqual([true, true, true]);
+  recorderOf(a).stopCallRecording();
+  // The next may begin while this one is being sealed.
+  await record(a, b);
+  await engineOf(a).hangUp();
+  await recorderOf(a).finished();
+
+  const { recordings } = a.app.calls;
+  const [second = "", first = ""] = recordings.names;
+  const call = { peer: b.app.relayAccountId, incoming: false, video: false, ms: 3000 };
+  expect(recordingsOf(a)).toMatchObject([
+    { ...call, noExport: false },
+    { ...call, noExport: true },
+  ]);
+  expect(await recordings.plainCopy(first, { toShare: true })).toBeUndefined();
+  const copy = (await recordings.plainCopy(first)) ?? "";
+  expect(await a.platform.files.read(copy)).toEqual(a.rtc.recorded.sound);
+  await a.app.storage.disposeTmp(copy);
+  expect(await plainFilesOf(a)).toEqual([]);
+
+  await recordings.rename(second, "  Plans ");
+  await a.restart();
+  expect(recordingsOf(a)).toMatchObject([{ label: "Plans" }, { label: undefined }]);
+  await a.app.calls.recordings.delete(first);
+  const files = await a.platform.files.list(a.app.storage.dirFor("recordings"));
+  expect(files.map(({ name }) => name)).toEqual([second]);
+});
+
+const failures: [what: string, stage: (phone: Phone) => void, told: string][] = [
+  [
+    "the disk fills up while it is written",
+    ({ rtc }) => {
+      rtc.recorded = { ...rtc.recorded, fails: new PlatformError("full", "ENOSPC") };
+      rtc.tapes.at(-1)?.lost();
+    },
+    "The disk is full, so the recording of this call is lost.",
+  ],
+  [
+    "the disk is full when it is sealed",
+    ({ disk }) => disk.fill(),
+    "The disk is full, so the recording of this call is lost.",
+  ],
+  [
+    "the recorder breaks",
+    ({ rtc }) => {
+      rtc.recorded = { ...rtc.recorded, fails: new PlatformError("failed", "no sound") };
+    },
+    "The recording of this call could not be saved.",
+  ],
+];
+
+test.for(failures)("when %s, the user is told and no plain file stays", async ([, stage, told]) => {
+  const { a, b } = await inCall();
+  await record(a, b);
+  stage(a);
+  recorderOf(a).stopCallRecording();
+  await recorderOf(a).finished();
+  a.disk.free();
+  await a.clock.settle();
+  expect([a.app.calls.screen.callNotice, recordingsOf(a).length]).toEqual([told, 0]);
+  expect(await plainFilesOf(a)).toEqual([]);
+});
+
+test("nothing is recorded for somebody who withdraws while it starts, and both hear when it can't start", async () => {
+  const { a, b } = await inCall();
+  const allow = a.rtc.ask();
+  await record(a, b);
+  engineOf(b).withdrawRecordingConsent();
+  await a.clock.settle();
+  allow();
+  await a.clock.settle();
+  expect([callOf(a).recording, a.rtc.tapes.map(({ isOver }) => isOver), recorderOf(a).isBusy]).toEqual([
+    false,
+    [true],
+    false,
+  ]);
+
+  a.rtc.devices.microphone = "missing";
+  await record(a, b);
+  expect([callOf(b).recordingNote, recorderOf(a).isBusy]).toEqual([
+    "Recording could not start on their device",
+    false,
+  ]);
+  expect([await plainFilesOf(a), recordingsOf(a)]).toEqual([[], []]);
+});
+
+test("a recording outlasts the lock and a change of the account, but not a wipe or a kill", async () => {
+  const { a, b } = await inCall();
+  await a.app.appLock.setAppPin("830571");
+  await a.app.appLock.setAppLockEnabled(true);
+  await record(a, b);
+  await a.app.appLock.lockNow();
+  await recorderOf(a).finished();
+  await a.app.appLock.unlock();
+  expect(recordingsOf(a)).toHaveLength(1);
+
+  await a.clock.skip(minutes(1));
+  await ring(a, b);
+  await pickUp(b);
+  await record(a, b);
+  const { slot } = a.app;
+  await a.app.accounts.addAccount();
+  await a.app.accounts.switchToAccount(slot);
+  await a.clock.settle();
+  await a.app.appLock.unlock();
+  expect(recordingsOf(a)).toHaveLength(2);
+
+  await a.clock.skip(minutes(1));
+  await ring(a, b);
+  await pickUp(b);
+  await record(a, b);
+  await a.kill();
+  await a.start();
+  expect([await plainFilesOf(a), recordingsOf(a).length]).toEqual([[], 2]);
+});
+
+test("whoever joins a group's call ends the part, and each consent begins a series of its own", async () => {
+  const { a, b, c, gid } = await trioInCall();
+  const agree = async (...phones: Phone[]) => {
+    await a.clock.settle();
+    for (const phone of phones) groupEngineOf(phone).respondGroupRecording(true);
+    await a.clock.settle();
+  };
+  await groupEngineOf(c).leave();
+  await untilHeard(a);
+  recorderOf(a).requestGroupRecording();
+  await agree(b);
+  expect(groupEngineOf(a).current?.recording).toBe(true);
+
+  await groupEngineOf(c).join(gid);
+  await untilHeard(a);
+  // Before the newcomer has answered, nothing runs.
+  expect(a.rtc.tapes.map(({ isOver }) => isOver)).toEqual([true]);
+  await agree(c);
+  recorderOf(a).stopGroupCallRecording();
+  await recorderOf(a).finished();
+  const { cid } = groupEngineOf(a);
+  const series = { call: `g:${gid}:${cid}` };
+  expect(recordingsOf(a)).toMatchObject([
+    { ...series, group: { gid, cid, part: 2 } },
+    { ...series, group: { gid, cid, part: 1, pausedReason: "new_joiner" } },
+  ]);
+
+  recorderOf(a).requestGroupRecording();
+  await agree(b, c);
+  await groupEngineOf(c).leave();
+  await groupEngineOf(c).join(gid);
+  await untilHeard(a);
+  // The call ends during the pause.
+  for (const phone of [a, b, c]) await groupEngineOf(phone).leave();
+  await a.clock.skip(minutes(2));
+  await groupEngineOf(a).start(gid);
+  await a.clock.settle();
+  await groupEngineOf(b).join(gid);
+  await untilHeard(a);
+  recorderOf(a).requestGroupRecording();
+  await agree(b);
+  await groupEngineOf(a).leave();
+  await recorderOf(a).finished();
+  expect(recordingsOf(a)[0]?.group).toMatchObject({ part: 1 });
+  expect(recordingsOf(a)[0]?.group?.cid).not.toBe(cid);
+});
