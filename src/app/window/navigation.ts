@@ -18,6 +18,7 @@ export class Navigation extends Family {
   #toChats = false;
   #toCalls = false;
   #callPeer: string | undefined;
+  #callRecords: string | undefined;
   #toVidovArs = false;
   #toEcho: string | undefined;
   #backToChat: string | undefined;
@@ -79,6 +80,21 @@ export class Navigation extends Family {
     this.#callPeer = peer;
     this.#backToChat = backToChat;
     this.app.changed();
+  }
+
+  /** Asks it for what one call has left here. */
+  openCallRecords(call: string, backToChat: string): void {
+    this.#toCalls = true;
+    this.#callRecords = call;
+    this.#backToChat = backToChat;
+    this.app.log("nav", "call_records", { from: "card" });
+    this.app.changed();
+  }
+
+  takeNavToCallRecords(): string | undefined {
+    const call = this.#callRecords;
+    this.#callRecords = undefined;
+    return call;
   }
 
   /** The same for the planned calls there. */

@@ -123,10 +123,16 @@ export class CallLog extends Family {
     return chat ? this.app.contacts.contactDisplay(chat.contact) : "";
   }
 
-  /** A tap on a call's card leads to the calls of its chat. */
-  openCallCard(chat: Conversation): void {
+  /** A tap on a call's card leads to what was shared during it, or else to the calls of its chat. */
+  openCallCard(chat: Conversation, callId: string): void {
+    const { navigation, rows } = this.app;
+    // Cards of earlier versions count files of which there is no list.
+    if (rows.callAttachments.has(callId)) {
+      navigation.openCallRecords(callId, chat.contact.id);
+      return;
+    }
     this.app.log("nav", "call_logs", { from: "card" });
-    this.app.navigation.openCalls({ peer: peerKeyOf(chat), backToChat: chat.contact.id });
+    navigation.openCalls({ peer: peerKeyOf(chat), backToChat: chat.contact.id });
   }
 
   get hasUnseenMissedCall(): boolean {

@@ -16,7 +16,7 @@ export function CallsScreen() {
   const { navigation } = useAppState();
   const hasWayBack = useApp(() => navigation.backToChat !== undefined);
   useSeenCalls();
-  const { isLit, show, spotlight, view } = useCallsView();
+  const { choose, shown, view } = useCallsView();
   const { Body, Button, Menu, title } = callsViews[view];
   const wayBack = hasWayBack && (
     <IconButton
@@ -36,7 +36,7 @@ export function CallsScreen() {
       aria-pressed={name === view}
       className={styles.view}
       data-testid={`calls-view-${name}`}
-      onClick={() => show(name)}
+      onClick={() => choose(name)}
     />
   ));
   const appBar = (
@@ -52,7 +52,7 @@ export function CallsScreen() {
       actions={
         <>
           {views}
-          {Menu && <Menu />}
+          {Menu && <Menu {...shown} />}
         </>
       }
     />
@@ -60,7 +60,7 @@ export function CallsScreen() {
   return (
     <PageScaffold appBar={appBar}>
       <div className={styles.body}>
-        <Body spotlight={spotlight} isLit={isLit} />
+        <Body {...shown} />
         {Button && (
           <div className={styles.float}>
             <Button />

@@ -2,6 +2,7 @@ import type { ComponentType } from "react";
 import type { IconName } from "#ui/elements/icon.tsx";
 import { tr } from "#ui/language/tr.ts";
 import { NewVidovArButton, VidovArsView } from "../catch-ups/vidovars-view.tsx";
+import { RecordsMenu, RecordsView } from "../records/records-view.tsx";
 import { LogsMenu, LogsView } from "./logs-view.tsx";
 import type { CallsViewName, CallsViewProps } from "./use-calls-view.ts";
 
@@ -11,7 +12,7 @@ interface CallsView {
   readonly label: string;
   readonly icon: IconName;
   readonly Body: ComponentType<CallsViewProps>;
-  readonly Menu?: ComponentType;
+  readonly Menu?: ComponentType<CallsViewProps>;
   /** Floats above its end. */
   readonly Button?: ComponentType;
 }
@@ -19,6 +20,13 @@ interface CallsView {
 /** The views of the Calls tab, in the order of their buttons. */
 export const callsViews: Readonly<Record<CallsViewName, CallsView>> = {
   logs: { title: tr("calls_title_logs"), label: "Logs", icon: "history", Body: LogsView, Menu: LogsMenu },
+  records: {
+    title: tr("calls_title_records"),
+    label: "Records",
+    icon: "radioButtonChecked",
+    Body: RecordsView,
+    Menu: RecordsMenu,
+  },
   vidovars: {
     title: "VidovArs",
     label: "VidovArs",

@@ -31,16 +31,16 @@ const filters: readonly { bucket?: Bucket; label: string; icon: IconName }[] = [
 ];
 
 /** Every call that this device has placed or received. */
-export function LogsView({ isLit, spotlight }: CallsViewProps) {
+export function LogsView(props: CallsViewProps) {
   const isEmpty = useApp(({ calls }) => calls.log.entries.length === 0);
-  return isEmpty ? <NoCalls /> : <CallList spotlight={spotlight} isLit={isLit} />;
+  return isEmpty ? <NoCalls /> : <CallList {...props} />;
 }
 
-function CallList({ spotlight, isLit }: CallsViewProps) {
-  const [{ query, filter, since }, narrow] = useState({ query: "", filter: 0, since: spotlight });
-  // A search or a filter could hide the call that is to be shown.
-  if (since !== spotlight) narrow({ query: "", filter: 0, since: spotlight });
-  const wanted = query.trim().toLowerCase();
+function CallList({ spotlight, isLit, search, onSearch }: CallsViewProps) {
+  const [{ filter, since }, narrow] = useState({ filter: 0, since: spotlight });
+  // It could hide the call that is to be shown.
+  if (since !== spotlight) narrow({ filter: 0, since: spotlight });
+  const wanted = search.trim().toLowerCase();
   // Wrapped, so that it is compared as a list and not by its items: an entry is corrected in place.
   const { entries } = useApp(({ calls }) => ({ entries: calls.log.entries }));
   const found = useApp(({ calls }) =>
@@ -54,20 +54,16 @@ function CallList({ spotlight, isLit }: CallsViewProps) {
   return (
     <div className={styles.log}>
       <div className={styles.search}>
-        <VelmuraSearchField
-          hint="Search :Handles"
-          value={query}
-          onChange={(query) => narrow({ query, filter, since })}
-        />
+        <VelmuraSearchField hint="Search :Handles" value={search} onChange={onSearch} />
       </div>
       <StackedFilterRow
         items={filters.map(({ bucket, ...look }) => ({ ...look, count: inBucket(bucket).length }))}
         selected={filter}
-        onSelect={(filter) => narrow({ query, filter, since })}
+        onSelect={(filter) => narrow({ filter, since })}
         keyPrefix="calls-filter"
       />
       {shown.length === 0 ? (
-        <Text className={styles.none}>{query ? "No calls match." : "No calls here yet."}</Text>
+        <Text className={styles.none}>{search ? "No calls match." : "No calls here yet."}</Text>
       ) : (
         <div className={styles.scroller} data-scrolls>
           <Text as="p" className={styles.note}>

@@ -2,7 +2,7 @@ import { useEffect, useState } from "react";
 import type { CallLogEntry } from "#records/conversation.ts";
 import { useAppState } from "#ui/app-scope.tsx";
 
-export type CallsViewName = "logs" | "vidovars";
+export type CallsViewName = "logs" | "records" | "vidovars";
 
 /** A new object for each time that a card or a notice leads to somebody's newest call. */
 export interface Spotlight {
@@ -12,6 +12,12 @@ export interface Spotlight {
 export interface CallsViewProps {
   spotlight: Spotlight | undefined;
   isLit: boolean;
+  /** Logs and records are searched by the same words. */
+  search: string;
+  onSearch: (search: string) => void;
+  /** The only call whose records are wanted. */
+  onlyCall: string | undefined;
+  onShowAll: () => void;
 }
 
 const spotlightLasts = 3000;
@@ -20,15 +26,24 @@ const spotlightLasts = 3000;
 export function useCallsView() {
   const app = useAppState();
   const [view, show] = useState<CallsViewName>("logs");
+  const [search, onSearch] = useState("");
+  const [onlyCall, narrow] = useState<string>();
   const [spotlight, setSpotlight] = useState<Spotlight>();
   const [faded, setFaded] = useState<Spotlight>();
   useEffect(() => {
     const take = () => {
       const { calls, navigation } = app;
       if (navigation.takeNavToVidovArs()) show("vidovars");
+      const records = navigation.takeNavToCallRecords();
+      if (records) {
+        show("records");
+        narrow(records);
+        onSearch("");
+      }
       const peer = navigation.takeNavToCallPeer();
       if (!peer) return;
       show("logs");
+      onSearch("");
       const item = calls.log.entries.find((entry) => entry.peer === peer);
       if (item) setSpotlight({ item });
     };
@@ -39,5 +54,18 @@ export function useCallsView() {
     const timer = spotlight && app.clock.after(spotlightLasts, () => setFaded(spotlight));
     return () => timer?.stop();
   }, [app, spotlight]);
-  return { view, show, spotlight, isLit: spotlight !== faded };
+  const onShowAll = () => narrow(undefined);
+  const choose = (name: CallsViewName) => {
+    if (name === "records") onShowAll();
+    show(name);
+  };
+  const shown: CallsViewProps = {
+    spotlight,
+    isLit: spotlight !== faded,
+    search,
+    onSearch,
+    onlyCall,
+    onShowAll,
+  };
+  return { view, choose, shown };
 }

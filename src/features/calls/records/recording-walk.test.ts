@@ -1,16 +1,34 @@
+import { FilePathSource, Input, MP4 } from "mediabunny";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { accessibilityFaults } from "#test/accessibility.ts";
 import { inWindow } from "#test/at-home.ts";
 import { hears } from "#test/call-probe.ts";
-import { twoWindows } from "#test/call-windows.ts";
+import { reaches, twoWindows } from "#test/call-windows.ts";
 import { humsIn } from "#test/recordings.ts";
 
 const screen = (page: Page) => page.getByTestId("call-screen");
 const tap = (page: Page, name: string) => screen(page).getByRole("button", { name, exact: true }).click();
 const listed = (page: Page) => inWindow(page, ({ calls }) => calls.recordings.names.length);
 
-test("a recorded call", { timeout: 180_000 }, async () => {
-  const { ada, bea } = await twoWindows({ width: 1000, height: 760 });
+/** When the pictures of a recording begin, in seconds. */
+async function filmStart(page: Page, index: number): Promise<number | undefined> {
+  const path = await inWindow(
+    page,
+    ({ calls: { recordings } }, index) => recordings.plainCopy(recordings.names[index] ?? ""),
+    index,
+  );
+  const track = await new Input({
+    formats: [MP4],
+    source: new FilePathSource(path ?? ""),
+  }).getPrimaryVideoTrack();
+  return track?.getFirstTimestamp();
+}
+
+test("a call is recorded with both voices and its pictures, and the recordings play in the Calls tab", {
+  timeout: 240_000,
+}, async () => {
+  const { ada, bea } = await twoWindows({ width: 1200, height: 800 });
   const hums = [ada.pitch, bea.pitch];
   await inWindow(ada.page, ({ calls }, peer) => calls.engine.startCall(peer), bea.account);
   await tap(bea.page, "Accept");
@@ -20,17 +38,52 @@ test("a recorded call", { timeout: 180_000 }, async () => {
   await tap(ada.page, "Record");
   await tap(bea.page, "Accept");
   await screen(ada.page).getByText("Recording — with their consent").waitFor();
-  await ada.page.waitForTimeout(3000);
+  const begun = Date.now();
+  await ada.page.waitForTimeout(4000);
   await tap(ada.page, "Camera");
   await tap(bea.page, "Accept");
-  await ada.page.waitForTimeout(5000);
+  const asked = Date.now();
+  await screen(ada.page).getByTestId("call-remote-video").waitFor();
+  await ada.page.waitForTimeout(3000);
   await tap(ada.page, "Stop rec");
-  await expect.poll(() => listed(ada.page)).toBe(1);
-  console.log(
-    await inWindow(ada.page, ({ calls: { recordings } }) =>
-      recordings.names.map((n) => [n, recordings.get(n)]),
-    ),
-  );
-  expect(await humsIn(ada.page, 0, hums)).toEqual(hums);
-  console.log();
+
+  // The next one begins at once, with the own microphone off.
+  await tap(ada.page, "Mic");
+  await tap(ada.page, "Record");
+  await tap(bea.page, "Accept, no sharing");
+  await screen(ada.page).getByText("Recording — with their consent").waitFor();
+  await ada.page.waitForTimeout(2500);
+  await tap(ada.page, "End call");
+  await reaches(ada.page, "idle");
+  await expect.poll(() => listed(ada.page), { timeout: 20_000 }).toBe(2);
+
+  expect([await humsIn(ada.page, 1, hums), await humsIn(ada.page, 0, hums)]).toEqual([hums, [bea.pitch]]);
+  expect(Math.abs(((await filmStart(ada.page, 1)) ?? 0) - (asked - begun) / 1000)).toBeLessThan(2);
+
+  await ada.page.getByRole("tab", { name: "Calls" }).click();
+  await ada.page.getByRole("button", { name: "Records" }).click();
+  const menus = ada.page.getByTestId("recording-menu");
+  await expect.poll(() => menus.count()).toBe(2);
+  await ada.page.waitForTimeout(500);
+  await ada.page.screenshot({ path: "/tmp/rec-list-wide.png" });
+  expect(await accessibilityFaults(ada.page)).toEqual([]);
+  await menus.first().click();
+  await ada.page.getByRole("menuitem", { name: "Rename" }).waitFor();
+  expect(await ada.page.getByRole("menuitem", { name: "Share" }).count()).toBe(0);
+  await ada.page.keyboard.press("Escape");
+
+  await ada.page.getByTestId("recording-play").last().click();
+  const film = ada.page.locator("video");
+  await expect.poll(() => film.evaluate((video: HTMLVideoElement) => video.currentTime)).toBeGreaterThan(0.3);
+  const slider = ada.page.getByTestId("call-playback-seek");
+  await slider.focus();
+  await slider.press("End");
+  await ada.page.getByRole("button", { name: "Play" }).waitFor();
+  await slider.press("Home");
+  await ada.page.screenshot({ path: "/tmp/rec-player.png" });
+  expect(await ada.page.getByRole("button", { name: "Share recording" }).count()).toBe(1);
+  await ada.page.keyboard.press("Escape");
+  await ada.page.setViewportSize({ width: 400, height: 760 });
+  await ada.page.waitForTimeout(500);
+  await ada.page.screenshot({ path: "/tmp/rec-list-narrow.png" });
 });
