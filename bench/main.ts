@@ -33,6 +33,7 @@ import { benchPublicState } from "./public-state.ts";
 import { benchPublicWindow } from "./public-window.ts";
 import { benchQuiet } from "./quiet.ts";
 import { benchReactions } from "./reactions.ts";
+import { benchRecordings } from "./recordings.ts";
 import { benchRelay } from "./relay.ts";
 import { benchRest } from "./rest.ts";
 import { benchBurst, benchFanOut } from "./sending.ts";
@@ -56,6 +57,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   relay: benchRelay,
   history: ({ machine }) => benchHistory(machine),
   media: ({ machine }) => benchMedia(machine),
+  recordings: ({ relay, browser, machine }) => benchRecordings(relay, browser, machine),
   film: ({ browser, machine }) => benchFilm(browser, machine),
   bridge: ({ relay, browser, machine }) => benchBridge(relay, browser, machine),
   incoming: ({ relay, browser, machine }) => benchIncoming(relay, browser, machine),

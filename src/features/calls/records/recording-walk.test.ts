@@ -60,7 +60,7 @@ test("a call is recorded with both voices and its pictures, and the recordings p
   expect([await humsIn(ada.page, 1, hums), await humsIn(ada.page, 0, hums)]).toEqual([hums, [bea.pitch]]);
   expect(Math.abs(((await filmStart(ada.page, 1)) ?? 0) - (asked - begun) / 1000)).toBeLessThan(2);
 
-  await ada.page.getByRole("tab", { name: "Calls" }).click();
+  await ada.page.getByTestId("home-tab-1").click();
   await ada.page.getByRole("button", { name: "Records" }).click();
   const menus = ada.page.getByTestId("recording-menu");
   await expect.poll(() => menus.count()).toBe(2);
