@@ -20,10 +20,12 @@ interface V4ActionProps {
 
 /** What can be done with a post, below it. */
 export function V4Action({ icon, tip, count, colour, onTap, pressed, testId }: V4ActionProps) {
+  const said = useLang().tx(tip);
   return (
     <TipButton
       className={styles.action}
       label={tip}
+      aria-label={count ? `${said} ${count}` : said}
       disabled={!onTap}
       aria-pressed={pressed}
       data-testid={testId}

@@ -39,9 +39,9 @@ export function V4Home({ form, onRefresh }: { form: V4Form; onRefresh: () => voi
       {rows.length > 0 ? (
         <div className={styles.rows}>
           <RowsInSight name={form === "clip" ? "Clips" : "Chapters"} items={rows} keyOf={feedKey}>
-            {(card) => (
+            {(card, tabIndex) => (
               <>
-                <V4PublicPost card={card} watchSeen />
+                <V4PublicPost card={card} watchSeen tabIndex={tabIndex} />
                 <V4Band />
               </>
             )}
