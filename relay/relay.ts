@@ -12,6 +12,7 @@ import { Lost } from "./accounts/lost.ts";
 import { Notices } from "./accounts/notices.ts";
 import { Pins } from "./accounts/pins.ts";
 import { Recoveries } from "./accounts/recoveries.ts";
+import { Rotations } from "./accounts/rotations.ts";
 import { SignIn } from "./accounts/sign-in.ts";
 import { Tokens } from "./accounts/tokens.ts";
 import { Website } from "./accounts/website.ts";
@@ -79,6 +80,7 @@ const features = [
   "device_lists",
   "session_v2",
   "shed_words",
+  "rotation",
 ] as const;
 export type Feature = (typeof features)[number];
 
@@ -123,6 +125,7 @@ export class Relay extends RelayBase {
   readonly recoveries = new Recoveries(this);
   readonly notices = new Notices(this);
   readonly lost = new Lost(this);
+  readonly rotations = new Rotations(this);
   readonly codes = new Codes(this);
   readonly website = new Website(this);
   readonly push = new Push(this);
@@ -162,6 +165,7 @@ export class Relay extends RelayBase {
       this.recoveries.calls,
       this.notices.calls,
       this.lost.calls,
+      this.rotations.calls,
       this.codes.calls,
       this.website.calls,
       this.push.calls,
@@ -233,6 +237,7 @@ export class Relay extends RelayBase {
 
   async stop(): Promise<void> {
     this.#sweeps.stop();
+    this.rotations.end();
     this.turn.stop();
     await this.callServer.stop();
     const closed = new Promise((resolve) => this.server.close(resolve));

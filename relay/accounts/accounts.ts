@@ -9,9 +9,10 @@ export class Accounts {
 
   readonly calls: Calls = {
     "POST /api/register": ({ body }) => {
-      const { clock, keys, store, tokens, work } = this.relay;
+      const { clock, keys, rotations, store, tokens, work } = this.relay;
       work.expect(body.maybeObject("pow"));
       const bundle = keys.readBundle(body);
+      rotations.refuseLeft(bundle.identityKey);
       this.refuseMoved(keys.accountOf(bundle.identityKey));
       if (keys.taken(bundle)) {
         throw new Refusal(422, "taken", { errors: { identity_key: ["has already been taken"] } });

@@ -13,11 +13,14 @@ export interface AccountKeys {
   pqSigningKey: string | undefined;
 }
 
-/** What an account registers with, checked. */
-export interface Bundle extends AccountKeys {
-  registrationId: number;
+export interface Prekeys {
   signedPrekey: Fields;
   pqSignedPrekey: Fields | undefined;
+}
+
+/** What an account registers with, checked. */
+export interface Bundle extends AccountKeys, Prekeys {
+  registrationId: number;
   oneTimePrekeys: { keyId: number; publicKey: string }[];
 }
 
@@ -30,9 +33,6 @@ export class Keys {
       const bundle = this.#bundle(call.part(0).toLowerCase());
       return this.relay.test?.stripped(bundle) ?? bundle;
     },
-
-    // Moves to new words aren't made yet, so no account has a chain of them.
-    "GET /api/keys/{account}/rotations": () => ({ rotations: [] }),
 
     "POST /api/keys/pq": (call) => {
       const { account } = this.relay.tokens.caller(call);
@@ -68,19 +68,25 @@ export class Keys {
     const signingKey = body.key("signing_key", 32);
     const pqSigningKey = body.maybeKey("pq_signing_key", 1952);
     const keys = { identityKey: body.key("identity_key", 32), signingKey, pqSigningKey };
-    const pqPrekeyGiven = body.maybeObject("pq_signed_prekey");
     return {
       ...keys,
       registrationId: body.whole("registration_id"),
-      signedPrekey: readSignedPrekey(body.object("signed_prekey"), keys),
-      pqSignedPrekey: pqPrekeyGiven && readPqPrekey(pqPrekeyGiven, keys),
+      ...this.readPrekeys(body, keys),
       oneTimePrekeys: body
         .objects("one_time_prekeys", 200)
         .map((prekey) => ({ keyId: prekey.whole("key_id"), publicKey: prekey.key("public_key", 32) })),
     };
   }
 
-  taken({ identityKey, signingKey }: Bundle): boolean {
+  readPrekeys(body: Given, keys: AccountKeys): Prekeys {
+    const pqPrekey = body.maybeObject("pq_signed_prekey");
+    return {
+      signedPrekey: readSignedPrekey(body.object("signed_prekey"), keys),
+      pqSignedPrekey: pqPrekey && readPqPrekey(pqPrekey, keys),
+    };
+  }
+
+  taken({ identityKey, signingKey }: Pick<AccountKeys, "identityKey" | "signingKey">): boolean {
     const { store } = this.relay;
     const sql = "SELECT 1 FROM keys WHERE identity_key = ? OR signing_key = ?";
     return store.get(sql, identityKey, signingKey) !== undefined;
@@ -99,6 +105,21 @@ export class Keys {
     for (const { keyId, publicKey } of bundle.oneTimePrekeys) {
       store.run("INSERT OR REPLACE INTO one_time_prekeys VALUES (?, ?, ?)", account, keyId, publicKey);
     }
+  }
+
+  /** The account has other keys from now on. What others have of the old ones opens nothing any more. */
+  replace(account: string, bundle: AccountKeys & Prekeys): void {
+    const { store } = this.relay;
+    store.run("DELETE FROM one_time_prekeys WHERE account = ?", account);
+    store.run(
+      `UPDATE keys SET identity_key = ?, signing_key = ?, signed_prekey = ?, pq_signing_key = ?,
+       pq_signed_prekey = ? WHERE account = ?`,
+      ...[bundle.identityKey, bundle.signingKey, JSON.stringify(bundle.signedPrekey)],
+      bundle.pqSigningKey ?? null,
+      bundle.pqSignedPrekey ? JSON.stringify(bundle.pqSignedPrekey) : null,
+      account,
+    );
+    this.changed(account);
   }
 
   accountOf(identityKey: string): string | undefined {

@@ -114,13 +114,15 @@ export class Lost {
 
   /** A second report doesn't put off the first. */
   #hold({ account, device, proof, erase_at }: Report): void {
-    const { online, store } = this.relay;
+    const { online, rotations, store } = this.relay;
+    rotations.stopOf(account, device, "lost_report");
     store.run("INSERT OR IGNORE INTO lost_devices VALUES (?, ?, ?, ?)", account, device, proof, erase_at);
     online.end(account, (socket) => socket.device === device);
   }
 
   #flag({ account, device, proof }: Omit<Report, "erase_at">): void {
-    const { blocks, online, store } = this.relay;
+    const { blocks, online, rotations, store } = this.relay;
+    rotations.stopOf(account, device, "lost_report");
     store.run("INSERT OR REPLACE INTO lost_devices VALUES (?, ?, ?, NULL)", account, device, proof);
     online.device(account, device)?.emit("lost:flag", { targets: [device], proof });
     blocks.add(account, device, proof);

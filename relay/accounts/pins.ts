@@ -108,7 +108,7 @@ export class Pins {
     },
 
     "POST /api/security/not-me": (call) => {
-      const { blocks, clock, devices, notices, tokens, website } = this.relay;
+      const { blocks, clock, devices, notices, rotations, tokens, website } = this.relay;
       const device = tokens.device(call);
       const { account } = device;
       const other = devices.find(account, call.body.text("device_id"));
@@ -117,6 +117,7 @@ export class Pins {
       devices.refuseNew(device);
       if (!other || other.id === device.id) throw new Refusal(404, "no_device");
 
+      rotations.stopOf(account, other.id, "not_me");
       const until = blocks.add(account, other.id, call.body.maybeText("proof") ?? null);
       this.#cancelReset(account);
       // The intruder may have enrolled a key of which the owner's devices know nothing.
@@ -196,10 +197,25 @@ export class Pins {
     return pin.share;
   }
 
+  /** Refuses whoever can't show what replaces a forgotten PIN. */
+  expectRecovery(account: string, given: string | undefined): void {
+    const { recovery } = this.#existing(account);
+    if (!recovery || given === undefined) throw new Refusal(403, "no_recovery");
+    this.#tries.count(account, "", sameBytes(digestOf(given), recovery));
+  }
+
+  readVerifier(body: Given, name: "pin" | "new_pin"): Uint8Array {
+    return read(body, name);
+  }
+
+  /** The same digits, as the account's new words make them. */
+  moved(account: string, verifier: Uint8Array): void {
+    this.#set(account, { verifier, previous_verifier: null });
+  }
+
   #recover(account: string, pin: Pin, body: Given): string {
-    if (!pin.recovery) throw new Refusal(403, "no_recovery");
     const verifier = read(body, "new_pin");
-    this.#tries.count(account, "", sameBytes(digestOf(body.text("recovery")), pin.recovery));
+    this.expectRecovery(account, body.maybeText("recovery"));
     this.#replace(account, verifier);
     this.relay.notices.write(account, "pin_recovered", {});
     return pin.share;
@@ -243,7 +259,9 @@ export class Pins {
     this.#tries.count(account, device, sameBytes(digest, pin.verifier));
   }
 
+  /** A move that waits has the old one with it, and would bring that back. */
   #replace(account: string, verifier: Uint8Array): void {
+    this.relay.rotations.stop(account, "pin");
     this.relay.store.run(
       "UPDATE pins SET previous_verifier = verifier, verifier = ? WHERE account = ?",
       ...[verifier, account],

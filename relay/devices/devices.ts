@@ -49,6 +49,7 @@ export class Devices {
         device_lists: features.has("device_lists"),
         session_v2: features.has("session_v2"),
         shed_words: features.has("shed_words"),
+        rotation: features.has("rotation"),
       };
     },
 
@@ -243,7 +244,8 @@ export class Devices {
 
   /** It keeps its token, and can register again with that. */
   #forget({ account, id }: Device): void {
-    const { keys, online, store } = this.relay;
+    const { keys, online, rotations, store } = this.relay;
+    rotations.stopOf(account, id, "removed");
     store.run("DELETE FROM devices WHERE account = ? AND id = ?", account, id);
     keys.changed(account);
     online.end(account, (socket) => socket.device === id);

@@ -318,6 +318,40 @@ CREATE TABLE token_budgets (
 ) STRICT, WITHOUT ROWID;
 `;
 
+const rotations = `
+-- Each move of an account to new recovery words, as its old and new keys have signed it. Contacts follow it by these.
+CREATE TABLE rotations (
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE,
+  seq INTEGER NOT NULL,
+  statement TEXT NOT NULL,
+  committed_at INTEGER NOT NULL,
+  PRIMARY KEY (account, seq)
+) STRICT, WITHOUT ROWID;
+
+CREATE TABLE pending_rotations (
+  account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+  id TEXT NOT NULL,
+  device TEXT NOT NULL,
+  commit_at INTEGER NOT NULL,
+  lane TEXT NOT NULL,
+  statement TEXT NOT NULL,
+  prekeys TEXT NOT NULL,
+  pin BLOB NOT NULL,
+  lost_verifier TEXT NOT NULL
+) STRICT, WITHOUT ROWID;
+
+CREATE TABLE rotation_locks (
+  account TEXT PRIMARY KEY REFERENCES accounts ON DELETE CASCADE,
+  until INTEGER NOT NULL
+) STRICT, WITHOUT ROWID;
+
+-- Keys of words that an account has left. They open nothing any more, and no new account either.
+CREATE TABLE left_keys (
+  identity_key TEXT PRIMARY KEY,
+  account TEXT NOT NULL REFERENCES accounts ON DELETE CASCADE
+) STRICT, WITHOUT ROWID;
+`;
+
 /** The schema's migrations, in order. Add a step for each change; an older file gets those that it lacks. */
 export const steps: readonly string[] = [
   tables,
@@ -329,4 +363,5 @@ export const steps: readonly string[] = [
   website,
   discovery,
   publicTokens,
+  rotations,
 ];
