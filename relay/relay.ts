@@ -19,6 +19,7 @@ import { Website } from "./accounts/website.ts";
 import { Blobs } from "./blobs/blobs.ts";
 import { Board } from "./board/board.ts";
 import { CallServer, type CallServerOptions, type Serving } from "./call-server/call-server.ts";
+import { Cloud } from "./cloud/cloud.ts";
 import { Approvals } from "./devices/approvals.ts";
 import { DeviceLists } from "./devices/device-lists.ts";
 import { Devices } from "./devices/devices.ts";
@@ -138,6 +139,7 @@ export class Relay extends RelayBase {
   readonly beacons = new Beacons(this);
   readonly numberCheck = new NumberCheck(this, this.options.numberRule);
   readonly zidure = new Zidure(this, this.options.folder, this.options.publicSide ?? true);
+  readonly cloud = new Cloud(this, join(this.options.folder, "cloud"));
   readonly corpus = new Corpus(join(this.options.folder, "corpus.json"));
   readonly published = new PublishedFiles(join(this.options.folder, "published"));
   /** Only there for tests. */
@@ -178,6 +180,7 @@ export class Relay extends RelayBase {
       this.numberCheck.calls,
       this.board.calls,
       this.zidure.calls,
+      this.cloud.calls,
     ]);
     this.#serving = {
       request: (request, response) => door.answer(request, response),
@@ -225,7 +228,7 @@ export class Relay extends RelayBase {
         throw error;
       }
     });
-    await Promise.all([this.store.onDisk(), this.zidure.store.onDisk()]);
+    await Promise.all([this.store, this.zidure.store, this.cloud.store].map((store) => store.onDisk()));
     if ("refusal" in outcome) throw outcome.refusal;
     return outcome.answer;
   }
@@ -244,7 +247,8 @@ export class Relay extends RelayBase {
     await this.#sockets.stop();
     this.server.closeAllConnections();
     await closed;
-    await Promise.all([this.store.close(), this.zidure.store.close()]);
+    await this.cloud.files.stop();
+    await Promise.all([this.store, this.zidure.store, this.cloud.store].map((store) => store.close()));
     this.board.close();
   }
 
@@ -256,5 +260,6 @@ export class Relay extends RelayBase {
     this.store.shrink();
     this.board.sweep();
     await this.zidure.sweep();
+    await this.cloud.sweep();
   }
 }

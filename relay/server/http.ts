@@ -26,10 +26,11 @@ export class HttpDoor {
 
   async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { pathname, searchParams } = urlOf(request);
-    const { published } = this.relay;
+    const { cloud, published } = this.relay;
     try {
       const staged = this.relay.test?.staged(pathname);
       if (!staged && published.serves(request)) return await published.send(request, response);
+      if (!staged && cloud.files.serves(request)) return await cloud.files.answer(request, response);
       const answer = staged ?? (await this.#carryOut(request, pathname, searchParams));
       if (!this.relay.test?.withholds(pathname)) await send(response, answer);
     } catch (error) {
@@ -92,7 +93,7 @@ export class HttpDoor {
 }
 
 /** The client's address. A TLS proxy on the same machine may pass it on in a header. */
-function addressOf({ headers, socket }: IncomingMessage): string {
+export function addressOf({ headers, socket }: IncomingMessage): string {
   const { remoteAddress = "" } = socket;
   const behind = `${headers["x-forwarded-for"] ?? ""}`.split(/[\s,]/).at(-1);
   return /^(::ffff:)?127\.|^::1$/.test(remoteAddress) && behind ? behind : remoteAddress;

@@ -44,6 +44,14 @@ export interface Limits {
   publicPostsPerHour: number;
   publicUploadsPerHour: number;
   publicPostsPerDay: number;
+  /** The backup cloud, by key: its calls, its largest backup, and all that it keeps in a region. */
+  cloudCallsPerMinute: number;
+  cloudBackupBytes: number;
+  cloudBytesEach: number;
+  /** By address: new backups and profiles. */
+  cloudWritesPerMinute: number;
+  /** What the backup cloud leaves free on the disk. */
+  cloudSparesBytes: number;
 }
 
 export const usualLimits: Limits = {
@@ -76,4 +84,9 @@ export const usualLimits: Limits = {
   publicPostsPerHour: 60,
   publicUploadsPerHour: 120,
   publicPostsPerDay: 10_000,
+  cloudCallsPerMinute: 600,
+  cloudBackupBytes: 80_000_000_000,
+  cloudBytesEach: 200_000_000_000,
+  cloudWritesPerMinute: 60,
+  cloudSparesBytes: 2_000_000_000,
 };

@@ -1,0 +1,224 @@
+import { statfsSync } from "node:fs";
+import { join } from "node:path";
+import { orNone } from "#core/or-none.ts";
+import { b64u, unb64u, utf8 } from "#crypto/primitives/encoding.ts";
+import { concatBytes, ed25519Verify, randomBytes } from "#crypto/primitives/primitives.ts";
+import type { Relay } from "../relay.ts";
+import type { Call, Calls, Fields } from "../server/calls.ts";
+import type { Given } from "../server/given.ts";
+import { Refusal } from "../server/refusal.ts";
+import { Store } from "../server/store.ts";
+import { day, minute } from "../server/times.ts";
+import { CloudFiles, partSize } from "./cloud-files.ts";
+import { cloudSteps } from "./tables.ts";
+
+const regions: readonly string[] = ["eu", "in"];
+const backupName = /^\d{14}-[0-9a-f]{8}\.vlmb$/;
+const longestChain = 32;
+const linksAtOnce = 64;
+const largestProfile = 10_000;
+const clockMayDiffer = 5 * minute;
+
+interface BackupRow {
+  id: string;
+  region: string;
+  owner: string;
+  name: string;
+  size: number;
+  whole: number;
+}
+
+/** Whose request it is: a key of one region. Nothing ties it to an account. */
+interface Owner {
+  readonly region: string;
+  readonly key: string;
+  /** For limits alone. */
+  readonly address: string;
+}
+
+/** A base class, so that the store is there before the files are. */
+class CloudBase {
+  readonly store: Store;
+
+  constructor(
+    readonly relay: Relay,
+    protected readonly folder: string,
+  ) {
+    this.store = new Store(folder, cloudSteps, { name: "cloud.db" });
+  }
+}
+
+/** Keeps sealed backups. Whoever asks shows a key in place of an account, and gets at what that key has brought. */
+export class Cloud extends CloudBase {
+  readonly files = new CloudFiles(this, join(this.folder, "files"));
+
+  readonly calls: Calls = {
+    "POST /cloud/{region}/v1/{operation}": (call) => {
+      const [region, operation] = [call.part(0), call.part(1)];
+      const run = regions.includes(region) && this.#operations.get(operation);
+      if (!run) throw new Refusal(404, "not_found");
+      const owner = { region, key: this.#signerOf(call, operation), address: call.address };
+      return this.store.whole(() => run(owner, call.body));
+    },
+  };
+
+  readonly #operations: ReadonlyMap<string, (owner: Owner, given: Given) => Fields> = new Map([
+    ["list", (owner) => ({ items: this.#wholeOnesOf(owner), chains: true })],
+    ["start", (owner, given) => this.#start(owner, given)],
+    ["parts", (owner, given) => this.#parts(owner, given)],
+    ["done", (owner, given) => this.#finish(owner, given)],
+    ["abort", (owner, given) => this.#drop([this.#upload(owner, given)])],
+    ["get", (owner, given) => this.#get(owner, given)],
+    ["del", (owner, given) => this.#drop([this.#backup(owner, given)])],
+    ["profile", (owner, given) => this.#keepProfile(owner, given)],
+    ["profile_get", (owner) => this.#profileOf(owner)],
+    ["wipe", (owner) => this.#wipe(owner)],
+  ]);
+
+  /** Drops uploads that were given up. */
+  async sweep(): Promise<void> {
+    const given = "SELECT * FROM backups WHERE NOT whole AND begun <= ?";
+    this.store.whole(() => this.#drop(this.store.all<BackupRow>(given, this.relay.clock.now() - day)));
+    await this.store.onDisk();
+    this.store.shrink();
+  }
+
+  /** The signature is of the very bytes that came. */
+  #signerOf({ body, bytes, headers }: Call, operation: string): string {
+    const { clock, limits, rates } = this.relay;
+    const read = (text: string) => orNone(() => unb64u(text));
+    const key = read(body.textOrEmpty("pub"));
+    const signature = read(`${headers["x-vlm-sig"] ?? ""}`);
+    const signed = concatBytes(utf8(`velmura/cloud/v1|/v1/${operation}|`), bytes);
+    const isTheirs = key?.length === 32 && signature?.length === 64 && ed25519Verify(signature, signed, key);
+    if (!isTheirs) throw new Refusal(401, "bad_signature");
+    if (Math.abs(clock.now() - body.whole("ts") * 1000) > clockMayDiffer) throw new Refusal(401, "stale");
+    const owner = b64u(key);
+    rates.count(`cloud ${owner}`, limits.cloudCallsPerMinute);
+    return owner;
+  }
+
+  #start(owner: Owner, given: Given): Fields {
+    const { clock, limits } = this.relay;
+    const [name, size] = [given.text("name"), given.whole("size")];
+    if (!backupName.test(name)) throw new Refusal(400, "bad_name");
+    this.#limitWrites(owner);
+    this.#expectFree(owner, name);
+    if (size > limits.cloudBackupBytes) throw new Refusal(413, "too_large");
+    const { total } = this.store.get<{ total: number }>(
+      "SELECT coalesce(sum(size), 0) AS total FROM backups WHERE region = ? AND owner = ?",
+      ...[owner.region, owner.key],
+    ) ?? { total: 0 };
+    const { bavail, bsize } = statfsSync(this.folder);
+    // The accounts need the rest of the disk.
+    if (total + size > limits.cloudBytesEach || size + limits.cloudSparesBytes > bavail * bsize)
+      throw new Refusal(507, "no_room");
+    const id = b64u(randomBytes(15));
+    this.store.run(
+      "INSERT INTO backups (id, region, owner, name, size, begun) VALUES (?, ?, ?, ?, ?, ?)",
+      ...[id, owner.region, owner.key, name, size, clock.now()],
+    );
+    return { upload_id: id, part_size: partSize, parts: Math.ceil(size / partSize) };
+  }
+
+  #parts(owner: Owner, given: Given): Fields {
+    const upload = this.#upload(owner, given);
+    const from = Math.max(1, given.whole("from"));
+    const last = Math.min(
+      from + Math.min(given.whole("count"), linksAtOnce) - 1,
+      Math.ceil(upload.size / partSize),
+    );
+    const count = Math.max(0, last - from + 1);
+    const links = Array.from({ length: count }, (_, index) => from + index);
+    return { parts: links.map((n) => ({ n, url: this.files.linkTo(upload, n) })) };
+  }
+
+  /** From here on it is a backup. */
+  #finish(owner: Owner, given: Given): Fields {
+    const upload = this.#upload(owner, given);
+    this.#expectFree(owner, upload.name);
+    const count = Math.ceil(upload.size / partSize);
+    const tags = new Map(given.objects("parts", count).map((part) => [part.whole("n"), part.text("etag")]));
+    const kept = this.store.all<{ n: number; tag: string }>(
+      "SELECT n, tag FROM parts WHERE backup = ?",
+      upload.id,
+    );
+    if (kept.length !== count || !kept.every(({ n, tag }) => tags.get(n) === tag))
+      throw new Refusal(400, "bad_parts");
+    this.store.run("UPDATE backups SET whole = 1 WHERE id = ?", upload.id);
+    return {};
+  }
+
+  #get(owner: Owner, given: Given): Fields {
+    const backup = this.#backup(owner, given);
+    return { url: this.files.linkTo(backup), size: backup.size };
+  }
+
+  #keepProfile(owner: Owner, given: Given): Fields {
+    this.#limitWrites(owner);
+    this.store.run(
+      "INSERT OR REPLACE INTO profiles VALUES (?, ?, ?)",
+      ...[owner.region, owner.key, given.text("data", largestProfile)],
+    );
+    return {};
+  }
+
+  #profileOf({ key, region }: Owner): Fields {
+    const found = this.store.get<{ data: string }>(
+      "SELECT data FROM profiles WHERE region = ? AND owner = ?",
+      ...[region, key],
+    );
+    if (!found) throw new Refusal(404, "not_found");
+    return { data: found.data };
+  }
+
+  #wipe({ key, region }: Owner): Fields {
+    this.store.run("DELETE FROM profiles WHERE region = ? AND owner = ?", region, key);
+    const theirs = "SELECT * FROM backups WHERE region = ? AND owner = ?";
+    return this.#drop(this.store.all<BackupRow>(theirs, region, key));
+  }
+
+  #drop(backups: readonly BackupRow[]): Fields {
+    for (const { id } of backups) {
+      this.files.removeOf(id);
+      this.store.run("DELETE FROM backups WHERE id = ?", id);
+    }
+    return {};
+  }
+
+  #wholeOnesOf({ key, region }: Owner): { name: string; size: number }[] {
+    const theirs = "SELECT name, size FROM backups WHERE region = ? AND owner = ? AND whole ORDER BY name";
+    return this.store.all(theirs, region, key);
+  }
+
+  #expectFree(owner: Owner, name: string): void {
+    const others = this.#wholeOnesOf(owner);
+    if (others.some((one) => one.name === name)) throw new Refusal(409, "exists");
+    const chain = name.slice(name.indexOf("-"));
+    if (others.filter((one) => one.name.endsWith(chain)).length >= longestChain)
+      throw new Refusal(409, "chain_full");
+  }
+
+  /** Keys cost nothing, so whoever writes much is known by the address, for a minute. */
+  #limitWrites({ address }: Owner): void {
+    const { limits, rates } = this.relay;
+    rates.count(`cloud writes ${address}`, limits.cloudWritesPerMinute);
+  }
+
+  #upload(owner: Owner, given: Given): BackupRow {
+    const row = this.files.find(given.text("upload_id"));
+    const isTheirs = row?.owner === owner.key && row.region === owner.region;
+    if (!row || !isTheirs || row.whole || row.name !== given.text("name"))
+      throw new Refusal(404, "not_found");
+    return row;
+  }
+
+  #backup({ key, region }: Owner, given: Given): BackupRow {
+    const row = this.store.get<BackupRow>(
+      "SELECT * FROM backups WHERE region = ? AND owner = ? AND name = ? AND whole",
+      ...[region, key, given.text("name")],
+    );
+    if (!row) throw new Refusal(404, "not_found");
+    return row;
+  }
+}
