@@ -113,11 +113,14 @@ const promises: Record<string, (place: PlaceToTry) => Promise<void>> = {
   },
 };
 
-/** Runs a kind of place through all of it, each time with a place of its own. */
-export function keepsItsPromises(kind: string, open: () => Promise<PlaceToTry>): void {
-  test.each(Object.entries(promises))(`${kind} %s`, { timeout: 120_000 }, async (_, keep) => {
-    await keep(await open());
-  });
+/** Runs a kind of place through all of it, each time with a place of its own. Without a server, there is nothing to try. */
+export function keepsItsPromises(kind: string, open: () => Promise<PlaceToTry | undefined>): void {
+  for (const [promise, keep] of Object.entries(promises))
+    test(`${kind} ${promise}`, { timeout: 120_000 }, async (context) => {
+      const place = await open();
+      if (!place) return context.skip();
+      await keep(place);
+    });
 }
 
 /** A file of the phone's, as a backup is before it is sent. */
@@ -133,14 +136,14 @@ export async function archive(
 }
 
 /** Lets the phone's time pass until this is over. Servers of others aren't seen by its clock, so they get some of ours. */
-export async function inItsTime<T>({ clock }: Phone, work: Promise<T>): Promise<T> {
+export async function inItsTime<T>({ clock }: Phone, work: Promise<T>, step = seconds(1)): Promise<T> {
   let over = false;
   const done = work.finally(() => {
     over = true;
   });
   done.catch(() => {});
   while (!over) {
-    await clock.skip(seconds(1));
+    await clock.skip(step);
     await sleep(10);
   }
   return done;

@@ -24,6 +24,8 @@ export interface PlaceField {
   readonly keyboard?: "numeric" | "email" | "url";
   readonly lines?: number;
   readonly initial?: string;
+  /** What the user should know about what they have typed. */
+  readonly warning?: (text: string) => string | undefined;
 }
 
 /** A setting that is "1" or "0". */

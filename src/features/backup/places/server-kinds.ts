@@ -5,6 +5,7 @@ import { FtpDestination } from "./destinations/ftp-destination.ts";
 import { GoogleDriveAuth } from "./destinations/google-drive.ts";
 import { S3Destination } from "./destinations/s3-destination.ts";
 import { SftpDestination } from "./destinations/sftp-destination.ts";
+import { WebDavDestination } from "./destinations/webdav-destination.ts";
 import type { PlaceSettings } from "./place.ts";
 import type { PlaceField, PlaceSetup } from "./place-form.ts";
 import type { PlaceKind } from "./place-kind.ts";
@@ -17,6 +18,8 @@ export function ownServerIntro(device: string): Words {
 const serverField: PlaceField = { key: "host", label: "Server", hint: "nas.example.org", keyboard: "url" };
 const folderField: PlaceField = { key: "dir", label: "Folder on the server", initial: "Velmura Backups" };
 const port = (initial: string): PlaceField => ({ key: "port", label: "Port", keyboard: "numeric", initial });
+
+const inTheClear = "Without TLS the password travels in the clear (the backup itself is still sealed).";
 
 /** Servers of the user's own, their mailbox, and their Drive. */
 export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] = [
@@ -44,6 +47,32 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
         ],
       }),
       destination: ({ s }, given) => new SftpDestination(given.platform, s, given),
+    },
+  ],
+  [
+    "webdav",
+    {
+      offer: {
+        ...{ section: "server", title: "WebDAV" },
+        subtitle: "Nextcloud, ownCloud, Synology, QNAP and most NAS boxes",
+      },
+      icon: "dns",
+      title: ({ url = "" }) => `${(URL.canParse(url) && new URL(url).host) || "Server"} · WebDAV`,
+      detail: ({ url = "" }) => url,
+      setup: (_, device) => ({
+        title: "WebDAV",
+        intro: ownServerIntro(device),
+        fields: [
+          {
+            ...{ key: "url", label: "Folder address", keyboard: "url" },
+            hint: "https://cloud.example.org/dav/backups/",
+            warning: (url) => (/^http:/i.test(url.trim()) ? inTheClear : undefined),
+          },
+          { key: "user", label: "User name" },
+          { key: "pw", label: "Password (or app password)", secret: true },
+        ],
+      }),
+      destination: ({ s }, { platform, secret }) => new WebDavDestination(platform, s, secret),
     },
   ],
   [
@@ -94,10 +123,7 @@ export const serverKinds: readonly (readonly [kind: string, row: PlaceKind])[] =
         switches: [
           {
             ...{ key: "tls", title: "Use TLS (FTPS)", initial: true, warnsOff: true },
-            subtitle: (on) =>
-              on
-                ? "The password and the file travel encrypted."
-                : "Without TLS the password travels in the clear (the backup itself is still sealed).",
+            subtitle: (on) => (on ? "The password and the file travel encrypted." : inTheClear),
           },
         ],
       }),

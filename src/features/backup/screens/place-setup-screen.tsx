@@ -90,7 +90,7 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
           />
         </ListPanel>
       )}
-      {fields.map(({ key, label, hint, secret = false, keyboard, lines = 1 }) => (
+      {fields.map(({ key, label, hint, secret = false, keyboard, lines = 1, warning }) => (
         <div key={key} className={styles.field}>
           <Text>{label}</Text>
           <TextField
@@ -105,6 +105,11 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
             keyboardType={keyboard}
             testId={`place-field-${key}`}
           />
+          {warning && (
+            <Text as="p" role="status" className={styles.problem}>
+              {warning(entries[key] ?? "") ?? ""}
+            </Text>
+          )}
         </div>
       ))}
       {switches.map(({ key, title, subtitle, warnsOff = false }) => {

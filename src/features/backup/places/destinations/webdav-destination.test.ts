@@ -1,0 +1,104 @@
+import { mkdir, readdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { seconds } from "#test/clock.ts";
+import { archive, inItsTime, keepsItsPromises } from "#test/destination-promises.ts";
+import { phones } from "#test/phone.ts";
+import { serve } from "#test/server.ts";
+import { webDavServer } from "#test/webdav-server.ts";
+import { Wire } from "#test/wire.ts";
+import type { PlaceSettings } from "../place.ts";
+import { destinationFor } from "../place-kinds.ts";
+
+const backup = "velmura-backup-20260105093000-1a2b3c4d.velmura";
+
+async function webDav() {
+  const [phone] = await phones(1);
+  const to = (s: PlaceSettings, secret = "pw") =>
+    destinationFor({ id: "p1", kind: "webdav", on: true, s: { user: "u", ...s } }, { ...phone, secret });
+  return { phone, to };
+}
+
+keepsItsPromises("WebDAV", async () => {
+  const server = await webDavServer();
+  if (!server) return undefined;
+  const { phone, to } = await webDav();
+  const wire = new Wire(server.url);
+  const folder = join(server.folder, "My backups ü+");
+  await mkdir(folder);
+  const url = `${await wire.url()}/My backups ü+`;
+  return {
+    phone,
+    destination: () => to({ url }),
+    stored: async () => (await readdir(folder)).filter((name) => !name.endsWith(".part")).sort(),
+    leave: (name) => writeFile(join(folder, name), ""),
+    cut: () => wire.cut(),
+    mend: () => wire.mend(),
+  };
+});
+
+test("a server that can't be used as it was typed says why, before it is stored", async (context) => {
+  const server = await webDavServer();
+  if (!server) return context.skip();
+  const { phone, to } = await webDav();
+  await mkdir(join(server.folder, "shelf"));
+  const { url } = server;
+  const checks = [
+    [to({ url: `${url}/new` }), undefined],
+    [to({ url: `${url}/none/new` }), "The folder above the backup folder does not exist on your server."],
+    [to({ url: `${url}/shelf/` }), "Your server did not accept the user name or password."],
+    [to({ url }, "wrong"), "Your server did not accept the user name or password."],
+    [
+      to({ url: "http://127.0.0.1:1/" }),
+      "Could not reach your server. Check the address and the connection.",
+    ],
+  ] as const;
+  const { places } = phone.app.backups;
+  for (const [destination, answer] of checks)
+    expect(await places.checkBackupPlace(() => destination)).toBe(answer);
+  expect(await places.checkBackupPlace(() => to({ url: "nas/dav" }))).toContain("That did not work");
+
+  // One that is there already is never replaced, and nothing is left of the new one.
+  const { path } = await archive(phone, 6);
+  await to({ url: `${url}/new` }).upload(path, backup);
+  await expect(to({ url: `${url}/new` }).upload(path, backup)).rejects.toMatchObject({
+    message: "Your server refused the request (412).",
+  });
+  expect(await readdir(join(server.folder, "new"))).toEqual([backup]);
+});
+
+test("a server that is full, stalls or ends early fails the transfer in its own words", async () => {
+  const { phone, to } = await webDav();
+  const { url } = await serve((request, response) => {
+    const { method, url: asked = "" } = request;
+    if (method === "MKCOL") response.writeHead(405).end();
+    // It refuses at once, and reads nothing of what still comes.
+    else if (method === "PUT" && asked.startsWith("/full/")) response.writeHead(507).end("no room");
+    else if (method === "PUT") request.pause();
+    else if (asked.startsWith("/short/")) response.end("half");
+    else response.writeHead(200, { "content-length": 10 }).write("half");
+  });
+  const { path } = await archive(phone, 12_000_000);
+  const upload = (folder: string) => to({ url: `${url}/${folder}` }).upload(path, backup);
+  await expect(upload("full")).rejects.toMatchObject({
+    code: "space",
+    message: "Your server is out of space.",
+  });
+  const stalled = upload("still").catch((error) => error);
+  expect(await inItsTime(phone, stalled, seconds(30))).toMatchObject({
+    message: "Your server stopped answering during the upload.",
+  });
+  for (const folder of ["short", "still"]) {
+    const fetched = to({ url: `${url}/${folder}` }).download({ name: backup, size: 10 }, `${path}-back`);
+    expect(
+      await inItsTime(
+        phone,
+        fetched.catch((error) => error),
+        seconds(30),
+      ),
+    ).toMatchObject({
+      code: "network",
+      message: "The connection to your server was cut during the download.",
+    });
+  }
+});
