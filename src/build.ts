@@ -38,6 +38,8 @@ export interface Build extends Source {
     readonly board: string;
     /** Shows a place on a map. Only the user's own browser is ever sent there. */
     readonly maps: string;
+    /** The backup cloud of a region, which stands for the braces. */
+    readonly cloud: string;
     /** The relay of a cell, whose id stands for the braces. Accounts are never sent to any other. */
     readonly cell: string;
   };
@@ -63,6 +65,9 @@ export const relayPort = 8471;
 /** Where the call server of a relay on this computer is found by TLS. Other computers never see this name. */
 export const localCallServer = { host: "calls.velmura.invalid", port: 8470 };
 
+/** What people read of Velmura's own cloud for backups. */
+export const backupCloudName = "Velmura Cloud";
+
 export const build: Build = {
   ...buildSource,
   version: "1.0.0",
@@ -77,6 +82,7 @@ export const build: Build = {
     directory: "directory.velmura.invalid",
     board: "board.velmura.invalid",
     maps: "www.google.com",
+    cloud: "cloud.{}.velmura.invalid",
     cell: "relay.{}.velmura.invalid",
   },
   publisherKey: settings.publisherKey,
@@ -103,6 +109,18 @@ export function websiteOf({ hosts }: Build): string | undefined {
 /** Where releases, packs and videos are downloaded from. Until there is a website, the relay serves them. */
 export function webOriginOf({ hosts, relay }: Build): string {
   return hosts.web.endsWith(".invalid") ? new URL(relay).origin : `https://${hosts.web}`;
+}
+
+/** The backup cloud of a region. Until there is one, the relay stands in for it. */
+export function backupCloudOf({ hosts, relay }: Build, region: string): string {
+  return hosts.cloud.endsWith(".invalid")
+    ? `${new URL(relay).origin}/cloud/${region}/`
+    : `https://${hosts.cloud.replace("{}", region)}/`;
+}
+
+/** It lies on the user's own computer, and is lost with it. */
+export function isBackupCloudHere(build: Build): boolean {
+  return /^(127\.|\[::1\]|localhost$)/.test(new URL(backupCloudOf(build, "eu")).hostname);
 }
 
 /** The same as texts and the log name it. */

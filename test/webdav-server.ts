@@ -9,9 +9,8 @@ import { debianServer } from "./debian-servers.ts";
 import { emptyFolder } from "./folder.ts";
 
 /** lighttpd on this computer, for the user "u" with the password "pw". Its files lie in `folder`. */
-export async function webDavServer(): Promise<{ url: string; folder: string } | undefined> {
+export async function webDavServer(): Promise<{ url: string; folder: string }> {
   const server = debianServer("usr/sbin/lighttpd");
-  if (!server) return undefined;
   const root = await emptyFolder();
   const [folder, port] = [join(root, "dav"), await freePort()];
   await mkdir(folder);

@@ -1,7 +1,8 @@
 import { toHex } from "#crypto/primitives/encoding.ts";
 import { randomBytes } from "#crypto/primitives/primitives.ts";
 import type { ChainFacts } from "#platform/archives.ts";
-import { BackupNames, timeOfStamp } from "../places/backup-names.ts";
+import { BackupNames } from "../places/backup-names.ts";
+import { VelmuraCloud } from "../places/cloud-names.ts";
 import type { RemoteBackup } from "../places/destination.ts";
 
 const longestChain = { deltas: 30, ms: 30 * 86_400_000 };
@@ -19,7 +20,7 @@ export const BackupChain = {
 
   /** Also of a name that the backup cloud has given. */
   chainOf(name: string): string | undefined {
-    const cloud = /^\d{14}-([0-9a-f]{8})\.vlmb$/.exec(name)?.[1];
+    const cloud = VelmuraCloud.chainOf(name);
     return cloud ?? (BackupNames.isOurs(name) ? /-([0-9a-f]{8})\.velmura$/.exec(name)?.[1] : undefined);
   },
 
@@ -51,8 +52,7 @@ export function newestOf({ members }: RemoteChain): RemoteBackup {
 
 /** By its name first: a folder that was copied gives its files new times. */
 export function madeAt({ created, name }: RemoteBackup): number {
-  const stamp = /^(\d{14})-[0-9a-f]{8}\.vlmb$/.exec(name)?.[1];
-  return BackupNames.timeOf(name) ?? (stamp ? timeOfStamp(stamp) : undefined) ?? created ?? 0;
+  return BackupNames.timeOf(name) ?? VelmuraCloud.timeOf(name) ?? created ?? 0;
 }
 
 function oldestFirst(a: RemoteBackup, b: RemoteBackup): number {

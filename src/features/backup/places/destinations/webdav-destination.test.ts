@@ -2,6 +2,7 @@ import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
+import { hasServers } from "#test/debian-servers.ts";
 import { archive, inItsTime, keepsItsPromises } from "#test/destination-promises.ts";
 import { phones } from "#test/phone.ts";
 import { serve } from "#test/server.ts";
@@ -15,13 +16,16 @@ const backup = "velmura-backup-20260105093000-1a2b3c4d.velmura";
 async function webDav() {
   const [phone] = await phones(1);
   const to = (s: PlaceSettings, secret = "pw") =>
-    destinationFor({ id: "p1", kind: "webdav", on: true, s: { user: "u", ...s } }, { ...phone, secret });
+    destinationFor(
+      { id: "p1", kind: "webdav", on: true, s: { user: "u", ...s } },
+      { platform: phone.platform, secret },
+    );
   return { phone, to };
 }
 
 keepsItsPromises("WebDAV", async () => {
+  if (!hasServers) return undefined;
   const server = await webDavServer();
-  if (!server) return undefined;
   const { phone, to } = await webDav();
   const wire = new Wire(server.url);
   const folder = join(server.folder, "My backups ü+");
@@ -37,9 +41,8 @@ keepsItsPromises("WebDAV", async () => {
   };
 });
 
-test("a server that can't be used as it was typed says why, before it is stored", async (context) => {
+test.skipIf(!hasServers)("a server that can't be used as it was typed says why", async () => {
   const server = await webDavServer();
-  if (!server) return context.skip();
   const { phone, to } = await webDav();
   await mkdir(join(server.folder, "shelf"));
   const { url } = server;
@@ -75,8 +78,10 @@ test("a server that is full, stalls or ends early fails the transfer in its own 
     // It refuses at once, and reads nothing of what still comes.
     else if (method === "PUT" && asked.startsWith("/full/")) response.writeHead(507).end("no room");
     else if (method === "PUT") request.pause();
-    else if (asked.startsWith("/short/")) response.end("half");
-    else response.writeHead(200, { "content-length": 10 }).write("half");
+    else if (asked.startsWith("/short/")) {
+      response.write("half");
+      response.end();
+    } else response.writeHead(200, { "content-length": 10 }).write("half");
   });
   const { path } = await archive(phone, 12_000_000);
   const upload = (folder: string) => to({ url: `${url}/${folder}` }).upload(path, backup);

@@ -1,9 +1,9 @@
 import { parseXml, XmlElement } from "@rgrove/parse-xml";
 
 /** Every element of a server's reply that has this name, in their order, whatever its prefix. Nothing in what isn't XML. */
-export function elementsOf(reply: string, name: string): XmlElement[] {
+export function elementsOf(reply: string | XmlElement, name: string): XmlElement[] {
   const found: XmlElement[] = [];
-  const waiting: unknown[] = [rootOf(reply)];
+  const waiting: unknown[] = [typeof reply === "string" ? rootOf(reply) : reply];
   while (waiting.length > 0) {
     const one = waiting.pop();
     if (!(one instanceof XmlElement)) continue;
