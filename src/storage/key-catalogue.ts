@@ -212,6 +212,8 @@ export abstract class KeyCatalogue implements Texts {
   readonly backupRunAt = this.value("velmura.backup_run_at", integer, "nothing");
   /** When the account came back by its words. Backups from before aren't deleted until one of them was restored. */
   readonly backupsSparedBefore = this.value("velmura.backups_spared", due, "nothing");
+  /** Whose the chains of backups are that lie in the user's places, by their ids: "own" or "other". */
+  readonly backupChainsSeen = this.value("velmura.backup_chains_seen", textMap, "nothing");
   readonly backupRetryAt = this.value("velmura.backup_retry_at", due, "nothing");
   readonly relayBackupEnabled = this.value("velmura.relay_backup", off, "nothing");
   readonly backupTarget = this.value("velmura.backup_target", text, "nothing");

@@ -72,6 +72,8 @@ export async function deleteAccountEverywhere(
     return hadPasskey ? `${refusal} ${passkeyIsOff}` : refusal;
   }
   log("lifecycle", "account_deleted_everywhere");
+  // Only the words reach them, which go next.
+  await app.backups.cloud.wipeCloudBackups();
   if (await accounts.deleteIdentity()) {
     program.app.snacks.showVelmuraSnack(tr("account_deleted"), { kind: "success" });
   }

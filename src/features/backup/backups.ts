@@ -3,6 +3,8 @@ import { BackupArchives } from "./archive/backup-archives.ts";
 import { ChainStates } from "./chains/chain-states.ts";
 import { AccountRegion } from "./places/account-region.ts";
 import { BackupPlaces } from "./places/backup-places.ts";
+import { CloudBackups } from "./places/cloud-backups.ts";
+import { ProfileSnapshot } from "./places/profile-snapshot.ts";
 import { RestoreOffer } from "./places/restore-offer.ts";
 import { BackupRestore } from "./restore/backup-restore.ts";
 import { BackupRun } from "./run/backup-run.ts";
@@ -12,6 +14,8 @@ import { BackupSchedule } from "./schedule/backup-schedule.ts";
 export class Backups extends Door {
   readonly places = new BackupPlaces(this.app);
   readonly region = new AccountRegion(this.app);
+  readonly cloud = new CloudBackups(this.app);
+  readonly snapshot = new ProfileSnapshot(this.app);
   readonly offer = new RestoreOffer(this.app);
   readonly archives = new BackupArchives(this.app);
   readonly chains = new ChainStates(this.app);

@@ -142,6 +142,9 @@ export class Devices extends ThisDevice {
     if (kept === "overtaken" && !again) return this.#ask({ again: true });
     await maybeShedWords(this.app);
     await this.#refreshLinkedCards();
+    // Otherwise the next backup does it.
+    const { cloud, places } = this.app.backups;
+    if (!places.placesOn.some(({ kind }) => kind === "cloud")) void cloud.retireOldCloudSlot();
   }
 
   /** Keeps the certificates and the signed list in step with the devices that there are. */

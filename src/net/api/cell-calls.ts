@@ -63,6 +63,14 @@ export function acdEndpointFor({ hosts }: Pick<Build, "hosts">, cellId: string):
   return hosts.cell.replace("{}", cellId);
 }
 
+/** The cell whose relay this is. None for a relay of somebody's own. */
+export function cellOf({ hosts }: Pick<Build, "hosts">, relayUrl: string): string | undefined {
+  const [before = "", after = ""] = hosts.cell.split("{}");
+  const host = URL.canParse(relayUrl) ? new URL(relayUrl).host : "";
+  const isCell = host.startsWith(before) && host.endsWith(after);
+  return isCell ? host.slice(before.length, -after.length) : undefined;
+}
+
 /** Accepts only the known host of a cell, so that the directory can't send an account to a foreign relay. */
 function acdParse({ build, log }: RelayParts, reply: Reply): Placement {
   try {

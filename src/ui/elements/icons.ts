@@ -84,6 +84,7 @@ export { default as cleaningServices } from "@material-design-icons/svg/round/cl
 export { default as close } from "@material-design-icons/svg/round/close.svg?raw";
 export { default as closeFullscreen } from "@material-design-icons/svg/round/close_fullscreen.svg?raw";
 export { default as cloud } from "@material-design-icons/svg/round/cloud.svg?raw";
+export { default as cloudDone } from "@material-design-icons/svg/round/cloud_done.svg?raw";
 export { default as cloudOff } from "@material-design-icons/svg/round/cloud_off.svg?raw";
 export { default as cloudQueue } from "@material-design-icons/svg/round/cloud_queue.svg?raw";
 export { default as cloudSync } from "@material-design-icons/svg/round/cloud_sync.svg?raw";

@@ -29,6 +29,16 @@ interface Section {
 /** They travel between the user's devices too. */
 export const recordedCalls = callSection("recording_index", ({ recordings }) => recordings, "recordings");
 
+/** What others see of the user. */
+export const profileSection = {
+  collect: ({ handles }: AppState) => ({ handle: handles.myHandle, status: handles.myStatus }),
+  async restore({ handles, log }: AppState, fields: Record<string, unknown>): Promise<void> {
+    const [handle, status] = [asText(fields.handle), asText(fields.status)];
+    if (handle && !handles.myHandle && !(await handles.setHandle(handle))) log("backup", "handle_restored");
+    if (status && !handles.myStatus) await handles.setMyStatus(status);
+  },
+};
+
 /** In the order in which they are written and restored. A feature whose data travels adds its row. */
 export const sections: readonly Section[] = [
   {
@@ -63,14 +73,7 @@ export const sections: readonly Section[] = [
       }
     },
   },
-  {
-    collect: ({ handles }) => ({ handle: handles.myHandle, status: handles.myStatus }),
-    async restore({ handles, log }, fields) {
-      const [handle, status] = [asText(fields.handle), asText(fields.status)];
-      if (handle && !handles.myHandle && !(await handles.setHandle(handle))) log("backup", "handle_restored");
-      if (status && !handles.myStatus) await handles.setMyStatus(status);
-    },
-  },
+  profileSection,
   {
     async collect({ invites }) {
       const issued = Object.fromEntries(invites.preAuthIssued);

@@ -8,6 +8,7 @@ export class AccountRegion extends Family {
   override async load(): Promise<void> {
     const { relayAccountId, secureStore } = this.app;
     this.accountDataRegion = await secureStore.readDataRegion(relayAccountId);
+    await this.app.backups.cloud.pinCloudRegion();
   }
 
   override joined(): void {
@@ -25,6 +26,7 @@ export class AccountRegion extends Family {
     try {
       this.accountDataRegion = await secureStore.readDataRegion(relayAccountId);
       if (!this.accountDataRegion && (await secureStore.token.read())) await this.#learn(relayAccountId);
+      await this.app.backups.cloud.pinCloudRegion();
     } catch (error) {
       const e = error instanceof Error ? error.name : "unknown";
       if (!ended.aborted) log("backup", "data_region_fail", { e });

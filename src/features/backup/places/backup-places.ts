@@ -1,7 +1,9 @@
 import { Family } from "#core/family.ts";
 import { randomLetters } from "#crypto/primitives/primitives.ts";
+import { VelmuraCloud } from "./cloud-names.ts";
 import { BackupDestError, type BackupDestination } from "./destination.ts";
 import { type BackupPlace, type PlaceSettings, readPlaces, writePlaces } from "./place.ts";
+import type { DestinationNeeds } from "./place-kind.ts";
 import { destinationFor } from "./place-kinds.ts";
 import { isFailing, type PlaceStatus, readStatuses, writeStatuses } from "./place-status.ts";
 
@@ -37,7 +39,19 @@ export class BackupPlaces extends Family {
 
   async destinationOf(place: BackupPlace): Promise<BackupDestination> {
     const secret = await this.app.secureStore.backupSecret(place.id).read();
-    return destinationFor(place, { platform: this.app.program.platform, secret });
+    return destinationFor(place, await this.needsOf(place, secret));
+  }
+
+  /** What its destination is built from, besides its settings. */
+  async needsOf({ kind, s }: BackupPlace, secret?: string): Promise<DestinationNeeds> {
+    const cloud =
+      kind === "cloud" ? await this.app.backups.cloud.cloudIn(VelmuraCloud.regionOf(s)) : undefined;
+    return { platform: this.app.program.platform, secret, cloud };
+  }
+
+  /** For changes that are no choice of the user's. */
+  replacePlaces(places: readonly BackupPlace[]): Promise<void> {
+    return this.#savePlaces(places);
   }
 
   /** Nothing when it passed, else what the user reads, also where the settings don't even make a destination. */

@@ -12,6 +12,10 @@ export interface BackupDestination {
   /** Fills this file of Velmura's with the whole backup. */
   download(backup: RemoteBackup, path: string, onProgress?: OnProgress): Promise<void>;
   delete(backup: RemoteBackup): Promise<void>;
+  /** Whether changes may follow a whole backup there. Only one that may refuse them has to say. */
+  keepsChains?(): Promise<boolean>;
+  /** Nobody else has backups there, and it keeps the newest alone, whatever the plan says. */
+  readonly keepsNewest?: boolean;
 }
 
 /** In bytes. It must return quickly. */

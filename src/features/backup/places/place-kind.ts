@@ -10,7 +10,8 @@ export interface PlaceKind {
   readonly icon: IconName;
   title(settings: PlaceSettings): string;
   detail(settings: PlaceSettings): string;
-  setup(preset: PlaceSettings, device: string): PlaceSetup;
+  /** `isCloudHere`: Velmura's own cloud lies on this computer. */
+  setup(preset: PlaceSettings, device: string, isCloudHere: boolean): PlaceSetup;
   destination(place: BackupPlace, given: DestinationNeeds): BackupDestination;
   /** Nobody can look there for backups, as in a mailbox. */
   readonly unlisted?: boolean;
@@ -38,8 +39,8 @@ export interface DestinationNeeds {
   readonly platform: Platform;
   /** The place's own, such as a password. */
   readonly secret?: string | undefined;
-  /** Makes the keys by which the account's own cloud knows it. Only a device with the words has it. */
-  readonly cloudSeed?: Uint8Array | undefined;
+  /** Velmura's own, in the place's region. Only a device with the words can reach it. */
+  readonly cloud?: BackupDestination | undefined;
   /** Asks the user whether they know the server that has this key. Without it no new server is trusted. */
   readonly trustHostKey?: ((key: ServerKey) => Promise<boolean>) | undefined;
 }

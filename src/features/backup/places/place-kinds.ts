@@ -1,10 +1,15 @@
+import { isBackupCloudHere } from "#build";
+import type { AppState } from "#core/hall.ts";
 import type { IconName } from "#ui/elements/icon.tsx";
+import { cloudKind } from "./cloud-kind.ts";
 import { BackupDestError, type BackupDestination } from "./destination.ts";
 import { FolderDestination } from "./folder-destination.ts";
 import type { BackupPlace, PlaceSettings } from "./place.ts";
 import type { PlaceSetup } from "./place-form.ts";
 import type { DestinationNeeds, KindOffer, PlaceKind } from "./place-kind.ts";
 import { serverKinds } from "./server-kinds.ts";
+
+type Program = Pick<AppState["program"], "build" | "platform">;
 
 /** A folder that another program keeps in step with a cloud. */
 const syncedFolder: Omit<PlaceKind, "icon"> = {
@@ -22,6 +27,7 @@ const syncedFolder: Omit<PlaceKind, "icon"> = {
 };
 
 const placeKinds = new Map<string, PlaceKind>([
+  ["cloud", cloudKind],
   [
     "folder",
     {
@@ -67,8 +73,9 @@ export function placeDetail({ kind, s }: BackupPlace): string {
   return placeKinds.get(kind)?.detail(s) ?? "";
 }
 
-export function placeSetup(kind: string, preset: PlaceSettings, device: string): PlaceSetup {
-  return placeKinds.get(kind)?.setup(preset, device) ?? { title: kind, intro: "" };
+export function placeSetup(kind: string, preset: PlaceSettings, { build, platform }: Program): PlaceSetup {
+  const setup = placeKinds.get(kind)?.setup(preset, platform.device.word, isBackupCloudHere(build));
+  return setup ?? { title: kind, intro: "" };
 }
 
 export function destinationFor(place: BackupPlace, given: DestinationNeeds): BackupDestination {

@@ -193,7 +193,11 @@ export class BackupRestore extends Family {
     await this.#showRestored();
     await this.#restoreFields(read, chats, false);
     await this.#takeFaces(restored.faces, chats);
-    if (!read.ofOneChat) await secureStore.backupsSparedBefore.remove();
+    if (!read.ofOneChat) {
+      await secureStore.backupsSparedBefore.remove();
+      // The offer stays on the screen, to tell of it, but doesn't come again after a restart.
+      await secureStore.restoreOfferDue.save(false);
+    }
     this.app.media.downloads.drainHeldMedia();
     // Newer pictures may have been waiting for these chats.
     await this.app.avatars.peers.retryWaiting();

@@ -1,6 +1,8 @@
+import { backupCloudName } from "#build";
 import { Family } from "#core/family.ts";
 import { logError } from "#platform/log-error.ts";
 import { readBackupKey } from "#storage/backup-key.ts";
+import { plainWhen } from "#ui/language/time-labels.ts";
 import type { CollectedBackup } from "../archive/backup-archives.ts";
 import { BackupChain } from "../chains/backup-chain.ts";
 import { BackupDestError, type OnProgress } from "../places/destination.ts";
@@ -8,10 +10,12 @@ import type { BackupPlace } from "../places/place.ts";
 import { placeTitle } from "../places/place-kinds.ts";
 import type { PlaceStatus } from "../places/place-status.ts";
 import { releaseBackupLock, takeBackupLock } from "./backup-lock.ts";
-import { type SealedArchive, sendChainMember } from "./chain-member.ts";
+import { type BaseArchive, type SealedArchive, sendBackup } from "./chain-member.ts";
 
 const quarter = 15 * 60_000;
 const hour = 3_600_000;
+
+const longestLook = 20_000;
 
 const notBuilt = "The backup could not be made on this device. Check that there is free space.";
 
@@ -21,7 +25,9 @@ export interface Run {
   readonly key: string;
   readonly startedAt: number;
   /** The whole backup, which is sealed once, for the first place that needs it. */
-  readonly base: () => Promise<SealedArchive>;
+  readonly base: () => Promise<BaseArchive>;
+  /** The same without media, for a place that can't take it whole. */
+  readonly chats: () => Promise<SealedArchive>;
 }
 
 /** Makes one backup and sends it to every place that is on. */
@@ -38,6 +44,7 @@ export class BackupRun extends Family {
   /** True when a place has it. One that fails has its reason in its status. */
   async backupNow({ scheduled = false } = {}): Promise<boolean> {
     if (!(await this.#mayRun(scheduled))) return false;
+    await this.#learnRegion();
     const places = this.app.backups.places.placesOn;
     // Asked after the wait, in which another run or a restore may have begun.
     if (places.length === 0 || this.backupRunning || this.app.backups.restore.restoring) return false;
@@ -75,6 +82,15 @@ export class BackupRun extends Family {
     log("backup", "wait_wifi");
     await backups.schedule.setBackupRetry(quarter);
     return false;
+  }
+
+  /** A backup in Velmura's own cloud has to lie in the account's region. */
+  async #learnRegion(): Promise<void> {
+    const { clock } = this.app;
+    const { places, region } = this.app.backups;
+    if (region.accountDataRegion !== undefined || !places.placesOn.some(({ kind }) => kind === "cloud"))
+      return;
+    await Promise.race([region.resolveDataRegion(), clock.sleep(longestLook)]);
   }
 
   async #run(places: readonly BackupPlace[], scheduled: boolean): Promise<boolean> {
@@ -118,21 +134,44 @@ export class BackupRun extends Family {
 
   #begin(backup: CollectedBackup, key: string, startedAt: number): Run {
     const { archives } = this.app.backups;
-    let base: Promise<SealedArchive> | undefined;
+    let base: Promise<BaseArchive> | undefined;
     const seal = async () => {
       const begins = BackupChain.newId();
       const [path, state] = [this.workFile(`base-${begins}.velmura`), this.workFile(`${begins}.state`)];
       const written = await archives.writeArchive(backup, { begins, key, path, startedAt, state });
       return { path, state, chain: begins, size: written.size };
     };
-    return { ...{ backup, key, startedAt }, base: () => (base ??= seal()) };
+    let chats: Promise<SealedArchive> | undefined;
+    const sealChats = async () => {
+      const path = this.workFile("chats.velmura");
+      const { size } = await archives.writeArchive(await archives.collectBackup(false), {
+        key,
+        path,
+        startedAt,
+      });
+      return { path, size };
+    };
+    return {
+      ...{ backup, key, startedAt },
+      base: () => (base ??= seal()),
+      chats: () => (chats ??= sealChats()),
+    };
   }
 
   async #send(place: BackupPlace, run: Run, onProgress: OnProgress): Promise<PlaceStatus> {
-    const { clock, log } = this.app;
+    const { accountPin, backups, clock, log } = this.app;
     const { kind } = place;
+    const opensAt = accountPin.oldBackupsAt ?? 0;
+    if (kind === "cloud" && opensAt > run.startedAt) {
+      log("backup", "place_held", { kind });
+      return this.#failed(place, run.startedAt, "held", heldUntil(opensAt));
+    }
     try {
-      const size = await sendChainMember(this.app, place, run, onProgress);
+      const size = await sendBackup(this.app, place, run, onProgress);
+      if (kind === "cloud") {
+        await backups.cloud.leaveOldRegion(place.id);
+        await backups.cloud.retireOldCloudSlot();
+      }
       return { lastOk: clock.now(), lastTry: run.startedAt, size };
     } catch (error) {
       if (error instanceof BackupDestError) {
@@ -166,4 +205,9 @@ export class BackupRun extends Family {
       if (name.startsWith("work-")) await files.remove(`${this.#workFolder}/${name}`).catch(() => {});
     await releaseBackupLock(this.app);
   }
+}
+
+/** The cloud keeps one backup, and that would take the place of those which nobody can open yet. */
+function heldUntil(time: number): string {
+  return `Your older backups are kept on ${backupCloudName} until ${plainWhen(time)}, when they open again. New backups go there after that.`;
 }

@@ -5,6 +5,7 @@ import { inMb } from "../archive/backup-archives.ts";
 import { BackupChain, madeAt } from "../chains/backup-chain.ts";
 import { BackupNames } from "../places/backup-names.ts";
 import { BackupDestError, type BackupDestination, type OnProgress } from "../places/destination.ts";
+import { largestMail } from "../places/destinations/email-destination.ts";
 import type { BackupPlace } from "../places/place.ts";
 import type { Run } from "./backup-run.ts";
 import { pruneBackups } from "./prune.ts";
@@ -12,23 +13,44 @@ import { pruneBackups } from "./prune.ts";
 /** A whole backup, ready to be sent. */
 export interface SealedArchive {
   readonly path: string;
-  /** What its chain's state is once it has arrived. */
-  readonly state: string;
-  readonly chain: string;
   readonly size: number;
 }
 
-/** Why a place needs a whole backup, for the log. */
-type Why = "none" | "closed" | "broken" | "chain_full";
+/** One that begins a chain. */
+export interface BaseArchive extends SealedArchive {
+  /** What its chain's state is once it has arrived. */
+  readonly state: string;
+  readonly chain: string;
+}
 
-/** Sends a place what has changed since its last backup, or all where that can't go on. Gives how many bytes went. */
-export async function sendChainMember(
+/** Why a place needs a whole backup, for the log. */
+type Why = "none" | "closed" | "store" | "broken" | "chain_full";
+
+/** Gives how many bytes went. */
+export async function sendBackup(
   app: AppState,
   place: BackupPlace,
   run: Run,
   onProgress: OnProgress,
 ): Promise<number> {
   const destination = await app.backups.places.destinationOf(place);
+  if (destination.canList) return sendChainMember(app, place, destination, run, onProgress);
+  const base = await built(app, run.base());
+  // Nobody can put a chain together again from there.
+  const { path, size } = base.size > largestMail * 1_048_576 ? await built(app, run.chats()) : base;
+  await destination.upload(path, BackupNames.make(run.startedAt), onProgress);
+  app.log("backup", "place_ok", { kind: place.kind, mode: "full" });
+  return size;
+}
+
+/** Sends a place what has changed since its last backup, or all where that can't go on. */
+async function sendChainMember(
+  app: AppState,
+  place: BackupPlace,
+  destination: BackupDestination,
+  run: Run,
+  onProgress: OnProgress,
+): Promise<number> {
   const sent = await sendDelta(app, place, destination, run, onProgress);
   if (typeof sent === "number") return sent;
 
@@ -53,6 +75,7 @@ async function sendDelta(
   const last = await archives.chainIn({ key, state: since });
   if (!last) return "none";
   if (BackupChain.closeChain(last, startedAt)) return "closed";
+  if (destination.keepsChains && !(await destination.keepsChains())) return "store";
   const members = (await destination.list()).filter(({ name }) => BackupChain.chainOf(name) === last.chain);
   if (members.length !== last.seq + 1) return "broken";
 

@@ -2,7 +2,9 @@ import type { AppState } from "#core/hall.ts";
 import { readBackupKeys } from "#storage/backup-key.ts";
 import { BackupChain, madeAt, newestOf, type RemoteChain } from "../chains/backup-chain.ts";
 import type { BackupDestination } from "../places/destination.ts";
-import type { SealedArchive } from "./chain-member.ts";
+import type { BaseArchive } from "./chain-member.ts";
+
+const mostSeen = 200;
 
 /**
  * Deletes the chains that a place needn't keep any longer, once it shows the one that it has just been sent. The run goes on
@@ -11,10 +13,12 @@ import type { SealedArchive } from "./chain-member.ts";
 export async function pruneBackups(
   app: AppState,
   destination: BackupDestination,
-  { chain: sent, size }: SealedArchive,
+  { chain: sent, size }: BaseArchive,
 ): Promise<void> {
   const { accountPin, backups, clock, log, secureStore } = app;
-  const { kind } = destination;
+  const { keepsNewest = false, kind } = destination;
+  const chainsSeen = new Map(await secureStore.backupChainsSeen.read()).set(sent, "own");
+  await secureStore.backupChainsSeen.save(new Map([...chainsSeen].slice(-mostSeen)));
   // Until those open again, nobody knows which backups are still needed.
   if (!destination.canList || (accountPin.oldBackupsAt ?? 0) > clock.now()) return;
   const spared = await secureStore.backupsSparedBefore.read();
@@ -25,10 +29,11 @@ export async function pruneBackups(
       return log("backup", "prune_fail", { kind, e: "not_arrived" });
     // It counts as the newest, whatever the clocks said when the others got their names.
     const others = chains.filter(({ id }) => id !== sent);
-    let room = backups.schedule.backupPlan.keep - 1;
+    let room = keepsNewest ? 0 : backups.schedule.backupPlan.keep - 1;
     if (others.length <= room) return;
     for (const chain of others) {
-      if (!(await isOurs(app, destination, chain)) || room-- > 0 || isSpared(chain, spared)) continue;
+      const isOwn = keepsNewest || (await isOurs(app, destination, chain));
+      if (!isOwn || room-- > 0 || isSpared(chain, spared)) continue;
       for (const member of chain.members) await destination.delete(member);
     }
   } catch (error) {
@@ -41,8 +46,26 @@ function isSpared(chain: RemoteChain, before: number): boolean {
   return madeAt(newestOf(chain)) < before;
 }
 
-/** Several accounts may have their backups in one folder, and names don't tell whose they are. Its smallest member does. */
+/**
+ * Several accounts may have their backups in one folder, and names don't tell whose they are. Its smallest member does. That
+ * may be large and far away, so it is fetched once.
+ */
 async function isOurs(app: AppState, destination: BackupDestination, chain: RemoteChain): Promise<boolean> {
+  const { backupChainsSeen } = app.secureStore;
+  const seen = await backupChainsSeen.read();
+  const known = seen.get(chain.id ?? "");
+  if (known !== undefined) return known === "own";
+  const isOwn = await opensHere(app, destination, chain);
+  if (chain.id !== undefined)
+    await backupChainsSeen.save(new Map([...seen, [chain.id, isOwn ? "own" : "other"]]));
+  return isOwn;
+}
+
+async function opensHere(
+  app: AppState,
+  destination: BackupDestination,
+  chain: RemoteChain,
+): Promise<boolean> {
   const { archives, run } = app.backups;
   const [smallest = newestOf(chain)] = chain.members.toSorted((a, b) => a.size - b.size);
   const path = run.workFile("outdated.velmura");

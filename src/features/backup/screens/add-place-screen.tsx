@@ -1,12 +1,15 @@
 import { useEffect, useState } from "react";
+import { isBackupCloudHere } from "#build";
 import type { PageProps } from "#core/pages.ts";
 import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import type { SyncedFolder } from "#platform/platform.ts";
+import { useApp } from "#ui/app-scope.tsx";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { openSettingsPage } from "#ui/over/sheets.tsx";
 import { PanelRow } from "#ui/settings/panel-row.tsx";
 import { ListPanel } from "#ui/settings/panels.tsx";
 import { SettingsLabel } from "#ui/settings/settings-rows.tsx";
+import { cloudOffer, cloudTitle } from "../places/cloud-kind.ts";
 import type { BackupPlace, PlaceSettings } from "../places/place.ts";
 import type { KindOffer } from "../places/place-kind.ts";
 import { offeredKinds, placeIcon } from "../places/place-kinds.ts";
@@ -19,6 +22,8 @@ export function AddPlaceScreen({ close }: PageProps<BackupPlace>) {
   const here = usePlace();
   const { device } = here.app.program.platform;
   const synced = useSyncedFolders();
+  const hasCloud = useApp(({ backups }) => backups.places.backupPlaces.some(({ kind }) => kind === "cloud"));
+  const region = useApp(({ backups }) => backups.cloud.defaultCloudRegion);
 
   /** Whoever comes back from there, with or without a place, comes back to where this list was opened. */
   async function setUp(kind: string, preset: PlaceSettings = {}): Promise<void> {
@@ -54,6 +59,20 @@ export function AddPlaceScreen({ close }: PageProps<BackupPlace>) {
 
   return (
     <SettingsFrame title="Add a place">
+      {!hasCloud && (
+        <>
+          <SettingsLabel as="h2" text="VELMURA" />
+          <ListPanel>
+            <PanelRow
+              icon={placeIcon("cloud")}
+              title={cloudTitle({ region })}
+              subtitle={cloudOffer(isBackupCloudHere(here.app.program.build), device.word)}
+              onTap={() => setUp("cloud", { region })}
+              testId="add-cloud"
+            />
+          </ListPanel>
+        </>
+      )}
       <SettingsLabel as="h2" text="YOUR CLOUD" />
       <ListPanel>
         {synced.map(({ app, path, pass = "" }) => (

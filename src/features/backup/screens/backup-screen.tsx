@@ -1,3 +1,4 @@
+import { backupCloudName } from "#build";
 import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { BrandProgressBar } from "#ui/brand/brand-progress-bar.tsx";
@@ -43,7 +44,7 @@ export function BackupScreen() {
         <PanelRow
           icon="add"
           title="Add a place"
-          subtitle={`A folder on this ${word}, or one that another app keeps in your cloud`}
+          subtitle={`${backupCloudName}, a folder on this ${word}, your own server, or email`}
           onTap={() => openSettingsPage(here, AddPlaceScreen, {})}
           testId="backup-add-place"
         />
@@ -53,7 +54,7 @@ export function BackupScreen() {
         <PanelRow
           icon="restore"
           title="Restore a backup"
-          subtitle="From any place above, or a backup file. It is added to what is here; nothing here is deleted."
+          subtitle={`From ${backupCloudName}, any place above, or a backup file. It is added to what is here; nothing here is deleted.`}
           onTap={() => openSettingsPage(here, RestoreBackupScreen, {})}
           testId="backup-restore"
         />

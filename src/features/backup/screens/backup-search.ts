@@ -1,19 +1,30 @@
 import { useCallback, useEffect, useRef, useState } from "react";
+import type { AppState } from "#core/hall.ts";
 import type { Words } from "#ui/language/lang.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
+import { cloudTitle } from "../places/cloud-kind.ts";
+import { cloudRegions, VelmuraCloud } from "../places/cloud-names.ts";
 import { BackupDestError, type BackupDestination, type RemoteBackup } from "../places/destination.ts";
 import type { BackupPlace } from "../places/place.ts";
-import { placeTitle } from "../places/place-kinds.ts";
+import { placeTitle, showsBackups } from "../places/place-kinds.ts";
 
 /** One backup that was found, and where. */
 export interface Found {
-  readonly placeId: string;
+  /** Of its source. */
+  readonly key: string;
   readonly label: string;
   readonly destination: BackupDestination;
   readonly backup: RemoteBackup;
 }
 
-/** What one place has answered. While it is looked in again, its earlier answer stands. */
+/** Where backups may lie. It opens to nothing where this device can't look. */
+interface Source {
+  readonly key: string;
+  readonly label: string;
+  readonly open: () => Promise<BackupDestination | undefined>;
+}
+
+/** What one source has answered. While it is looked in again, its earlier answer stands. */
 interface Answer {
   readonly looking?: boolean;
   readonly found: readonly Found[];
@@ -21,28 +32,24 @@ interface Answer {
   readonly note?: Words;
 }
 
-/** Looks in all places at once. What each one answers is there as soon as it comes. */
+/** Looks in Velmura's own cloud and in all places at once. What each one answers is there as soon as it comes. */
 export function useBackupSearch() {
-  const here = usePlace();
-  const { places, restore } = here.app.backups;
+  const { app } = usePlace();
   const [answers, setAnswers] = useState<ReadonlyMap<string, Answer>>(new Map());
 
   const lookIn = useCallback(
-    async (place: BackupPlace): Promise<void> => {
+    async ({ key, label, open }: Source): Promise<void> => {
       const answer = (given: Partial<Answer>) =>
         setAnswers((before) => {
-          const found = before.get(place.id)?.found ?? [];
-          return new Map(before).set(place.id, { found, ...given });
+          const found = before.get(key)?.found ?? [];
+          return new Map(before).set(key, { found, ...given });
         });
-      const label = placeTitle(place);
       answer({ looking: true });
       try {
-        const destination = await places.destinationOf(place);
-        if (!destination.canList) return answer({ found: [] });
-        const found = (await restore.backupsIn(destination)).map((backup) => ({
-          ...{ backup, destination, label },
-          placeId: place.id,
-        }));
+        const destination = await open();
+        if (!destination) return answer({ found: [] });
+        const backups = await app.backups.restore.backupsIn(destination);
+        const found = backups.map((backup) => ({ backup, destination, key, label }));
         answer(found.length > 0 ? { found } : { found, note: ["Nothing on {0} for these 12 words.", label] });
       } catch (error) {
         const name = error instanceof Error ? error.name : "unknown";
@@ -53,12 +60,20 @@ export function useBackupSearch() {
         answer({ note });
       }
     },
-    [places, restore],
+    [app],
   );
 
+  const lookInPlace = useCallback((place: BackupPlace) => lookIn(sourceOf(app, place)), [app, lookIn]);
+
   const lookEverywhere = useCallback(async (): Promise<void> => {
-    await Promise.all(places.backupPlaces.map(lookIn));
-  }, [lookIn, places]);
+    const { backupPlaces } = app.backups.places;
+    const others = backupPlaces.filter(({ kind }) => kind !== "cloud" && showsBackups(kind));
+    const sources = [
+      ...cloudRegions.map((region) => cloudSource(app, region)),
+      ...others.map((place) => sourceOf(app, place)),
+    ];
+    await Promise.all(sources.map(lookIn));
+  }, [app, lookIn]);
 
   const hasLooked = useRef(false);
   useEffect(() => {
@@ -73,7 +88,25 @@ export function useBackupSearch() {
     found: found.toSorted((a, b) => (b.backup.created ?? 0) - (a.backup.created ?? 0)),
     looking: all.some((answer) => answer.looking),
     notes: all.flatMap(({ note }) => (note ? [note] : [])),
-    lookIn,
+    lookInPlace,
     lookEverywhere,
+  };
+}
+
+/** Each region is one source, whether or not there is a place for it. */
+function cloudSource({ backups }: AppState, region: (typeof cloudRegions)[number]): Source {
+  return {
+    key: `cloud-${region}`,
+    label: cloudTitle({ region }),
+    open: () => backups.cloud.cloudIn(region),
+  };
+}
+
+function sourceOf(app: AppState, place: BackupPlace): Source {
+  if (place.kind === "cloud") return cloudSource(app, VelmuraCloud.regionOf(place.s));
+  return {
+    key: `place-${place.id}`,
+    label: placeTitle(place),
+    open: async () => (showsBackups(place.kind) ? app.backups.places.destinationOf(place) : undefined),
   };
 }

@@ -31,7 +31,7 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
   const here = usePlace();
   const { backups, media, program } = here.app;
   const { platform } = program;
-  const setup = placeSetup(kind, preset, platform.device.word);
+  const setup = placeSetup(kind, preset, program);
   const { choosesFolder, fields = [], intro, switches = [], title } = setup;
   const [settings, setSettings] = useState(preset);
   const [entries, setEntries] = useState(() => emptyForm(setup, preset));
@@ -58,10 +58,9 @@ export function PlaceSetupScreen({ kind, preset, close }: PlaceSetupProps & Page
       trusted = pin;
       return true;
     };
-    const given = { platform, secret, trustHostKey };
-    const problem = await backups.places.checkBackupPlace(() =>
-      destinationFor({ id: "probe", kind, on: true, s }, given),
-    );
+    const probe = { id: "probe", kind, on: true, s };
+    const given = { ...(await backups.places.needsOf(probe, secret)), trustHostKey };
+    const problem = await backups.places.checkBackupPlace(() => destinationFor(probe, given));
     if (problem !== undefined) return setError(problem);
     const place = await backups.places.addBackupPlace(kind, trusted ? { ...s, hostkey: trusted } : s, secret);
     const { backupPlan } = backups.schedule;

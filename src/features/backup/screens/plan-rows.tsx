@@ -1,3 +1,4 @@
+import { backupCloudName } from "#build";
 import { useApp } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { useLang } from "#ui/language/lang-scope.tsx";
@@ -33,6 +34,7 @@ export function PlanRows() {
   const lang = useLang();
   const { schedule } = here.app.backups;
   const plan = useApp(({ backups }) => backups.schedule.backupPlan);
+  const hasCloud = useApp(({ backups }) => backups.places.backupPlaces.some(({ kind }) => kind === "cloud"));
   const { freq, hour, keep, media, minute, weekday, wifiOnly } = plan;
   const change = (changes: Partial<BackupPlan>) =>
     attempt(here, () => schedule.setBackupPlan({ ...schedule.backupPlan, ...changes }));
@@ -83,7 +85,7 @@ export function PlanRows() {
           <SettingsDropdownRow
             icon="layers"
             title="Keep in each place"
-            subtitle="The oldest is deleted only after a new backup has arrived safely."
+            subtitle={`The oldest is deleted only after a new backup has arrived safely.${hasCloud ? ` ${backupCloudName} keeps only the newest.` : ""}`}
             choices={counts}
             value={keep}
             onChanged={(value) => change({ keep: value })}

@@ -1,4 +1,5 @@
 import { useState } from "react";
+import { backupCloudName } from "#build";
 import type { PageProps } from "#core/pages.ts";
 import { SettingsFrame } from "#features/settings/frame/settings-screen.tsx";
 import { logError } from "#platform/log-error.ts";
@@ -100,7 +101,7 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
 
   const elsewhere = useAction(async () => {
     const place = await openSettingsPage<object, BackupPlace>(here, AddPlaceScreen, {});
-    if (place && !here.gone) await search.lookIn(place);
+    if (place && !here.gone) await search.lookInPlace(place);
   });
 
   const startFresh = useAction(async () => {
@@ -130,7 +131,7 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
           <IconOrb name="restore" size={42} />
           <Text as="p">
             {offer
-              ? "Your identity is back. Now your chats: Velmura looks for your backups in the places it knows. Choose one, or look somewhere else below."
+              ? `Your identity is back. Now your chats: Velmura looks for your backups by itself on ${backupCloudName}. Choose one, or look somewhere else below.`
               : `A backup is added to what is on this ${word}; nothing here is deleted. Only backups made with your 12 words open here.`}
           </Text>
         </div>
@@ -165,7 +166,7 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
         <ListPanel>
           {found.map((one) => (
             <PanelRow
-              key={`${one.placeId}-${one.backup.name}`}
+              key={`${one.key}-${one.backup.name}`}
               icon={placeIcon(one.destination.kind)}
               title={backupWhen(one.backup.created, here.app.clock.now())}
               subtitle={["{0}", [one.label, bytesLabel(one.backup.size)].filter(Boolean).join(" · ")]}
@@ -188,7 +189,7 @@ export function RestoreBackupScreen({ offer = false, close }: RestoreBackupProps
         <PanelRow
           icon="dns"
           title="Another place"
-          subtitle="A folder or a synced drive"
+          subtitle="Your own server (SFTP, WebDAV, S3, FTPS), a folder or a synced drive"
           {...whenFree(elsewhere.run)}
           testId="restore-own"
         />

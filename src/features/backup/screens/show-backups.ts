@@ -1,3 +1,4 @@
+import { backupCloudName } from "#build";
 import type { AppState } from "#core/hall.ts";
 import { linkedWithoutWordsSaid } from "#features/security/words/open-recovery-phrase.ts";
 import type { Words } from "#ui/language/lang.ts";
@@ -22,7 +23,8 @@ export function someBackupFails({ backups }: AppState): boolean {
 export function backupSummary({ backups, clock }: AppState): Words {
   const { places, schedule } = backups;
   const now = clock.now();
-  if (places.placesOn.length === 0) return "Scheduled, encrypted backups to a folder of yours; and restore";
+  if (places.placesOn.length === 0)
+    return `Scheduled, encrypted backups to ${backupCloudName}, your own cloud or server, or email; and restore`;
   const last = `Last backup ${backupWhen(places.lastBackupOkAt, now)}`;
   const failing = places.placesOn.filter(({ id }) => places.isFailing(id)).map(placeTitle);
   if (failing.length > 0) return [`${last} · did not reach {0}`, failing.join(", ")];

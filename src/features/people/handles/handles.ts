@@ -35,6 +35,7 @@ export class Handles extends Family {
     await this.app.secureStore.handle.save(handle);
     this.myHandle = handle;
     this.app.changed();
+    void this.app.backups.snapshot.maybeUploadProfileSnapshot();
     return undefined;
   }
 
@@ -49,6 +50,7 @@ export class Handles extends Family {
       await this.app.aside("status_past_unsaved", secureStore.myStatusPast.save(this.myStatusPast));
     }
     this.app.profile.profileChanged();
+    void this.app.backups.snapshot.maybeUploadProfileSnapshot();
     log("profile", status ? "status_set" : "status_cleared", { len: status?.length ?? 0 });
     this.app.changed();
   }

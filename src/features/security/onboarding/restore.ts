@@ -46,6 +46,7 @@ export async function restoreFromPhrase(
   if (refusal && refusal !== resetPending && mayBeNew) await forgetWords(app);
   if (refusal) return refusal;
   await connection.connectChannel();
+  if (!app.handles.myHandle) void app.backups.snapshot.restoreProfileSnapshot();
   if (!(await app.secureStore.linkedDevice.read())) await app.backups.offer.begin();
   return undefined;
 }

@@ -2,8 +2,13 @@ import { backupCloudName as cloud } from "#build";
 import { asObject, asObjects, asText, readJsonObject } from "#core/json.ts";
 import { b64u, readBase64, toBase64, utf8 } from "#crypto/primitives/encoding.ts";
 import { ed25519Pair, ed25519Sign } from "#crypto/primitives/primitives.ts";
-import { type HttpAnswer, type HttpRequest, type Platform, PlatformError } from "#platform/platform.ts";
-import type { Json } from "#records/message.ts";
+import {
+  type HttpAnswer,
+  type HttpRequest,
+  type Json,
+  type Platform,
+  PlatformError,
+} from "#platform/platform.ts";
 import { BackupChain } from "../../chains/backup-chain.ts";
 import { BackupNames } from "../backup-names.ts";
 import { VelmuraCloud } from "../cloud-names.ts";
@@ -45,6 +50,7 @@ const fetching: Sentences = {
 export class CloudDestination implements BackupDestination {
   readonly kind = "cloud";
   readonly canList = true;
+  readonly keepsNewest = true;
   readonly #keys: { secret: Uint8Array; pub: Uint8Array };
 
   constructor(

@@ -1,0 +1,109 @@
+import { backupCloudOf } from "#build";
+import { Family } from "#core/family.ts";
+import { deriveCloudSeed } from "#crypto/identity/word-keys.ts";
+import { fromBase64 } from "#crypto/primitives/encoding.ts";
+import { cellOf } from "#net/api/cell-calls.ts";
+import { type CloudRegion, cloudRegions, VelmuraCloud } from "./cloud-names.ts";
+import { BackupDestError } from "./destination.ts";
+import { CloudDestination } from "./destinations/cloud-destination.ts";
+import type { BackupPlace } from "./place.ts";
+
+/** The account's backups in Velmura's own cloud: in which region they belong, and what is left elsewhere. */
+export class CloudBackups extends Family {
+  #retiringOldSlot = false;
+
+  /** Where the cloud keeps the backups of this account. */
+  get defaultCloudRegion(): CloudRegion {
+    const { backups, connection, program } = this.app;
+    const region = backups.region.accountDataRegion;
+    if (region !== undefined) return VelmuraCloud.regionOf({ region });
+    return VelmuraCloud.regionForCell(cellOf(program.build, connection.relayUrl));
+  }
+
+  /** Nothing on a device without the words. */
+  async cloudIn(region: CloudRegion): Promise<CloudDestination | undefined> {
+    const words = await this.app.secureStore.mnemonic.read();
+    return words ? this.#cloud(region, deriveCloudSeed(words)) : undefined;
+  }
+
+  /** Places in the cloud follow the account's region. What they have in the former one goes once the new one has a backup. */
+  async pinCloudRegion(): Promise<void> {
+    const { chains, places, region: known, run } = this.app.backups;
+    if (known.accountDataRegion === undefined || run.backupRunning) return;
+    const region = VelmuraCloud.regionOf({ region: known.accountDataRegion });
+    const moved = new Map(
+      places.backupPlaces
+        .filter(({ kind, s }) => kind === "cloud" && s.managed !== "1" && VelmuraCloud.regionOf(s) !== region)
+        .map((place) => [place.id, inRegion(place, region)]),
+    );
+    if (moved.size === 0) return;
+    for (const id of moved.keys()) await chains.forgetChainState(id);
+    await places.replacePlaces(places.backupPlaces.map((place) => moved.get(place.id) ?? place));
+    this.app.log("backup", "region_pinned", { r: region, places: moved.size });
+  }
+
+  /** The new region has a backup, so that in the former one goes. What fails is tried again after the next backup. */
+  async leaveOldRegion(placeId: string): Promise<void> {
+    const { log } = this.app;
+    const { places, snapshot } = this.app.backups;
+    const place = places.backupPlaces.find(({ id }) => id === placeId);
+    if (place?.s.was_region === undefined) return;
+    const { was_region, ...s } = place.s;
+    const former = VelmuraCloud.regionOf({ region: was_region });
+    try {
+      if (former !== VelmuraCloud.regionOf(s)) await (await this.cloudIn(former))?.wipe();
+    } catch (error) {
+      return log("backup", "region_leave_fail", { r: former, e: nameOf(error) });
+    }
+    await places.replacePlaces(places.backupPlaces.map((one) => (one.id === placeId ? { ...one, s } : one)));
+    log("backup", "region_left", { r: former });
+    void snapshot.maybeUploadProfileSnapshot();
+  }
+
+  /** After a move to new words, deletes what the old ones had. */
+  async retireOldCloudSlot(): Promise<void> {
+    const { log, secureStore } = this.app;
+    const seed = this.#retiringOldSlot ? undefined : await secureStore.rotationOldCloud.read();
+    if (!seed || this.#retiringOldSlot) return;
+    this.#retiringOldSlot = true;
+    try {
+      for (const region of cloudRegions) await this.#cloud(region, fromBase64(seed)).wipe().catch(isGone);
+      await secureStore.rotationOldCloud.remove();
+      log("backup", "old_slot_retired");
+    } catch (error) {
+      log("backup", "old_slot_retire_fail", { e: nameOf(error) });
+    } finally {
+      this.#retiringOldSlot = false;
+    }
+  }
+
+  /** For an account that is deleted everywhere. */
+  async wipeCloudBackups(): Promise<void> {
+    for (const region of cloudRegions) {
+      try {
+        await (await this.cloudIn(region))?.wipe();
+      } catch (error) {
+        this.app.log("backup", "cloud_wipe_fail", { r: region, e: nameOf(error) });
+      }
+    }
+  }
+
+  #cloud(region: CloudRegion, seed: Uint8Array): CloudDestination {
+    const { build, platform } = this.app.program;
+    return new CloudDestination(platform, backupCloudOf(build, region), seed);
+  }
+}
+
+function inRegion(place: BackupPlace, region: CloudRegion): BackupPlace {
+  const { was_region, ...s } = place.s;
+  const former = was_region ?? VelmuraCloud.regionOf(s);
+  return { ...place, s: { ...s, region, ...(former !== region && { was_region: former }) } };
+}
+
+function isGone(error: unknown): void {
+  if (!(error instanceof BackupDestError && error.code === "not_found")) throw error;
+}
+
+function nameOf(error: unknown): string {
+  return error instanceof Error ? error.name : "unknown";
+}

@@ -1,0 +1,73 @@
+import { Family } from "#core/family.ts";
+import { readJsonObject } from "#core/json.ts";
+import { openMedia, sealMediaWithKey } from "#crypto/media/media.ts";
+import { fromUtf8, utf8 } from "#crypto/primitives/encoding.ts";
+import { readBackupKey, readBackupKeys } from "#storage/backup-key.ts";
+import { profileSection } from "../archive/sections.ts";
+import { cloudRegions, VelmuraCloud } from "./cloud-names.ts";
+
+/**
+ * The user's handle and status, sealed, in Velmura's own cloud. Whoever comes back with their words has them again before
+ * any backup is found.
+ */
+export class ProfileSnapshot extends Family {
+  #last: Promise<void> = Promise.resolve();
+
+  /** After the one before, so that an older one never arrives last. Never fails. */
+  maybeUploadProfileSnapshot(): Promise<void> {
+    this.#last = this.#last.then(() => this.#upload());
+    return this.#last;
+  }
+
+  /** True when there was one. */
+  async restoreProfileSnapshot(): Promise<boolean> {
+    const { backups, ended, log, secureStore } = this.app;
+    for (const region of cloudRegions) {
+      try {
+        const sealed = await (await backups.cloud.cloudIn(region))?.getProfile();
+        const fields = sealed && (await opened(sealed, await readBackupKeys(secureStore)));
+        if (!fields) continue;
+        await profileSection.restore(this.app, fields);
+        log("backup", "profile_restored", { r: region });
+        return true;
+      } catch (error) {
+        if (ended.aborted) return false;
+        log("backup", "profile_look_fail", { r: region, e: error instanceof Error ? error.name : "unknown" });
+      }
+    }
+    return false;
+  }
+
+  async #upload(): Promise<void> {
+    const { backups, ended, handles, log, quiet, secureStore, settings } = this.app;
+    const place = backups.places.placesOn.find(({ kind }) => kind === "cloud");
+    const { myHandle: handle, myStatus: status } = handles;
+    if (!place || !(handle || status) || quiet.decoyActive || !settings.connectedMode) return;
+    try {
+      const region = place.s.region ? VelmuraCloud.regionOf(place.s) : backups.cloud.defaultCloudRegion;
+      const [cloud, key] = [await backups.cloud.cloudIn(region), await readBackupKey(secureStore)];
+      if (!cloud || !key) return;
+      const sealed = await sealMediaWithKey(utf8(JSON.stringify({ v: 1, handle, status })), key);
+      await cloud.putProfile(sealed);
+      log("backup", "profile_snapshot_ok", { bytes: sealed.length });
+    } catch (error) {
+      if (!ended.aborted)
+        log("backup", "profile_snapshot_fail", { e: error instanceof Error ? error.name : "unknown" });
+    }
+  }
+}
+
+async function opened(
+  sealed: Uint8Array,
+  keys: readonly string[],
+): Promise<Record<string, unknown> | undefined> {
+  let failure: unknown;
+  for (const key of keys) {
+    try {
+      return readJsonObject(fromUtf8(await openMedia(sealed, key)));
+    } catch (error) {
+      failure = error;
+    }
+  }
+  throw failure;
+}
