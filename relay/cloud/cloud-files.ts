@@ -36,7 +36,7 @@ export class CloudFiles {
 
   constructor(
     private readonly cloud: Cloud,
-    private readonly folder: string,
+    readonly folder: string,
   ) {
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     this.#clearUp();

@@ -17,8 +17,7 @@ export async function pruneBackups(
 ): Promise<void> {
   const { accountPin, backups, clock, log, secureStore } = app;
   const { keepsNewest = false, kind } = destination;
-  const chainsSeen = new Map(await secureStore.backupChainsSeen.read()).set(sent, "own");
-  await secureStore.backupChainsSeen.save(new Map([...chainsSeen].slice(-mostSeen)));
+  await noteChain(app, sent, "own");
   // Until those open again, nobody knows which backups are still needed.
   if (!destination.canList || (accountPin.oldBackupsAt ?? 0) > clock.now()) return;
   const spared = await secureStore.backupsSparedBefore.read();
@@ -35,6 +34,7 @@ export async function pruneBackups(
       const isOwn = keepsNewest || (await isOurs(app, destination, chain));
       if (!isOwn || room-- > 0 || isSpared(chain, spared)) continue;
       for (const member of chain.members) await destination.delete(member);
+      await noteChain(app, chain.id, undefined);
     }
   } catch (error) {
     log("backup", "prune_fail", { kind, e: error instanceof Error ? error.name : "unknown" });
@@ -51,14 +51,24 @@ function isSpared(chain: RemoteChain, before: number): boolean {
  * may be large and far away, so it is fetched once.
  */
 async function isOurs(app: AppState, destination: BackupDestination, chain: RemoteChain): Promise<boolean> {
-  const { backupChainsSeen } = app.secureStore;
-  const seen = await backupChainsSeen.read();
-  const known = seen.get(chain.id ?? "");
+  const known = (await app.secureStore.backupChainsSeen.read()).get(chain.id ?? "");
   if (known !== undefined) return known === "own";
   const isOwn = await opensHere(app, destination, chain);
-  if (chain.id !== undefined)
-    await backupChainsSeen.save(new Map([...seen, [chain.id, isOwn ? "own" : "other"]]));
+  await noteChain(app, chain.id, isOwn ? "own" : "other");
   return isOwn;
+}
+
+/** Whose a chain is. Nothing for one that is no more. */
+async function noteChain(
+  { secureStore }: AppState,
+  id: string | undefined,
+  whose: "own" | "other" | undefined,
+): Promise<void> {
+  if (id === undefined) return;
+  const seen = new Map(await secureStore.backupChainsSeen.read());
+  seen.delete(id);
+  if (whose) seen.set(id, whose);
+  await secureStore.backupChainsSeen.save(new Map([...seen].slice(-mostSeen)));
 }
 
 async function opensHere(

@@ -1,0 +1,98 @@
+import { expect, test } from "vitest";
+import { toBase64, toHex } from "#crypto/primitives/encoding.ts";
+import { randomBytes } from "#crypto/primitives/primitives.ts";
+import { minutes } from "#test/clock.ts";
+import { friends, say, storedAt } from "#test/friends.ts";
+import type { Phone } from "#test/phone.ts";
+import { phones } from "#test/phone.ts";
+import type { CloudRegion } from "./cloud-names.ts";
+
+async function backsUpToCloud({ app }: Phone, region: CloudRegion = "eu") {
+  return app.backups.places.addBackupPlace("cloud", { region });
+}
+
+const kept = ({ relay }: Phone) =>
+  relay.cloud.store.all<{ region: string; name: string }>("SELECT region, name FROM backups ORDER BY name");
+const profiles = ({ relay }: Phone) => relay.cloud.store.all("SELECT region FROM profiles");
+
+test("the words alone bring back the handle and find the backup, and leave nothing when the account goes", async () => {
+  const { a, b } = await friends();
+  await backsUpToCloud(a);
+  await a.app.handles.setHandle("Lighthouse");
+  await a.app.handles.setMyStatus("at sea");
+  const { run } = a.app.backups;
+  // So large that two changes may follow it.
+  const long = toHex(randomBytes(200_000));
+  for (const text of [long, "two", "three"]) {
+    await say(a, b, text);
+    await a.clock.skip(minutes(1));
+    expect(await run.backupNow()).toBe(true);
+  }
+  expect(kept(a)).toHaveLength(3);
+
+  const fresh = await a.another();
+  await expect.poll(() => fresh.app.handles.myHandle).toBe("Lighthouse");
+  await expect.poll(() => fresh.app.handles.myStatus).toBe("at sea");
+  const cloud = await fresh.app.backups.cloud.cloudIn("eu");
+  if (!cloud) throw new Error("it has the words");
+  const [found, ...more] = await fresh.app.backups.restore.backupsIn(cloud);
+  expect(more).toEqual([]);
+  expect(found && (await fresh.app.backups.restore.restoreFrom(cloud, found))).toBe(3);
+  expect((await storedAt(fresh, b)).map(({ text }) => text).sort()).toEqual([long, "three", "two"]);
+  // Reloaded before the user has gone on, it doesn't ask again.
+  await fresh.restart();
+  expect(fresh.app.backups.offer.restoreOfferDue).toBe(false);
+  expect(await (await b.app.backups.cloud.cloudIn("eu"))?.list()).toEqual([]);
+
+  expect(await a.app.accounts.deleteAccountEverywhere(undefined)).toBeUndefined();
+  expect([kept(a), profiles(a)]).toEqual([[], []]);
+});
+
+test("the cloud keeps one chain, begins another when one is full, and waits while older backups are closed", async () => {
+  const [a] = await phones(1, { registered: true });
+  const place = await backsUpToCloud(a);
+  const { backups, secureStore } = a.app;
+  await backups.run.backupNow();
+  const [first] = kept(a);
+  await a.clock.skip(minutes(1));
+  await backups.chains.forgetChainState(place.id);
+  await backups.run.backupNow();
+  expect(kept(a)).toHaveLength(1);
+  expect(kept(a)).not.toEqual([first]);
+
+  const opens = a.clock.now() + minutes(60);
+  await a.app.accountPin.noteOldBackups(opens);
+  await a.clock.skip(minutes(1));
+  expect(await backups.run.backupNow()).toBe(false);
+  expect(backups.places.placeStatus.get(place.id)).toMatchObject({
+    code: "held",
+    err: expect.stringMatching(/^Your older backups are kept on Velmura Cloud until \d/),
+  });
+  await secureStore.backupsSparedBefore.remove();
+});
+
+test("backups follow the account's region, and what old words had goes", async () => {
+  const [a] = await phones(1, { registered: true });
+  const { backups, handles, secureStore } = a.app;
+  const place = await backsUpToCloud(a);
+  await handles.setMyStatus("at sea");
+  await backups.run.backupNow();
+  expect(kept(a).map(({ region }) => region)).toEqual(["eu"]);
+  const placeNow = () => backups.places.backupPlaces.find(({ id }) => id === place.id)?.s;
+
+  await secureStore.saveDataRegion(a.app.relayAccountId ?? "", "in");
+  await backups.region.load();
+  expect(placeNow()).toEqual({ region: "in", was_region: "eu" });
+  await a.clock.skip(minutes(1));
+  // The old ones stay until the new region has one.
+  a.relay.test.answer("/cloud/in", 500, {}, { times: 1 });
+  expect(await backups.run.backupNow()).toBe(false);
+  expect(kept(a).map(({ region }) => region)).toEqual(["eu"]);
+  const seed = new Uint8Array(32).fill(9);
+  await secureStore.rotationOldCloud.save(toBase64(seed));
+  expect(await backups.run.backupNow()).toBe(true);
+  expect(kept(a).map(({ region }) => region)).toEqual(["in"]);
+  expect(placeNow()).toEqual({ region: "in" });
+  expect(await secureStore.rotationOldCloud.read()).toBeUndefined();
+  await expect.poll(() => profiles(a)).toEqual([{ region: "in" }]);
+});
