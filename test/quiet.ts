@@ -62,6 +62,14 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
     ts: 1,
     duration: 0,
   });
+  const plan = { name: "Marker VidovAr", agenda: "", repeat: "none", video: false } as const;
+  const refusal = await app.calls.catchUps.scheduleCall({ ...plan, at: tomorrow }, [chat]);
+  if (refusal) throw new Error(refusal);
+  await app.calls.notes.addCallNote({ title: "Marker call note", body: "" });
+  app.rows.callAttachments.set("Marker call", [
+    { id: "1", convo: chat.contact.id, name: "Marker attachment", kind: "file", mine: true, ts: 1 },
+  ]);
+  app.rows.transcripts.set("Marker transcript", {});
   app.rows.peerCallerTunes.set(account, "Marker caller tune");
   app.rows.peerAvatars.set(
     account,

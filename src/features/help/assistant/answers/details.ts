@@ -180,7 +180,7 @@ export const details = [
   topic(
     "vidovars",
     "vidovar 9, schedule a call 10, plan a call 10, meeting 5",
-    "A VidovAr is a planned call with invitations and reminders. This build can’t make one. You can agree on a time in the chat, and set a Ping on that message to be reminded of it.",
+    "A VidovAr is a planned call with invitations and reminders. Make one under Calls → VidovArs → +: give it a name and a time, and pick who. Everybody gets a card in their chat and a reminder while Velmura runs, and any of them can start the call from two minutes before.",
   ),
   topic(
     "never_record",
