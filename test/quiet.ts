@@ -107,6 +107,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   await app.backups.places.addBackupPlace("folder", { path: "/Marker folder" });
   app.zidure.v4.finishOnboarding("private", ["Marker topic"]);
   app.zidure.v4.markSeen("Marker echo", "Marker post");
+  await app.zidure.inbox.blockEchoKey("Marker key", "Marker blocked");
   await app.zidure.v4.merge({ drafts: [{ id: "Marker", text: "Marker public draft" }] });
   app.log("ui", "Marker_event");
 

@@ -30,6 +30,15 @@ test("of the invites that come while the chats are closed the last one is taken,
   expect(contacts.hasContact(carol)).toBe(false);
 });
 
+test("the link of a post opens it, and tells a newcomer what comes first", async () => {
+  const link = `velmura://post?e=${"e".repeat(22)}&p=${"p".repeat(22)}`;
+  const [{ app: newcomer }, { app }] = [...(await phones(1)), ...(await phones(1, { registered: true }))];
+  await newcomer.deepLinks.handleUri(link);
+  expect(newcomer.snacks.shown?.message).toBe("Set up Velmura first, then tap the link again.");
+  await app.deepLinks.handleUri(link);
+  expect(app.pages.depth).toBe(1);
+});
+
 test("an invite leads a newcomer to an account first", async () => {
   const [{ app }] = await phones(1);
   await app.deepLinks.handleUri(inviteUri(ann));

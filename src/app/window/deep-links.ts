@@ -1,6 +1,9 @@
 import { Family } from "#core/family.ts";
 import { parseInvite, type VelmuraInvite } from "#features/people/invites/invite-link.ts";
+import { openPostLink } from "#features/zidure/cards/open-post-link.ts";
+import { VelmuraPostLink } from "#records/post-link.ts";
 import type { Words } from "#ui/language/lang.ts";
+import { Place } from "#ui/over/place.ts";
 import type { SnackKind } from "#ui/over/snacks.ts";
 
 /** It only says that something waits. Whatever else it names is ignored, so that no link can name a file. */
@@ -28,15 +31,23 @@ export class DeepLinks extends Family {
     if (shareLink.test(link)) return this.app.sharing.shareIn.pollShareIn();
     const opening = /^velmura:\/\/open\/?\?(.*)/i.exec(link);
     if (opening) return this.app.discovery.links.onOpen(new URLSearchParams(opening[1]));
-    const invite = otherLinks.test(link) ? undefined : parseInvite(link);
-    if (!invite) return;
+    const post = VelmuraPostLink.tryParse(link, this.app.program.build.hosts.web);
+    const invite = post || otherLinks.test(link) ? undefined : parseInvite(link);
+    if (!post && !invite) return;
     if (!storeBoot.storeSettled) {
       this.#deferred = link;
       await this.app.until(() => storeBoot.storeSettled);
       if (this.#deferred !== link) return;
       this.#deferred = undefined;
     }
-    await this.#accept(invite);
+    if (invite) await this.#accept(invite);
+    if (post) this.#open(post);
+  }
+
+  /** Doesn't wait, since the page may stay open for hours and further links come meanwhile. */
+  #open(post: VelmuraPostLink): void {
+    if (this.app.onboarding.onboarded) this.app.aside("link_fail", openPostLink(new Place(this.app), post));
+    else this.#showNotice("info", "Set up Velmura first, then tap the link again.");
   }
 
   async #accept(invite: VelmuraInvite): Promise<void> {

@@ -27,7 +27,10 @@ test("a post's link in a chat brings its card, and the Zidure tab shows that som
   const card = () => friend.chat.messages.at(-1)?.linkPreview;
   await expect.poll(card, soon).toMatchObject({ title: "@bea on Velmura", description: "The sea today" });
   expect(card()?.image?.length).toBeGreaterThan(100);
-  await page.getByTestId("message-list").getByText("@bea on Velmura").waitFor();
+  await page.getByRole("button", { name: "@bea on Velmura. Open in Zidure" }).click();
+  await page.getByTestId("thread-page-title").getByText("@bea · 0 replies").waitFor();
+  await page.getByTestId("thread-page-list").getByText("The sea today").waitFor();
+  await page.getByTestId("thread-page-back").click();
 
   const follow = ({ zidure }: typeof friend.app, id: string) =>
     zidure.access.echoApi.show(id).then((echo) => echo && zidure.follows.attunePublic(echo));

@@ -3,8 +3,10 @@ import { WebSigninCard } from "#features/people/website/web-signin-card.tsx";
 import { webSigninSid4 } from "#features/people/website/web-signin-message.ts";
 import { NoSaveHold } from "#features/security/capture/no-save-hold.tsx";
 import { isExpired } from "#net/channel/relay-retention.ts";
+import type { LinkPreview } from "#records/link-preview.ts";
 import { isSavable } from "#records/message.ts";
-import { useApp } from "#ui/app-scope.tsx";
+import { VelmuraPostLink } from "#records/post-link.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { attempt } from "#ui/attempt.ts";
 import { Icon } from "#ui/elements/icon.tsx";
 import { calendarDays } from "#ui/language/time-labels.ts";
@@ -13,6 +15,7 @@ import { TipButton } from "#ui/over/tip-button.tsx";
 import { Text } from "#ui/text/text.tsx";
 import { BubbleScope } from "#ui/theme/themed.tsx";
 import { LinkCard } from "../link-card.tsx";
+import { SharedPostCard } from "../shared-post-card.tsx";
 import { useChatPlace } from "../visit-scope.tsx";
 import { showActions } from "./actions/action-sheet.tsx";
 import { QuickIcons } from "./actions/quick-icons.tsx";
@@ -97,6 +100,13 @@ export const Bubble = memo(function Bubble(row: BubbleProps) {
   );
 });
 
+function SharedCard({ preview, onTap }: { preview: LinkPreview; onTap: () => void }) {
+  const { hosts } = useAppState().program.build;
+  const post = VelmuraPostLink.tryParse(preview.url, hosts.web);
+  if (post) return <SharedPostCard preview={preview} link={post} onTap={onTap} />;
+  return <LinkCard preview={preview} onTap={onTap} />;
+}
+
 function Frame({ here, row }: { here: Place; row: BubbleProps }) {
   const { message, conversation, album, highlighted, searchHit } = row;
   const { deleted, linkPreview, viewOnce } = message;
@@ -129,7 +139,7 @@ function Frame({ here, row }: { here: Place; row: BubbleProps }) {
       )}
       {inline && <MentionText message={message} conversation={conversation} footer={footer} />}
       {linkPreview && !deleted && !viewOnce && !flagged && (
-        <LinkCard preview={linkPreview} onTap={() => openExternalLink(here, linkPreview.url)} />
+        <SharedCard preview={linkPreview} onTap={() => openExternalLink(here, linkPreview.url)} />
       )}
       {!inline && framing !== "card" && <div className={styles.below}>{footer}</div>}
     </div>

@@ -22,7 +22,7 @@ export function echoesAwareRoute<Props extends object, Answer = void>(
   props: Props,
 ): Promise<Answer | undefined> {
   if (here.isPublic) return echoesRoute(here, View, props);
-  return here.app.pages.open(View, props, { layer: here.layer }).answer;
+  return here.app.pages.open(View, props, { layer: here.layer, frame: column }).answer;
 }
 
 /** Opens what wants the whole window, such as a picture. */

@@ -94,7 +94,8 @@ function penOf(canvas: OffscreenCanvas): OffscreenCanvasRenderingContext2D {
 async function withDecoder<T>(picture: Picture, work: (decoder: ImageDecoder) => Promise<T>): Promise<T> {
   const decoder = new ImageDecoder({ data: picture as Uint8Array<ArrayBuffer>, type: "image/gif" });
   try {
-    await decoder.completed;
+    // Only then is it known how many frames there are.
+    await Promise.all([decoder.tracks.ready, decoder.completed]);
     return await work(decoder);
   } finally {
     decoder.close();
