@@ -31,6 +31,7 @@ import { benchPhotos } from "./photos.ts";
 import { benchPublicFeeds } from "./public-feeds.ts";
 import { benchPublicState } from "./public-state.ts";
 import { benchPublicWindow } from "./public-window.ts";
+import { benchPublicWriting } from "./public-writing.ts";
 import { benchQuiet } from "./quiet.ts";
 import { benchReactions } from "./reactions.ts";
 import { benchRecordings } from "./recordings.ts";
@@ -67,6 +68,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   feeds: benchPublicFeeds,
   public: ({ browser }) => benchPublicWindow(browser),
   marks: ({ relay }) => benchPublicState(relay),
+  writing: ({ relay, browser }) => benchPublicWriting(relay, browser),
   proofs: benchProofs,
   report: benchReport,
   groups: ({ relay }) => benchGroups(relay),

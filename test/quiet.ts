@@ -109,6 +109,10 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   app.zidure.v4.markSeen("Marker echo", "Marker post");
   await app.zidure.inbox.blockEchoKey("Marker key", "Marker blocked");
   await app.zidure.v4.merge({ drafts: [{ id: "Marker", text: "Marker public draft" }] });
+  const { collections, search } = app.zidure;
+  const collection = collections.newFocus("Marker collection");
+  collections.toggleInFocus(collection?.id ?? "", "Marker/post", { body: "Marker public post" });
+  search.rememberSearch("Marker search");
   app.log("ui", "Marker_event");
 
   const secrets = [secureStore.mnemonic, secureStore.token, secureStore.deviceSeed, secureStore.rowsKey];

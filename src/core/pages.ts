@@ -157,6 +157,12 @@ export class Pages extends Family {
     this.#leave(this.inArea(area));
   }
 
+  /** For the user who wants to see what the area begins with. A page that can't be left, as with unsaved words, keeps them. */
+  backToStart(area: string): void {
+    const isHeld = this.#steps.some((step) => step.area === area && !step.undo);
+    if (!isHeld) this.closeArea(area);
+  }
+
   /** Closes all pages of a layer that is no longer shown. */
   closeLayer(layer: LayerName): void {
     this.#leave(this.stack.filter((page) => page.layer === layer));

@@ -352,6 +352,7 @@ export { default as warning } from "@material-design-icons/svg/round/warning.svg
 export { default as webAsset } from "@material-design-icons/svg/round/web_asset.svg?raw";
 export { default as wifi } from "@material-design-icons/svg/round/wifi.svg?raw";
 export { default as wifiOff } from "@material-design-icons/svg/round/wifi_off.svg?raw";
+export { default as work } from "@material-design-icons/svg/round/work.svg?raw";
 export { default as workOutline } from "@material-design-icons/svg/round/work_outline.svg?raw";
 export { default as workspacePremium } from "@material-design-icons/svg/round/workspace_premium.svg?raw";
 export { default as workspaces } from "@material-design-icons/svg/round/workspaces.svg?raw";

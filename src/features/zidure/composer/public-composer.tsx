@@ -1,4 +1,4 @@
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { PageProps } from "#core/pages.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -12,6 +12,7 @@ import { useNoWayBack } from "#ui/use-way-back.ts";
 import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
 import { EchoQuoteCard } from "../cards/quote-card.tsx";
 import { quoteDataOf } from "../cards/quote-data.ts";
+import { Attached } from "./attached.tsx";
 import { BodyField } from "./body-field.tsx";
 import styles from "./composer.module.css";
 import { V4FormNote } from "./form-note.tsx";
@@ -31,6 +32,7 @@ export function V4PublicComposer({ close, form, quote }: PublicDraftOptions & Pa
   });
   // Nothing is saved, and a stray Escape would lose all of it.
   useNoWayBack(isKept);
+  useEffect(() => () => draft.end(), [draft]);
   const bar = <ComposerBar draft={draft} close={close} />;
   return (
     <PageScaffold appBar={bar} bottomBar={<ToolRow draft={draft} field={field} />}>
@@ -40,6 +42,7 @@ export function V4PublicComposer({ close, form, quote }: PublicDraftOptions & Pa
           <BodyField draft={draft} field={field} />
         </div>
         {!form && becomes === "chapter" && <V4FormNote />}
+        <Attached draft={draft} />
         {quote && <Quoted card={quote} />}
       </div>
     </PageScaffold>

@@ -3,9 +3,15 @@ import type { EchoFormLimits, V4Form } from "#records/zidure/form-limits.ts";
 import type { WaveCard } from "#records/zidure/public-post.ts";
 import type { Place } from "#ui/over/place.ts";
 import { showVelmuraSnack } from "#ui/over/snacks.ts";
-import { thinkTwice } from "#ui/over/think-twice.ts";
+import { thinkTwice, thinkTwiceMedia } from "#ui/over/think-twice.ts";
 import { insertSection, type Selection } from "../chapters/sections.ts";
+import { gifCheckFrames, isGifBytes } from "../media/gifs.ts";
+import type { Uploaded } from "../media/uploads.ts";
+import { Attachments } from "./attachments.ts";
 import { CharacterCount, withRoom } from "./character-count.ts";
+
+/** How many pictures of a GIF are judged. */
+const mostFrames = 4;
 
 export interface PublicDraftOptions {
   /** The one form that it may have. Otherwise it has the one that it fits. */
@@ -24,6 +30,7 @@ export class PublicDraft extends ChangeNotifier {
   /** From the press on Post until it is over, and while something is being attached. */
   busy = false;
   status = "";
+  readonly media: Attachments;
   readonly #counter = new CharacterCount();
   /** The last text that had room. */
   #fitting = "";
@@ -33,13 +40,17 @@ export class PublicDraft extends ChangeNotifier {
     readonly options: PublicDraftOptions,
   ) {
     super();
+    this.media = new Attachments(here, this);
   }
 
   /** The form that it will be posted in. */
   get form(): V4Form {
     if (this.options.form) return this.options.form;
-    const { chars } = this.#limitsOf("clip");
-    return this.chars > chars ? "chapter" : "clip";
+    const { chars, videoSeconds, voiceSeconds } = this.#limitsOf("clip");
+    const { clip, note } = this.media;
+    const isLong =
+      this.chars > chars || (note?.seconds ?? 0) > voiceSeconds || (clip?.seconds ?? 0) > videoSeconds;
+    return isLong ? "chapter" : "clip";
   }
 
   get limits(): EchoFormLimits {
@@ -47,12 +58,13 @@ export class PublicDraft extends ChangeNotifier {
   }
 
   get canPost(): boolean {
-    return !this.busy && this.text.trim() !== "" && this.chars <= this.limits.chars;
+    const isWritten = this.text.trim() !== "" && this.chars <= this.limits.chars;
+    return isWritten && !this.busy && !this.media.recording;
   }
 
   /** There is something that would be lost with it. */
   get isKept(): boolean {
-    return this.text.trim() !== "";
+    return this.text.trim() !== "" || !this.media.isEmpty;
   }
 
   /** A text that is still being composed may be too long: cutting it would break the user's keyboard. */
@@ -69,27 +81,91 @@ export class PublicDraft extends ChangeNotifier {
     this.changed();
   }
 
+  /** Does one thing at a time, holds everything else still meanwhile, and says what is being done. */
+  async during<T>(status: string, work: () => Promise<T>): Promise<T> {
+    while (this.busy) await this.until(() => !this.busy);
+    this.busy = true;
+    this.#say(status);
+    try {
+      return await work();
+    } finally {
+      this.busy = false;
+      this.#say("");
+    }
+  }
+
   /** True once it was posted. Otherwise the user was told why not, and everything stays. */
   async post(): Promise<boolean> {
-    const { app } = this.here;
-    const { posting, profile } = app.zidure;
-    const home = profile.myVoice;
+    const home = this.here.app.zidure.profile.myVoice?.id;
     if (!this.canPost || !home) return false;
-    const { form } = this;
+    // What is typed from now on belongs to no post.
+    const [body, form] = [this.text.trim(), this.form];
+    return this.during("", () => this.#send(home, body, form));
+  }
+
+  end(): void {
+    this.media.end();
+  }
+
+  async #send(home: string, body: string, form: V4Form): Promise<boolean> {
+    const { posting } = this.here.app.zidure;
     const { quote } = this.options;
-    const body = this.text.trim();
-    this.#working(true);
-    try {
-      if (!(await thinkTwice(this.here, body, "echo_post")) || this.here.gone) return false;
-      this.#working(true, "Posting…");
-      const ref = quote && { kind: "quote" as const, echo: quote.echo.id, id: quote.post.id };
-      const refusal = await posting.postPublic(home.id, body, { form, ref });
-      if (refusal === undefined) return true;
-      if (!this.here.gone) showVelmuraSnack(this.here, refusal, { kind: "error" });
-      return false;
-    } finally {
-      this.#working(false);
+    if (!(await thinkTwice(this.here, body, "echo_post")) || !(await this.#mayShow())) return false;
+    this.#say("Posting…");
+    const media: string[] = [];
+    for (const upload of this.#uploadsTo(home)) {
+      if (this.here.gone) return false;
+      const uploaded = await upload();
+      if (!("id" in uploaded)) return this.#refuse(uploaded.err || "Could not upload.");
+      media.push(uploaded.id);
     }
+    if (this.here.gone) return false;
+    this.#say("Posting…");
+    const ref = quote && { kind: "quote" as const, echo: quote.echo.id, id: quote.post.id };
+    const refusal = await posting.postPublic(home, body, { form, media, ref });
+    return refusal === undefined || this.#refuse(refusal);
+  }
+
+  /** Asks once, at the first picture that is judged explicit. */
+  async #mayShow(): Promise<boolean> {
+    const { program, zidure } = this.here.app;
+    for (const { bytes } of this.media.pictures) {
+      const frames = isGifBytes(bytes)
+        ? await gifCheckFrames(program.platform.pictures, bytes, mostFrames)
+        : [bytes];
+      for (const frame of frames) {
+        const isExplicit = await zidure.uploads.publicPhotoLooksExplicit(frame);
+        if (this.here.gone) return false;
+        if (isExplicit) return thinkTwiceMedia(this.here);
+      }
+    }
+    return !this.here.gone;
+  }
+
+  /** In the order in which the post names them. */
+  #uploadsTo(home: string): (() => Promise<Uploaded>)[] {
+    const { uploads } = this.here.app.zidure;
+    const { clip, note, pictures } = this.media;
+    return [
+      ...(clip ? [() => uploads.uploadPublicVideo(home, clip.path, (status) => this.#say(status))] : []),
+      ...(note
+        ? [
+            () => {
+              this.#say("Uploading the voice note…");
+              return uploads.uploadPublicAudio(home, note.bytes);
+            },
+          ]
+        : []),
+      ...pictures.map(({ bytes }, index) => () => {
+        this.#say(`Uploading picture ${index + 1} of ${pictures.length}…`);
+        return uploads.uploadPublicMedia(home, bytes);
+      }),
+    ];
+  }
+
+  #refuse(why: string): false {
+    if (!this.here.gone) showVelmuraSnack(this.here, why, { kind: "error" });
+    return false;
   }
 
   #limitsOf(form: V4Form): EchoFormLimits {
@@ -102,8 +178,7 @@ export class PublicDraft extends ChangeNotifier {
     this.cursor = cursor;
   }
 
-  #working(busy: boolean, status = ""): void {
-    this.busy = busy;
+  #say(status: string): void {
     this.status = status;
     this.changed();
   }

@@ -1,8 +1,11 @@
 import type { RefObject } from "react";
 import type { IconName } from "#ui/elements/icon.tsx";
 import { IconButton } from "#ui/elements/icon-button.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { useAction } from "#ui/use-action.ts";
 import styles from "./composer.module.css";
+import { addFromCamera, addFromGallery, addGif } from "./media-tools.ts";
 import type { PublicDraft } from "./public-draft.ts";
 import { useDraft } from "./use-draft.ts";
 
@@ -13,18 +16,12 @@ interface ToolRowProps {
 
 /** What can be added to a post, and how much of its room is taken. */
 export function ToolRow({ draft, field }: ToolRowProps) {
-  const busy = useDraft(draft, ({ busy }) => busy);
-  const tool = (label: string, icon: IconName, name: string, run: () => void) => (
-    <IconButton
-      icon={icon}
-      size={24}
-      label={label}
-      className={styles.tool}
-      disabled={busy}
-      data-testid={`v4-post-${name}`}
-      onClick={run}
-    />
-  );
+  const here = usePlace();
+  const { busy, hasNote, recording } = useDraft(draft, ({ busy, media }) => ({
+    busy,
+    hasNote: media.note !== undefined,
+    recording: media.recording,
+  }));
 
   function addSection(): void {
     const { selectionEnd: end = -1, selectionStart: start = -1 } = field.current ?? {};
@@ -32,11 +29,56 @@ export function ToolRow({ draft, field }: ToolRowProps) {
     field.current?.focus();
   }
 
+  const all = { disabled: busy };
   return (
     <div className={styles.tools}>
-      {draft.options.form !== "clip" && tool("Add a section", "title", "section", addSection)}
+      <Tool
+        name="gallery"
+        label="Gallery"
+        icon="photoLibrary"
+        run={() => addFromGallery(here, draft)}
+        {...all}
+      />
+      <Tool name="camera" label="Camera" icon="photoCamera" run={() => addFromCamera(here, draft)} {...all} />
+      <Tool name="gif" label="GIF" icon="gifBox" run={() => addGif(here, draft)} {...all} />
+      <Tool
+        name="voice"
+        label={recording ? "Stop" : "Voice note"}
+        icon={recording ? "stop" : "mic"}
+        danger={recording}
+        disabled={busy || hasNote}
+        run={() => draft.media.toggleVoice()}
+      />
+      {draft.options.form !== "clip" && (
+        <Tool name="section" label="Add a section" icon="title" run={addSection} {...all} />
+      )}
       <Counter draft={draft} />
     </div>
+  );
+}
+
+interface ToolProps {
+  name: string;
+  label: string;
+  icon: IconName;
+  disabled: boolean;
+  danger?: boolean;
+  run: () => unknown;
+}
+
+function Tool({ danger, disabled, icon, label, name, run }: ToolProps) {
+  const action = useAction(run);
+  return (
+    <IconButton
+      icon={icon}
+      size={24}
+      label={label}
+      className={styles.tool}
+      disabled={disabled}
+      data-danger={danger}
+      data-testid={`v4-post-${name}`}
+      onClick={() => action.run()}
+    />
   );
 }
 

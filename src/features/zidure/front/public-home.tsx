@@ -55,7 +55,7 @@ export function PublicHome() {
   }, []);
   const select = (next: PublicTab) => {
     if (next !== tab) return front.select(next);
-    app.pages.closeArea(areaOf(tab));
+    app.pages.backToStart(areaOf(tab));
     toTop();
   };
   const loaderEnded = useCallback(() => front.loaderEnded(), [front]);

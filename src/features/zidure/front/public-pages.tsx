@@ -1,6 +1,8 @@
 import type { ComponentType } from "react";
 import type { IconName } from "#ui/elements/icon.tsx";
+import { ChaptersTab } from "../chapters/chapters-tab.tsx";
 import { HomeTab } from "../home/home-tab.tsx";
+import { V4Search } from "../search/v4-search.tsx";
 import { NothingYet } from "./nothing-yet.tsx";
 import { type PublicTab, publicTabs } from "./zidure-front.ts";
 
@@ -31,10 +33,11 @@ export const publicPages: ReadonlyMap<PublicTab, PublicPage> = new Map<PublicTab
     {
       label: "Chapters",
       icons: ["menuBookOutlined", "menuBook"],
-      Page: () => <HomeTab form="chapter" />,
+      Page: ChaptersTab,
+      full: true,
     },
   ],
-  [publicTabs.search, { label: "Search", icons: ["search", "manageSearch"], Page: NothingYet }],
+  [publicTabs.search, { label: "Search", icons: ["search", "manageSearch"], Page: V4Search }],
   [
     publicTabs.notifications,
     { label: "Notifications", icons: ["notificationsNone", "notifications"], Page: NothingYet },

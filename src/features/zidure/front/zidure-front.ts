@@ -21,18 +21,9 @@ export function areaOf(tab: PublicTab): string {
 /** Where the user is on the public side. It outlives its screen, so that they find their place after the lock. */
 export class ZidureFront extends Family {
   tab: PublicTab = publicTabs.clips;
-  /** What stands in the search field. */
-  query = "";
-  /** The search that was asked for last: each is a new object, also for the same words. */
-  search: { readonly text: string; readonly form: V4Form | undefined } | undefined;
   /** The emblem is still to be shown, once in each run. */
   echoesLoaderDue = true;
   #started = false;
-
-  override storeClosed(): void {
-    this.query = "";
-    this.search = undefined;
-  }
 
   /** The public side is all that is on the screen, and the window has its colours. */
   get echoesFront(): boolean {
@@ -54,18 +45,11 @@ export class ZidureFront extends Family {
     this.app.changed();
   }
 
-  write(query: string): void {
-    this.query = query;
-    this.app.changed();
-  }
-
   /** Shows what is found for these words. */
   searchFor(text: string, { form }: { form?: V4Form } = {}): void {
-    this.query = text;
-    this.search = { text, form };
-    this.app.pages.closeArea(areaOf(publicTabs.search));
+    this.app.pages.backToStart(areaOf(publicTabs.search));
     this.select(publicTabs.search);
-    this.app.changed();
+    this.app.aside("zidure_search_fail", this.app.zidure.search.searchAs(text, form));
   }
 
   loaderEnded(): void {

@@ -1,0 +1,74 @@
+import { PublicEcho } from "#records/zidure/public-echo.ts";
+import { EchoPost, VoiceRef, type WaveCard } from "#records/zidure/public-post.ts";
+import { isMuted, type Taste } from "../home/feed-rows.ts";
+import { carriedBy } from "../posts/carried.ts";
+import { addresses, mediaIds } from "../service/echo-api.ts";
+
+/** A long post on a shelf. */
+export interface ShelfItem {
+  readonly card: WaveCard;
+  /** Where the picture of its card lies. */
+  readonly thumb: string | undefined;
+  /** It has a voice note. */
+  readonly audio: boolean;
+}
+
+export interface Shelves {
+  /** Those with a clip, in the order of the cards. */
+  readonly watch: readonly ShelfItem[];
+  /** All others, the newest first. */
+  readonly read: readonly ShelfItem[];
+}
+
+/** Each long post once, also when it was reposted. */
+export function shelvesOf(cards: readonly WaveCard[], taste: Taste): Shelves {
+  const shelves = { watch: [] as ShelfItem[], read: [] as ShelfItem[] };
+  const seen = new Set<string>();
+  for (const posted of cards) {
+    const card = carriedBy(posted);
+    const { echo, post } = card;
+    const key = keyOf({ card });
+    const isLong = post.form === "chapter" && !post.parent && !post.removed && !EchoPost.isFlash(post);
+    if (!isLong || seen.has(key)) continue;
+    seen.add(key);
+    if (isMuted(card, taste) || taste.isDisliked(echo.id, post.id)) continue;
+    const clip = post.media.find(mediaIds.isVideo);
+    const shown = clip
+      ? mediaIds.posterOf(clip)
+      : post.media.find((id) => !mediaIds.isVideo(id) && !mediaIds.isAudio(id));
+    const thumb = shown && addresses.media(echo.id, shown);
+    const audio = post.media.some(mediaIds.isAudio);
+    shelves[clip ? "watch" : "read"].push({ card, thumb, audio });
+  }
+  shelves.read.sort((one, other) => other.card.post.created - one.card.post.created);
+  return shelves;
+}
+
+export function keyOf({ card: { echo, post } }: Pick<ShelfItem, "card">): string {
+  return `p:${echo.id}/${post.id}`;
+}
+
+/** Who posted it. */
+export function sourceOf({ card: { echo, post } }: ShelfItem): string {
+  return post.voice ? VoiceRef.display(post.voice) : PublicEcho.display(echo);
+}
+
+/** Nothing for a post without words. */
+export function titleOf({ card: { post } }: ShelfItem): string {
+  return post.title?.trim() || firstLineOf(post.body);
+}
+
+/** Without what makes it a heading, a quote or an entry of a list. */
+function firstLineOf(text: string): string {
+  for (const line of text.split("\n")) {
+    const words = line.replace(/^[#>*\-\s]+/, "").trim();
+    if (words) return words;
+  }
+  return "";
+}
+
+/** How many cards stand beside each other in a window of this width, and how wide all of them are together. */
+export function layoutFor(available: number): { width: number; columns: number } {
+  const width = Math.min(Math.max(available - 48, 240), 1120);
+  return { width, columns: width >= 860 ? 3 : width >= 540 ? 2 : 1 };
+}

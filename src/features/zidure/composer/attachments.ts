@@ -1,0 +1,233 @@
+import { voiceNoteConfig } from "#features/media/composing/voice-note-config.ts";
+import type { Timer } from "#platform/clock.ts";
+import { logError } from "#platform/log-error.ts";
+import type { ChosenFile, Recording } from "#platform/platform.ts";
+import { admitPicture, type Picture } from "#records/picture.ts";
+import type { Words } from "#ui/language/lang.ts";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { echoGifClean, isGifBytes } from "../media/gifs.ts";
+import type { PublicDraft } from "./public-draft.ts";
+
+/** Pictures, clips and voice notes together: the service takes no more in one post. */
+const mostMedia = 10;
+/** Half a second more than allowed, since recorders stop a moment late. */
+const slackMs = 500;
+const noRoom = "A post holds 10 pictures, clips and voice notes. Remove one first.";
+
+export interface AttachedPicture {
+  readonly id: number;
+  /** As it will go public: a JPEG, or a GIF. */
+  readonly bytes: Picture;
+}
+
+export interface AttachedClip {
+  /** A copy of its own, which goes with the draft. */
+  readonly path: string;
+  readonly poster: Picture | undefined;
+  readonly seconds: number;
+}
+
+export interface AttachedNote {
+  readonly bytes: Uint8Array;
+  readonly seconds: number;
+}
+
+/** Reads a picture when its turn comes, so that a large choice is never in memory at once. */
+export type ReadPicture = () => Promise<Uint8Array | undefined>;
+
+/** What goes with the words of a public post. */
+export class Attachments {
+  pictures: readonly AttachedPicture[] = [];
+  clip: AttachedClip | undefined;
+  note: AttachedNote | undefined;
+  /** The seconds so far of what is being recorded. */
+  recorded: number | undefined;
+  #running: { recording: Recording; timer: Timer; unlisten: () => void } | undefined;
+  #starting = false;
+  #lastId = 0;
+
+  constructor(
+    private readonly here: Place,
+    private readonly draft: PublicDraft,
+  ) {}
+
+  get recording(): boolean {
+    return this.recorded !== undefined;
+  }
+
+  get isEmpty(): boolean {
+    return this.#count === 0;
+  }
+
+  /** Whether there is room for one more. Otherwise the user is told. */
+  admits(): boolean {
+    if (this.#count < mostMedia) return true;
+    this.#tell(noRoom);
+    return false;
+  }
+
+  async addPictures(chosen: readonly ReadPicture[]): Promise<void> {
+    let unused = 0;
+    await this.draft.during("Preparing pictures…", async () => {
+      for (const read of chosen) {
+        const picture = this.#count < mostMedia ? await this.#prepared(read) : undefined;
+        if (this.here.gone) return;
+        if (picture) this.pictures = [...this.pictures, { id: ++this.#lastId, bytes: picture }];
+        else unused++;
+        this.draft.changed();
+      }
+    });
+    if (unused === 1) this.#tell("1 picture could not be used.");
+    if (unused > 1) this.#tell(["{0} pictures could not be used.", unused]);
+  }
+
+  /** Takes a video of the user's own. */
+  async addClip(file: ChosenFile): Promise<void> {
+    const { program, storage } = this.here.app;
+    if (this.clip || !this.admits()) return;
+    await this.#checkClip(async () => {
+      const path = await storage.newScratchFile(file.name);
+      try {
+        await program.platform.files.copyIn(path, file);
+        return path;
+      } catch (error) {
+        await storage.disposeTmp(path);
+        throw error;
+      }
+    });
+  }
+
+  /** Takes a plain copy, which is this draft's from now on. */
+  async addClipCopy(copy: () => Promise<string | undefined>): Promise<void> {
+    if (this.clip || !this.admits()) return;
+    await this.#checkClip(copy);
+  }
+
+  /** Begins a voice note, or ends it. */
+  async toggleVoice(): Promise<void> {
+    if (this.recording) return this.#endVoice();
+    if (this.note || this.#starting || !this.admits()) return;
+    const { log, program } = this.here.app;
+    this.#starting = true;
+    try {
+      const recording = await program.platform.microphone.record(voiceNoteConfig);
+      if (!recording) this.#tell("Microphone permission is needed for voice notes");
+      // The browser's question may have stood for any time.
+      else if (this.here.gone) recording.cancel();
+      else this.#follow(recording);
+    } catch (error) {
+      logError(log, "public_voice_start", error);
+      this.#tell("Could not start recording");
+    } finally {
+      this.#starting = false;
+    }
+  }
+
+  removePicture(id: number): void {
+    this.pictures = this.pictures.filter((one) => one.id !== id);
+    this.draft.changed();
+  }
+
+  removeClip(): void {
+    const { app } = this.here;
+    if (this.clip) app.aside("public_clip_dispose", app.storage.disposeTmp(this.clip.path));
+    this.clip = undefined;
+    this.draft.changed();
+  }
+
+  removeNote(): void {
+    this.note = undefined;
+    this.draft.changed();
+  }
+
+  /** Closes the microphone, and leaves no copy behind. */
+  end(): void {
+    this.#letGo()?.cancel();
+    this.removeClip();
+  }
+
+  get #count(): number {
+    return this.pictures.length + (this.clip ? 1 : 0) + (this.note || this.recording ? 1 : 0);
+  }
+
+  async #prepared(read: ReadPicture): Promise<Picture | undefined> {
+    const { program, zidure } = this.here.app;
+    const bytes = await read();
+    if (!bytes) return undefined;
+    const prepared = isGifBytes(bytes)
+      ? await echoGifClean(program.platform.pictures, bytes)
+      : await zidure.uploads.prepareEchoImage(bytes);
+    return admitPicture(prepared, "chosen");
+  }
+
+  async #checkClip(copy: () => Promise<string | undefined>): Promise<void> {
+    const { log, program, storage } = this.here.app;
+    const { files, videos } = program.platform;
+    let path: string | undefined;
+    await this.draft.during("Checking the clip…", async () => {
+      try {
+        path = await copy();
+        if (!path) throw new Error("the video can't be had");
+        const address = await files.addressOf(path, "video/mp4");
+        const { durationMs } = await videos.measure(address);
+        if (durationMs > this.draft.limits.videoSeconds * 1000 + slackMs) {
+          this.#tell("That video is too long for this kind of post. Trim it first.");
+          return;
+        }
+        const poster = admitPicture(await videos.poster(address).catch(() => undefined), "chosen");
+        if (!this.here.gone) this.clip = { path, poster, seconds: Math.ceil(durationMs / 1000) };
+      } catch (error) {
+        logError(log, "public_clip_check", error);
+        this.#tell("Could not open that clip.");
+      }
+    });
+    if (path && this.clip?.path !== path) await storage.disposeTmp(path);
+  }
+
+  #follow(recording: Recording): void {
+    const { app } = this.here;
+    // A hidden window doesn't draw, so the page wouldn't tell of the lock.
+    const look = () => app.storeBoot.isOpen || this.end();
+    const timer = app.clock.every(1000, () => this.#tick());
+    this.#running = { recording, timer, unlisten: app.listen(look) };
+    this.recorded = 0;
+    this.draft.changed();
+  }
+
+  async #tick(): Promise<void> {
+    if (this.recorded === undefined) return;
+    this.recorded++;
+    this.draft.changed();
+    if (this.recorded >= this.draft.limits.voiceSeconds) await this.#endVoice();
+  }
+
+  async #endVoice(): Promise<void> {
+    const seconds = this.recorded ?? 0;
+    const recording = this.#letGo();
+    if (!recording) return;
+    await this.draft.during("Preparing the voice note…", async () => {
+      try {
+        const bytes = await recording.stop();
+        if (!this.here.gone) this.note = { bytes, seconds };
+      } catch (error) {
+        logError(this.here.app.log, "public_voice_end", error);
+        this.#tell("That recording could not be used — record it again.");
+      }
+    });
+  }
+
+  #letGo(): Recording | undefined {
+    const running = this.#running;
+    this.#running = undefined;
+    this.recorded = undefined;
+    running?.timer.stop();
+    running?.unlisten();
+    this.draft.changed();
+    return running?.recording;
+  }
+
+  #tell(words: Words): void {
+    if (!this.here.gone) showVelmuraSnack(this.here, words, { kind: "error" });
+  }
+}

@@ -1,0 +1,93 @@
+import { openCamera } from "#features/media/camera/open-camera.ts";
+import { isVideoFile } from "#features/media/composing/file-types.ts";
+import type { DataPick } from "#features/media/data/data-index.ts";
+import {
+  askPickSource,
+  dataItemBytes,
+  dataItemTmpPath,
+  pickFromData,
+} from "#features/media/data/data-media-picker.ts";
+import { logError } from "#platform/log-error.ts";
+import type { ChosenFile } from "#platform/platform.ts";
+import { largestPicture } from "#ui/choose-picture.ts";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSnack } from "#ui/over/snacks.ts";
+import { isGifBytes } from "../media/gifs.ts";
+import type { ReadPicture } from "./attachments.ts";
+import type { PublicDraft } from "./public-draft.ts";
+
+/** A tool of the composer, which the user has tapped. */
+type Tool = (here: Place, draft: PublicDraft) => Promise<void>;
+
+const shelves = ["media"] as const;
+
+/** Adds pictures, and the first video if there is none yet. */
+export const addFromGallery: Tool = async (here, draft) => {
+  if (!draft.media.admits()) return;
+  const title = "Add to your post";
+  const source = await askPickSource(here, { title, noun: "Gallery", tabs: shelves });
+  if (source === "device") await orSay(here, "Could not open those pictures.", () => fromDevice(here, draft));
+  if (source === "data") await fromChats(here, draft);
+};
+
+export const addGif: Tool = async (here, draft) => {
+  if (!draft.media.admits()) return;
+  const source = await askPickSource(here, { title: "Add a GIF", noun: "Files", tabs: shelves });
+  if (source)
+    await orSay(here, "Could not open that GIF.", async () => {
+      const gif = await (source === "device" ? chosenGif(here) : gifFromChats(here));
+      if (!gif || here.gone) return;
+      if (isGifBytes(gif)) await draft.media.addPictures([async () => gif]);
+      else showVelmuraSnack(here, "That file is not a GIF.", { kind: "error" });
+    });
+};
+
+export const addFromCamera: Tool = async (here, draft) => {
+  if (!draft.media.admits()) return;
+  const captured = await openCamera(here);
+  if (!captured || here.gone) return;
+  if (captured.isVideo) await draft.media.addClip(captured.file);
+  else await draft.media.addPictures([() => captured.file.read()]);
+};
+
+async function fromDevice({ app }: Place, { media }: PublicDraft): Promise<void> {
+  const kinds = ["image/*", "video/*"];
+  const files = await app.program.platform.desk.chooseFiles({ kinds, several: true });
+  const pictures = files.filter((file) => !isVideoFile(file));
+  const video = files.find(isVideoFile);
+  if (pictures.length > 0) await media.addPictures(pictures.map(readerOf));
+  if (video) await media.addClip(video);
+}
+
+function readerOf(file: ChosenFile): ReadPicture {
+  return async () => (file.size > largestPicture ? undefined : file.read());
+}
+
+async function fromChats(here: Place, { media }: PublicDraft): Promise<void> {
+  const picks = await pickFromData(here, shelves);
+  const isVideo = ({ message }: DataPick) => message.mediaKind === "video";
+  const pictures = picks.filter((pick) => !isVideo(pick));
+  const video = picks.find(isVideo);
+  if (pictures.length > 0)
+    await media.addPictures(pictures.map((pick) => () => dataItemBytes(here.app, pick)));
+  if (video) await media.addClipCopy(() => dataItemTmpPath(here.app, video));
+}
+
+async function chosenGif({ app }: Place): Promise<Uint8Array | undefined> {
+  const [file] = await app.program.platform.desk.chooseFiles({ kinds: [".gif"] });
+  return file && file.size <= largestPicture ? file.read() : undefined;
+}
+
+async function gifFromChats(here: Place): Promise<Uint8Array | undefined> {
+  const [pick] = await pickFromData(here, shelves, { mediaOnly: "image", multi: false });
+  return pick && dataItemBytes(here.app, pick);
+}
+
+async function orSay(here: Place, failure: string, work: () => Promise<void>): Promise<void> {
+  try {
+    await work();
+  } catch (error) {
+    logError(here.app.log, "public_media", error);
+    if (!here.gone) showVelmuraSnack(here, failure, { kind: "error" });
+  }
+}

@@ -1,0 +1,111 @@
+import { expect, test } from "vitest";
+import type { Microphone, Pictures, Videos } from "#platform/platform.ts";
+import { seconds } from "#test/clock.ts";
+import { phones } from "#test/phone.ts";
+import { png } from "#test/pictures.ts";
+import { sample } from "#test/samples.ts";
+import { partsOf } from "#ui/language/lang.ts";
+import { Place } from "#ui/over/place.ts";
+import { PublicDraft, type PublicDraftOptions } from "./public-draft.ts";
+
+/** Somebody with an @handle who writes a post, on a machine without a window. */
+async function writer(options: PublicDraftOptions = {}) {
+  const pictures: Partial<Pictures> = {
+    scaled: async () => ({ bytes: sample("from-camera.jpg"), width: 2, height: 2 }),
+  };
+  const microphone: Microphone = {
+    record: async () => ({ level: -25, cancel() {}, stop: async () => sample("note.m4a") }),
+  };
+  const videos: Partial<Videos> = {
+    measure: async () => ({ durationMs: 60_400, width: 2, height: 2 }),
+    poster: async () => sample("from-camera.jpg"),
+  };
+  const [a] = await phones(1, {
+    registered: true,
+    parts: { microphone, pictures: pictures as Pictures, videos: videos as Videos },
+  });
+  const { snacks, zidure } = a.app;
+  await zidure.access.acceptEchoConsent();
+  await zidure.profile.createVoice("ana", "Ana", "", "paw:0");
+  const draft = new PublicDraft(new Place(a.app), options);
+  return {
+    ...{ a, draft },
+    add: (count: number) => draft.media.addPictures(Array(count).fill(async () => png(4, 3))),
+    async record(length: number) {
+      await draft.media.toggleVoice();
+      await a.clock.skip(seconds(length));
+      if (draft.media.recording) await draft.media.toggleVoice();
+    },
+    posts: () =>
+      a.relay.relay.zidure.store.all<{ body: string; form: string; media: string }>("SELECT * FROM posts"),
+    told: () => snacks.shown && partsOf(snacks.shown.message).join("|"),
+  };
+}
+
+test("a post becomes a Chapter once it is longer than a clip may be", async () => {
+  const { draft, record } = await writer();
+  const forms = ["👩‍🚀".repeat(500), "a".repeat(501), "a"].map((text) => {
+    draft.write(text);
+    return draft.form;
+  });
+  await record(120);
+  forms.push(draft.form);
+  draft.media.removeNote();
+  await record(121);
+  expect([...forms, draft.form]).toEqual(["clip", "chapter", "clip", "clip", "chapter"]);
+});
+
+test("a clip's page takes no more than a clip holds, and ends the recording by itself", async () => {
+  const { draft, record } = await writer({ form: "clip" });
+  draft.write("a".repeat(500));
+  draft.write(`${"a".repeat(250)}b${"a".repeat(250)}`);
+  expect([draft.text, draft.cursor]).toEqual(["a".repeat(500), 250]);
+  await record(600);
+  expect([draft.media.note?.seconds, draft.form]).toEqual([120, "clip"]);
+});
+
+test("what one post can't hold is refused when it is added, and the user is told", async () => {
+  const { add, draft, record, told } = await writer();
+  await record(1);
+  await add(11);
+  expect([draft.media.pictures.length, told()]).toEqual([9, "{0} pictures could not be used.|2"]);
+  await add(1);
+  expect(told()).toBe("1 picture could not be used.");
+  await draft.media.addClipCopy(async () => expect.fail("it was copied"));
+  expect([draft.media.clip, told()]).toEqual([
+    undefined,
+    "A post holds 10 pictures, clips and voice notes. Remove one first.",
+  ]);
+});
+
+test("a connection that breaks during the uploads loses nothing, and the next try makes one post", async () => {
+  const { a, add, draft, posts, told } = await writer();
+  draft.write(" Three pictures ");
+  await add(3);
+  const cut = draft.listen(() => {
+    if (draft.status === "Uploading picture 2 of 3…") a.wire.cut();
+  });
+  expect(await draft.post()).toBe(false);
+  cut();
+  expect([told(), draft.media.pictures.length, draft.canPost, posts()]).toEqual([
+    expect.stringMatching(/./),
+    3,
+    true,
+    [],
+  ]);
+  a.wire.mend();
+  await a.clock.skip(seconds(60));
+  // The second press comes while the first is still being checked.
+  expect(await Promise.all([draft.post(), draft.post()])).toEqual([true, false]);
+  expect(posts()).toMatchObject([{ body: "Three pictures", form: "clip" }]);
+  expect(JSON.parse(posts()[0]?.media ?? "[]")).toHaveLength(3);
+});
+
+test("the microphone closes with the lock", async () => {
+  const { a, draft } = await writer();
+  await a.app.appLock.setAppPin("482917");
+  await a.app.appLock.setAppLockEnabled(true);
+  await draft.media.toggleVoice();
+  await a.app.appLock.lockNow();
+  expect(draft.media.recording).toBe(false);
+});

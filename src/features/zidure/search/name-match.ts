@@ -1,0 +1,77 @@
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
+
+/** What is looked for, without the signs that stand before handles. */
+export function v4SearchWords(query: string): string {
+  return query.trim().replace(/^:+/, "").replace(/^@/, "").trim();
+}
+
+/** How well any of the names fits: 4 is the same, 3 begins so, 2 has a word that does, 1 has it somewhere, and 0 hasn't. */
+export function v4NameMatch(query: string, names: readonly string[]): number {
+  const wanted = v4SearchWords(query).toLowerCase();
+  if (wanted === "") return 0;
+  const joined = withoutSpaces(wanted);
+  return Math.max(
+    0,
+    ...names.map((written) => {
+      const name = written.toLowerCase().trim();
+      const whole = withoutSpaces(name);
+      if (name === "") return 0;
+      if (name === wanted || whole === joined) return 4;
+      if (name.startsWith(wanted) || whole.startsWith(joined)) return 3;
+      if (beginsWord(name, wanted)) return 2;
+      return name.includes(wanted) || whole.includes(joined) ? 1 : 0;
+    }),
+  );
+}
+
+/** The @handles that fit, the best first, and among equals those with the most reach. */
+export function peopleFor(
+  query: string,
+  echoes: readonly PublicEcho[],
+  own: string | undefined,
+): PublicEcho[] {
+  const voices = new Map<string, PublicEcho>();
+  for (const echo of echoes)
+    if (echo.kind === "voice" && echo.id !== own && !voices.has(echo.id)) voices.set(echo.id, echo);
+  return [...voices.values()]
+    .map((echo) => ({ echo, score: v4NameMatch(query, [echo.title, echo.handle]) }))
+    .filter(({ score }) => score > 0)
+    .sort((one, other) => other.score - one.score || other.echo.reach - one.echo.reach)
+    .map(({ echo }) => echo);
+}
+
+const mostSuggested = 5;
+
+/** What the user may be about to type: earlier searches, then handles that begin so, then those that have it. */
+export function completionsFor(
+  typed: string,
+  {
+    echoes,
+    history,
+    own,
+  }: { echoes: readonly PublicEcho[]; history: Iterable<string>; own: string | undefined },
+): string[] {
+  const wanted = v4SearchWords(typed).toLowerCase();
+  if (wanted === "") return [];
+  const beginning: string[] = [];
+  const holding: string[] = [];
+  for (const { handle, id, kind, title } of echoes) {
+    if (kind !== "voice" || id === own) continue;
+    const hit = [handle, title].map((name) => name.toLowerCase()).find((name) => name.includes(wanted));
+    if (hit !== undefined) (hit.startsWith(wanted) ? beginning : holding).push(`@${handle}`);
+  }
+  const earlier = [...history].filter((text) => text.toLowerCase().includes(wanted));
+  const all = new Set([...earlier, ...beginning, ...holding]);
+  const same = typed.trim().toLowerCase();
+  return [...all].filter((text) => text && text.toLowerCase() !== same).slice(0, mostSuggested);
+}
+
+function withoutSpaces(text: string): string {
+  return text.replace(/\s+/g, "");
+}
+
+function beginsWord(name: string, wanted: string): boolean {
+  for (let at = name.indexOf(wanted); at >= 0; at = name.indexOf(wanted, at + 1))
+    if (at === 0 || /[\s_.-]/.test(name[at - 1] ?? "")) return true;
+  return false;
+}

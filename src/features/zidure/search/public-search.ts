@@ -1,0 +1,154 @@
+import { Family } from "#core/family.ts";
+import type { Timer } from "#platform/clock.ts";
+import type { V4Form } from "#records/zidure/form-limits.ts";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { EchoPost, type WaveCard } from "#records/zidure/public-post.ts";
+import { isMuted } from "../home/feed-rows.ts";
+import { v4SearchWords } from "./name-match.ts";
+
+const mostRemembered = 20;
+/** From the last key until the service is asked. */
+const pause = 450;
+const fewestLetters = 2;
+
+/** The search of the public side: what stands in its field, and what was found for it. */
+export class PublicSearch extends Family {
+  query = "";
+  /** Only posts of this form. */
+  form: V4Form | undefined;
+  /** Results are shown. A link or a hashtag has none until it is submitted. */
+  active = false;
+  searching = false;
+  #cards: readonly WaveCard[] = [];
+  echoes: readonly PublicEcho[] = [];
+  #timer: Timer | undefined;
+  #turn = 0;
+
+  override storeClosed(): void {
+    this.#stop();
+    [this.query, this.form, this.active] = ["", undefined, false];
+    this.#forget();
+  }
+
+  /** More may be found: the service is being asked, or will be when the user pauses. */
+  get isWaiting(): boolean {
+    return this.searching || this.#timer !== undefined;
+  }
+
+  /** The latest first. */
+  get history(): ReadonlySet<string> {
+    return this.app.zidure.holdings.search.value;
+  }
+
+  /** The posts that were found and may be shown, the newest first. */
+  get cards(): readonly WaveCard[] {
+    const { v4 } = this.app.zidure;
+    const topics = new Set(v4.topics);
+    return this.#cards
+      .filter((card) => {
+        const { post } = card;
+        const isOnTopic = topics.size === 0 || !post.topic || topics.has(post.topic);
+        const fits = (!this.form || post.form === this.form) && isOnTopic;
+        return fits && !EchoPost.isFlash(post) && !post.removed && !isMuted(card, v4);
+      })
+      .sort((one, other) => other.post.created - one.post.created);
+  }
+
+  /** Finds while the user types, once they pause. */
+  write(query: string): void {
+    if (query === this.query) return;
+    this.query = query;
+    this.#stop();
+    const isEmpty = query.trim() === "";
+    this.active = !isEmpty && !isDirect(query);
+    if (isEmpty) this.#forget();
+    if (this.active)
+      this.#timer = this.app.clock.after(pause, () => this.#find(query.trim(), { remembers: false }));
+    this.app.changed();
+  }
+
+  /** What the user has asked for themselves is remembered. */
+  async submit(): Promise<void> {
+    await this.#find(this.query.trim(), { remembers: true });
+  }
+
+  async searchAs(query: string, form: V4Form | undefined): Promise<void> {
+    this.query = query;
+    this.form = form;
+    await this.submit();
+  }
+
+  async setForm(form: V4Form | undefined): Promise<void> {
+    if (form === this.form) return;
+    this.form = form;
+    await this.#again();
+  }
+
+  async setTopics(topics: readonly string[]): Promise<void> {
+    const { v4 } = this.app.zidure;
+    if (topics.join() === v4.topics.join()) return;
+    v4.setTopics(topics);
+    await this.#again();
+  }
+
+  rememberSearch(typed: string): void {
+    const text = typed.trim();
+    if (text) this.#keep([text, ...[...this.history].filter((one) => one !== text)]);
+  }
+
+  clearSearchHistory(): void {
+    this.#keep([]);
+  }
+
+  #keep(texts: readonly string[]): void {
+    const { holdings, v4Document } = this.app.zidure;
+    holdings.search.value = new Set(texts.slice(0, mostRemembered));
+    v4Document.save();
+    this.app.changed();
+  }
+
+  async #again(): Promise<void> {
+    this.app.changed();
+    if (this.active) await this.#find(this.query.trim(), { remembers: false });
+  }
+
+  async #find(query: string, { remembers }: { remembers: boolean }): Promise<void> {
+    this.#stop();
+    const turn = this.#turn;
+    this.active = query !== "";
+    this.searching = this.active;
+    if (remembers) this.rememberSearch(query);
+    const found = this.active ? await this.#ask(query) : undefined;
+    // Something else was asked for meanwhile, or the lock has come.
+    if (turn !== this.#turn) return;
+    this.searching = false;
+    this.#forget();
+    if (found) [this.#cards, this.echoes] = [found.cards, found.echoes];
+    this.app.changed();
+  }
+
+  async #ask(query: string): Promise<{ cards: WaveCard[]; echoes: PublicEcho[] } | undefined> {
+    const { feeds } = this.app.zidure;
+    this.app.changed();
+    if (/^[#~]/.test(query)) return { ...(await feeds.frequencyPage(query.slice(1))), echoes: [] };
+    const words = v4SearchWords(query);
+    return words.length < fewestLetters ? undefined : feeds.wavesSearch(words, this.form);
+  }
+
+  /** What was asked for so far isn't wanted any more. */
+  #stop(): void {
+    this.#timer?.stop();
+    this.#timer = undefined;
+    this.searching = false;
+    this.#turn++;
+  }
+
+  #forget(): void {
+    [this.#cards, this.echoes] = [[], []];
+  }
+}
+
+/** A link or a hashtag, which leads somewhere and isn't looked for while it is typed. */
+function isDirect(query: string): boolean {
+  return /^(velmura-|http|#|~)/.test(query);
+}

@@ -1,0 +1,41 @@
+import { useState } from "react";
+import type { Place } from "#ui/over/place.ts";
+import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { V4TopicGrid } from "../elements/topics/topic-grid.tsx";
+import styles from "./v4-search.module.css";
+
+/** Lets the user choose the topics that the search keeps to. They count once the sheet is closed, in whatever way. */
+export async function openFilter(here: Place): Promise<void> {
+  const { search, v4 } = here.app.zidure;
+  let topics = v4.topics;
+  const change = (codes: readonly string[]) => {
+    topics = codes;
+  };
+  await showVelmuraSheet(here, TopicFilter, { initial: topics, change }, { title: "Your Topics" });
+  if (!here.gone) await search.setTopics(topics);
+}
+
+interface TopicFilterProps {
+  initial: readonly string[];
+  change: (codes: readonly string[]) => void;
+}
+
+function TopicFilter({ change, initial }: TopicFilterProps) {
+  const [codes, setCodes] = useState(initial);
+  return (
+    <div className={styles.filter}>
+      <Text as="p" data-testid="v4-filter-help">
+        Turn a topic off to leave it out of what Search finds and suggests. They stay on this phone.
+      </Text>
+      <V4TopicGrid
+        codes={codes}
+        testId="v4-filter"
+        onChange={(next) => {
+          setCodes(next);
+          change(next);
+        }}
+      />
+    </div>
+  );
+}

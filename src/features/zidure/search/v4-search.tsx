@@ -1,0 +1,211 @@
+import { useEffect, useRef } from "react";
+import type { V4Form } from "#records/zidure/form-limits.ts";
+import type { PublicEcho } from "#records/zidure/public-echo.ts";
+import { useApp, useAppState } from "#ui/app-scope.tsx";
+import { Icon } from "#ui/elements/icon.tsx";
+import { IconButton } from "#ui/elements/icon-button.tsx";
+import { ProgressRing } from "#ui/elements/progress-ring.tsx";
+import { usePlace } from "#ui/over/place-scope.tsx";
+import { PageScaffold } from "#ui/page-scaffold.tsx";
+import { VelmuraSearchField } from "#ui/text/search-field.tsx";
+import { Text } from "#ui/text/text.tsx";
+import { VoiceAvatar } from "../avatars/voice-avatar.tsx";
+import { V4PublicPost } from "../cards/public-post.tsx";
+import { V4FilterCapsule } from "../elements/choosers.tsx";
+import { V4FollowPill } from "../elements/follow-buttons.tsx";
+import { V4HomeMark } from "../elements/home-mark.tsx";
+import { V4Band } from "../elements/rules.tsx";
+import { V4Empty } from "../elements/v4-empty.tsx";
+import { completionsFor, peopleFor, v4SearchWords } from "./name-match.ts";
+import { openDirect } from "./open-direct.ts";
+import { openFilter } from "./topic-filter.tsx";
+import styles from "./v4-search.module.css";
+
+const mostPeople = 4;
+
+const forms: readonly [label: string, form: V4Form | undefined][] = [
+  ["All", undefined],
+  ["Clips", "clip"],
+  ["Chapters", "chapter"],
+];
+
+/** The tab in which people and posts are found. */
+export function V4Search() {
+  const { directory, search } = useAppState().zidure;
+  const { active, form, query, searching } = useApp(() => ({
+    active: search.active,
+    form: search.form,
+    query: search.query,
+    searching: search.searching,
+  }));
+  useEffect(() => void directory.refreshEchoDirectory(), [directory]);
+  return (
+    <PageScaffold appBar={<SearchHeader />}>
+      {active && !searching && (
+        <>
+          <div className={styles.forms} data-testid="v4-search-forms">
+            {forms.map(([label, one]) => (
+              <V4FilterCapsule
+                key={label}
+                label={label}
+                selected={one === form}
+                testId={`v4-search-form-${one ?? "all"}`}
+                onTap={() => void search.setForm(one)}
+              />
+            ))}
+          </div>
+          <V4Band />
+        </>
+      )}
+      <div className={styles.results} data-testid="v4-search-results">
+        {active && <Results query={query} />}
+      </div>
+    </PageScaffold>
+  );
+}
+
+function SearchHeader() {
+  const here = usePlace();
+  const { search } = useAppState().zidure;
+  const field = useRef<HTMLInputElement>(null);
+  const { filtered, query } = useApp(({ zidure }) => ({
+    filtered: zidure.v4.topicsFiltered,
+    query: search.query,
+  }));
+
+  function submit(text: string): void {
+    if (openDirect(here, text.trim())) return;
+    field.current?.blur();
+    void search.submit();
+  }
+
+  return (
+    <header className={styles.header} data-testid="v4-search-header">
+      <div className={styles.field}>
+        <VelmuraSearchField
+          ref={field}
+          hint="Search anything..."
+          value={query}
+          onChange={(text) => search.write(text)}
+          onSubmit={submit}
+          testId="v4-search"
+        />
+      </div>
+      <IconButton
+        icon="tune"
+        size={24}
+        label="Filter topics"
+        className={filtered ? styles.filtered : ""}
+        aria-pressed={filtered}
+        data-testid="v4-filter"
+        onClick={() => openFilter(here)}
+      />
+      <V4HomeMark />
+    </header>
+  );
+}
+
+function Results({ query }: { query: string }) {
+  const { directory, profile, search } = useAppState().zidure;
+  const cards = useApp(() => search.cards);
+  const echoes = useApp(() => [...directory.echoDirectory, ...search.echoes]);
+  const { history, own, waits } = useApp(() => ({
+    history: search.history,
+    own: profile.myVoiceId,
+    waits: search.isWaiting,
+  }));
+  const [latest = ""] = history;
+  // Nobody needs to be told how to go on with what they have just searched for.
+  const isDone = latest.toLowerCase() === v4SearchWords(query).toLowerCase();
+  const completions = isDone ? [] : completionsFor(query, { echoes, history, own });
+  const people = peopleFor(query, echoes, own);
+
+  return (
+    <>
+      {completions.length > 0 && (
+        <div data-testid="v4-suggestions">
+          {completions.map((text) => (
+            <button
+              key={text}
+              type="button"
+              className={styles.completion}
+              data-testid={`v4-suggest-${text}`}
+              onClick={() => void search.searchAs(text, search.form)}
+            >
+              <Icon name="search" size={20} />
+              <Text verbatim maxLines={1}>
+                {text}
+              </Text>
+              <Icon name="northWest" size={18} />
+            </button>
+          ))}
+          <V4Band />
+        </div>
+      )}
+      {people.length > 0 && <Heading text="People" testId="v4-search-people-head" />}
+      {people.slice(0, mostPeople).map((echo) => (
+        <Person key={echo.id} echo={echo} />
+      ))}
+      {cards.length > 0 && (
+        <>
+          <Heading text="Posts" testId="v4-search-posts" />
+          <V4Band />
+        </>
+      )}
+      {cards.map((card) => (
+        <div
+          key={`${card.echo.id}-${card.post.id}`}
+          data-testid={`v4-search-card-${card.echo.id}-${card.post.id}`}
+        >
+          <V4PublicPost card={card} />
+          <V4Band />
+        </div>
+      ))}
+      {people.length === 0 &&
+        cards.length === 0 &&
+        (waits ? (
+          <div className={styles.waiting}>
+            <ProgressRing size={28} label="Loading…" />
+          </div>
+        ) : (
+          <V4Empty
+            icon="searchOff"
+            title="Nothing found"
+            text="No @handle, community or post matches those words."
+          />
+        ))}
+    </>
+  );
+}
+
+function Heading({ text, testId }: { text: string; testId: string }) {
+  return (
+    <Text as="h2" className={styles.heading} data-testid={testId}>
+      {text}
+    </Text>
+  );
+}
+
+function Person({ echo }: { echo: PublicEcho }) {
+  const { avatar, blurb, handle, id, pav, title } = echo;
+  return (
+    <>
+      <div className={styles.person} data-testid={`v4-person-row-${id}`}>
+        <VoiceAvatar {...{ avatar, id, pav }} size={44} />
+        <div className={styles.names}>
+          <Text verbatim as="strong" maxLines={1}>
+            {title || handle}
+          </Text>
+          <Text verbatim maxLines={1} className={styles.handle}>{`@${handle}`}</Text>
+          {blurb && (
+            <Text verbatim maxLines={1}>
+              {blurb.replace(/\s*\n\s*/g, " ")}
+            </Text>
+          )}
+        </div>
+        <V4FollowPill echo={echo} />
+      </div>
+      <V4Band />
+    </>
+  );
+}
