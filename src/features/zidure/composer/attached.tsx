@@ -36,7 +36,7 @@ export function Attached({ draft }: { draft: PublicDraft }) {
           {pictures.map(({ bytes, id }) => (
             <div key={id} className={styles.picture}>
               <BytesPicture bytes={bytes} />
-              {isGifBytes(bytes) && <span className={styles.gif}>GIF</span>}
+              {isGifBytes(bytes) && <Text verbatim className={styles.gif}>GIF</Text>}
               {remove("Remove picture", () => media.removePicture(id))}
             </div>
           ))}

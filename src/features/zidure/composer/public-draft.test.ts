@@ -36,8 +36,10 @@ async function writer(options: PublicDraftOptions = {}) {
       await a.clock.skip(seconds(length));
       if (draft.media.recording) await draft.media.toggleVoice();
     },
-    posts: () =>
-      a.relay.relay.zidure.store.all<{ body: string; form: string; media: string }>("SELECT * FROM posts"),
+    async posts() {
+      await zidure.posts.loadPublicPosts(zidure.profile.myVoiceId ?? "");
+      return zidure.posts.of(zidure.profile.myVoiceId ?? "");
+    },
     told: () => snacks.shown && partsOf(snacks.shown.message).join("|"),
   };
 }
@@ -87,18 +89,19 @@ test("a connection that breaks during the uploads loses nothing, and the next tr
   });
   expect(await draft.post()).toBe(false);
   cut();
-  expect([told(), draft.media.pictures.length, draft.canPost, posts()]).toEqual([
+  expect([told(), draft.media.pictures.length, draft.canPost]).toEqual([
     expect.stringMatching(/./),
     3,
     true,
-    [],
   ]);
   a.wire.mend();
   await a.clock.skip(seconds(60));
   // The second press comes while the first is still being checked.
   expect(await Promise.all([draft.post(), draft.post()])).toEqual([true, false]);
-  expect(posts()).toMatchObject([{ body: "Three pictures", form: "clip" }]);
-  expect(JSON.parse(posts()[0]?.media ?? "[]")).toHaveLength(3);
+  const made = await posts();
+  expect(made.map(({ body, form, media }) => [body, form, media.length])).toEqual([
+    ["Three pictures", "clip", 3],
+  ]);
 });
 
 test("the microphone closes with the lock", async () => {

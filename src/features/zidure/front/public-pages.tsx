@@ -4,6 +4,7 @@ import { ChaptersTab } from "../chapters/chapters-tab.tsx";
 import { HomeTab } from "../home/home-tab.tsx";
 import { V4Search } from "../search/v4-search.tsx";
 import { NothingYet } from "./nothing-yet.tsx";
+import { ProfileTab } from "./profile-tab.tsx";
 import { type PublicTab, publicTabs } from "./zidure-front.ts";
 
 interface PublicPage {
@@ -42,5 +43,5 @@ export const publicPages: ReadonlyMap<PublicTab, PublicPage> = new Map<PublicTab
     publicTabs.notifications,
     { label: "Notifications", icons: ["notificationsNone", "notifications"], Page: NothingYet },
   ],
-  [publicTabs.profile, { label: "Profile", icons: ["personOutline", "person"], Page: NothingYet }],
+  [publicTabs.profile, { label: "Profile", icons: ["personOutline", "person"], Page: ProfileTab }],
 ]);
