@@ -36,7 +36,11 @@ export function Attached({ draft }: { draft: PublicDraft }) {
           {pictures.map(({ bytes, id }) => (
             <div key={id} className={styles.picture}>
               <BytesPicture bytes={bytes} />
-              {isGifBytes(bytes) && <Text verbatim className={styles.gif}>GIF</Text>}
+              {isGifBytes(bytes) && (
+                <Text verbatim className={styles.gif}>
+                  GIF
+                </Text>
+              )}
               {remove("Remove picture", () => media.removePicture(id))}
             </div>
           ))}

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Microphone, Pictures, Videos } from "#platform/platform.ts";
-import { seconds } from "#test/clock.ts";
+import { minutes, seconds } from "#test/clock.ts";
 import { phones } from "#test/phone.ts";
 import { png } from "#test/pictures.ts";
 import { sample } from "#test/samples.ts";
@@ -28,6 +28,11 @@ async function writer(options: PublicDraftOptions = {}) {
   await zidure.access.acceptEchoConsent();
   await zidure.profile.createVoice("ana", "Ana", "", "paw:0");
   const draft = new PublicDraft(new Place(a.app), options);
+  let told = "";
+  // A notice goes by itself after some seconds.
+  a.app.listen(() => {
+    if (snacks.shown) told = partsOf(snacks.shown.message).join("|");
+  });
   return {
     ...{ a, draft },
     add: (count: number) => draft.media.addPictures(Array(count).fill(async () => png(4, 3))),
@@ -40,7 +45,7 @@ async function writer(options: PublicDraftOptions = {}) {
       await zidure.posts.loadPublicPosts(zidure.profile.myVoiceId ?? "");
       return zidure.posts.of(zidure.profile.myVoiceId ?? "");
     },
-    told: () => snacks.shown && partsOf(snacks.shown.message).join("|"),
+    told: () => told,
   };
 }
 
@@ -87,15 +92,17 @@ test("a connection that breaks during the uploads loses nothing, and the next tr
   const cut = draft.listen(() => {
     if (draft.status === "Uploading picture 2 of 3…") a.wire.cut();
   });
-  expect(await draft.post()).toBe(false);
+  const failed = draft.post();
+  await a.clock.skip(minutes(2));
+  expect(await failed).toBe(false);
   cut();
   expect([told(), draft.media.pictures.length, draft.canPost]).toEqual([
-    expect.stringMatching(/./),
+    "Could not reach the relay — try again.",
     3,
     true,
   ]);
   a.wire.mend();
-  await a.clock.skip(seconds(60));
+  await a.clock.skip(minutes(1));
   // The second press comes while the first is still being checked.
   expect(await Promise.all([draft.post(), draft.post()])).toEqual([true, false]);
   const made = await posts();
