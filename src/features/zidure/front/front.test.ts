@@ -25,7 +25,7 @@ test("each tab keeps its pages and its place, in a wide window and in a narrow o
   await thread.waitFor();
 
   await page.getByTestId("v4-rail-2").click();
-  await inWindow(page, ({ zidure }) => zidure.front.write("driftwood"));
+  await page.getByTestId("v4-search").fill("driftwood");
   await page.getByTestId("v4-rail-0").click();
   await thread.waitFor();
   await page.setViewportSize({ width: 400, height: 700 });
@@ -44,7 +44,7 @@ test("each tab keeps its pages and its place, in a wide window and in a narrow o
   await page.keyboard.press("Escape");
   await thread.waitFor({ state: "detached" });
   await expect.poll(place).toBe(500);
-  expect(await inWindow(page, ({ zidure }) => zidure.front.query)).toBe("driftwood");
+  expect(await inWindow(page, ({ zidure }) => zidure.search.query)).toBe("driftwood");
 
   // The tab that the user is in leads back to its beginning.
   await page.getByTestId(`v4-comment-${read?.id}`).click();
@@ -63,7 +63,7 @@ test("each tab keeps its pages and its place, in a wide window and in a narrow o
   await thread.waitFor({ state: "detached" });
   expect(await page.locator("body").innerText()).not.toContain("Tide");
   const kept = await inWindow(page, ({ zidure }) => [
-    zidure.front.query,
+    zidure.search.query,
     zidure.home.feed("clip").rows.length,
   ]);
   expect(kept).toEqual(["", 0]);
