@@ -25,7 +25,6 @@ import type { DataPick } from "./data-index.ts";
 import { type DataGroup, periodLabel } from "./grouping.ts";
 import { spokenName } from "./item-texts.ts";
 import { ItemRow, type ItemViewProps, MediaTile } from "./item-views.tsx";
-import { LinkRow } from "./link-row.tsx";
 import { openPager } from "./open-in-pager.ts";
 import { type Section, sections } from "./sections.ts";
 import type { DataHubController } from "./use-data-hub.ts";
@@ -33,12 +32,7 @@ import { VoiceCard } from "./voice-card.tsx";
 
 const columns = 3;
 
-const rows: Record<Section, ComponentType<ItemViewProps>> = {
-  media: ItemRow,
-  docs: ItemRow,
-  voice: VoiceCard,
-  links: LinkRow,
-};
+const rows: Partial<Record<Section, ComponentType<ItemViewProps>>> = { voice: VoiceCard };
 
 /** One row or three tiles of a group. The first line of a group has its heading above it. */
 interface Line {
@@ -53,15 +47,18 @@ interface CollectionProps {
   isShown: boolean;
   /** There is no picking of whole groups. */
   picksOne: boolean;
+  /** Shows a link. A picker has none, and the composers that open one can be reached from links. */
+  LinkRow: ComponentType<ItemViewProps> | undefined;
 }
 
 /** The items of a section in their groups. Only those in sight are read and drawn. */
-export function DataCollectionView({ hub, isShown, picksOne }: CollectionProps) {
+export function DataCollectionView({ hub, isShown, LinkRow, picksOne }: CollectionProps) {
   const { groups, section, view } = hub;
   const isGrid = section === "media" && view === "grid";
   const perLine = isGrid ? columns : 1;
   const lines = useMemo(() => linesOf(groups, perLine), [groups, perLine]);
-  const View = isGrid ? MediaTile : rows[section];
+  const Row = (section === "links" ? LinkRow : rows[section]) ?? ItemRow;
+  const View = isGrid ? MediaTile : Row;
   return (
     <div className={styles.scroller} data-scrolls>
       <RowsInSight name={sections[section].label} items={lines} keyOf={keyOfLine}>

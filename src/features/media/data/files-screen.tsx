@@ -10,6 +10,7 @@ import { PageScaffold } from "#ui/page-scaffold.tsx";
 import { useTwoPane } from "#ui/two-pane.tsx";
 import { useWayBack } from "#ui/use-way-back.ts";
 import { barOf, Sections } from "./hub-sections.tsx";
+import { LinkRow } from "./link-row.tsx";
 import { type Section, sections } from "./sections.ts";
 import { useDataHub } from "./use-data-hub.ts";
 
@@ -45,6 +46,7 @@ export function FilesScreen() {
       <Sections
         hub={hub}
         offered={allSections}
+        LinkRow={LinkRow}
         pings={{ count: pings.count, view: <PingsView section={pings} /> }}
         isShown={isShown}
       />

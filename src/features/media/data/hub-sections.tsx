@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect } from "react";
+import { type ComponentType, type ReactNode, useEffect } from "react";
 import { useApp, useAppState } from "#ui/app-scope.tsx";
 import { Avatar } from "#ui/avatars/avatar.tsx";
 import { FilterTitle, StackedFilterRow } from "#ui/elements/filter-row.tsx";
@@ -10,6 +10,7 @@ import { Text } from "#ui/text/text.tsx";
 import { DataCollectionView } from "./data-collection-view.tsx";
 import { DataHubActions } from "./data-hub-actions.tsx";
 import styles from "./files-screen.module.css";
+import type { ItemViewProps } from "./item-views.tsx";
 import { type Section, sections } from "./sections.ts";
 import type { DataHubController } from "./use-data-hub.ts";
 
@@ -39,12 +40,13 @@ interface SectionsProps {
   /** They follow the offered sections. A picker has none. */
   pings?: { count: number; view: ReactNode };
   isShown: boolean;
+  LinkRow?: ComponentType<ItemViewProps>;
   picksOne?: boolean;
   /** Of the row of sections. */
   testId?: string;
 }
 
-export function Sections({ hub, isShown, offered, picksOne = false, pings, testId }: SectionsProps) {
+export function Sections({ hub, isShown, LinkRow, offered, picksOne = false, pings, testId }: SectionsProps) {
   const { data } = useAppState().media;
   useEffect(() => (isShown ? data.watch() : undefined), [data, isShown]);
   const isComplete = useApp(() => data.isComplete);
@@ -57,7 +59,7 @@ export function Sections({ hub, isShown, offered, picksOne = false, pings, testI
       return (
         <DataCollectionView
           key={[section, scope, direction, sort, view, hub.query].join()}
-          {...{ hub, isShown, picksOne }}
+          {...{ hub, isShown, LinkRow, picksOne }}
         />
       );
     if (!isComplete)
