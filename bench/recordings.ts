@@ -197,7 +197,7 @@ async function openRecords(entries: number): Promise<number> {
     recordings.set(`rec-${at}`, { key: "k", ts: at, ms: 60_000, video: false, noExport: false });
   await app.rows.saved();
   const tap = (testId: string) => document.querySelector<HTMLElement>(`[data-testid=${testId}]`)?.click();
-  tap("home-tab-1");
+  tap("rail-tab-1");
   await app.clock.sleep(300);
   tap("calls-view-logs");
   await app.clock.sleep(500);

@@ -25,7 +25,7 @@ export function humsIn(
         for (const sample of samples) [last, before] = [sample + turn * last - before, last];
         return (2 * Math.sqrt(Math.max(0, last ** 2 + before ** 2 - turn * last * before))) / samples.length;
       };
-      return hums.filter((hertz) => levelOf(hertz) > 0.01);
+      return hums.filter((hertz) => levelOf(hertz) > 0.05);
     },
     { from, hums, index, to },
   );

@@ -29,9 +29,12 @@ export class Voices {
 export class SoundMix {
   readonly #context = new AudioContext({ sampleRate: 48_000 });
   readonly #out = new MediaStreamAudioDestinationNode(this.#context, { channelCount: 1 });
+  /** Several who speak at once would be too loud for the file, and distorted. */
+  readonly #limiter = new DynamicsCompressorNode(this.#context, { threshold: -9, knee: 0, ratio: 20 });
   readonly #sources = new Map<MediaStreamTrack, AudioNode>();
 
   constructor(private readonly left: () => void) {
+    this.#limiter.connect(this.#out);
     void this.#context.resume();
   }
 
@@ -48,7 +51,7 @@ export class SoundMix {
   add(track: MediaStreamTrack): void {
     if (track.readyState === "ended" || this.#sources.has(track)) return;
     const source = this.#context.createMediaStreamSource(new MediaStream([track]));
-    source.connect(this.#out);
+    source.connect(this.#limiter);
     this.#sources.set(track, source);
   }
 
