@@ -70,6 +70,8 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
     { id: "1", convo: chat.contact.id, name: "Marker attachment", kind: "file", mine: true, ts: 1 },
   ]);
   app.rows.transcripts.set("Marker transcript", {});
+  const recording = { key: "Marker", ts: 1, ms: 1, video: false, noExport: false, peer: account };
+  await app.calls.recordings.add("Marker.m4a", { ...recording, label: "Marker recording" });
   app.rows.peerCallerTunes.set(account, "Marker caller tune");
   app.rows.peerAvatars.set(
     account,

@@ -67,7 +67,7 @@ export class Recorder extends Family {
   #startCallRecording(): void {
     const { calls, log } = this.app;
     const session = calls.engine.current;
-    if (!session || this.#taping) return;
+    if (!session) return;
     const { callId, incoming, peer, recordingNoExport: noExport } = session;
     this.#begin({
       facts: { call: callId, peer, incoming, noExport },
@@ -88,7 +88,7 @@ export class Recorder extends Family {
     return {
       start: () => {
         const { cid, gid, noExportAsked: noExport } = group.current ?? {};
-        if (!gid || !cid || this.#taping) return;
+        if (!gid || !cid) return;
         own = { gid, cid, part: ++parts };
         this.#begin({
           facts: { call: seriesKey(gid, cid), noExport: noExport ?? false, group: own },
@@ -107,6 +107,8 @@ export class Recorder extends Family {
   }
 
   #begin(call: TapedCall): void {
+    // One that was still starting when somebody withdrew.
+    this.#end();
     const taping = new Taping(this.app, call);
     this.#taping = taping;
     void taping.started.then((runs) => {

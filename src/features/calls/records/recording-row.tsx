@@ -183,7 +183,9 @@ function Still({ shown, tabIndex }: { shown: ShownRecording; tabIndex: number })
   const here = usePlace();
   const { app } = here;
   const { name, recording } = shown;
+  const lang = useLang();
   const still = useStill(name, recording);
+  const length = recording.ms > 0 && lengthOf(recording.ms);
   function play(): void {
     const title = recording.label?.trim() || "Video call recording";
     const onShare = recording.noExport ? undefined : () => shareRecording(here, shown);
@@ -191,8 +193,9 @@ function Still({ shown, tabIndex }: { shown: ShownRecording; tabIndex: number })
     app.pages.open(CallVideoPlayerScreen, { title, source, onShare }, { layer: here.layer });
   }
   return (
-    <TipButton
-      label="Play"
+    <button
+      type="button"
+      aria-label={[lang.tx("Play"), length].filter(Boolean).join(" ")}
       className={styles.still}
       tabIndex={tabIndex}
       data-testid="recording-play"
@@ -202,13 +205,13 @@ function Still({ shown, tabIndex }: { shown: ShownRecording; tabIndex: number })
       <span className={styles.play}>
         <IconOrb name="playArrow" size={46} />
       </span>
-      {recording.ms > 0 && (
+      {length && (
         <span className={styles.length}>
           <Icon name="videocam" size={13} />
-          <Text verbatim>{lengthOf(recording.ms)}</Text>
+          <Text verbatim>{length}</Text>
         </span>
       )}
-    </TipButton>
+    </button>
   );
 }
 
