@@ -7,6 +7,8 @@ import { lazyView } from "#ui/lazy-view.tsx";
 import type { Place } from "#ui/over/place.ts";
 import { usePlace } from "#ui/over/place-scope.tsx";
 import { showVelmuraSheet } from "#ui/over/sheets.tsx";
+import { afterYour } from "./sync/device-label.ts";
+import { showDeviceSync } from "./sync/show-sync.ts";
 import { showTransfer } from "./transfer/show-transfer.ts";
 
 /** What another device of the user may ask for. */
@@ -31,6 +33,16 @@ const kinds: readonly InviteKind[] = [
       return showTransfer(here, { send });
     },
     reject: ({ linking }) => linking.transfer.rejectTransferInvite(),
+  },
+  {
+    isPending: ({ linking }) => linking.sync.syncInvite !== undefined,
+    title: ({ linking }) => ["Sync with your {0}?", afterYour(linking.sync.syncInvite?.label ?? "")],
+    Sheet: lazyView(() => import("./sync/sync-invite-sheet.tsx"), "SyncInviteSheet"),
+    accept(here) {
+      here.app.aside("sync_accept_fail", here.app.linking.sync.acceptSyncInvite());
+      return showDeviceSync(here);
+    },
+    reject: ({ linking }) => linking.sync.rejectSyncInvite(),
   },
 ];
 

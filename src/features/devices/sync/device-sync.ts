@@ -8,12 +8,12 @@ import type { Json } from "#records/message.ts";
 import { readBackupKey } from "#storage/backup-key.ts";
 import type { DeviceSignal } from "../signals.ts";
 import { DataLink } from "./data-link.ts";
+import { otherDevice } from "./device-label.ts";
 import { LanSyncOffer, LanSyncServer, lanConnect } from "./local-network.ts";
 import { SealedTransport, syncKeys } from "./sealed-transport.ts";
 import { type SyncCounts, type SyncResult, SyncSession, type SyncStage } from "./sync-session.ts";
 import { SyncFailure, type SyncTransport } from "./transport.ts";
 
-export const otherDevice = "your other device";
 const answerMs = 90_000;
 const cancelMs = 2000;
 const channel = { label: "velmura-sync", protocol: "velmura-sync" };

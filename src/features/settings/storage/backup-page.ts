@@ -1,5 +1,6 @@
 import { fromUtf8 } from "#crypto/primitives/encoding.ts";
 import { backupSummary, showBackups, someBackupFails } from "#features/backup/screens/show-backups.ts";
+import { showDeviceSync } from "#features/devices/sync/show-sync.ts";
 import { showTransfer } from "#features/devices/transfer/show-transfer.ts";
 import type { ChosenFile } from "#platform/platform.ts";
 import type { Words } from "#ui/language/lang.ts";
@@ -31,6 +32,12 @@ export const backupPage: SettingsPage = {
       icon: "download",
       title: "Get my chats from my old phone",
       subtitle: "Ask your old phone to send everything here, phone to phone",
+    },
+    {
+      run: showDeviceSync,
+      icon: "sync",
+      title: "Sync my devices",
+      subtitle: "Give each of your devices the chats and media the other is missing",
     },
     {
       run: exportContacts,
