@@ -115,6 +115,7 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   const collection = collections.newFocus("Marker collection");
   collections.toggleInFocus(collection?.id ?? "", "Marker/post", { body: "Marker public post" });
   search.rememberSearch("Marker search");
+  await app.linking.sync.startLinkedSync("marker", "Marker laptop");
   app.log("ui", "Marker_event");
 
   const secrets = [secureStore.mnemonic, secureStore.token, secureStore.deviceSeed, secureStore.rowsKey];

@@ -122,11 +122,14 @@ export class DeviceSync extends Family {
   /** Gives the code that the other device has to scan; nothing when there can't be one. */
   async startLanSyncListen(): Promise<string | undefined> {
     const { clock, identity, log, program } = this.app;
-    if (this.syncBusy || !identity) return undefined;
+    if (this.syncBusy) return undefined;
     const run = this.#begin("lan", otherDevice, "waiting");
-    const server = await LanSyncServer.start(program.platform.net, identity.syncKey(), clock).catch((error) =>
-      logError(log, "lan_listen_fail", error),
-    );
+    const secret = identity?.syncKey();
+    const server =
+      secret &&
+      (await LanSyncServer.start(program.platform.net, secret, clock).catch((error) =>
+        logError(log, "lan_listen_fail", error),
+      ));
     if (!server) {
       this.#fail(run, "This device is not on a Wi-Fi or local network.");
       return undefined;
