@@ -7,6 +7,7 @@ import { openEventLog } from "#platform/node/event-log.ts";
 import { NodePlatform } from "#platform/node/node-platform.ts";
 import { Relay } from "#relay/relay.ts";
 import { chromiumOptions } from "#test/velmura.ts";
+import { benchBackupUploads } from "./backup-uploads.ts";
 import { benchBackups } from "./backups.ts";
 import { benchProofs, benchReport } from "./board.ts";
 import { benchBridge } from "./bridge.ts";
@@ -95,6 +96,7 @@ const measurements: Record<string, (rig: Rig) => Promise<void>> = {
   calls: ({ relay, browser }) => benchCalls(relay, browser),
   groupCalls: ({ relay, browser }) => benchGroupCalls(relay, browser),
   backups: ({ relay, browser }) => benchBackups(relay, browser),
+  uploads: ({ browser }) => benchBackupUploads(browser),
 };
 
 const known = Object.keys(measurements);

@@ -8,13 +8,24 @@ import { onTestFinished } from "vitest";
 import { debianServer } from "./debian-servers.ts";
 import { emptyFolder } from "./folder.ts";
 
-/** lighttpd on this computer, for the user "u" with the password "pw". Its files lie in `folder`. */
-export async function webDavServer(): Promise<{ url: string; folder: string }> {
+interface WebDav {
+  readonly url: string;
+  /** Its files. */
+  readonly folder: string;
+}
+
+/** lighttpd on this computer, for the user "u" with the password "pw". It ends with the test. */
+export async function webDavServer(): Promise<WebDav> {
+  const { stop, ...server } = await startWebDav(await emptyFolder());
+  onTestFinished(stop);
+  return server;
+}
+
+export async function startWebDav(root: string): Promise<WebDav & { stop(): Promise<void> }> {
   const server = debianServer("usr/sbin/lighttpd");
-  const root = await emptyFolder();
   const [folder, port] = [join(root, "dav"), await freePort()];
   await mkdir(folder);
-  await writeFile(join(root, "users"), "u:pw\nreader:pw\n");
+  await writeFile(join(root, "users"), "u:pw\n");
   const lines = [
     'server.modules=("mod_auth","mod_authn_file","mod_webdav")',
     'server.bind="127.0.0.1"',
@@ -34,12 +45,16 @@ export async function webDavServer(): Promise<{ url: string; folder: string }> {
     ["-D", "-f", join(root, "conf"), "-m", join(server.root, "usr/lib/lighttpd")],
     { env: server.env, stdio: ["ignore", "ignore", "inherit"] },
   );
-  onTestFinished(async () => {
+  const ended = once(program, "exit");
+  const stop = async () => {
     program.kill("SIGKILL");
-    if (program.exitCode === null && program.signalCode === null) await once(program, "exit");
-  });
-  while (!(await answers(port))) await sleep(20);
-  return { url: `http://127.0.0.1:${port}`, folder };
+    await ended;
+  };
+  while (!(await answers(port))) {
+    if (program.exitCode !== null) throw new Error("the WebDAV server ended");
+    await sleep(20);
+  }
+  return { url: `http://127.0.0.1:${port}`, folder, stop };
 }
 
 async function answers(port: number): Promise<boolean> {

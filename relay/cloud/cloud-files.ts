@@ -1,6 +1,5 @@
-import { createHash } from "node:crypto";
 import { createReadStream, createWriteStream, mkdirSync, readdirSync, rmSync } from "node:fs";
-import { rm } from "node:fs/promises";
+import { open, rm } from "node:fs/promises";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
@@ -33,6 +32,8 @@ interface FileRow {
 export class CloudFiles {
   /** Still being deleted. */
   #leaving = new Set<Promise<void>>();
+  /** On their way from the system's memory to the disk. */
+  #landing = new Set<Promise<void>>();
 
   constructor(
     private readonly cloud: Cloud,
@@ -73,8 +74,13 @@ export class CloudFiles {
     else throw new Refusal(403, "bad_link");
   }
 
+  /** An upload is done only once no power cut can take a part of it. */
+  async ready(path: string): Promise<void> {
+    if (/^\/cloud\/\w+\/v1\/done$/.test(path)) await Promise.all(this.#landing);
+  }
+
   async stop(): Promise<void> {
-    await Promise.all(this.#leaving);
+    await Promise.all([...this.#leaving, ...this.#landing]);
   }
 
   get #store(): Store {
@@ -94,38 +100,40 @@ export class CloudFiles {
     return b64u(hmacSha256(utf8(secret), utf8(`${id}.${part}.${until}`)));
   }
 
-  /** Gives the tag of what has come. A part that comes again takes the place of the first. */
+  /** Gives the tag of what has come, which is the file's name. A part that comes again takes the place of the first. */
   async #take(request: IncomingMessage, { id, size }: FileRow, part: number): Promise<string> {
     const length = Math.min(partSize, size - (part - 1) * partSize);
     if (Number(request.headers["content-length"]) !== length) throw new Refusal(400, "bad_length");
     const file = b64u(randomBytes(15));
-    const hash = createHash("sha256");
+    const path = join(this.folder, file);
     try {
-      const hashed = async function* (pieces: AsyncIterable<Buffer>) {
-        for await (const piece of pieces) {
-          hash.update(piece);
-          yield piece;
-        }
-      };
-      const kept = createWriteStream(join(this.folder, file), { flags: "wx", mode: 0o600, flush: true });
-      await pipeline(request, hashed, kept);
-      const tag = `"${hash.digest("base64url")}"`;
-      await this.cloud.relay.carryOut(() => this.#store.whole(() => this.#keep(id, part, tag, file)));
-      return tag;
+      await pipeline(request, createWriteStream(path, { flags: "wx", mode: 0o600 }));
+      await this.cloud.relay.carryOut(() => this.#store.whole(() => this.#keep(id, part, file)));
+      this.#land(file);
+      return `"${file}"`;
     } catch (error) {
-      await rm(join(this.folder, file), { force: true });
+      await rm(path, { force: true });
       throw error;
     }
   }
 
-  #keep(id: string, part: number, tag: string, file: string): void {
+  /** The sender needn't wait: the next part comes meanwhile. */
+  #land(file: string): void {
+    const landing = synced(join(this.folder, file))
+      // Without the part, its backup can't be called whole.
+      .catch(() => void this.#store.run("DELETE FROM parts WHERE file = ?", file))
+      .finally(() => this.#landing.delete(landing));
+    this.#landing.add(landing);
+  }
+
+  #keep(id: string, part: number, file: string): void {
     // It may have been given up, or finished, while this came.
     if (this.find(id)?.whole !== 0) throw new Refusal(403, "bad_link");
     const [before] = this.#store.all<{ file: string }>(
       "SELECT file FROM parts WHERE backup = ? AND n = ?",
       ...[id, part],
     );
-    this.#store.run("INSERT OR REPLACE INTO parts VALUES (?, ?, ?, ?)", id, part, tag, file);
+    this.#store.run("INSERT OR REPLACE INTO parts VALUES (?, ?, ?)", id, part, file);
     if (before) this.#removeLater([before.file]);
   }
 
@@ -168,5 +176,14 @@ export class CloudFiles {
       this.#store.all<{ file: string }>("SELECT file FROM parts").map(({ file }) => file),
     );
     for (const file of readdirSync(this.folder)) if (!known.has(file)) rmSync(join(this.folder, file));
+  }
+}
+
+async function synced(path: string): Promise<void> {
+  const file = await open(path, "r+");
+  try {
+    await file.sync();
+  } finally {
+    await file.close();
   }
 }

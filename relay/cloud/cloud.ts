@@ -139,11 +139,11 @@ export class Cloud extends CloudBase {
     this.#expectFree(owner, upload.name);
     const count = Math.ceil(upload.size / partSize);
     const tags = new Map(given.objects("parts", count).map((part) => [part.whole("n"), part.text("etag")]));
-    const kept = this.store.all<{ n: number; tag: string }>(
-      "SELECT n, tag FROM parts WHERE backup = ?",
+    const kept = this.store.all<{ n: number; file: string }>(
+      "SELECT n, file FROM parts WHERE backup = ?",
       upload.id,
     );
-    if (kept.length !== count || !kept.every(({ n, tag }) => tags.get(n) === tag))
+    if (kept.length !== count || !kept.every(({ file, n }) => tags.get(n) === `"${file}"`))
       throw new Refusal(400, "bad_parts");
     this.store.run("UPDATE backups SET whole = 1 WHERE id = ?", upload.id);
     return {};

@@ -20,7 +20,6 @@ CREATE INDEX uploads_by_time ON backups (begun) WHERE NOT whole;
 CREATE TABLE parts (
   backup TEXT NOT NULL REFERENCES backups ON DELETE CASCADE,
   n INTEGER NOT NULL,
-  tag TEXT NOT NULL,
   file TEXT NOT NULL UNIQUE,
   PRIMARY KEY (backup, n)
 ) STRICT, WITHOUT ROWID;

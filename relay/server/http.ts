@@ -58,6 +58,7 @@ export class HttpDoor {
     try {
       await this.#read(request, room, pieces);
       const call = new Call(found.parts, query, request.headers, Buffer.concat(pieces), addressOf(request));
+      await this.relay.cloud.files.ready(path);
       const answer = await this.relay.carryOut(() => found.run(call));
       return answer instanceof Answer ? answer : new Answer(200, answer);
     } finally {

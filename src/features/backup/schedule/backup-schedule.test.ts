@@ -95,16 +95,19 @@ test("whoever comes back and starts fresh finds their old backup later, even whe
   expect([kept.length, kept.includes(left)]).toEqual([2, true]);
 });
 
-test("the one folder of an earlier version becomes a place that runs every week", async () => {
+test.each([
+  ["folder", "device", { path: "/backups" }],
+  ["cloud", "relay", { region: "eu" }],
+])("the one %s of an earlier version becomes a place that runs every week", async (kind, target, s) => {
   const [phone] = await phones(1, { registered: true });
   const { backupFolder, backupTarget, relayBackupEnabled } = phone.app.secureStore;
   await backupFolder.save("/backups");
-  await backupTarget.save("device");
+  await backupTarget.save(target);
   await relayBackupEnabled.save(true);
   for (let start = 0; start < 2; start++) {
     await phone.restart();
     const { places, schedule } = phone.app.backups;
-    expect(places.backupPlaces).toMatchObject([{ kind: "folder", on: true, s: { path: "/backups" } }]);
+    expect(places.backupPlaces).toMatchObject([{ kind, on: true, s }]);
     expect(schedule.backupPlan).toEqual(weekly);
   }
 });

@@ -94,16 +94,17 @@ export class BackupSchedule extends Family {
     if (this.#isDue && this.#mayRun && !isLocked) await this.app.backups.run.backupNow({ scheduled: true });
   }
 
-  /** Earlier versions had one place and no plan. One in our own cloud waits until there is such a kind of place. */
+  /** Earlier versions had one place and no plan. */
   async #takeOverFormerPlace(): Promise<void> {
     const { backupFolder, backupPlan, backupTarget, relayBackupEnabled } = this.app.secureStore;
     if (!(await relayBackupEnabled.read()) || (await backupPlan.read()) !== undefined) return;
-    const path = await backupFolder.read();
-    if (!path || (await backupTarget.read()) !== "device") return;
-    await this.app.backups.places.addBackupPlace("folder", { path });
+    const { cloud, places } = this.app.backups;
+    const path = (await backupTarget.read()) === "device" && (await backupFolder.read());
+    const to = path ? "folder" : "cloud";
+    await places.addBackupPlace(to, path ? { path } : { region: cloud.defaultCloudRegion });
     await this.setBackupPlan({ ...usualPlan, freq: "weekly" });
     await this.app.secureStore.clearOldBackupKeys();
-    this.app.log("backup", "migrated", { to: "folder" });
+    this.app.log("backup", "migrated", { to });
   }
 
   get #isDue(): boolean {

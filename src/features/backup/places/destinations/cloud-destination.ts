@@ -169,11 +169,8 @@ export class CloudDestination implements BackupDestination {
     for (const pause of [...pauses, 0]) {
       try {
         const request = { method: "PUT", url, file, onSent, limits: partLimits };
-        const { status, tag } = await this.#apart(request, async (answer) => {
-          await answer.close();
-          return { status: answer.status, tag: answer.headers.etag };
-        });
-        if (status === 200 && tag) return tag;
+        const { headers, status } = await this.#apart(request, async (answer) => answer);
+        if (status === 200 && headers.etag) return headers.etag;
         if (status === 403)
           throw new BackupDestError(
             "auth",
@@ -222,7 +219,8 @@ export class CloudDestination implements BackupDestination {
     try {
       return await read(await client.send(request));
     } finally {
-      await client.close();
+      // Nobody has to wait for its end.
+      client.close().catch(() => {});
     }
   }
 
