@@ -15,7 +15,7 @@ import { startWebDav } from "#test/webdav-server.ts";
 import { report } from "./report.ts";
 import { growthDuring, pagesOf, timed } from "./transfers.ts";
 
-const size = 300_000_000;
+const size = 1_000_000_000;
 
 /**
  * A backup of 1 GB that a window sends to a WebDAV server and to the cloud, against a bare PUT of the same file: at most 2
