@@ -116,6 +116,9 @@ export async function plantMarkers(app: AppState, account: string): Promise<stri
   collections.toggleInFocus(collection?.id ?? "", "Marker/post", { body: "Marker public post" });
   search.rememberSearch("Marker search");
   await app.linking.sync.startLinkedSync("marker", "Marker laptop");
+  await secureStore.linkSession.save("Marker link session");
+  const ask = { op: "pull", sid: "Marker sid", label: "Marker other device" };
+  app.linking.transfer.handleTransfer({ device: "Marker device", op: ask.op, sid: ask.sid, body: ask });
   app.log("ui", "Marker_event");
 
   const secrets = [secureStore.mnemonic, secureStore.token, secureStore.deviceSeed, secureStore.rowsKey];

@@ -40,7 +40,7 @@ export const details = [
   topic(
     "phone_to_phone",
     "transfer 5, move my chats 9, transfer my chats 9, migrate 6",
-    "This build can’t move your history to another device. Sign in there with your twelve words, and new messages reach both. You can bring your people along with Settings → Back-Up & Storage → Export contacts.",
+    "Link the new device first, under Settings → Account → Linked devices. Then choose Settings → Back-Up & Storage → Send my chats to my new phone, and accept on the new device. Everything goes there directly and sealed, so keep Velmura open on both.",
   ),
   topic(
     "device_sync",

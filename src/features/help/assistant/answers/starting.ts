@@ -30,7 +30,7 @@ export const starting = [
   topic(
     "qr",
     "qr 6, qr code 7, scan a code 7",
-    "Your invite is also shown as a QR code, in the sheet behind “New chat” and “Add :Handle”. This build can’t scan codes with the camera, so on a computer your friend pastes the invite link in its place.",
+    "Your invite is also shown as a QR code, in the sheet behind “New chat” and “Add :Handle”. Your friend chooses “Scan a code” there, and shows it to the camera or opens a picture of it. Pasting the invite link does the same.",
   ),
   topic(
     "add_contact",

@@ -1,0 +1,53 @@
+import { expect, test } from "vitest";
+import { seconds } from "#test/clock.ts";
+import { befriendAll } from "#test/group-calls.ts";
+import { makeGroup } from "#test/groups.ts";
+import { scan } from "#test/linked.ts";
+import { phones } from "#test/phone.ts";
+import { pagesOf, partsOf, readPage } from "./roster-pages.ts";
+
+const idOf = ({ app }: { app: { relayAccountId: string | undefined } }) => app.relayAccountId ?? "";
+
+test("a new device knows the account's people and groups as they are on the others, and no stranger", async () => {
+  const [a, b, c, stranger] = await phones(4, { registered: true });
+  await befriendAll(a, b, c);
+  const gid = await makeGroup(a, [b, c]);
+  const atA = a.app.conversations.byAccount(idOf(b));
+  if (atA) await a.app.contacts.renameContact(atA, "Bea");
+  await a.app.blocks.setBlocked(idOf(c), true);
+  await stranger.app.contacts.addContact("", "", idOf(a));
+  const request = stranger.app.conversations.byAccount(idOf(a));
+  if (request) await stranger.app.outgoing.sendMessage(request, "let me in");
+  await a.clock.settle();
+  expect(a.app.requests.isRequest(idOf(stranger))).toBe(true);
+
+  const device = await a.beside();
+  await scan(a, await device.app.linking.newDevice.beginDeviceLink());
+  await a.clock.settle();
+  // It waits at the relay, and begins a chat before the new device can ask for anything.
+  const atB = b.app.conversations.byAccount(idOf(a));
+  if (atB) await b.app.outgoing.sendMessage(atB, "first of all");
+  await b.clock.settle();
+  await device.app.linking.newDevice.pollDeviceLink();
+  await device.clock.skip(seconds(5));
+
+  const { blocks, contacts, conversations, groups, requests } = device.app;
+  const chat = conversations.byAccount(idOf(b));
+  expect(chat && contacts.contactDisplay(chat.contact)).toBe(":Bea");
+  expect(chat?.messages.map(({ text }) => text)).toEqual(["first of all"]);
+  expect([requests.isRequest(idOf(b)), blocks.isBlocked(idOf(c))]).toEqual([false, true]);
+  expect(conversations.byAccount(idOf(stranger))).toBeUndefined();
+  expect(groups.groupOf(gid)).toMatchObject({ name: "Sailors", epoch: 1 });
+});
+
+test("people travel in pages and groups by size, and what can't be read is left out", () => {
+  const people = Array.from({ length: 250 }, (_, n) => ({ a: `account${n}` }));
+  expect(pagesOf(people).map(({ length }) => length)).toEqual([100, 100, 50]);
+  expect(pagesOf([])).toEqual([[]]);
+  const group = (length: number) => ({ g: "gid", e: 1, meta: { name: "x".repeat(length) }, sig: "" });
+  const sizes = [60_000, 30_000, 10_000, 10_000].map(group);
+  expect(partsOf(sizes).map(({ length }) => length)).toEqual([1, 2, 1]);
+  const list = [{ a: "../../x" }, { a: "account", n: "x".repeat(81), b: "yes" }, 7, ...people];
+  expect(readPage({ list })?.slice(0, 2)).toEqual([{ a: "account" }, { a: "account0" }]);
+  expect([readPage({ list })?.length, readPage({ list: "all" })]).toEqual([98, undefined]);
+});
