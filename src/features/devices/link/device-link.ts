@@ -46,7 +46,10 @@ export class DeviceLink extends Family {
   async beginDeviceLink({ fresh = false } = {}): Promise<string> {
     const { connection, log, onboarding, secureStore } = this.app;
     if (onboarding.onboarded) throw new Error("this device has an account");
-    if (fresh && (await this.#isLetIn())) await onboarding.forgetLink();
+    if (fresh && (await this.#isLetIn())) {
+      await onboarding.forgetLink();
+      this.app.identity = undefined;
+    }
     const [rid, seed] = fresh ? [] : ((await secureStore.linkSession.read()) ?? "").split(seedMark);
     if (rid && seed) {
       const session = { rid, seed, pk: linkSeal.publicOf(seed) };

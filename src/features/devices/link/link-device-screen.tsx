@@ -105,6 +105,12 @@ function useLink(): Waiting & { regenerate: () => void } {
     const change = (changed: Partial<Waiting>) =>
       over.signal.aborted || setWaiting((before) => ({ ...before, ...changed }));
 
+    function fail(error: unknown): void {
+      if (!(error instanceof LinkFailure)) logError(log, "link_fail", error);
+      const why = error instanceof LinkFailure ? error.message : "Linking failed — regenerate and rescan.";
+      change({ stuck: true, error: why });
+    }
+
     async function wait(): Promise<void> {
       change({ error: undefined, stuck: false });
       change({ payload: await linking.newDevice.beginDeviceLink({ fresh: codes > 0 }) });
@@ -116,15 +122,13 @@ function useLink(): Waiting & { regenerate: () => void } {
           if (await linking.newDevice.pollDeviceLink()) return log("device", "link_nav_home");
           change({ error: undefined });
         } catch (error) {
-          const failure = error instanceof LinkFailure ? error : undefined;
-          if (!failure) logError(log, "link_fail", error);
-          change({ stuck: true, error: failure?.message ?? "Linking failed — regenerate and rescan." });
-          if (!failure?.goesOn) return;
+          fail(error);
+          if (!(error instanceof LinkFailure && error.goesOn)) return;
         }
       }
     }
 
-    app.aside("link_screen_fail", wait());
+    void wait().catch(fail);
     return () => {
       over.abort();
       linking.newDevice.cancelDeviceLink();

@@ -23,6 +23,17 @@ test("a new window joins the account by a picture of its code, and is sent all c
   if (chat) stranger.outgoing.sendMessage(chat, "let me in");
   await inWindow(page, (app) => app.until(() => app.requests.requestIds.size === 1));
 
+  const photo = [...(await page.screenshot({ type: "jpeg" }))];
+  await inWindow(
+    page,
+    async (app, [chat, photo]) => {
+      const conversation = app.conversations.byId(chat);
+      if (!conversation) throw new Error("there is no such chat");
+      await app.media.sending.sendFile(conversation, Uint8Array.from(photo), "image/jpeg", "ship.jpg");
+    },
+    [friend.chatId, photo] as const,
+  );
+
   const { page: other } = await openWindowAt(relay);
   await other.getByRole("button", { name: "I already use Velmura" }).click();
   await other.getByText("Link to my other device").click();
@@ -46,6 +57,11 @@ test("a new window joins the account by a picture of its code, and is sent all c
   await inWindow(other, (app) =>
     app.until(() => app.groups.all.length === 1 && app.conversations.all.length > 2),
   );
+  await inWindow(other, async ({ accountPin, onboarding }) => {
+    accountPin.deferPinSetup();
+    await onboarding.markTourSeen();
+  });
+  await other.getByTestId("chats-list").getByText("Bea").waitFor();
   const seen = await inWindow(other, ({ conversations, contacts }) =>
     conversations.all.map(({ contact }) => contacts.contactDisplay(contact)),
   );
@@ -59,28 +75,16 @@ test("a new window joins the account by a picture of its code, and is sent all c
       ),
     );
 
-  const photo = [...(await page.screenshot({ type: "jpeg" }))];
-  await inWindow(
-    page,
-    async (app, [chat, photo]) => {
-      const conversation = app.conversations.byId(chat);
-      if (!conversation) throw new Error("there is no such chat");
-      await app.media.sending.sendFile(conversation, Uint8Array.from(photo), "image/jpeg", "ship.jpg");
-    },
-    [friend.chatId, photo] as const,
-  );
   await page.getByRole("button", { name: "Back", exact: true }).click();
   await page.getByRole("button", { name: "Back", exact: true }).click();
   await settingsRow(page, "Back-Up & Storage").click();
   await settingsRow(page, "Send my chats to my new phone").click();
   await settingsRow(page, "Linux PC (linked)").click();
-  await other.getByRole("button", { name: "Accept" }).waitFor();
-  await other.screenshot({ path: "/tmp/t1.png" });
-  await other.getByRole("button", { name: "Accept" }).click();
+  const sheet = other.getByTestId("floating-sheet");
+  await sheet.getByRole("button", { name: "Accept" }).waitFor();
+  await sheet.getByRole("button", { name: "Accept" }).click();
   await other.getByText(/^Done — \d+ messages are on this phone now/).waitFor();
   await page.getByText("Done — your new phone has everything.").waitFor();
-  await page.screenshot({ path: "/tmp/t2.png" });
-  await other.screenshot({ path: "/tmp/t3.png" });
   const picture = await inWindow(
     other,
     async ({ conversations, messageStore, storage }, account) => {

@@ -44,14 +44,15 @@ test("a new device becomes part of the account without ever having the words, an
 
 test("a link that couldn't sign in yet finishes by itself, also after a restart", async () => {
   const [a] = await phones(1, { registered: true });
-  for (const restarts of [false, true]) {
+  for (const then of ["nothing", "a restart", "a new code"]) {
     const device = await a.beside();
     const { newDevice } = device.app.linking;
     expect(await scan(a, await newDevice.beginDeviceLink())).toBeUndefined();
     a.relay.test.answer("/api/login/device/verify", 503, {}, { times: 1 });
     await expect(newDevice.pollDeviceLink()).rejects.toMatchObject({ goesOn: true });
     expect(device.app.onboarding.onboarded).toBe(false);
-    if (restarts) {
+    if (then === "a new code") await scan(a, await newDevice.beginDeviceLink({ fresh: true }));
+    if (then === "a restart") {
       await device.restart();
       await device.clock.skip(minutes(1));
     } else expect(await newDevice.pollDeviceLink()).toBe(true);

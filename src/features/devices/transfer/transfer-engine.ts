@@ -38,12 +38,12 @@ export class TransferEngine {
   constructor(
     private readonly app: AppState,
     readonly isSender: boolean,
-    private readonly signal: (body: Json) => void,
+    private readonly signal: (body: Json) => Promise<void>,
   ) {
     this.#link = new DataLink(app, {
       channel: { label: "velmura-transfer", protocol: "velmura-xf" },
       limit: connectLimit,
-      signal,
+      signal: (one) => void signal(one),
       log: (event, fields) => this.#log(`xf_${event}`, fields),
       onState: (state) => this.#onState(state),
     });
@@ -84,14 +84,15 @@ export class TransferEngine {
   }
 
   /** Ends it here, and tells the other device. */
-  cancel(): void {
-    if (this.isRunning) this.giveUp("cancelled");
+  async cancel(): Promise<void> {
+    if (this.isRunning) await this.giveUp("cancelled");
   }
 
   /** For what went wrong before there is a channel: the other device waits. */
-  giveUp(reason: string): void {
-    this.signal({ op: "cancel" });
+  async giveUp(reason: string): Promise<void> {
+    const told = this.signal({ op: "cancel" });
     this.fail(reason);
+    await told;
   }
 
   fail(reason: string): void {

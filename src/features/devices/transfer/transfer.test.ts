@@ -1,4 +1,4 @@
-import { readdir } from "node:fs/promises";
+import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { seconds } from "#test/clock.ts";
@@ -58,8 +58,8 @@ test("a move whose import fails is done on neither device", async () => {
   const { old, device } = await oldAndNew();
   await transferOf(old).startHistorySend(idOf(device));
   await device.app.until(() => transferOf(device).invite !== undefined);
-  // Something else is being restored, so that the archive can't be.
-  Object.assign(device.app.backups.restore, { restoring: true });
+  const [archive = ""] = await scratchOf(old);
+  await writeFile(join(old.app.storage.dirFor("tmp"), archive), "no archive any more");
   await transferOf(device).acceptTransferInvite();
   await ends(old, device);
   expect([transferOf(old).engine?.error, transferOf(device).engine?.error]).toEqual([

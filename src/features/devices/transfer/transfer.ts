@@ -54,7 +54,7 @@ export class Transfer extends Family {
     engine.totalBytes = facts.size;
     engine.enter("waiting");
     if (askedBy !== undefined) this.#sids = [askedBy, linking.signals.newSid()];
-    this.#tell({ op: "invite", bytes: facts.size, label: program.platform.device.name }, "msg");
+    void this.#tell({ op: "invite", bytes: facts.size, label: program.platform.device.name }, "msg");
     log("backup", "xf_invite", { bytes: facts.size });
   }
 
@@ -64,7 +64,7 @@ export class Transfer extends Family {
     if (this.engine?.isRunning) return;
     this.#begin(device, this.app.linking.signals.newSid(), false).enter("waiting");
     this.#pullAsked = true;
-    this.#tell({ op: "pull", label: program.platform.device.name }, "msg");
+    void this.#tell({ op: "pull", label: program.platform.device.name }, "msg");
     log("backup", "xf_pull");
   }
 
@@ -86,7 +86,8 @@ export class Transfer extends Family {
   /** Ends the move on both devices. */
   async cancelTransfer(): Promise<void> {
     this.#pullAsked = false;
-    this.engine?.cancel();
+    // The account may be about to close, and with it the way to the other device.
+    await this.engine?.cancel();
     await this.#dropArchive();
   }
 
@@ -149,8 +150,9 @@ export class Transfer extends Family {
     return this.engine;
   }
 
-  #tell(body: Json, wake: "msg" | "none" = "none"): void {
-    if (this.#peer) void this.app.linking.signals.sendXf(this.#peer, body, { sid: this.#sids.at(-1), wake });
+  async #tell(body: Json, wake: "msg" | "none" = "none"): Promise<void> {
+    const [peer, sid] = [this.#peer, this.#sids.at(-1)];
+    if (peer !== undefined) await this.app.linking.signals.sendXf(peer, body, { sid, wake });
   }
 
   /** A device without the words has no key for backups, so the one that all devices share takes its place. */
@@ -174,7 +176,7 @@ export class Transfer extends Family {
     const engine = this.#begin(device, sid, false);
     engine.totalBytes = bytes;
     this.app.aside("xf_receive_fail", this.#receiveInto(engine));
-    this.#tell({ op: "accept" });
+    void this.#tell({ op: "accept" });
   }
 
   async #receiveInto(engine: TransferEngine): Promise<void> {

@@ -30,7 +30,7 @@ test("a device can ask for what the others of its user have had", async () => {
   const device = tablet.app.devices.deviceId ?? "";
   await a.clock.skip(minutes(1));
   const texts = () => tablet.app.conversations.byAccount(relayAccountId)?.messages.map(({ text }) => text);
-  expect(texts()).toBeUndefined();
+  expect(texts()).toEqual([]);
 
   const sent = a.relay.test.received.length;
   for (const since of ["yesterday", began + hours(1), began, began])

@@ -1,3 +1,4 @@
+import encodeQR from "qr";
 import { expect, test } from "vitest";
 import type { Program } from "#app/program.ts";
 import { readQr } from "#test/qr.ts";
@@ -94,4 +95,43 @@ test("people are added by their invites, and by a name alone before one is conne
     ["Bea", bea],
   ]);
   expect(await page.evaluate(() => window.velmura?.app.settings.connectedMode)).toBe(true);
+});
+
+test("somebody is added by their code, which the camera sees or the user pastes", {
+  timeout: 90_000,
+}, async () => {
+  const { page, sheet, open, signUp } = await openSheet();
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await signUp();
+  const code = `data:image/gif;base64,${Buffer.from(encodeQR(bea, "gif", { scale: 6 })).toString("base64")}`;
+  await page.evaluate(async (code) => {
+    const picture = Object.assign(new Image(), { src: code });
+    await picture.decode();
+    const canvas = Object.assign(document.createElement("canvas"), { width: 640, height: 480 });
+    const pen = canvas.getContext("2d");
+    const draw = () => {
+      pen?.drawImage(picture, 200, 100);
+      requestAnimationFrame(draw);
+    };
+    draw();
+    const camera = { id: "", preview: canvas.captureStream(), hasTorch: false, close() {} };
+    Object.assign(window.velmura?.platform.cameras ?? {}, { open: async () => camera });
+  }, code);
+  const scan = () => sheet.getByRole("button", { name: "Scan a code" }).click();
+  const knows = (account: string) =>
+    page.evaluate(async (account) => {
+      const app = window.velmura?.app;
+      await app?.until(() => app.conversations.byAccount(account) !== undefined);
+    }, account);
+  await scan();
+  await knows(bea);
+  await gone(sheet);
+
+  const cleo = bea.replace(/f$/, "e");
+  await page.evaluate((text) => navigator.clipboard.writeText(text), cleo);
+  await open();
+  await scan();
+  // The code that is still in front of the camera leads to its chat, and this one is pasted before.
+  await page.getByRole("button", { name: "Paste instead" }).click();
+  await knows(cleo);
 });
