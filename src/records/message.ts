@@ -1,6 +1,9 @@
 import { forwardHopsOfWire } from "./forward-hops.ts";
 import type { LinkPreview } from "./link-preview.ts";
 
+/** The message with which the official chat begins, on every device. */
+export const greetingId = "official-w1";
+
 /** Stored by index, so the order stays. */
 export const messageStatuses = ["sending", "sent", "delivered", "read"] as const;
 export type MessageStatus = (typeof messageStatuses)[number];

@@ -2,7 +2,7 @@ import { shaHex } from "#crypto/primitives/primitives.ts";
 import type { PlacedChat } from "#platform/archives.ts";
 import type { Database } from "#platform/database.ts";
 import type { Contact, Conversation } from "#records/conversation.ts";
-import type { Message } from "#records/message.ts";
+import { greetingId, type Message } from "#records/message.ts";
 import { otherChatOf, writeContact } from "./contact-rows.ts";
 import { writeMessage } from "./messages/message-rows.ts";
 import { foldContactRows } from "./schema/fold-chats.ts";
@@ -119,7 +119,8 @@ export function findMissing(
     db.get<{ ts: number }>("SELECT ts FROM messages WHERE contact_id = ? AND id = ?", chat, one);
   const same = under(id);
   if (!same) return { missing: message };
-  if (same.ts === ts) return { there: id };
+  // Each installation has written its own greeting, and only the times differ.
+  if (same.ts === ts || id === greetingId) return { there: id };
   const other = `${from}~${id}`;
   return under(other) ? { there: other } : { missing: { ...message, id: other } };
 }

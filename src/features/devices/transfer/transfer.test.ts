@@ -1,6 +1,7 @@
 import { readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { officialContactId } from "#features/people/contacts/official-account.ts";
 import { seconds } from "#test/clock.ts";
 import { friends, say, storedAt } from "#test/friends.ts";
 import { linkedTo } from "#test/linked.ts";
@@ -41,6 +42,8 @@ test("everything moves to a device without the words, whichever of the two begin
     { phase: "done", imported: 1 },
   ]);
   expect((await storedAt(device, friend)).map(({ text }) => text)).toEqual(["long ago"]);
+  const greetings = await device.app.messageStore.loadAllMessages(officialContactId);
+  expect(greetings).toHaveLength(1);
 
   await say(friend, device, "since then");
   await transferOf(device).startHistorySend(idOf(old));

@@ -1,6 +1,6 @@
 import { Family } from "#core/family.ts";
 import { PlatformError } from "#platform/platform.ts";
-import { newMessage } from "#records/message.ts";
+import { greetingId, newMessage } from "#records/message.ts";
 import { officialContactId, officialHandle, welcomeText } from "./official-account.ts";
 
 const patience = 30_000;
@@ -55,10 +55,7 @@ export class OfficialChat extends Family {
     const name = { nickname: officialHandle, handle: officialHandle };
     const contact = { id: officialContactId, ...name, online: false, accountId };
     const chat = conversations.create(contact, { unread: quiet.decoyActive ? 0 : 1, sortTs: at });
-    await conversations.add(
-      chat,
-      newMessage("official-w1", false, welcomeText(this.app.discovery.verify), at),
-    );
+    await conversations.add(chat, newMessage(greetingId, false, welcomeText(this.app.discovery.verify), at));
   }
 
   /** Unless the user gave it another name. */
