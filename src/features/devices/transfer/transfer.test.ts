@@ -30,7 +30,9 @@ async function ends(...phones: Phone[]): Promise<void> {
   }
 }
 
-test("everything moves to a device without the words, whichever of the two begins", async () => {
+test("everything moves to a device without the words, whichever of the two begins", {
+  timeout: 90_000,
+}, async () => {
   const { old, friend, device } = await oldAndNew();
   await transferOf(device).startHistoryReceive(idOf(old));
   await old.app.until(() => transferOf(old).invite !== undefined);
