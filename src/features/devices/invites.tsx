@@ -1,4 +1,4 @@
-import { type ComponentType, useEffect, useRef } from "react";
+import { type ComponentType, useEffect, useRef, useState } from "react";
 import type { AppState } from "#core/hall.ts";
 import type { PageProps } from "#core/pages.ts";
 import { useApp } from "#ui/app-scope.tsx";
@@ -50,17 +50,18 @@ const kinds: readonly InviteKind[] = [
 export function DeviceInvites() {
   const here = usePlace();
   const isAsking = useRef(false);
+  const [answered, setAnswered] = useState(0);
   const pending = useApp((app) => kinds.findIndex(({ isPending }) => isPending(app)));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: after each answer, another one may be waiting
   useEffect(() => {
     const kind = kinds[pending];
     if (!kind || isAsking.current) return;
     isAsking.current = true;
     void ask(here, kind).finally(() => {
       isAsking.current = false;
-      // Another one may have come meanwhile.
-      here.app.changed();
+      setAnswered((before) => before + 1);
     });
-  }, [here, pending]);
+  }, [here, pending, answered]);
   return null;
 }
 

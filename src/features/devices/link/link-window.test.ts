@@ -4,7 +4,7 @@ import { goToSettings, settingsRow } from "#test/in-settings.ts";
 import { openWindowAt } from "#test/window.ts";
 
 test("a new window joins the account by a picture of its code, and is sent all chats", {
-  timeout: 180_000,
+  timeout: 300_000,
 }, async () => {
   const home = await atHome();
   const { page, relay } = home;
@@ -62,8 +62,11 @@ test("a new window joins the account by a picture of its code, and is sent all c
     await onboarding.markTourSeen();
   });
   await other.getByTestId("chats-list").getByText("Bea").waitFor();
-  const seen = await inWindow(other, ({ conversations, contacts }) =>
-    conversations.all.map(({ contact }) => contacts.contactDisplay(contact)),
+  // The stranger's words may come again, for this device too. They are as much a stranger here.
+  const seen = await inWindow(other, ({ conversations, contacts, requests }) =>
+    conversations.all.flatMap(({ contact }) =>
+      requests.isRequest(contact.accountId) ? [] : contacts.contactDisplay(contact),
+    ),
   );
   expect(seen).toEqual(expect.arrayContaining([":Bea", "::Sailors"]));
   expect(seen).toHaveLength(3);

@@ -3,6 +3,7 @@ import type { PageProps } from "#core/pages.ts";
 import { useApp } from "#ui/app-scope.tsx";
 import { VelmuraButton, VelmuraButtonBar } from "#ui/elements/buttons.tsx";
 import { Text } from "#ui/text/text.tsx";
+import { afterYour } from "../sync/device-label.ts";
 import styles from "./transfer.module.css";
 import { bytesLabel } from "./transfer-texts.ts";
 
@@ -20,7 +21,7 @@ export function TransferInviteSheet({ close }: PageProps<boolean>) {
     : "Your {0} wants to send its chats and media to this phone. They travel phone to phone, sealed with your recovery phrase.";
   return (
     <div className={styles.invite}>
-      <Text as="p" slots={[label.replace(/^your /, ""), size]}>
+      <Text as="p" slots={[afterYour(label), size]}>
         {kind === "pull"
           ? "Your {0} asks this phone to send it all your chats and media. They travel phone to phone, sealed with your recovery phrase."
           : offer}
